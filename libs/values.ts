@@ -1,0 +1,11 @@
+// For what nobody vouches for: values from a page, a cluster, a file or a link, and whatever was thrown.
+
+/** An object that is no list. */
+export const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** The value as text; a missing one, or one that has no text of its own, as the empty text. */
+export const textOf = (value: unknown): string =>
+  value === undefined || typeof value === 'object' ? '' : String(value)
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,0 +1,19 @@
+import vue from '@vitejs/plugin-vue'
+import { cpSync } from 'node:fs'
+import { defineConfig } from 'vite'
+
+export default defineConfig({
+  plugins: [
+    vue(),
+    {
+      // The design style sheets, flags and the approval card keep their own addresses under /static.
+      name: 'static-folder',
+      apply: 'build',
+      closeBundle: () => cpSync('static', 'dist/static', { recursive: true }),
+    },
+  ],
+  publicDir: false,
+  server: { port: 5173, strictPort: true },
+  preview: { port: 5173, strictPort: true },
+  build: { target: 'chrome130', chunkSizeWarningLimit: 1000 },
+})
