@@ -1,0 +1,58 @@
+import type { Channels } from './channels'
+import { createLogs, type Logs } from './logs'
+import { resources } from './resources'
+import type { User } from './resources/users'
+import { createRouter } from './routes'
+import { fill } from './seed'
+import type { Profile } from './seed/profiles'
+import { createStore, type Collection, type Store } from './store'
+import { createTokens, type Tokens } from './tokens'
+import { createTraffic, type Traffic } from './traffic'
+
+/** One cluster as its resources see it. A reset throws it away and makes the next one. */
+export interface Cluster {
+  readonly profile: Profile
+  readonly store: Store
+  /** Now, in milliseconds. */
+  readonly now: () => number
+  readonly users: Collection<User>
+  readonly tokens: Tokens<User>
+  readonly channels: Channels
+  readonly logs: Logs
+  readonly traffic: Traffic
+  /** What tests put over the info document, and the offer to restore an account's own rights. */
+  readonly played: { info: object; restorePlan: { plan?: unknown; refuse?: string } }
+  /** Registers what has to end with the cluster. */
+  onEnd(stop: () => void): void
+}
+
+export interface ClusterOptions {
+  profile: Profile
+  seed: string
+  now: () => number
+  channels: Channels
+}
+
+export function openCluster({ profile, seed, now, channels }: ClusterOptions) {
+  const secret = `${seed}/${profile.host}`
+  const store = createStore({ seed: secret, now })
+  const users = store.collection<User>('users', { revisions: true })
+  const traffic = createTraffic()
+  const ends: (() => void)[] = [() => traffic.quiet(true)]
+  const cluster: Cluster = {
+    profile,
+    store,
+    now,
+    users,
+    tokens: createTokens(secret, users.all),
+    channels,
+    logs: createLogs(now),
+    traffic,
+    played: { info: {}, restorePlan: {} },
+    onEnd: (stop) => void ends.push(stop),
+  }
+  // The resources make their collections with their options; only then is there something to fill.
+  const match = createRouter(resources.map((resource) => resource(cluster)))
+  fill(cluster)
+  return { cluster, match, end: () => ends.forEach((stop) => stop()) }
+}

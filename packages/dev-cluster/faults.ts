@@ -1,0 +1,50 @@
+import { ApiError } from './errors'
+import type { Reply } from './site'
+
+/** What the next calls get in place of their answer; every part may be left out. */
+export interface Fault {
+  method?: string
+  /** How the path begins. */
+  path?: string
+  code?: string
+  status?: number
+  /** Goes beside `error`; a list becomes the refused input names. */
+  fields?: Record<string, unknown> | string[]
+  /** How many calls; without it all of them. */
+  times?: number
+  delay?: number
+  raw?: string
+}
+
+export interface Faults {
+  /** User names whose tokens answer this code. */
+  readonly expired: Map<string, string>
+  add(fault: Fault): void
+  play(method: string, path: string): Promise<Reply | undefined>
+  clear(): void
+}
+
+export function createFaults(): Faults {
+  const expired = new Map<string, string>()
+  let faults: Fault[] = []
+  return {
+    expired,
+    add: (fault) => void faults.push({ ...fault }),
+    async play(method, path) {
+      const fault = faults.find(
+        (one) => (!one.method || one.method.toUpperCase() === method) && path.startsWith(one.path ?? ''),
+      )
+      if (!fault) return undefined
+      if (fault.times !== undefined && --fault.times <= 0) faults = faults.filter((one) => one !== fault)
+      const { delay, raw, code, status, fields = {} } = fault
+      if (delay) await new Promise((resolve) => setTimeout(resolve, delay))
+      if (raw !== undefined) return { status: status ?? 200, result: {}, raw }
+      if (code) throw new ApiError(code, Array.isArray(fields) ? { fields } : fields, status)
+      return undefined
+    },
+    clear() {
+      faults = []
+      expired.clear()
+    },
+  }
+}

@@ -1,0 +1,42 @@
+import { ApiError } from '../errors'
+import { hasPermission, requirePermission, type UserRecord } from '../rights'
+import { collection, type Resource } from '../routes'
+
+export type User = Omit<UserRecord, '_meta'> & {
+  email?: string
+  phone?: string
+  language?: string
+  last_activity?: number
+}
+
+const SHORTEST_PASSWORD = 8
+
+export const users: Resource = ({ users: records }) => ({
+  ...collection<User>({
+    path: 'users',
+    records,
+    writes: 'setting_manage_users',
+    unique: { field: 'username', code: 'USERNAME_TAKEN' },
+    accept(fields, call, before) {
+      // Any password opens this cluster, so none is kept.
+      const { password, ...user } = fields as User & { password?: unknown }
+      if (!user.username) throw new ApiError('INVALID_BODY', { fields: ['username'] })
+      if (password !== undefined && String(password).length < SHORTEST_PASSWORD) {
+        throw new ApiError('PASSWORD_TOO_SHORT', { fields: ['password'] })
+      }
+      if (isAdmin(user) && !(before && isAdmin(before))) requirePermission(call.user, 'is_root_user')
+      return user
+    },
+    removing(user, call) {
+      if (user._meta.guid === call.user._meta.guid) throw new ApiError('CANNOT_REMOVE_SELF')
+    },
+  }),
+  'POST users/:guid/reset-login-attempts': ({ user, params }) => {
+    requirePermission(user, 'setting_manage_users')
+    records.get(params.guid!)
+    return { total_ips_cleared: 0 }
+  },
+})
+
+const isAdmin = (user: User): boolean =>
+  user.permissions_group === 'admin' || hasPermission({ ...user, _meta: { guid: '' } }, 'is_root_user')

@@ -1,0 +1,9 @@
+import type { Cluster } from '../cluster'
+import { seedNodes } from './nodes'
+import { seedNodeSettings } from './node-settings'
+import { seedUsers } from './users'
+
+/** The first data of a cluster, in the order in which one part names another. */
+export function fill(cluster: Cluster): void {
+  for (const seed of [seedUsers, seedNodeSettings, seedNodes]) seed(cluster)
+}

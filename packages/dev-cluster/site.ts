@@ -1,0 +1,164 @@
+import { createChannels, type Channels } from './channels'
+import { openCluster, type Cluster } from './cluster'
+import { ApiError } from './errors'
+import { createFaults, type Faults } from './faults'
+import type { UploadedFile } from './routes'
+import type { Profile } from './seed/profiles'
+
+export interface ApiRequest {
+  method: string
+  /** What follows `/api/v1/`, still encoded; it may end in a query of its own. */
+  path: string
+  query?: Record<string, unknown>
+  body?: unknown
+  token?: string
+  websocketId?: string
+  ip: string
+  files?: readonly UploadedFile[]
+}
+
+export interface Reply {
+  status: number
+  result: unknown
+  /** Sent as it stands in place of the result. */
+  raw?: string
+}
+
+export interface RecordedCall {
+  n: number
+  method: string
+  path: string
+  query: Record<string, string>
+  body: unknown
+  user: string | null
+}
+
+/** One of the clusters behind the address: its data, which a reset replaces, and the lines to its pages, which stay. */
+export interface Site {
+  readonly cluster: Cluster
+  readonly channels: Channels
+  readonly faults: Faults
+  /** The newest calls, oldest first. */
+  readonly calls: readonly RecordedCall[]
+  answer(request: ApiRequest): Promise<Reply>
+  reset(now?: number): void
+  /** Registers an open line; the answer takes it off again. */
+  attach(cut: () => void): () => void
+  /** Cuts every line, and takes no new one for so many milliseconds. */
+  cut(ms?: number): void
+  readonly unreachable: boolean
+  end(): void
+}
+
+const CALLS_KEPT = 1000
+const NEEDS_NO_TOKEN = 'GET info'
+/** Up to 20 a second from every window: kept nowhere. */
+const RELAY = 'blueprintactions/realtime/'
+
+export function createSite(options: { profile: Profile; seed: string; now: () => number; quiet: boolean }): Site {
+  const channels = createChannels()
+  const faults = createFaults()
+  const calls: RecordedCall[] = []
+  const lines = new Set<() => void>()
+  let counter = 0
+  let unreachableUntil = 0
+  let current = open(options.now)
+
+  function open(now: () => number) {
+    const opened = openCluster({ profile: options.profile, seed: options.seed, now, channels })
+    opened.cluster.traffic.quiet(options.quiet)
+    return opened
+  }
+
+  async function answer(request: ApiRequest): Promise<Reply> {
+    const { cluster, match } = current
+    const started = performance.now()
+    const method = request.method.toUpperCase()
+    const [path = '', inner] = request.path.split('?', 2)
+    const query = { ...textsOf(request.query), ...Object.fromEntries(new URLSearchParams(inner)) }
+    const body = request.body ?? {}
+    const user = cluster.tokens.userOf(request.token)
+    const quiet = path.startsWith(RELAY)
+    if (!quiet) record({ n: ++counter, method, path, query, body, user: user?.username ?? null })
+
+    const reply = await decide().catch(refusal)
+    if (!quiet) {
+      const level = reply.status < 400 ? 'info' : reply.status < 500 ? 'warn' : 'error'
+      const took = Math.round(performance.now() - started)
+      cluster.logs.write(level, 'HTTP', `${method} /api/v1/${path} ${reply.status} in ${took} ms`)
+    }
+    return reply
+
+    async function decide(): Promise<Reply> {
+      const played = await faults.play(method, path)
+      if (played) return played
+      if (`${method} ${path}` !== NEEDS_NO_TOKEN) {
+        const refused = user ? faults.expired.get(user.username) : 'INVALID_ACCESS_TOKEN'
+        if (refused) throw new ApiError(refused)
+      }
+      const { answer: answerOf, params } = match(method, path.split('/').map(decode))
+      const { websocketId = 'system', ip, files = [] } = request
+      const result = await answerOf({ user: user!, params, query, body, websocketId, ip, files })
+      return { status: 200, result: result === undefined ? {} : result }
+    }
+  }
+
+  function record(call: RecordedCall): void {
+    calls.push(call)
+    if (calls.length > CALLS_KEPT) calls.shift()
+  }
+
+  const site: Site = {
+    get cluster() {
+      return current.cluster
+    },
+    channels,
+    faults,
+    calls,
+    answer,
+    reset(now) {
+      current.end()
+      faults.clear()
+      unreachableUntil = 0
+      const ahead = now === undefined ? 0 : now - options.now()
+      current = open(() => options.now() + ahead)
+    },
+    attach(cut) {
+      lines.add(cut)
+      return () => void lines.delete(cut)
+    },
+    cut(ms = 0) {
+      unreachableUntil = Date.now() + ms
+      for (const cut of lines) cut()
+    },
+    get unreachable() {
+      return Date.now() < unreachableUntil
+    },
+    end() {
+      current.end()
+      channels.tell({ server: 'down' })
+      site.cut()
+    },
+  }
+  return site
+}
+
+export function refusal(error: unknown): Reply {
+  if (error instanceof ApiError) return { status: error.status, result: { ...error.fields, error: error.code } }
+  console.error(error)
+  return { status: 500, result: { error: 'INTERNAL_ERROR' } }
+}
+
+/** A query over the socket carries numbers and booleans, one over HTTP only texts: answers see texts. */
+function textsOf(query: Record<string, unknown> = {}): Record<string, string> {
+  const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== null)
+  return Object.fromEntries(given.map(([key, value]) => [key, String(value)]))
+}
+
+export function decode(segment: string): string {
+  try {
+    return decodeURIComponent(segment)
+  } catch {
+    throw new ApiError('ROUTE_NOT_FOUND')
+  }
+}

@@ -1,0 +1,27 @@
+export interface Revision {
+  _meta: { guid: string; created: number }
+  /** In milliseconds. */
+  executed: number
+  /** A change made by a blueprint has the first name "BLUEPRINT" and the blueprint's guid as last name. */
+  user?: unknown
+  changes_count?: number
+  /** JSON text of {field: {old, new}}. */
+  changes_json?: string
+  /** Text of the changes, in revisions of old clusters. */
+  patch?: string
+}
+
+const HIDDEN = '••••••'
+
+/** What changed between two states of a record; null when nothing did. */
+export function revisionOf(before: object, after: object, secrets: ReadonlySet<string>) {
+  const old = new Map(Object.entries(before))
+  const next = new Map(Object.entries(after))
+  const changes: Record<string, { old: unknown; new: unknown }> = {}
+  for (const key of new Set([...old.keys(), ...next.keys()])) {
+    if (key === '_meta' || JSON.stringify(old.get(key)) === JSON.stringify(next.get(key))) continue
+    changes[key] = secrets.has(key) ? { old: HIDDEN, new: HIDDEN } : { old: old.get(key), new: next.get(key) }
+  }
+  const changes_count = Object.keys(changes).length
+  return changes_count === 0 ? null : { changes_count, changes_json: JSON.stringify(changes) }
+}
