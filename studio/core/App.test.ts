@@ -1,0 +1,175 @@
+// @vitest-environment happy-dom
+import type { MenuAction } from '#libs/records'
+import { createApp, nextTick, type App as VueApp } from 'vue'
+import { createMemoryHistory, type Router } from 'vue-router'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import App from './App.vue'
+import { Auth } from './auth'
+import { ClusterInfo } from './cluster-info'
+import { ClusterRest } from './cluster-rest'
+import { ClusterSocket } from './cluster-socket'
+import { directives } from './directives'
+import { eventhub } from './eventhub'
+import { createStudioRouter } from './router'
+
+vi.mock('./sign-in/AuthLogin.vue', async () => {
+  const { defineComponent, h } = await import('vue')
+  const AuthLogin = defineComponent({
+    props: ['keepLoginVisible', 'prefillHost'],
+    emits: ['cancel'],
+    setup: (props, { emit }) => () =>
+      h('button', { id: 'sign-in', onClick: () => emit('cancel') }, `${props.keepLoginVisible} ${props.prefillHost}`),
+  })
+  return { default: AuthLogin }
+})
+
+const user = { username: 'ada', settings: [] }
+const saveRoute = vi.fn(async (_host: string, _route: string) => {})
+const syncStart = vi.fn(async (_host: string) => true)
+const pushes = {} as {
+  onMenuAction(action: MenuAction): void
+  onWindowNavigate(to: unknown): void
+}
+const desktop = new Proxy({ saveRoute, syncStart } as Record<string, unknown>, {
+  get: (own, name: string) => {
+    const subscribe = (listener: () => void) => {
+      Object.assign(pushes, { [name]: listener })
+      return () => {}
+    }
+    return own[name] ?? (name.startsWith('on') ? subscribe : async () => null)
+  },
+})
+
+let app: VueApp
+let router: Router
+let box: HTMLElement
+const shows = () => (box.querySelector('#sign-in') ? 'sign-in' : box.querySelector('.side') ? 'frame' : 'nothing')
+async function emit(event: string, payload?: unknown): Promise<void> {
+  eventhub.emit(event, payload)
+  await nextTick()
+}
+const signIn = () => {
+  Auth.login()
+  return emit('user', user)
+}
+
+beforeEach(async () => {
+  vi.stubGlobal('kelmDesktop', desktop)
+  vi.spyOn(window, 'scrollTo').mockImplementation(() => {})
+  vi.spyOn(ClusterSocket, 'request').mockResolvedValue({ host: 'prod.example', production: true })
+  vi.spyOn(Auth, 'getUser').mockResolvedValue(user)
+  Auth.authenticated = false
+  ClusterRest.customHost = ''
+  ClusterInfo.info = null
+  saveRoute.mockClear()
+  syncStart.mockClear()
+  box = document.createElement('div')
+  router = createStudioRouter({ AccessTokenHandler: { render: () => null } }, createMemoryHistory())
+  app = createApp(App).use(router).directive('keys', directives.keys)
+  app.mount(box)
+  await router.push('/prod.example/home')
+  await vi.waitFor(() => expect(document.title).toContain('(production)'))
+})
+afterEach(() => {
+  app.unmount()
+  vi.unstubAllGlobals()
+})
+
+it('moves between the sign-in page and the signed-in frame', async () => {
+  expect(shows()).toBe('sign-in')
+  await signIn()
+  expect(shows()).toBe('frame')
+  await emit('show-login-keep', 'other.example')
+  expect(box.querySelector('#sign-in')!.textContent).toBe('true other.example')
+  box.querySelector<HTMLElement>('#sign-in')!.click()
+  await nextTick()
+  expect(shows()).toBe('frame')
+  await emit('show-login')
+  expect(box.querySelector('#sign-in')!.textContent).toBe('false ')
+})
+
+it('shows a page that stands alone without the frame, and the editor without the side menu', async () => {
+  await signIn()
+  await router.push('/prod.example/no/such/page')
+  expect([shows(), box.textContent]).toEqual(['nothing', expect.stringContaining('Page not found')])
+  await router.push('/prod.example/blueprints/view/g1')
+  expect([shows(), box.textContent]).toEqual(['nothing', expect.stringContaining('not part of Kelm Studio yet')])
+})
+
+it('settings and sign-out of the application menu need a signed-in window', async () => {
+  const opened = vi.fn()
+  eventhub.on('user-settings:open', opened)
+  const choose = (action: MenuAction['action']) => {
+    pushes.onMenuAction({ action })
+    return nextTick()
+  }
+  await choose('settings')
+  await choose('sign-out')
+  expect([opened.mock.calls.length, box.textContent.includes('Sign out of')]).toEqual([0, false])
+  await signIn()
+  await choose('settings')
+  await choose('sign-out')
+  expect([opened.mock.calls.length, box.textContent.includes('Sign out of')]).toEqual([1, true])
+  eventhub.off('user-settings:open', opened)
+})
+
+describe('the window title', () => {
+  it('marks a production cluster, also in the titles of pages', async () => {
+    expect(document.title).toBe('prod.example (production) · Kelm Studio')
+    document.title = 'Home · prod.example · Kelm Studio'
+    await vi.waitFor(() => expect(document.title).toBe('Home · prod.example (production) · Kelm Studio'))
+    await router.push('/prod.example/home?tab=2')
+    expect(document.title).toBe('Home · prod.example (production) · Kelm Studio')
+  })
+
+  it('and the accent follow the cluster of the address', async () => {
+    const accent = () => document.documentElement.style.getPropertyValue('--cluster-accent')
+    expect(accent()).toBe('#dc2626')
+    vi.mocked(ClusterSocket.request).mockRejectedValue(new Error('NO_ANSWER'))
+    ClusterRest.customHost = 'localhost'
+    await router.push('/localhost/home')
+    expect([document.title, accent()]).toEqual(['localhost · Kelm Studio', '#8b5cf6'])
+    await router.push('/')
+    expect([document.title, accent()]).toEqual(['Kelm Studio', ''])
+  })
+})
+
+describe('the route that the host process learns', () => {
+  it('never carries a token or a sign-in code', async () => {
+    saveRoute.mockClear()
+    await router.push('/prod.example/access_token/t-1')
+    await router.push('/prod.example/ACCESS_TOKEN/t-1')
+    await router.push('/prod.example/oauth?code=c1&state=s1')
+    await router.push('/prod.example/usage?access_token=t-1&tab=2')
+    expect(saveRoute.mock.calls).toEqual([['prod.example', '/prod.example/usage?tab=2']])
+  })
+
+  it("is not the Assistant window's, which still has its cluster synced", async () => {
+    await emit('show-login')
+    Auth.login()
+    saveRoute.mockClear()
+    syncStart.mockClear()
+    await router.push('/prod.example/assistant')
+    await router.push('/prod.example/assistant?new=1')
+    expect([saveRoute.mock.calls, syncStart.mock.calls]).toEqual([[], [['prod.example']]])
+  })
+
+  it('stands before the first request to another cluster leaves', async () => {
+    let answerReport = () => {}
+    saveRoute.mockReturnValueOnce(new Promise((resolve) => (answerReport = resolve)))
+    const send = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json({}))
+    ClusterRest.customHost = 'other.example'
+    await router.push('/other.example/home')
+    const answer = ClusterRest.getNoAuth('v1', 'info')
+    await new Promise((resolve) => setTimeout(resolve, 20))
+    expect(send).not.toHaveBeenCalled()
+    answerReport()
+    await answer
+    expect(send).toHaveBeenCalledOnce()
+  })
+})
+
+it('goes where the host process sends the window', async () => {
+  for (const to of [{ route: '/prod.example/usage' }, { route: 'elsewhere' }, { route: 7 }, null]) pushes.onWindowNavigate(to)
+  await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/prod.example/usage'))
+})

@@ -1,0 +1,69 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createApp, nextTick, type App } from 'vue'
+import { ClusterSocket } from './cluster-socket'
+import { directives } from './directives'
+import { eventhub } from './eventhub'
+import OfflineNotice from './OfflineNotice.vue'
+
+let app: App
+const box = document.createElement('div')
+const isOpen = () => box.textContent.includes('Connection Lost')
+
+async function hear(event: string, thenWait = 0): Promise<void> {
+  ClusterSocket.state = event === 'site:online' ? 'open' : 'closed'
+  eventhub.emit(event)
+  await vi.advanceTimersByTimeAsync(thenWait)
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  app = createApp(OfflineNotice).directive('keys', directives.keys)
+  app.mount(box)
+  vi.clearAllTimers() // Vue's own
+})
+afterEach(() => {
+  app.unmount()
+  expect(vi.getTimerCount()).toBe(0)
+  vi.useRealTimers()
+})
+
+it('opens once the connection has been away for two seconds, counted from the first loss', async () => {
+  await hear('site:offline', 1500)
+  await hear('site:offline', 499)
+  expect(isOpen()).toBe(false)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(isOpen()).toBe(true)
+  await hear('site:online')
+  expect(isOpen()).toBe(false)
+})
+
+it('says nothing about a short loss', async () => {
+  await hear('site:offline', 1900)
+  await hear('site:online', 5000)
+  expect(isOpen()).toBe(false)
+})
+
+it('stays away while the cluster restarts on purpose, until the next loss', async () => {
+  await hear('site:suppress-offline')
+  await hear('site:offline', 5000)
+  await hear('site:unsuppress-offline', 5000)
+  expect(isOpen()).toBe(false)
+  await hear('site:offline', 2000)
+  expect(isOpen()).toBe(true)
+})
+
+it('connects afresh on request, and Escape puts it away', async () => {
+  const close = vi.spyOn(ClusterSocket, 'closeConnection').mockImplementation(() => {})
+  const connect = vi.spyOn(ClusterSocket, 'createConnection').mockRejectedValue(new Error('NO_ANSWER'))
+  await hear('site:offline', 2000)
+  const button = box.querySelector('button')!
+  button.click()
+  await nextTick()
+  expect([close.mock.calls.length, connect.mock.calls.length, button.disabled]).toEqual([1, 1, true])
+  await vi.advanceTimersByTimeAsync(1500)
+  expect([button.disabled, isOpen()]).toEqual([false, true])
+  window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
+  await nextTick()
+  expect(isOpen()).toBe(false)
+})

@@ -1,0 +1,132 @@
+import type { CanvasCommand } from '#libs/records'
+import { isObject } from '#libs/values'
+import { CanvasEvents, canvasTargetPayload } from './canvas-control'
+import { onCanvasCommand, replyCanvasCommand } from './desktop'
+import { eventhub } from './eventhub'
+import { Logger } from './logger'
+
+// Shorter than the host process waits, so that the caller gets this page's own reason.
+const CANVAS_WAIT_MS = 10_000
+const BLOCKS_WAIT_MS = 20_000
+const EDITOR_PATH = /^\/([^/]+)\/blueprints\/view\/([^/?#]+)/
+
+const log = new Logger('CanvasRemote')
+
+export interface CanvasState {
+  path: string
+  host: string | null
+  blueprint: string | null
+  canvasReady: boolean
+  /** After a select: the blocks that are marked now. */
+  selected?: string[]
+  /** After delivered blocks: how many the canvas shows. */
+  rendered?: number
+}
+
+const canvasExists = () => document.getElementById('blueprint-template') !== null
+
+export function readCanvasState(): CanvasState {
+  const path = location.pathname
+  const [, host, blueprint] = EDITOR_PATH.exec(path) ?? []
+  return {
+    path,
+    host: host ? decodeURIComponent(host).toLowerCase() : null,
+    blueprint: blueprint ? decodeURIComponent(blueprint) : null,
+    canvasReady: canvasExists(),
+  }
+}
+
+export interface CanvasWait {
+  event: string
+  completeEvent: string
+  payload: unknown
+  /** What the caller is told when the canvas does not answer in time. */
+  failure: string
+  waitMs?: number
+}
+
+/** Asks the canvas for something over the event bus and waits until it is drawn. */
+export function awaitCanvasEvent<Done>(wait: CanvasWait): Promise<Done | undefined> {
+  const { event, completeEvent, payload, failure, waitMs = CANVAS_WAIT_MS } = wait
+  return new Promise((resolve, reject) => {
+    if (!canvasExists()) throw new Error('this window is not showing a blueprint canvas')
+    const stop = () => {
+      clearTimeout(timer)
+      eventhub.removeListener(completeEvent, complete)
+    }
+    const complete = (done?: Done) => {
+      stop()
+      resolve(done)
+    }
+    const timer = setTimeout(() => {
+      stop()
+      reject(new Error(failure))
+    }, waitMs)
+    eventhub.on(completeEvent, complete)
+    eventhub.emit(event, payload)
+  })
+}
+
+export const requestCanvasFit = (target?: unknown, options?: unknown) =>
+  awaitCanvasEvent<{ scale: number; guids: string[] }>({
+    event: CanvasEvents.FIT,
+    completeEvent: 'blueprint:fit-complete',
+    payload: { ...(isObject(options) && options), ...canvasTargetPayload(target) },
+    failure: 'the canvas did not finish framing',
+  })
+
+export const requestCanvasSelect = (target?: unknown) =>
+  awaitCanvasEvent<{ guids: string[] }>({
+    event: CanvasEvents.SELECT,
+    completeEvent: 'blueprint:select-complete',
+    payload: canvasTargetPayload(target),
+    failure: 'the canvas did not finish selecting',
+  })
+
+async function deliverBlocks(blocks: unknown): Promise<CanvasState> {
+  if (!Array.isArray(blocks)) throw new Error('blocks must be an array of action documents')
+  window.__kelmPreviewBlocks = blocks
+  const done = await awaitCanvasEvent<{ rendered: number }>({
+    event: 'kelm-preview-blocks',
+    completeEvent: 'blueprint:preview-blocks-complete',
+    payload: blocks,
+    failure: 'the canvas did not finish rendering the delivered blocks',
+    waitMs: BLOCKS_WAIT_MS,
+  })
+  return { ...readCanvasState(), rendered: done?.rendered ?? 0 }
+}
+
+export async function runCanvasCommand({ kind, target, options, blocks }: CanvasCommand): Promise<CanvasState> {
+  switch (kind) {
+    case 'state':
+      return readCanvasState()
+    case 'fit':
+      await requestCanvasFit(target, options)
+      return readCanvasState()
+    case 'select': {
+      const done = await requestCanvasSelect(target)
+      return { ...readCanvasState(), selected: done?.guids ?? [] }
+    }
+    case 'blocks':
+      return deliverBlocks(blocks)
+    default:
+      throw new Error(`unknown canvas command: ${String(kind)}`)
+  }
+}
+
+async function answer(command: CanvasCommand): Promise<void> {
+  const { id, kind } = command
+  try {
+    replyCanvasCommand({ id, ok: true, result: await runCanvasCommand(command) })
+  } catch (failure) {
+    log.warn('canvas command failed', kind, failure)
+    replyCanvasCommand({ id, ok: false, error: (failure instanceof Error && failure.message) || String(failure) })
+  }
+}
+
+/** Carries out what the host process asks of this window's canvas. Every command gets its reply. */
+export function listenCanvasCommands(): () => void {
+  return onCanvasCommand((command: unknown) => {
+    if (typeof command === 'object' && command !== null) setTimeout(answer, 0, command as CanvasCommand)
+  })
+}

@@ -1,0 +1,69 @@
+import { expect, test, vi } from 'vitest'
+import { createClusterInfo } from './cluster-info'
+import { createEventhub } from './eventhub'
+
+function setup(answers: unknown[]) {
+  const rest = { customHost: 'a.example', request: vi.fn(async () => ({ cluster_name: ' Shop  floor ' }) as never) }
+  const socket = {
+    request: vi.fn(async () => {
+      const answer = answers.shift()
+      if (!answer) throw new Error('NO_ANSWER')
+      return answer as never
+    }),
+  }
+  const auth = { user: { scope: ['node_settings_*'] as string[] }, hasAccessTo: () => true }
+  const hub = createEventhub()
+  const rename = vi.fn(async () => {})
+  return { info: createClusterInfo({ rest, socket, auth, hub, rename }), rest, socket, auth, hub, rename }
+}
+
+test.each([
+  ['v3.12.4', 31204],
+  ['3.1.0', 30100],
+  ['14.0.4', 140004],
+  ['v3.100.1', 310001],
+])('core %s compares as %d', async (version, number) => {
+  expect(await setup([{ core: { version } }]).info.getVersionNumber()).toBe(number)
+})
+
+test('readers share one request, and a failed one leaves the defaults', async () => {
+  const { info, socket } = setup([])
+  const readers = [info.hasUIComponents, info.hasHomeAutomation, info.getVersionNumber, info.getHost]
+  expect(await Promise.all(readers.map((read) => read()))).toEqual([true, false, '?', null])
+  expect(socket.request).toHaveBeenCalledTimes(1)
+})
+
+test('a new connection asks again, and another cluster never shows the colour of the one before', async () => {
+  const production = { host: 'two', production: true, cluster_color: '#dc2626' }
+  const { info, hub, rest } = setup([{ host: 'one' }, production, { host: 'b' }])
+  hub.emit('connection:state', 'open')
+  info.info = null // as the app root does at "site:online"
+  expect(await info.getHost()).toBe('one')
+  hub.emit('connection:state', 'open')
+  info.info = null
+  expect(await info.getClusterIdentity()).toEqual({ production: true, configuredColor: '#dc2626' })
+  rest.customHost = 'b.example'
+  expect(await info.getClusterIdentity()).toEqual({ production: false, configuredColor: '' })
+})
+
+test('the name is read once per cluster, told to the registry each time, and only asked for when allowed', async () => {
+  const { info, rest, auth, rename } = setup([])
+  for (const _ of [1, 2]) expect(await info.getClusterBranding()).toEqual({ name: 'Shop floor' })
+  expect(rest.request).toHaveBeenCalledTimes(1)
+  expect(rename.mock.calls).toEqual([['a.example', 'Shop floor'], ['a.example', 'Shop floor']])
+
+  auth.user = { scope: [] }
+  rest.customHost = 'b.example'
+  expect(await info.getClusterBranding()).toEqual({ name: '' })
+  expect(rest.request).toHaveBeenCalledTimes(1)
+})
+
+test('a name that arrives after the window moved on is not kept', async () => {
+  const { info, rest, rename } = setup([])
+  const late = info.getClusterBranding()
+  rest.customHost = 'b.example'
+  info.setClusterBranding({ cluster_name: 'B' })
+  expect(await late).toEqual({ name: 'Shop floor' })
+  expect(await info.getClusterBranding()).toEqual({ name: 'B' })
+  expect(rename.mock.calls.every(([host, name]: string[]) => host === 'b.example' && name === 'B')).toBe(true)
+})

@@ -1,0 +1,56 @@
+import { expect, test, vi } from 'vitest'
+import { createClusterRest } from './cluster-rest'
+
+function setup(status = 200, body = '{}') {
+  const send = vi.fn(async (_address: string, _request: RequestInit) => new Response(body, { status }))
+  const rest = createClusterRest(send as unknown as typeof fetch)
+  rest.customHost = 'localhost'
+  rest.useTokens((host) => `token of ${host}`)
+  return { rest, send }
+}
+
+test.each([
+  ['localhost', 'http://localhost:8000/api/v1/info'],
+  ['127.0.0.1', 'http://127.0.0.1:8000/api/v1/info'],
+  ['ws.example', 'https://ws.example/api/v1/info'],
+  ['', 'https:///api/v1/info'],
+])('the API of %j is at %s', (host, address) => {
+  const { rest } = setup()
+  rest.customHost = host
+  expect(rest.normalizedURL('info')).toBe(address)
+})
+
+test('only two headers go out, and a body with everything but a GET', async () => {
+  const { rest, send } = setup()
+  await rest.request('get', 'x', { body: { ignored: true } })
+  await rest.request('delete', 'x')
+  await rest.postNoAuth('v1', 'x', { a: 1 })
+  const json = { 'Content-Type': 'application/json' }
+  const known = { ...json, 'x-authtoken': 'token of localhost' }
+  expect(send.mock.calls.map(([, request]) => request)).toEqual([
+    { method: 'GET', headers: known, body: null },
+    { method: 'DELETE', headers: known, body: '{}' },
+    { method: 'POST', headers: json, body: '{"a":1}' },
+  ])
+})
+
+test.each([
+  [200, '{"error":{"message":"No such index"}}', 'No such index'],
+  [201, '{"a":1}', '{"a":1}'],
+  [401, '{"error":"TOKEN_EXPIRED"}', 'TOKEN_EXPIRED'],
+  [500, '<html>', /JSON/],
+  [200, '', /JSON/],
+])('status %d with %s fails', async (status, body, message) => {
+  await expect(setup(status, body).rest.request('GET', 'x')).rejects.toThrow(message)
+})
+
+test('requests wait until the desktop knows the new address, however that ends', async () => {
+  const { rest, send } = setup()
+  let fail = () => {}
+  rest.holdRequests(new Promise((_, reject) => (fail = () => reject(new Error('no answer')))))
+  const reply = rest.request('GET', 'x')
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(send).not.toHaveBeenCalled()
+  fail()
+  expect(await reply).toEqual({})
+})

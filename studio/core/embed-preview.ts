@@ -1,0 +1,25 @@
+/** Does this page run as a live preview inside another studio page? */
+export function isEmbedPreview(page: Pick<Window, 'self' | 'top' | 'location'> = window): boolean {
+  return isFramed(page) && new URLSearchParams(page.location.search).get('embed') === 'preview'
+}
+
+export function isFramed(page: Pick<Window, 'self' | 'top'> = window): boolean {
+  try {
+    return page.self !== page.top
+  } catch {
+    return true
+  }
+}
+
+const VIEW_HOST = /^[a-z0-9.-]+(?::[0-9]{1,5})?$/
+const BLUEPRINT_GUID = /^[a-f0-9]{64}[a-z][0-9]{2}$/
+
+export function blueprintViewPath(host: unknown, guid: unknown): string | null {
+  if (typeof host !== 'string' || typeof guid !== 'string') return null
+  return VIEW_HOST.test(host) && BLUEPRINT_GUID.test(guid) ? `/${host}/blueprints/view/${guid}` : null
+}
+
+export function blueprintEmbedUrl(host: unknown, guid: unknown): string | null {
+  const path = blueprintViewPath(host, guid)
+  return path && `${path}?embed=preview&skip_activity=true`
+}

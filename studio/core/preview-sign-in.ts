@@ -1,0 +1,60 @@
+import { Auth } from './auth'
+import { isFramed } from './embed-preview'
+import { eventhub } from './eventhub'
+import { isPreviewOrigin } from './preview-origin'
+
+declare global {
+  interface Window {
+    /** The blocks that an outside page last sent to be drawn in place of a stored blueprint. */
+    __kelmPreviewBlocks?: unknown[]
+  }
+}
+
+const TOKEN_WAIT_MS = 8000
+
+/**
+ * A page on this machine frames a canvas, hands it a token and the blocks to draw. `settled` is called when the sign-in
+ * page may show again. Answers what stops listening.
+ */
+export function signInFromPreview(settled: () => void): () => void {
+  const giveUp = () => {
+    settled()
+    eventhub.emit('show-login')
+  }
+
+  async function signIn(token: string): Promise<void> {
+    Auth.setAccesstoken(token)
+    try {
+      await Auth.getUser()
+      settled()
+    } catch {
+      Auth.removeAccesstoken()
+      giveUp()
+    }
+  }
+
+  const receive = ({ origin, data }: MessageEvent) => {
+    if (!isPreviewOrigin(origin) || data?.type !== 'kelm-preview') return
+    if (typeof data.token === 'string' && data.token) void signIn(data.token)
+    if (Array.isArray(data.blocks)) {
+      window.__kelmPreviewBlocks = data.blocks
+      eventhub.emit('kelm-preview-blocks', data.blocks)
+    }
+  }
+
+  window.addEventListener('message', receive)
+  if (isFramed()) window.parent.postMessage({ type: 'kelm-preview-ready' }, '*')
+  const timer = setTimeout(() => {
+    if (!Auth.getAccesstoken()) giveUp()
+  }, TOKEN_WAIT_MS)
+  return () => {
+    window.removeEventListener('message', receive)
+    clearTimeout(timer)
+  }
+}
+
+/** An embedded preview shares its window's token. It never shows the sign-in page: the page around it says what failed. */
+export async function signInEmbedded(settled: () => void): Promise<void> {
+  if (await Auth.checkLoggedIn().catch(() => false)) settled()
+  else window.parent.postMessage({ type: 'kelm-embed-failed' }, window.location.origin)
+}

@@ -1,0 +1,45 @@
+import { isSafeHost } from '#libs/safe-host'
+import type { NavigationGuardReturn, RouteLocationNormalized } from 'vue-router'
+import { Auth } from './auth'
+import { ClusterRest } from './cluster-rest'
+import { Utils } from './utils'
+
+export function routeGuard(to: RouteLocationNormalized): NavigationGuardReturn {
+  const { host, token } = to.params
+
+  if (to.query.code && to.query.state && host === 'oauth') {
+    const cluster = clusterOfState(String(to.query.state))
+    return cluster ? `/${cluster}${to.fullPath}` : false
+  }
+
+  if (!ClusterRest.customHost && host) ClusterRest.customHost = String(host)
+
+  if (token && host && to.path.toLowerCase().includes('/access_token/')) return true
+
+  const { access_token: handedToken, ...query } = to.query
+  if (handedToken) {
+    Auth.setAccesstoken(String(handedToken))
+    Auth.getUser().catch(() => {}) // then the sign-in page shows, as long as nobody is signed in
+    return { path: to.path, query, hash: to.hash, replace: true }
+  }
+
+  Utils.closeMobileSidebar()
+  Utils.closeTopbarDropdown()
+  Utils.toggleDevtoolsListener(to.query)
+  Utils.showLogin()
+  window.scrollTo(0, 0)
+  return true
+}
+
+/**
+ * The cluster that started an OAuth sign-in: the first field of the provider's `state`. It comes from outside and becomes
+ * the start of an address, so anything but a plain host name would let the sign-in code leave the studio.
+ */
+function clusterOfState(state: string): string | null {
+  try {
+    const host = atob(state.replaceAll(' ', '+')).split('|')[0]
+    return isSafeHost(host) && host !== 'oauth' ? host : null
+  } catch {
+    return null
+  }
+}

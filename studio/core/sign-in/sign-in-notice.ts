@@ -1,0 +1,20 @@
+// One sentence that the page finishing a sign-in leaves for the sign-in page, across a change of address.
+const KEY = 'studio_signin_notice'
+
+export function leaveSignInNotice(sentence: string): void {
+  try {
+    sessionStorage.setItem(KEY, sentence)
+  } catch {
+    // Without storage the sign-in page simply shows no reason.
+  }
+}
+
+export function takeSignInNotice(): string | null {
+  try {
+    const sentence = sessionStorage.getItem(KEY)
+    sessionStorage.removeItem(KEY)
+    return sentence
+  } catch {
+    return null
+  }
+}

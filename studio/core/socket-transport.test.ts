@@ -1,0 +1,72 @@
+import { once } from 'node:events'
+import type { AddressInfo } from 'node:net'
+import { afterEach, expect, test, vi } from 'vitest'
+import { WebSocket as Client, WebSocketServer } from 'ws'
+import { openTransport } from './socket-transport'
+
+const SLOW = { timeout: 30_000 }
+const stops: (() => void)[] = []
+afterEach(() => {
+  for (const stop of stops.splice(0)) stop()
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+test('a real server: frames both ways, unreadable ones ignored, a new connection after a drop', SLOW, async () => {
+  vi.stubGlobal('WebSocket', Client)
+  const server = new WebSocketServer({ host: '127.0.6.1', port: 0 })
+  stops.push(() => server.close())
+  await once(server, 'listening')
+  const received: string[] = []
+  const big = 'x'.repeat(10_000_000)
+  server.on('connection', (client) => {
+    client.on('message', (data) => received.push(String(data)))
+    for (const frame of ['{"broken', 'null', '7', Buffer.from([1, 2, 3]), JSON.stringify({ big })]) client.send(frame)
+  })
+
+  const seen: string[] = []
+  const { address, port } = server.address() as AddressInfo
+  const transport = openTransport(`ws://${address}:${port}/ws`, {
+    open: () => seen.push('open'),
+    data: (frame) => seen.push(frame.big === big ? 'big' : 'other'),
+    close: () => seen.push('close'),
+    reconnectScheduled: (wait) => seen.push(`in ${wait}`),
+  })
+  stops.push(transport.destroy)
+  expect(transport.write({ early: true })).toBe(false)
+  await vi.waitFor(() => expect(seen).toEqual(['open', 'big']), 10_000)
+  expect(transport.write({ n: 1 })).toBe(true)
+  await vi.waitFor(() => expect(received).toEqual(['{"n":1}']))
+
+  for (const client of server.clients) client.terminate()
+  await vi.waitFor(() => expect(seen.slice(2)).toEqual(['in 500', 'close', 'open', 'big']), 10_000)
+  transport.destroy()
+  expect(transport.write({ n: 2 })).toBe(false)
+  await vi.waitFor(() => expect(server.clients.size).toBe(0))
+  expect(seen).toHaveLength(6)
+})
+
+test('pauses grow from half a second to half a minute, also when attempts hang, until destroyed', async () => {
+  vi.useFakeTimers()
+  const attempts: number[] = []
+  class Unreachable extends EventTarget {
+    constructor() {
+      super()
+      attempts.push(Date.now())
+    }
+    close() {
+      this.dispatchEvent(new Event('close'))
+    }
+  }
+  vi.stubGlobal('WebSocket', Unreachable)
+  const pauses: number[] = []
+  const noop = () => {}
+  const events = { open: noop, data: noop, close: noop, reconnectScheduled: (wait: number) => pauses.push(wait) }
+  const transport = openTransport('ws://x', events)
+  await vi.advanceTimersByTimeAsync(400_000)
+  expect(pauses.slice(0, 8)).toEqual([500, 1000, 2000, 4000, 8000, 16_000, 30_000, 30_000])
+  const made = attempts.length
+  transport.destroy()
+  await vi.advanceTimersByTimeAsync(100_000)
+  expect(attempts).toHaveLength(made)
+})

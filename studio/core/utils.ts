@@ -1,0 +1,59 @@
+import { isObject, textOf } from '#libs/values'
+import { Auth } from './auth'
+import { ClusterRest } from './cluster-rest'
+import { DevtoolsListener } from './devtools-listener'
+import { eventhub } from './eventhub'
+
+const LONGEST_NAME = 40
+const HARDWARE_RENDERERS = ['nvidia', 'amd', 'direct']
+
+/** What draws WebGL here, as "angle (nvidia, ...)". */
+function rendererName(): string {
+  const canvas = document.createElement('canvas')
+  const context = (canvas.getContext('webgl') ?? canvas.getContext('experimental-webgl')) as WebGLRenderingContext
+  const { UNMASKED_RENDERER_WEBGL } = context.getExtension('WEBGL_debug_renderer_info')!
+  return String(context.getParameter(UNMASKED_RENDERER_WEBGL)).toLowerCase()
+}
+
+let accelerated: boolean | undefined
+
+export const Utils = {
+  /** Follows the debug channel that the address names, and none when it names none. */
+  toggleDevtoolsListener(query: Record<string, unknown> | null | undefined): void {
+    const id = ClusterRest.customHost ? textOf(query?.debug) : ''
+    void (id ? DevtoolsListener.addWebsocketListener(id) : DevtoolsListener.removeWebsocketListener())
+  },
+
+  showLogin(): void {
+    if (!Auth.authenticated) eventhub.emit('show-login')
+  },
+
+  closeMobileSidebar(): void {
+    document.body.classList.remove('navbar-nav-show')
+  },
+
+  closeTopbarDropdown(): void {
+    for (const item of document.body.querySelectorAll('li.nav-item.with-sub')) item.classList.remove('active', 'show')
+  },
+
+  /** The person behind a record, or the person that the record itself is. */
+  getCreatedByName(record: unknown): string {
+    if (!isObject(record)) return ''
+    const createdBy = isObject(record.created_by) ? record.created_by.user : null
+    const person = [createdBy, record.user].find(isObject) ?? record
+    const fullName = [person.firstname, person.lastname].map(textOf).filter(Boolean).join(' ')
+    const name = fullName || textOf(person.name) || textOf(person.username)
+    return name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME)}...` : name
+  },
+
+  /** Undefined: the browser does not say; it is asked again at the next call. */
+  checkHardwareAccelerationStatus(): boolean | undefined {
+    try {
+      const renderer = accelerated === undefined ? rendererName() : ''
+      accelerated ??= !renderer.includes('swiftshader') && HARDWARE_RENDERERS.some((name) => renderer.includes(name))
+    } catch {
+      // Without WebGL there is nothing to go by.
+    }
+    return accelerated
+  },
+}

@@ -1,0 +1,14 @@
+import '@fontsource-variable/ibm-plex-sans/wght.css'
+import '@fontsource/ibm-plex-mono/400.css'
+import '@fontsource/ibm-plex-mono/500.css'
+import '@fortawesome/fontawesome-free/css/all.min.css'
+import App from '#core/App.vue'
+import { directives } from '#core/directives'
+import { createStudioRouter } from '#core/router'
+import { createApp, type Directive } from 'vue'
+import { pages } from './pages'
+
+const app = createApp(App)
+app.use(createStudioRouter(pages))
+for (const [name, directive] of Object.entries(directives)) app.directive(name, directive as Directive)
+app.mount('#app')
