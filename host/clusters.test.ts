@@ -7,8 +7,9 @@ import { openBridge, recordingLog, temporaryFolder } from './lib/test-tools'
 function registryOf(records: unknown[] = []) {
   const path = join(temporaryFolder(), 'clusters.json')
   writeFileSync(path, JSON.stringify(records))
-  const registry = createClusterRegistry({ path, log: recordingLog(), now: () => 1000 })
-  return { registry, stored: (): unknown => JSON.parse(readFileSync(path, 'utf8')) }
+  const clock = { now: 1000 }
+  const registry = createClusterRegistry({ path, log: recordingLog(), now: () => clock.now })
+  return { registry, clock, stored: (): unknown => JSON.parse(readFileSync(path, 'utf8')) }
 }
 
 test('only the known fields of a record pass, in either direction', () => {
@@ -52,8 +53,22 @@ test('colour and name change a known cluster and never add one, so no link gains
   expect(registry.knows('A')).toBe(false)
   expect([registry.setName('a', ' Plant '), registry.setName('a', 'Plant 2')]).toEqual([false, true])
   expect([registry.setColor('a', '#ABCDEF'), registry.list()[0]!.color]).toEqual([true, '#abcdef'])
+  expect(registry.setColor('a', ' #abcdef')).toBe(false)
   expect(registry.setColor('a', 'red')).toBe(true)
   expect(registry.list()).toEqual([{ host: 'a', lastSeen: 1, name: 'Plant 2' }])
+})
+
+test('an undone removal brings the whole cluster back; until then, and after the offer, nothing of it counts', () => {
+  const whole = { host: 'a', lastSeen: 5, color: '#111111', name: 'Plant' }
+  const { registry, clock } = registryOf([whole])
+  registry.forget('a')
+  expect([registry.knows('a'), registry.setName('a', 'B')]).toEqual([false, false])
+  registry.remember('a', 5)
+  expect(registry.list()).toEqual([whole])
+  registry.forget('a')
+  clock.now += 10_000
+  registry.remember('a', 6)
+  expect(registry.list()).toEqual([{ host: 'a', lastSeen: 6 }])
 })
 
 test('pages: ill-typed calls do nothing, and the menus hear only of real changes', async () => {

@@ -13,14 +13,20 @@ export interface ClusterRegistry {
   /** The last used first. */
   list(): ClusterRecord[]
   knows(host: string): boolean
-  /** Without a colour the old one stays; a text that is no colour removes it. */
+  /**
+   * Without a colour the old one stays; a text that is no colour removes it. A cluster forgotten a moment ago comes back
+   * with its colour and name.
+   */
   remember(host: string, now?: number, color?: string): void
-  /** False: no such cluster. */
+  /** False: no such cluster, or nothing changed. */
   setColor(host: string, color: string): boolean
   /** False: no such cluster, or nothing changed. */
   setName(host: string, name: string): boolean
   forget(host: string): void
 }
+
+/** The pages offer to undo a removal for five seconds. */
+const UNDO_MS = 10_000
 
 export function createClusterRegistry(options: {
   path: string
@@ -39,6 +45,14 @@ export function createClusterRegistry(options: {
   const write = (records: ClusterRecord[]): boolean =>
     file.write(records.map(strip).filter((record) => record !== null))
 
+  /** Kept apart from the file: a link to a forgotten cluster asks at once. */
+  const forgotten = new Map<string, { record: ClusterRecord; until: number }>()
+  const recall = (host: string): ClusterRecord | undefined => {
+    const kept = forgotten.get(host)
+    forgotten.delete(host)
+    return kept && clock() < kept.until ? kept.record : undefined
+  }
+
   /** Changes the first record of the host, unless `change` answers null. */
   const update = (host: string, change: (record: ClusterRecord) => ClusterRecord | null): boolean => {
     const records = read()
@@ -56,7 +70,7 @@ export function createClusterRegistry(options: {
     remember(host, now, color) {
       if (typeof host !== 'string' || host === '') return
       const records = read()
-      const previous = records.find((record) => record.host === host)
+      const previous = records.find((record) => record.host === host) ?? recall(host)
       const others = records.filter((record) => record.host !== host)
       write([
         ...others,
@@ -64,14 +78,22 @@ export function createClusterRegistry(options: {
       ])
     },
 
-    setColor: (host, color) => update(host, (record) => ({ ...record, color })),
+    setColor: (host, color) =>
+      update(host, (record) =>
+        normalizeClusterColor(color) === (record.color ?? '') ? null : { ...record, color },
+      ),
 
     setName: (host, name) =>
       update(host, (record) =>
         normalizeClusterName(name) === (record.name ?? '') ? null : { ...record, name },
       ),
 
-    forget: (host) => void write(read().filter((record) => record.host !== host)),
+    forget(host) {
+      const records = read()
+      const record = records.find((record) => record.host === host)
+      if (record) forgotten.set(host, { record, until: clock() + UNDO_MS })
+      write(records.filter((record) => record.host !== host))
+    },
   }
 }
 

@@ -1,0 +1,46 @@
+import { readFile, stat } from 'node:fs/promises'
+import { extname, join, posix, relative, sep } from 'node:path'
+import type { Served } from '#runtime/types'
+
+export const APP_ORIGIN = 'kelm-studio://app'
+
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.map': 'application/json; charset=utf-8',
+  '.txt': 'text/plain; charset=utf-8',
+  '.md': 'text/markdown; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.ico': 'image/x-icon',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
+  '.wasm': 'application/wasm',
+  '.mp3': 'audio/mpeg',
+  '.mp4': 'video/mp4',
+}
+
+/**
+ * Serves the page bundle. Whatever names no file of it is a route of the studio, so it gets the start page. Without a
+ * start page the request fails, and the window says why (see the window diagnostics).
+ */
+export function createAppScheme(dist: string): (url: string) => Promise<Served> {
+  return async (url) => {
+    const wanted = join(dist, posix.normalize(decodeURIComponent(new URL(url).pathname)))
+    // After decoding, a path can still hold the separators of another system.
+    const inside = relative(dist, wanted)
+    if (inside === '..' || inside.startsWith(`..${sep}`)) {
+      return { status: 403, headers: { 'Content-Type': 'text/plain' }, body: Buffer.from('Forbidden') }
+    }
+    const found = await stat(wanted).catch(() => null)
+    const file = found?.isFile() ? wanted : join(dist, 'index.html')
+    const type = TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream'
+    return { status: 200, headers: { 'Content-Type': type }, body: await readFile(file) }
+  }
+}

@@ -1,0 +1,55 @@
+import type { Windows } from '#runtime/types'
+import type { ClusterRegistry } from './clusters'
+import { senderMayAccess } from './request-host'
+import type { StudioTest } from './request-host'
+import { carriesToken } from './token-address'
+import type { HostBridge, Logger } from './types'
+import { clusterKey } from './window-manager'
+import type { WindowManager } from './window-manager'
+import type { WindowState } from './window-state'
+
+const firstSegment = (route: string): string | null => /^\/([^/?#]+)/.exec(route)?.[1]?.toLowerCase() ?? null
+
+/** What pages may ask about windows, and the push that tells them which clusters have one. */
+export function registerWindows({ bridge, manager, state, registry, windows, isStudioUrl, log }: {
+  bridge: HostBridge
+  manager: WindowManager
+  state: WindowState
+  registry: Pick<ClusterRegistry, 'knows'>
+  windows: Windows
+  isStudioUrl: StudioTest
+  log: Logger
+}): { broadcastOpenClusters(): void } {
+  bridge.handle('saveRoute', (from, host, route) => {
+    const key = clusterKey(host)
+    const win = manager.ownsContents(from.page) ? windows.of(from.page) : null
+    // A report can claim a window for a cluster, so a login page or an embedded frame must not be able to make one.
+    if (!key || !win || !senderMayAccess(from, key, isStudioUrl)) return
+    if (typeof route !== 'string' || firstSegment(route) !== key || carriesToken(route)) return
+    manager.adopt(key, win)
+    state.save(key, { bounds: state.get(key)?.bounds ?? null, route })
+  })
+
+  bridge.handle('lastRoute', (_, host) => state.get(clusterKey(host) ?? '')?.route ?? null)
+  bridge.handle('listOpenClusters', () => manager.listOpen())
+
+  bridge.handle('openCluster', (_, host, route) => {
+    const key = clusterKey(host)
+    if (!key || !registry.knows(key)) return false
+    if (typeof route === 'string' && carriesToken(route)) {
+      log.warn('refused to open', key, 'on a route that carries an access token')
+      return false
+    }
+    const target = typeof route === 'string' && route.startsWith(`/${key}/`) ? route : undefined
+    const open = target && manager.focusCluster(key)
+    if (open) bridge.push(open.page, 'onWindowNavigate', { route: target })
+    else manager.openCluster(key, { route: target })
+    return true
+  })
+
+  return {
+    broadcastOpenClusters() {
+      for (const { page } of windows.all()) bridge.push(page, 'onOpenClustersChanged', manager.listOpen())
+    },
+  }
+}

@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import { createFakeRuntime } from './runtime-fake'
+import { renderStatusHtml } from './status-page'
+import { createWindowDiagnostics } from './window-diagnostics'
+
+function setUp() {
+  const win = createFakeRuntime().runtime.windows.create({})
+  const lines: unknown[][] = []
+  createWindowDiagnostics({ devServer: null, onConsole: (...line) => lines.push(line) })(win)
+  return { page: win.page, lines }
+}
+
+const failure = { code: -6, text: 'ERR_FILE_NOT_FOUND', url: 'kelm-studio://app/a.example/access_token/1-x', top: true }
+
+test.each([
+  ['load-failed', failure, 'Kelm Studio could not load'],
+  ['load-failed', { ...failure, code: -3 }, null],
+  ['load-failed', { ...failure, top: false }, null],
+  ['gone', { reason: 'crashed', exitCode: 11 }, 'The studio stopped responding'],
+  ['gone', { reason: 'clean-exit', exitCode: 0 }, null],
+  ['bridge-failed', { script: 'bridge', message: '<b>&' }, '&lt;b&gt;&amp;'],
+])('%s %j shows %j', (event, payload, words) => {
+  const { page } = setUp()
+  page.emit(event, payload)
+  expect(page.loads).toHaveLength(words === null ? 0 : 1)
+  const shown = decodeURIComponent(page.loads.join())
+  expect(shown).toContain(words ?? '')
+  expect(shown).not.toContain('1-x')
+})
+
+test("a page's errors and warnings are logged, tagged with its cluster", () => {
+  const { page, lines } = setUp()
+  page.goTo('kelm-studio://app/a.example/home')
+  const from = { source: 'app.js', line: 3 }
+  page.emit('console', { level: 'error', text: 'broken', ...from })
+  page.emit('console', { level: 'warning', text: 'careful', source: '', line: 0 })
+  page.emit('console', { level: 'info', text: 'quiet', ...from })
+  expect(lines).toEqual([['error', 'broken (app.js:3)', 'a.example'], ['warn', 'careful', 'a.example']])
+})
+
+test('a waiting page never calls itself a failure', () => {
+  const html = renderStatusHtml({ waiting: true, badge: 'Failed to load', title: 'x', hint: 'y' })
+  expect(html).toContain('>Waiting<')
+  expect(html).not.toContain('Failed')
+})

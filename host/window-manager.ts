@@ -1,0 +1,191 @@
+import type { OpenClusterEntry } from '#libs/records'
+import { messageOf } from '#libs/values'
+import type { BoxOptions, Dialogs, Page, PagePolicy, Rect, Win, Windows } from '#runtime/types'
+import { openerOf, parseSignInStart, resolveNavigation } from './navigation-policy'
+import type { StudioTest } from './request-host'
+import { hideToken } from './token-address'
+import type { Logger } from './types'
+import { clampToDisplays } from './window-state'
+import type { WindowState } from './window-state'
+
+const BASE_OPTIONS = { minWidth: 1100, minHeight: 700, title: 'Kelm Studio', background: '#030303' } as const
+const DEFAULT_BOUNDS: Partial<Rect> = { width: 1600, height: 1000 }
+
+/** One window per cluster: whoever asks for a cluster gets the window that it already has. */
+export interface WindowManager {
+  /** Claims a window that came to the cluster on its own, as by its first sign-in. The first claim wins. */
+  adopt(host: string, win: Win): boolean
+  /** Focuses the cluster's window, or opens one on the route, else where the cluster was left. */
+  openCluster(host: string, options?: { route?: string }): Win | null
+  focusCluster(host: string): Win | null
+  hasWindowFor(host: string): boolean
+  windowFor(host: string): Win | null
+  /** The cluster that a page's window was claimed for. */
+  hostOf(page: Page): string | null
+  listOpen(): OpenClusterEntry[]
+  /** A window on no cluster yet. */
+  createWindow(): Win
+  /** The window built most recently. */
+  getMainWindow(): Win | null
+  ownsContents(page: Page): boolean
+}
+
+export interface WindowManagerOptions {
+  windows: Windows
+  dialogs: Dialogs
+  state: WindowState
+  log: Logger
+  isStudioUrl: StudioTest
+  load(win: Win, route: string): void
+  /** Runs before anything is loaded. */
+  decorate(win: Win): void
+  onOpened(): void
+  onClosed(win: Win): void
+  /** The operator kept a window open that was to close. */
+  onStayed(): void
+  openExternal(url: string): Promise<void>
+  openLink(url: string): void
+}
+
+/** Hosts arrive as registries, routes and operators write them; a cluster has one key all the same. */
+export const clusterKey = (host: unknown): string | null =>
+  (typeof host === 'string' && host.trim().toLowerCase()) || null
+
+export function createWindowManager(options: WindowManagerOptions): WindowManager {
+  const { windows, dialogs, state, log, isStudioUrl } = options
+  // In the order in which the clusters were claimed.
+  const byHost = new Map<string, Win>()
+  const built = new Set<Page>()
+  let main: Win | null = null
+
+  const keyOf = (win: Win): string | null => [...byHost].find(([, held]) => held === win)?.[0] ?? null
+  const windowFor = (host: string): Win | null => byHost.get(clusterKey(host) ?? '') ?? null
+  const liveWindowFor = (host: string): Win | null => {
+    const win = windowFor(host)
+    return win && !win.destroyed ? win : null
+  }
+
+  const openOutside = (url: string): void => {
+    const opener = openerOf(url)
+    if (opener === 'deep-link') return options.openLink(url)
+    if (!opener) return log.warn('refused to open an address of the kind', URL.parse(url)?.protocol ?? 'unknown')
+    log.info('sending an off-origin navigation to the browser')
+    options.openExternal(url).catch((error: unknown) =>
+      log.warn('the address could not be opened:', hideToken(messageOf(error))))
+  }
+
+  const policyFor = (win: Win): PagePolicy => {
+    let signInHost: string | null = null
+    return {
+      navigate(url, from) {
+        const signingInto = isStudioUrl(from) ? parseSignInStart(url) : null
+        if (signingInto) {
+          signInHost = signingInto
+          return 'allow'
+        }
+        const decision = resolveNavigation(url, { signInHost, isStudioUrl })
+        if (decision.action === 'allow') return 'allow'
+        if (decision.action === 'sign-in-return') {
+          signInHost = null
+          log.info('completing sign-in for', decision.host, 'inside the studio')
+          options.load(win, decision.route)
+        } else if (decision.url === null) {
+          log.warn('refused a credential-bearing navigation this window did not start')
+        } else {
+          openOutside(decision.url)
+        }
+        return 'deny'
+      },
+      open(url) {
+        if (isStudioUrl(url)) return 'child'
+        openOutside(url)
+        return 'deny'
+      },
+      async unload() {
+        const { button } = await dialogs.message(UNSAVED, win)
+        if (button === LEAVE) return 'leave'
+        options.onStayed()
+        return 'stay'
+      },
+    }
+  }
+
+  const saveBounds = (win: Win): void => {
+    const key = win.destroyed ? null : keyOf(win)
+    if (key) state.save(key, { route: state.get(key)?.route ?? null, bounds: win.bounds() })
+  }
+
+  const build = (bounds: Partial<Rect>): Win => {
+    const win = windows.create({ ...BASE_OPTIONS, bounds, bridge: 'studio' })
+    main = win
+    built.add(win.page)
+    win.page.policy(policyFor(win))
+    options.decorate(win)
+    win.on('closing', () => saveBounds(win))
+    win.on('closed', () => {
+      for (const [key, held] of byHost) if (held === win) byHost.delete(key)
+      built.delete(win.page)
+      if (main === win) main = null
+      options.onClosed(win)
+    })
+    return win
+  }
+
+  const focusCluster = (host: string): Win | null => {
+    const win = liveWindowFor(host)
+    win?.focus()
+    return win
+  }
+
+  return {
+    focusCluster,
+    windowFor,
+    hasWindowFor: (host) => liveWindowFor(host) !== null,
+    hostOf: (page) => [...byHost].find(([, win]) => win.page === page)?.[0] ?? null,
+    listOpen: () => [...byHost].filter(([, win]) => !win.destroyed).map(([host]) => ({ host, title: host })),
+    getMainWindow: () => main,
+    ownsContents: (page) => built.has(page),
+
+    createWindow() {
+      const win = build(DEFAULT_BOUNDS)
+      options.load(win, '')
+      return win
+    },
+
+    openCluster(host, { route } = {}) {
+      const key = clusterKey(host)
+      if (!key) return null
+      const open = focusCluster(key)
+      if (open) return open
+      const saved = state.get(key)
+      const win = build(clampToDisplays(saved?.bounds ?? null, windows.workAreas(), DEFAULT_BOUNDS))
+      byHost.set(key, win)
+      // The address must name the cluster from the start: the page's requests are granted by it.
+      options.load(win, route ?? saved?.route ?? `/${key}/home`)
+      log.info('opened cluster window', key)
+      options.onOpened()
+      return win
+    },
+
+    adopt(host, win) {
+      const key = clusterKey(host)
+      if (!key || win.destroyed || liveWindowFor(key)) return false
+      const before = keyOf(win)
+      if (before) byHost.delete(before)
+      byHost.set(key, win)
+      log.info('adopted window for cluster', key)
+      options.onOpened()
+      return true
+    },
+  }
+}
+
+const LEAVE = 1
+const UNSAVED: BoxOptions = {
+  kind: 'warning',
+  buttons: ['Stay', 'Leave'],
+  defaultId: 0,
+  cancelId: 0,
+  message: 'Some changes on this canvas were not saved',
+  detail: 'Kelm refused some blocks, and their changes are held in this window. Leaving now loses them.',
+}
