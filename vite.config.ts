@@ -9,7 +9,10 @@ export default defineConfig({
       // The design style sheets, flags and the approval card keep their own addresses under /static.
       name: 'static-folder',
       apply: 'build',
-      closeBundle: () => cpSync('static', 'dist/static', { recursive: true }),
+      closeBundle() {
+        cpSync('static', 'dist/static', { recursive: true })
+        cpSync('node_modules/flag-icons/flags/4x3', 'dist/static/flags', { recursive: true })
+      },
     },
   ],
   publicDir: false,

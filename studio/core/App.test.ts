@@ -170,6 +170,7 @@ describe('the route that the host process learns', () => {
 })
 
 it('goes where the host process sends the window', async () => {
-  for (const to of [{ route: '/prod.example/usage' }, { route: 'elsewhere' }, { route: 7 }, null]) pushes.onWindowNavigate(to)
+  const sent = [{ route: '/prod.example/usage' }, { route: 'elsewhere' }, { route: 7 }, null]
+  for (const to of sent) pushes.onWindowNavigate(to)
   await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/prod.example/usage'))
 })

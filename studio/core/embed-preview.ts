@@ -1,11 +1,16 @@
+import { isDesktop } from './desktop'
+
+type Frame = Pick<Window, 'self' | 'parent' | 'top'>
+
 /** Does this page run as a live preview inside another studio page? */
-export function isEmbedPreview(page: Pick<Window, 'self' | 'top' | 'location'> = window): boolean {
+export function isEmbedPreview(page: Frame & Pick<Window, 'location'> = window): boolean {
   return isFramed(page) && new URLSearchParams(page.location.search).get('embed') === 'preview'
 }
 
-export function isFramed(page: Pick<Window, 'self' | 'top'> = window): boolean {
+/** Does another page show this one? A desktop window itself shows its page in a frame; that one doesn't count. */
+export function isFramed(page: Frame = window): boolean {
   try {
-    return page.self !== page.top
+    return page.self !== page.top && !(isDesktop() && page.parent === page.top)
   } catch {
     return true
   }

@@ -13,8 +13,8 @@ declare global {
 const TOKEN_WAIT_MS = 8000
 
 /**
- * A page on this machine frames a canvas, hands it a token and the blocks to draw. `settled` is called when the sign-in
- * page may show again. Answers what stops listening.
+ * A page on this machine frames a canvas and hands it a token and the blocks to draw. `settled` is called when the
+ * sign-in page may show again. Answers what stops listening.
  */
 export function signInFromPreview(settled: () => void): () => void {
   const giveUp = () => {
@@ -53,7 +53,7 @@ export function signInFromPreview(settled: () => void): () => void {
   }
 }
 
-/** An embedded preview shares its window's token. It never shows the sign-in page: the page around it says what failed. */
+/** An embedded preview shares its window's token. It never asks to sign in: the page around it says what failed. */
 export async function signInEmbedded(settled: () => void): Promise<void> {
   if (await Auth.checkLoggedIn().catch(() => false)) settled()
   else window.parent.postMessage({ type: 'kelm-embed-failed' }, window.location.origin)

@@ -32,8 +32,8 @@ export function routeGuard(to: RouteLocationNormalized): NavigationGuardReturn {
 }
 
 /**
- * The cluster that started an OAuth sign-in: the first field of the provider's `state`. It comes from outside and becomes
- * the start of an address, so anything but a plain host name would let the sign-in code leave the studio.
+ * The cluster that started an OAuth sign-in: the first field of the provider's `state`. It comes from outside and
+ * becomes the start of an address, so anything but a plain host name would let the sign-in code leave the studio.
  */
 function clusterOfState(state: string): string | null {
   try {

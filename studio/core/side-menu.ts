@@ -52,8 +52,8 @@ import {
   Zap,
 } from '@lucide/vue'
 
-/** What the menu's bottom and top entries open. An entry whose target isn't built yet is not drawn. */
-export const BUILT = { clusterSwitcher: false, assistant: false, userSettings: false }
+/** An entry whose target isn't built yet is not drawn. */
+export const BUILT = { assistant: false }
 
 export interface MenuItem {
   link: string

@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { rolldown } from 'rolldown'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { toastMarkup } from './toast-markup'
 
 // What gets through depends on how a real browser reads markup, so a real browser draws it.
 let browser: Browser
@@ -27,9 +28,10 @@ it.each([
   ['<iframe src="//elsewhere.example"></iframe><form action="/"><input autofocus onfocus="steal()"></form>', ''],
 ])('%s', async (body, drawn) => {
   const shown = await page.evaluate((markup) => {
-    const toast = document.createElement('div')
-    toast.innerHTML = (globalThis as unknown as { toast: { toastMarkup(body: string): string } }).toast.toastMarkup(markup)
-    return toast.innerHTML
+    const { toast } = globalThis as unknown as { toast: { toastMarkup: typeof toastMarkup } }
+    const box = document.createElement('div')
+    box.innerHTML = toast.toastMarkup(markup)
+    return box.innerHTML
   }, body)
   expect(shown).toBe(drawn)
 })

@@ -1,8 +1,8 @@
 import DOMPurify from 'dompurify'
 
 /**
- * A toast may carry text of a cluster or of another user, and the page around it reaches the saved sessions. So whatever
- * its sender did, only text-level markup without attributes is ever drawn.
+ * A toast may carry text of a cluster or of another user, and the page around it reaches the saved sessions. So
+ * whatever its sender did, only text-level markup without attributes is ever drawn.
  */
 export function toastMarkup(body: string): string {
   return DOMPurify.sanitize(body, {

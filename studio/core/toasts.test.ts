@@ -14,7 +14,10 @@ async function send(event: string, payload?: unknown): Promise<void> {
 const open = (request: object) => send('notifications:open', request)
 /** Each place with what it shows. */
 const shown = () =>
-  [...box.querySelectorAll('.notifications')].map((place) => [place.className, ...[...place.children].map((toast) => toast.textContent)])
+  Array.from(box.querySelectorAll('.notifications'), (place) => [
+    place.className,
+    ...Array.from(place.children, (toast) => toast.textContent),
+  ])
 
 beforeEach(() => {
   vi.useFakeTimers()

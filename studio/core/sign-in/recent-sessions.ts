@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 import type { SessionRecord } from '#libs/records'
-import { forgetCluster, listClusters, rememberCluster } from '../desktop'
+import { forgetCluster, listClusters, rememberCluster, updateClusterName } from '../desktop'
 import { SessionStore } from '../session-store'
 import { awaitSessionMigration } from './session-migration'
 
@@ -13,7 +13,8 @@ export interface RecentSessionRow {
 
 interface DeletedSession extends SessionRecord {
   lastSeen: number
-  color: string
+  color?: string
+  name?: string
 }
 
 const UNDO_MS = 5000
@@ -42,9 +43,9 @@ export function createRecentSessions() {
   }
 
   async function remove(host: string): Promise<void> {
-    const row = rows.value.find(({ hostname }) => hostname === host)
-    const session = await SessionStore.get(host)
-    deleted = session && { ...session, lastSeen: (row?.last_connected_timestamp ?? 0) * 1000, color: row?.color ?? '' }
+    const [session, clusters] = await Promise.all([SessionStore.get(host), listClusters()])
+    const cluster = clusters.find((entry) => entry.host === host)
+    deleted = session && { ...session, lastSeen: 0, ...cluster }
     // A removal is a sign-out of the cluster for the whole application.
     await SessionStore.remove(host, true)
     await forgetCluster(host)
@@ -56,11 +57,13 @@ export function createRecentSessions() {
 
   async function undo(): Promise<void> {
     if (!deleted) return
-    const { lastSeen, color, ...session } = deleted
+    const { lastSeen, color, name, ...session } = deleted
     clearTimeout(undoTimer)
     forget()
     await SessionStore.save({ ...session, lastSeen })
-    await rememberCluster(session.host, lastSeen, color || null)
+    await rememberCluster(session.host, lastSeen, color)
+    // A plain browser keeps the name with the session; the desktop brings it back by itself.
+    if (name) await updateClusterName(session.host, name)
     await load()
   }
 

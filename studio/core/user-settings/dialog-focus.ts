@@ -1,0 +1,37 @@
+import type { ObjectDirective } from 'vue'
+
+const STOPS = 'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), select:not(:disabled), pre'
+const openers = new WeakMap<HTMLElement, Element | null>()
+
+function keepInside(event: KeyboardEvent): void {
+  if (event.key !== 'Tab') return
+  const dialog = event.currentTarget as HTMLElement
+  const stops = [...dialog.querySelectorAll<HTMLElement>(STOPS)].filter((element) => element.tabIndex >= 0)
+  const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]]
+  const { activeElement } = document
+  if (activeElement !== from && !(event.shiftKey && activeElement === dialog)) return
+  event.preventDefault()
+  to?.focus()
+}
+
+/**
+ * For the element of a dialog: it takes the keyboard, or its [autofocus] element does, keeps it while the dialog stands,
+ * and gives it back to whoever had it.
+ */
+export const vDialogFocus: ObjectDirective<HTMLElement> = {
+  created(dialog) {
+    openers.set(dialog, document.activeElement)
+    dialog.addEventListener('keydown', keepInside)
+  },
+  mounted(dialog) {
+    dialog.tabIndex = -1
+    dialog.style.outline = 'none'
+    const first = dialog.querySelector<HTMLElement>('[autofocus]') ?? dialog
+    first.focus({ preventScroll: true })
+  },
+  unmounted(dialog) {
+    const opener = openers.get(dialog)
+    const isLost = document.activeElement === document.body || dialog.contains(document.activeElement)
+    if (isLost && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+  },
+}

@@ -1,0 +1,112 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { launch, newDataDir, readJson, removeDataDir, startCluster, startStudio, until } from './support/studio'
+
+// The sign-in page of a cluster is reached over plain http under the name "localhost" only.
+let cluster: Awaited<ReturnType<typeof startCluster>>
+let other: Awaited<ReturnType<typeof startCluster>>
+let studio: Awaited<ReturnType<typeof startStudio>>
+const data = newDataDir()
+
+beforeAll(async () => {
+  cluster = await startCluster('localhost')
+  other = await startCluster('127.0.0.31')
+  studio = await startStudio(data)
+})
+afterAll(async () => {
+  await studio.quit()
+  await Promise.all([cluster.stop(), other.stop()])
+  removeDataDir(data)
+})
+
+it('signs in on the cluster’s own page and comes back', async () => {
+  const start = await studio.frame('//app.')
+  await start.fill('#host', 'localhost')
+  await start.press('#host', 'Enter')
+
+  const login = await studio.frame('localhost:8000/login')
+  // The bridge is there, but a page of a cluster gets nothing from it, whatever its address says.
+  const asked = () =>
+    Promise.all([
+      kelmDesktop!.vaultList(),
+      kelmDesktop!.listClusters(),
+      kelmDesktop!.saveRoute('localhost', '/localhost/home'),
+    ])
+  expect(await login.evaluate(asked)).toEqual([[], [], undefined])
+  await login.fill('input[type=password]', 'any')
+  await login.press('input[type=password]', 'Enter')
+
+  const home = await studio.frame('//app.kelm-studio.localhost/localhost/')
+  await home.getByText('Halden & Moss').waitFor()
+  await home.getByText('Robin Vale').waitFor()
+  expect(Object.keys(readJson(data, 'sessions.json').records)).toEqual(['localhost'])
+})
+
+it('keeps tokens out of files and logs', async () => {
+  const token = await cluster.token()
+  const seen = [studio.output(), ...['sessions', 'window-state', 'settings'].map((name) => JSON.stringify(readJson(data, `${name}.json`)))]
+  expect(seen.filter((text) => text.includes(token) || text.includes('access_token'))).toEqual([])
+})
+
+it('lets a page act on its own cluster only', async () => {
+  const home = await studio.frame('/localhost/')
+  const answers = await home.evaluate(async () => {
+    const flow = { guid: `${'a'.repeat(64)}b12`, title: 'Flow', category: 'x', updated: 1, actions: [] }
+    const own = await kelmDesktop!.cachePut('localhost', flow)
+    const foreign = await kelmDesktop!.cachePut('127.0.0.31', flow)
+    // A frame inside the page gets its bridge only once it has loaded.
+    const frame = document.createElement('iframe')
+    const loaded = new Promise((resolve) => (frame.onload = resolve))
+    frame.src = location.href
+    document.body.append(frame)
+    await loaded
+    const inner = frame.contentWindow as unknown as typeof globalThis
+    const embedded = [await inner.kelmDesktop!.vaultList(), await inner.kelmDesktop!.cacheList('localhost')]
+    frame.remove()
+    return { own, foreign, embedded, foreignList: await kelmDesktop!.cacheList('127.0.0.31') }
+  })
+  expect(answers).toEqual({ own: true, foreign: false, embedded: [[], []], foreignList: [] })
+})
+
+it('opens another cluster in a window of its own and comes back to both after a restart', async () => {
+  const home = await studio.frame('/localhost/')
+  const session = { host: other.host, username: 'demo', token: await other.token() }
+  const opened = await home.evaluate(async (session) => {
+    await kelmDesktop!.vaultSave(session)
+    await kelmDesktop!.rememberCluster(session.host)
+    return kelmDesktop!.openCluster(session.host, `/${session.host}/users/overview`)
+  }, session)
+  expect(opened).toBe(true)
+  await (await studio.frame(`/${other.host}/users/overview`)).getByText('Robin Vale').waitFor()
+  await until(() => readJson(data, 'window-state.json')[other.host]?.route === `/${other.host}/users/overview`)
+  await home.getByRole('link', { name: 'Cluster Usage' }).click()
+  await until(() => readJson(data, 'window-state.json').localhost?.route === '/localhost/usage')
+
+  await studio.quit()
+  const bounds = readJson(data, 'window-state.json').localhost.bounds
+  expect(bounds.width).toBeGreaterThan(1000)
+
+  studio = await startStudio(data)
+  await (await studio.frame('/localhost/usage')).getByText('Robin Vale').waitFor()
+  await (await studio.frame(`/${other.host}/users/overview`)).getByText('Robin Vale').waitFor()
+})
+
+it('hands a second launch over to the running studio', async () => {
+  const second = launch(data)
+  await second.gone
+  expect(second.output()).toBe('')
+
+  const withLink = launch(data, [`kelm://${other.host}/settings`])
+  await withLink.gone
+  await studio.frame(`/${other.host}/`)
+  expect(readJson(data, 'settings.json').values.windows.lastOpen).toEqual(['localhost', other.host])
+})
+
+it('notices when the cluster goes away and comes back', async () => {
+  const home = await studio.frame('/localhost/')
+  await home.evaluate(() => document.body.classList.add('same-page'))
+  await cluster.control('down', { ms: 3000 })
+  const notice = home.getByRole('dialog')
+  await notice.waitFor()
+  await notice.waitFor({ state: 'detached' })
+  expect(await home.locator('body.same-page').count()).toBe(1)
+})
