@@ -45,7 +45,7 @@ test('only a cluster that goes away or comes back is told, and its first probe t
 test('a pass that outlasts the interval is not joined by another', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  let answer = (_: ProbeResult): void => {}
+  let answer: (result: ProbeResult) => void = () => {}
   const probe = vi.fn(() => new Promise<ProbeResult>((resolve) => (answer = resolve)))
   const poll = createHealthPoll({ probe, hosts: () => ['a'], onChange: () => {}, log: recordingLog() })
   poll.start()

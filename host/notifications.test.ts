@@ -42,7 +42,8 @@ test('with the cluster in front there is no banner, no bounce and no new span', 
   const win = runtime.windows.create({})
   void win.page.load('kelm-studio://app/A.example/home')
   win.focus()
-  expect([what('health', 'a.EXAMPLE', { critical: true }), what('health', 'b.example')]).toEqual(['suppressed', 'delivered'])
+  expect(what('health', 'a.EXAMPLE', { critical: true })).toBe('suppressed')
+  expect(what('health', 'b.example')).toBe('delivered')
   win.state.minimized = true
   expect(what('health', 'A.example', { critical: true })).toBe('delivered')
   expect([shown.at(-1)!.title, bounce.mock.calls.length]).toEqual(['a.example', 1])

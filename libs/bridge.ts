@@ -60,12 +60,12 @@ export interface DesktopBridge {
   agentsOpenWorkspace(host: string): Promise<{ path: string } | { error: string } | null>
   agentsShowAudit(): Promise<boolean>
 
-  notifyEvent(event: R.NotificationEvent): Promise<unknown>
-  updateStatus(): Promise<unknown>
+  notifyEvent(event: R.NotificationEvent): Promise<R.NotificationResult | null>
+  updateStatus(): Promise<R.UpdateStatusAnswer | null>
   installUpdate(): Promise<boolean>
   dismissUpdate(): Promise<boolean>
-  onUpdateEvent(listener: (status: unknown) => void): Unsubscribe
-  debugLogPreview(host: string): Promise<unknown>
+  onUpdateEvent(listener: (status: R.UpdateStatus) => void): Unsubscribe
+  debugLogPreview(host: string): Promise<R.DebugLogReport | null>
   debugLogSave(host: string): Promise<boolean>
   onMenuAction(listener: (action: R.MenuAction) => void): Unsubscribe
 

@@ -107,6 +107,44 @@ export interface NotificationEvent {
   critical: boolean
 }
 
+/** What became of an event: at most one of the three is true, and none when `error` says why nothing was shown. */
+export interface NotificationResult {
+  delivered: boolean
+  /** The cluster's window is in front: the sender shows the notice inside it. */
+  suppressed: boolean
+  throttled: boolean
+  error?: string
+}
+
+export type UpdatePhase = 'check' | 'download' | 'install'
+
+export interface UpdateStatus {
+  /** unsupported: a development build; manual: a system on which the application does not update itself. */
+  state: 'idle' | 'downloading' | 'downloaded' | 'error' | 'unsupported' | 'manual'
+  version: string | null
+  error: string | null
+  /** Whole percent, while downloading. */
+  percent: number | null
+  /** While downloading: how far it is; for an error: what failed. */
+  phase: UpdatePhase | null
+  /** The error was a passing network failure. */
+  network: boolean
+  /** The operator has set this offer or this error aside. */
+  dismissed: boolean
+}
+
+/** The status as a page gets it on request; `here`: the page is one that shows the update bar. */
+export type UpdateStatusAnswer = UpdateStatus & { here: boolean }
+
+export interface DebugLogReport {
+  text: string
+  lines: number
+  chars: number
+  empty: boolean
+  /** Lines left out because they belong to other clusters. */
+  withheld: number
+}
+
 export interface CanvasCommand {
   id: number
   kind: 'state' | 'fit' | 'select' | 'blocks'

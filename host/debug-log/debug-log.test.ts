@@ -54,7 +54,8 @@ test('the header says what the report is and what it leaves out', () => {
   const log = createDebugLog({ now, max: 1 })
   const hidden = "Credentials, e-mail addresses, query strings, the home folder and other clusters' names are hidden."
   expect(buildReport({ entries: log.entries(), trimmed: log.trimmed(), now }).text).toBe(
-    `Kelm Studio debug log\nMade 2031-01-02T03:04:05.000Z, 0 lines\nOnly this cluster's lines and the app's own. ${hidden}\n\n`,
+    'Kelm Studio debug log\nMade 2031-01-02T03:04:05.000Z, 0 lines\n'
+      + `Only this cluster's lines and the app's own. ${hidden}\n\n`,
   )
   log.push('sync', 'info', 'old')
   log.push('vault', 'info', 'new')
@@ -96,7 +97,14 @@ function desktop() {
   }
   const savedHosts = () => ['gone.example']
   registerDebugLog(bridge, {
-    debugLog, aboutFor: () => ABOUT, home: '/home/op', savedHosts, dialogs: { save }, windows: runtime.windows, log, now,
+    debugLog,
+    aboutFor: () => ABOUT,
+    home: '/home/op',
+    savedHosts,
+    dialogs: { save },
+    windows: runtime.windows,
+    log,
+    now,
   })
   const win = runtime.windows.create({})
   void win.page.load(`${APP_ORIGIN}/a.example/home`)

@@ -42,7 +42,8 @@ export function createDebugLog({ max = MAX_LINES, home, now = Date.now }: {
   return {
     push(scope, level, text, host) {
       if (host) noteHosts([host])
-      lines.push({ at: new Date(now()).toISOString(), scope, level, host: host?.toLowerCase() || null, text: scrub(text) })
+      const at = new Date(now()).toISOString()
+      lines.push({ at, scope, level, host: host?.toLowerCase() || null, text: scrub(text) })
       if (lines.length <= max) return
       lines.shift()
       trimmed = true

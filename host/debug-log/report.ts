@@ -7,12 +7,13 @@ const REPORT_CHARS = 120_000
 
 /** Modules that handle no cluster's data: their lines go into every report, unless they name another cluster. */
 const APP_SCOPES = new Set([
-  'updater', 'window-state', 'window-manager', 'menu', 'tray', 'settings', 'icon', 'health', 'debug-log', 'engine-tools',
-  'cors', 'websocket-origin', 'vault', 'cluster-registry', 'cluster-probe', 'deep-links', 'handoff',
+  'updater', 'window-state', 'window-manager', 'menu', 'tray', 'settings', 'icon', 'health', 'debug-log',
+  'engine-tools', 'cors', 'websocket-origin', 'vault', 'cluster-registry', 'cluster-probe', 'deep-links', 'handoff',
 ])
 
 /** Does the line belong into the report about `own`? `others`: the names of all other clusters. */
-export function belongsTo({ host, scope, text }: DebugLogEntry, own: string | null, others: readonly RegExp[]): boolean {
+export function belongsTo(entry: DebugLogEntry, own: string | null, others: readonly RegExp[]): boolean {
+  const { host, scope, text } = entry
   const names = (cluster: RegExp): boolean => text.search(cluster) >= 0
   if (host !== null) return host === own
   if (others.some(names)) return false

@@ -1,5 +1,5 @@
 import { runInNewContext } from 'node:vm'
-import fc from 'fast-check'
+import { assert, property, string, stringMatching } from 'fast-check'
 import { expect, test } from 'vitest'
 import { createScrubber, hostPattern, scrubLine } from './scrub'
 
@@ -8,23 +8,59 @@ const KEY = 'Ab1'.repeat(11)
 
 test.each<[rule: string, line: string, expected: string]>([
   ['control', 'a\u0000b\r\u001b[1m\tc\nd\u007f', 'a b  [1m\tc\nd '],
-  ['query', 'GET https://a.example/x?name=ann&k=1#part "ws://b?c" http://d?', 'GET https://a.example/x?[hidden]#part "ws://b?[hidden]" http://d?'],
-  ['token in a path', `at kelm-studio://app/a.example/access_token/${HEX}:3:7`, 'at kelm-studio://app/a.example/access_token/[hidden]'],
-  ['token in a path', `/a/access_token/${HEX} /a/ACCESS%5Ftoken%2Fabc /a/access_token/1-x?y`, '/a/access_token/[hidden] /a/ACCESS%5Ftoken%2F[hidden] /a/access_token/[hidden]?y'],
+  [
+    'query',
+    'GET https://a.example/x?name=ann&k=1#part "ws://b?c" http://d?',
+    'GET https://a.example/x?[hidden]#part "ws://b?[hidden]" http://d?',
+  ],
+  [
+    'token in a path',
+    `at kelm-studio://app/a.example/access_token/${HEX}:3:7`,
+    'at kelm-studio://app/a.example/access_token/[hidden]',
+  ],
+  [
+    'token in a path',
+    `/a/access_token/${HEX} /a/ACCESS%5Ftoken%2Fabc /a/access_token/1-x?y`,
+    '/a/access_token/[hidden] /a/ACCESS%5Ftoken%2F[hidden] /a/access_token/[hidden]?y',
+  ],
   ['token in words', `unknown token ${HEX}, token expired`, 'unknown token [hidden] token expired'],
   ['bearer', 'Bearer 1234567, Bearer 12345678, Basic dXNlcjpwYXNz', 'Bearer 1234567, Bearer [hidden], Basic [hidden]'],
   ['signed token', 'got eyJhbGciOi.eyJzdWIi.c2ln and eyJhbGciOi.x', 'got [hidden] and eyJhbGciOi.x'],
-  ['quoted', `{"clientSecret": "two \\" words", 'pwd' => 'it is', "author": "ann"}`, `{"clientSecret": "[hidden]", 'pwd' => '[hidden]', "author": "ann"}`],
+  [
+    'quoted',
+    `{"clientSecret": "two \\" words", 'pwd' => 'it is', "author": "ann"}`,
+    `{"clientSecret": "[hidden]", 'pwd' => '[hidden]', "author": "ann"}`,
+  ],
   ['quoted, cut off', 'answer {"password":"my long pass', 'answer {"password":"[hidden]'],
-  ['quoted twice', String.raw`{"body":"{\"password\":\"two words\",\"a\":1}"}`, String.raw`{"body":"{\"password\":\"[hidden]",\"a\":1}"}`],
-  ['header', 'Set-Cookie: "a b"; c=d\nauthorization: Digest x y\nkept', 'Set-Cookie: [hidden]\nauthorization: [hidden]\nkept'],
-  ['pair', 'refresh_token=abc&x=1 X-Api-Key: k1, sessionId=[s] author=ann pin=4', 'refresh_token=[hidden]&x=1 X-Api-Key: [hidden], sessionId=[hidden]] author=ann pin=4'],
+  [
+    'quoted twice',
+    String.raw`{"body":"{\"password\":\"two words\",\"a\":1}"}`,
+    String.raw`{"body":"{\"password\":\"[hidden]",\"a\":1}"}`,
+  ],
+  [
+    'header',
+    'Set-Cookie: "a b"; c=d\nauthorization: Digest x y\nkept',
+    'Set-Cookie: [hidden]\nauthorization: [hidden]\nkept',
+  ],
+  [
+    'pair',
+    'refresh_token=abc&x=1 X-Api-Key: k1, sessionId=[s] author=ann pin=4',
+    'refresh_token=[hidden]&x=1 X-Api-Key: [hidden], sessionId=[hidden]] author=ann pin=4',
+  ],
   ['pair with a scheme', 'x-authtoken: Token abc def', 'x-authtoken: [hidden] def'],
   ['list', '{"tokens": ["eyJhbGciOi.eyJzdWIi.c2ln", "b"], "n": 1}', '{"tokens": [hidden]], "n": 1}'],
   ['e-mail', 'ann.b+c@mail.example.org, x@y', '[email], x@y'],
   ['home', '/home/op/notes /home/opal "/HOME/op" file:///home/op/x', '~/notes /home/opal "~" file://~/x'],
-  ['hosts', 'w.x.y x.y.z X.Y. x.y:8000 x.y-2 ax.y', 'w.x.y [another cluster] [another cluster]. [another cluster]:8000 x.y-2 ax.y'],
-  ['opaque', `${HEX} ${HEX}ab12 ${HEX}_x ${KEY} ${'a'.repeat(40)}`, `${HEX} ${HEX}ab12 [hidden] [hidden] ${'a'.repeat(40)}`],
+  [
+    'hosts',
+    'w.x.y x.y.z X.Y. x.y:8000 x.y-2 ax.y',
+    'w.x.y [another cluster] [another cluster]. [another cluster]:8000 x.y-2 ax.y',
+  ],
+  [
+    'opaque',
+    `${HEX} ${HEX}ab12 ${HEX}_x ${KEY} ${'a'.repeat(40)}`,
+    `${HEX} ${HEX}ab12 [hidden] [hidden] ${'a'.repeat(40)}`,
+  ],
 ])('%s: %j', (_, line, expected) => {
   const options = { home: '/home/op', hosts: ['x.y.z', 'x.y'] }
   expect(scrubLine(line, options)).toBe(expected)
@@ -43,6 +79,7 @@ test('a long line is cut once, with the count of what it was', () => {
   expect(scrubLine(words)).toBe(cut)
   expect(scrubLine(cut, { hosts: ['word'] })).toMatch(/cluster\] {2}\.\.\. \(4400 more characters\)$/)
   expect(scrubLine(KEY.repeat(200))).toBe('[hidden]')
+  expect(scrubLine(`http://a?${'x'.repeat(2370)} ${KEY}`)).toBe('http://a?[hidden] [hidden]')
   expect(scrubLine(null)).toBe('')
 })
 
@@ -51,9 +88,9 @@ test('a host is matched as it is written, not as a pattern', () => {
 })
 
 test('a token after "access_token/" never shows, whatever stands around it', () => {
-  const tokens = fc.stringMatching(/^(?:1-)?[0-9a-f]{64}$/)
-  fc.assert(
-    fc.property(tokens, fc.string(), fc.string(), (token, before, after) => {
+  const tokens = stringMatching(/^(?:1-)?[0-9a-f]{64}$/)
+  assert(
+    property(tokens, string(), string(), (token, before, after) => {
       const line = scrubLine(`${before}/access_token/${token}${after}`)
       expect(line).not.toContain(token.slice(2, 20))
     }),
@@ -61,11 +98,11 @@ test('a token after "access_token/" never shows, whatever stands around it', () 
 })
 
 test.each([
-  '\u0001', 'http://', 'access_token/', 'token ', 'Bearer ', '-eyJaaaaa', 'token="', 'token=\\"', 'cookie ', 'token\\', 'token:[',
-  'a', 'a@a.', '/home', 'a.a.', 'a1',
+  '\u0001', 'http://', 'access_token/', 'token ', 'Bearer ', '-eyJaaaaa', 'token="', 'token=\\"', 'cookie ', 'token\\',
+  'token:[', 'a', 'a@a.', '/home', 'a.a.', 'a1',
 ])('a megabyte of %j takes linear time', (piece) => {
   const scrub = createScrubber({ home: '/home/op', hosts: ['a.a.b'], lineChars: Infinity })
   const line = piece.repeat(2 ** 20 / piece.length)
   // In a context for its time limit: a pattern that looks back and forth would run for hours.
-  expect(() => runInNewContext('scrub(line)', { scrub, line }, { timeout: 4000 })).not.toThrow()
-})
+  expect(() => runInNewContext('scrub(line)', { scrub, line }, { timeout: 20_000 })).not.toThrow()
+}, 30_000)

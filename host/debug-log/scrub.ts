@@ -85,14 +85,16 @@ export interface ScrubOptions {
 }
 
 /** Makes the function that takes out of a line what is nobody else's business. */
-export function createScrubber({ home = '', hosts = [], lineChars = LINE_CHARS }: ScrubOptions): (line: string) => string {
+export function createScrubber(options: ScrubOptions): (line: string) => string {
+  const { home = '', hosts = [], lineChars = LINE_CHARS } = options
   const rules: Rule[] = [
     ...RULES,
     ...(home.length > 1 ? [[homePattern(home), '~'] satisfies Rule] : []),
     ...hosts.filter(Boolean).map((host): Rule => [hostPattern(host), OTHER_CLUSTER]),
     [/[\w+=-]{32,}/g, hideOpaque],
   ]
-  const hide = (text: string): string => rules.reduce((line, [pattern, by]) => line.replace(pattern, by as string), text)
+  const hide = (text: string): string =>
+    rules.reduce((line, [pattern, by]) => line.replace(pattern, by as string), text)
 
   return (line) => {
     // A line that was cut before keeps its first count.
@@ -100,9 +102,11 @@ export function createScrubber({ home = '', hosts = [], lineChars = LINE_CHARS }
     if (CUT_NOTE.test(note)) return hide(line.slice(0, lineChars)) + note
 
     const most = lineChars * CUT_AHEAD
-    const hidden = hide(line.slice(0, most))
+    const long = line.length > most
+    // Half a key looks like none, so what the cut leaves of a word is hidden.
+    const hidden = hide(long ? line.slice(0, most).replace(/(?<![\w+=-])[\w+=-]+$/, HIDDEN) : line)
     if (hidden.length <= lineChars) return hidden
-    const length = line.length > most ? Math.max(hidden.length, line.length) : hidden.length
+    const length = long ? Math.max(hidden.length, line.length) : hidden.length
     return `${hidden.slice(0, lineChars)} ... (${length - lineChars} more characters)`
   }
 }

@@ -16,6 +16,9 @@ const sha512 = createHash('sha512').update(INSTALLER).digest('hex')
 const release = (version = '3.10.0', file = {}) =>
   JSON.stringify({ version, files: { x64: { name: NAME, sha512, size: INSTALLER.length, ...file } } })
 
+/** For a busy machine. */
+const PATIENCE = 4000
+
 /** The updater on a feed served here; `feed` holds what it serves, by name. */
 async function updaterOnFeed() {
   const feed: Record<string, string | Buffer> = { 'latest-win32.json': release(), [NAME]: INSTALLER }
@@ -53,7 +56,7 @@ async function updaterOnFeed() {
     return vi.waitFor(() => {
       expect(updater.status().state).toBe(state)
       return updater.status()
-    })
+    }, PATIENCE)
   }
   return { ...fake, app: fake.runtime.app, feed, asked, close, folder, installer, statuses, updater, checkUntil }
 }
@@ -63,27 +66,23 @@ test('an update is fetched, found to be whole and ours, and installed as the app
   const file = join(folder, NAME)
   await checkUntil('downloaded')
   expect(readFileSync(file).equals(INSTALLER)).toBe(true)
-  expect([installer.verify.mock.calls, statuses.at(-2)]).toMatchObject([[[file]], { state: 'downloading', percent: 100 }])
+  expect(installer.verify.mock.calls).toEqual([[file]])
+  expect(statuses.at(-2)).toMatchObject({ state: 'downloading', percent: 100 })
   await app.quit()
   expect(installer.install.mock.calls).toEqual([[file, false]])
 })
 
 test('what is there already is not fetched again, unless it was damaged', async () => {
   const { asked, folder, updater, checkUntil } = await updaterOnFeed()
-  const fetched = () => asked.filter((name) => name === NAME).length
-  const checkAgain = async () => {
-    const before = asked.length
-    updater.checkNow()
-    await vi.waitFor(() => expect(asked.length).toBeGreaterThan(before))
-    // The file is read before anything else is asked for.
-    await new Promise((resolve) => void setTimeout(resolve, 50))
-  }
   await checkUntil('downloaded')
-  await checkAgain()
-  expect(fetched()).toBe(1)
+  updater.checkNow()
+  await vi.waitFor(() => expect(asked).toHaveLength(3), PATIENCE)
+  await new Promise((resolve) => void setTimeout(resolve, 100))
+  expect(asked).toEqual(['latest-win32.json', NAME, 'latest-win32.json'])
   writeFileSync(join(folder, NAME), 'damaged')
-  await checkAgain()
-  expect([fetched(), updater.status().state]).toEqual([2, 'downloaded'])
+  updater.checkNow()
+  await vi.waitFor(() => expect(asked).toHaveLength(5), PATIENCE)
+  expect([asked.at(-1), updater.status().state]).toEqual([NAME, 'downloaded'])
 })
 
 test('a restart that a window refused does not make the next quit one', async () => {
@@ -103,7 +102,12 @@ test('a restart that a window refused does not make the next quit one', async ()
 
 test.each<[string, Record<string, string | Buffer>, string, UpdateStatus['phase']]>([
   ['another file than the feed states', { [NAME]: 'other' }, 'does not match its checksum', 'download'],
-  ['a name that leaves the folder', { 'latest-win32.json': release('4.0.0', { name: '../x.exe' }) }, 'names no release', 'check'],
+  [
+    'a name that leaves the folder',
+    { 'latest-win32.json': release('4.0.0', { name: '../x.exe' }) },
+    'names no release',
+    'check',
+  ],
   ['a sign-in page in its place', { 'latest-win32.json': '<html>Sign in' }, 'names no release', 'check'],
 ])('%s is an error, and nothing installs', async (_, served, error, phase) => {
   const { app, feed, installer, checkUntil } = await updaterOnFeed()

@@ -8,7 +8,10 @@ import { pipeline } from 'node:stream/promises'
 import type { Installer } from './installer'
 import type { AutoUpdater, UpdateEvents } from './updater'
 
-/** A release as `latest-<platform>.json` on the feed states it: {version, files: {<processor>: {name, sha512, size}}}. */
+/**
+ * A release as `latest-<platform>.json` on the feed states it: {version, files: {<processor>: {name, sha512, size}}},
+ * the checksum in lower-case hexadecimal digits.
+ */
 interface Release {
   version: string
   name: string
@@ -23,8 +26,8 @@ function releaseIn(document: unknown, arch: string): Release {
     const [version, name, sha512] = [document.version, file.name, file.sha512].map(textOf) as [string, string, string]
     const size = Number(file.size)
     // The name becomes part of a path and of an address.
-    const sound = /^\d+\.\d+\.\d+$/.test(version) && /^\w[\w.-]*$/.test(name) && /^[0-9a-f]{128}$/.test(sha512) && size > 0
-    if (sound) return { version, name, sha512, size }
+    const safe = /^\d+\.\d+\.\d+$/.test(version) && /^\w[\w.-]*$/.test(name)
+    if (safe && /^[0-9a-f]{128}$/.test(sha512) && size > 0) return { version, name, sha512, size }
   }
   throw new Error('The update feed names no release for this computer')
 }

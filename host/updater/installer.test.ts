@@ -7,11 +7,13 @@ import { systemInstaller } from './installer'
 /** The commands of macOS, as far as the installer uses them: an archive is a folder, its signature a file in it. */
 const COMMANDS = {
   ditto: 'mkdir -p "$4" && cp -r "$3"/. "$4"',
-  codesign: 'if [ "$1" = --display ]; then echo "designated => ours"; else grep -q "${4#-R=}" "$5/signature"; fi',
+  codesign: '[ "$1" = --display ] && echo "designated => ours" || grep -q "${4#-R=}" "$5/signature"',
   open: 'touch "$1/opened"',
 }
 
-test.skipIf(process.platform === 'win32')('on macOS the new application takes the place of the old one, if it is signed like it', async () => {
+const hasShell = process.platform !== 'win32'
+
+test.runIf(hasShell)('on macOS an update replaces the application, if it is signed like it', async () => {
   const folder = temporaryFolder()
   for (const [name, script] of Object.entries(COMMANDS)) {
     writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`)
@@ -34,7 +36,7 @@ test.skipIf(process.platform === 'win32')('on macOS the new application takes th
   // This process runs on, so nothing is replaced under it.
   vi.spyOn(process, 'pid', 'get').mockReturnValue(2 ** 30)
   installer.install(join(folder, 'good.zip'), true)
-  await vi.waitFor(() => expect(existsSync(join(application, 'opened'))).toBe(true), 5000)
+  await vi.waitFor(() => expect(existsSync(join(application, 'opened'))).toBe(true), 4000)
   expect(readFileSync(join(application, 'signature'), 'utf8')).toBe('ours')
   expect(existsSync(`${application}.old`)).toBe(false)
 })

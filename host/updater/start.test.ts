@@ -67,10 +67,11 @@ test('offline: each check says so at once', async () => {
   const { last, log } = studio('offline')
   await vi.advanceTimersByTimeAsync(3000)
   expect(last()).toMatchObject({ state: 'error', phase: 'check', network: true })
-  expect(log.lines.slice(1)).toEqual(Array(2).fill('warn: update check failed: net::ERR_INTERNET_DISCONNECTED'))
+  const failure = 'warn: update check failed: net::ERR_INTERNET_DISCONNECTED'
+  expect(log.lines.slice(1)).toEqual([failure, failure])
 })
 
-test('ready: the operator who asked may restart right away, and only the studio itself may do it for them', async () => {
+test('ready: the operator who asked may restart at once, and only the studio itself may do it for them', async () => {
   const { ask, win, boxes, answers, log, updater, runtime } = studio('ready')
   const from = senderOf(win.page)
   const cluster = senderOf(win.page, { url: 'https://a.example/login' })
@@ -90,5 +91,6 @@ test('ready: the operator who asked may restart right away, and only the studio 
   void popup.page.load(`${APP_ORIGIN}/a.example/popup`)
   expect(await ask(senderOf(popup.page), 'updateStatus')).toMatchObject({ here: false })
   expect([await ask(cluster, 'updateStatus'), await ask(cluster, 'installUpdate')]).toEqual([null, false])
-  expect([await ask(from, 'installUpdate'), await ask(from, 'dismissUpdate'), log.lines.length]).toEqual([true, true, 3])
+  expect([await ask(from, 'installUpdate'), await ask(from, 'dismissUpdate')]).toEqual([true, true])
+  expect(log.lines).toHaveLength(3)
 })

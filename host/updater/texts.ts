@@ -6,8 +6,11 @@ const ERROR_TEXT_MAX = 300
 /** Where the answer of a server starts inside an error's message. */
 const BODY_MARKERS = ['rawdata:', 'response:', 'body:', '<!doctype', '<?xml']
 const MARKUP = /<[a-z/!?]/i
-const NETWORK_PATTERN =
-  /net::ERR_|ETIMEDOUT|ESOCKETTIMEDOUT|ECONNRESET|ECONNREFUSED|ECONNABORTED|ENOTFOUND|ENETUNREACH|ENETDOWN|EHOSTUNREACH|EAI_AGAIN|EPIPE|socket hang up/i
+const NETWORK_PATTERN = new RegExp(
+  'net::ERR_|ETIMEDOUT|ESOCKETTIMEDOUT|ECONNRESET|ECONNREFUSED|ECONNABORTED|ENOTFOUND|ENETUNREACH|ENETDOWN'
+    + '|EHOSTUNREACH|EAI_AGAIN|EPIPE|socket hang up',
+  'i',
+)
 
 /** What a check that the operator started has come to. */
 export type UpdateOutcome =

@@ -82,7 +82,9 @@ test('it checks five seconds after the start and then every hour of it, until it
 test('a ready update survives checks that find it again or fail, but not the loss of its own file', () => {
   const { updater, found, progress, downloaded, fail, pushed, log } = updaterOn('win32')
   found('2')
-  progress(42.7, 41, Number.NaN, 130, 50)
+  progress(42.7, 41, Number.NaN)
+  found('2')
+  progress(130, 50)
   downloaded('2')
   expect(pushed()).toEqual([
     'downloading 2 0% download', 'downloading 2 42% download', 'downloading 2 100% download', 'downloaded 2',
@@ -184,7 +186,8 @@ test.each([
 
 test('a passing network failure is known by its code or its words', () => {
   const refused = Object.assign(new Error('no'), { code: 'ECONNREFUSED' })
-  expect([refused, 'Socket Hang Up', new Error('status 500'), null].map(isNetworkError)).toEqual([true, true, false, false])
+  const errors = [refused, 'Socket Hang Up', new Error('status 500'), null]
+  expect(errors.map(isNetworkError)).toEqual([true, true, false, false])
 })
 
 test('the box names the version, and offers a restart only when there is something to install', () => {

@@ -123,7 +123,9 @@ export function createUpdater(options: {
     autoUpdater.on('update-available', ({ version }) => {
       fetchingAgain = holds(version)
       if (fetchingAgain) return answer({ kind: 'downloaded', version: status.version })
-      report({ state: 'downloading', version, percent: 0, phase: 'download' })
+      // A check in the middle of a download announces it once more.
+      const goesOn = status.phase === 'download' && status.state === 'downloading' && status.version === version
+      report({ state: 'downloading', version, percent: goesOn ? status.percent : 0, phase: 'download' })
       if (asked !== 'check') return
       asked = 'download'
       notify({ kind: 'downloading', version })
