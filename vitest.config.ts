@@ -18,10 +18,22 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'e2e',
-          include: ['tests/**/*.test.ts'],
+          include: ['tests/*.test.ts'],
           fileParallelism: false,
           testTimeout: 60_000,
           hookTimeout: 60_000,
+        },
+      },
+      // npm run bench: figures to read, never a reason to fail.
+      {
+        extends: true,
+        test: {
+          name: 'bench',
+          include: ['tests/bench/*.ts'],
+          fileParallelism: false,
+          testTimeout: 600_000,
+          hookTimeout: 60_000,
+          disableConsoleIntercept: true,
         },
       },
     ],

@@ -35,7 +35,6 @@ const PRODUCTS = {
   host: bundle('host', 'host/main.ts', ['libs', 'runtime', 'host']),
   cluster: bundle('cluster', 'packages/dev-cluster/main.ts', ['libs', 'packages/dev-cluster']),
   demo: bundle('demo', 'scripts/demo-session.ts', ['libs', 'runtime', 'host', 'scripts/demo-session.ts']),
-  bench: bundle('bench', 'tests/bench/main.ts', ['libs', 'runtime', 'host', 'packages/dev-cluster', 'tests']),
 }
 
 function bundle(name, input, from) {

@@ -16,6 +16,8 @@ const { status } = spawnSync(
   [
     join(root, 'node_modules/vitest/vitest.mjs'),
     'run',
+    '--project=unit',
+    '--project=e2e',
     '--reporter=default',
     '--reporter=json',
     `--outputFile.json=${results}`,

@@ -37,7 +37,7 @@ it('signs in on the cluster’s own page and comes back', async () => {
 
   const home = await studio.frame('//app.kelm-studio.localhost/localhost/')
   await home.getByText('Halden & Moss').waitFor()
-  await home.getByText('Robin Vale').waitFor()
+  await home.locator('.side > footer', { hasText: 'Robin Vale' }).waitFor()
   expect(Object.keys(readJson(data, 'sessions.json').records)).toEqual(['localhost'])
 })
 
@@ -76,7 +76,7 @@ it('opens another cluster in a window of its own and comes back to both after a 
     return kelmDesktop!.openCluster(session.host, `/${session.host}/users/overview`)
   }, session)
   expect(opened).toBe(true)
-  await (await studio.frame(`/${other.host}/users/overview`)).getByText('Robin Vale').waitFor()
+  await (await studio.frame(`/${other.host}/users/overview`)).locator('.side > footer', { hasText: 'Robin Vale' }).waitFor()
   await until(() => readJson(data, 'window-state.json')[other.host]?.route === `/${other.host}/users/overview`)
   await home.getByRole('link', { name: 'Cluster Usage' }).click()
   await until(() => readJson(data, 'window-state.json').localhost?.route === '/localhost/usage')
@@ -86,8 +86,8 @@ it('opens another cluster in a window of its own and comes back to both after a 
   expect(bounds.width).toBeGreaterThan(1000)
 
   studio = await startStudio(data)
-  await (await studio.frame('/localhost/usage')).getByText('Robin Vale').waitFor()
-  await (await studio.frame(`/${other.host}/users/overview`)).getByText('Robin Vale').waitFor()
+  await (await studio.frame('/localhost/usage')).locator('.side > footer', { hasText: 'Robin Vale' }).waitFor()
+  await (await studio.frame(`/${other.host}/users/overview`)).locator('.side > footer', { hasText: 'Robin Vale' }).waitFor()
 })
 
 it('hands a second launch over to the running studio', async () => {

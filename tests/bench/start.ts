@@ -1,0 +1,86 @@
+import { execFileSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { gzipSync } from 'node:zlib'
+import { it } from 'vitest'
+import { benchSearch } from '../../packages/dev-cluster/search.bench'
+import { newDataDir, removeDataDir, startCluster, startStudio } from '../support/studio'
+
+const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
+const say = (name: string, figure: number, unit: string) => console.log(`${name}: ${figure.toFixed(1)} ${unit}`)
+
+it('start, memory and bridge', async () => {
+  const cluster = await startCluster('127.0.0.41')
+  const starts: number[] = []
+  for (let run = 0; run < 5; run++) {
+    const data = newDataDir()
+    const began = performance.timeOrigin + performance.now()
+    const studio = await startStudio(data)
+    const page = await studio.frame('//app.')
+    await page.waitForSelector('#host')
+    const painted = () =>
+      performance.timeOrigin + performance.getEntriesByName('first-contentful-paint')[0]!.startTime
+    starts.push((await page.evaluate(painted)) - began)
+    if (run === 4) {
+      const trips = await page.evaluate(async () => {
+        const times: number[] = []
+        for (let i = 0; i < 500; i++) {
+          const from = performance.now()
+          await kelmDesktop!.getAppVersion()
+          times.push(performance.now() - from)
+        }
+        return times
+      })
+      say('bridge round trip, median', median(trips), 'ms')
+      const memory = (windows: string) => {
+        const browser = Number(execFileSync('pgrep', ['-P', String(studio.process.pid)]).toString())
+        say(`memory of the host process, ${windows}`, residentMb(studio.process.pid!), 'MB')
+        say(`memory of the browser, ${windows}`, treeMb(browser), 'MB')
+      }
+      memory('one window')
+      const token = await cluster.token()
+      await page.evaluate(
+        async ([host, token]) => {
+          for (const name of [host!, '127.0.0.42']) {
+            await kelmDesktop!.vaultSave({ host: name, username: 'demo', token: token! })
+            await kelmDesktop!.rememberCluster(name)
+            await kelmDesktop!.openCluster(name)
+          }
+        },
+        [cluster.host, token],
+      )
+      await (await studio.frame(`/${cluster.host}/`)).locator('.side > footer', { hasText: 'Robin Vale' }).waitFor()
+      await (await studio.frame('/127.0.0.42/')).waitForSelector('#host')
+      memory('three windows')
+    }
+    await studio.quit()
+    removeDataDir(data)
+  }
+  say('start to painted sign-in page, median of 5', median(starts), 'ms')
+  await cluster.stop()
+})
+
+it('first screen', () => {
+  const dist = join(import.meta.dirname, '../../dist')
+  const page = readFileSync(join(dist, 'index.html'), 'utf8')
+  const scripts = [...page.matchAll(/(?:src|href)="(\/assets\/[^"]+\.js)"/g)].map(([, path]) => path!)
+  const bytes = scripts.reduce((sum, path) => sum + gzipSync(readFileSync(join(dist, path))).length, 0)
+  say(`script of the first screen, ${scripts.length} files, gzip`, bytes / 1024, 'KB')
+})
+
+it('development cluster', () => {
+  for (const { name, milliseconds } of benchSearch()) say(name, milliseconds, 'ms')
+})
+
+/** Shared memory is split among the processes that share it. */
+const residentMb = (pid: number) => Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))![1]) / 1024
+
+function treeMb(pid: number): number {
+  let children: string[] = []
+  try {
+    children = execFileSync('pgrep', ['-P', String(pid)]).toString().trim().split('\n')
+  } catch {
+    // pgrep fails when there are none.
+  }
+  return residentMb(pid) + children.reduce((sum, child) => sum + treeMb(Number(child)), 0)
+}
