@@ -18,7 +18,9 @@ export function syncIndicatorVisible(
   return state === 'paused' || !dismissed
 }
 
-export function createSyncNotice({ status, onProgress }: Pick<typeof windowSync, 'status' | 'onProgress'> = windowSync) {
+type SyncSource = Pick<typeof windowSync, 'status' | 'onProgress'>
+
+export function createSyncNotice({ status, onProgress }: SyncSource = windowSync) {
   const notice = reactive<SyncStatus & { dismissed: boolean; revealRunning: boolean }>({
     state: 'idle',
     done: 0,

@@ -167,3 +167,19 @@ it('offers a removed session back for five seconds', async () => {
   await signIn.recent.undo()
   expect([vault.size, signIn.recent.recentlyDeleted.value]).toEqual([0, false])
 })
+
+it('brings a session back whole in a plain browser too', async () => {
+  vi.stubGlobal('kelmDesktop', undefined)
+  const entry = {
+    hostname: 'a.example', username: 'ada', access_token: '1-aaa', last_connected_timestamp: 5,
+    cluster_color: '#112233', cluster_name: 'Plant',
+  }
+  localStorage.setItem('active_sessions', JSON.stringify({ 'a.example': entry }))
+  const stored = () => JSON.parse(localStorage.getItem('active_sessions')!)
+  await signIn.recent.load()
+  await signIn.recent.remove('a.example')
+  expect(stored()).toEqual({})
+  await signIn.recent.undo()
+  expect(stored()).toEqual({ 'a.example': entry })
+  localStorage.clear()
+})

@@ -1,6 +1,6 @@
 import type { ObjectDirective } from 'vue'
 
-const STOPS = 'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), select:not(:disabled), pre'
+const STOPS = ':is(a[href], button, input, textarea, select, [tabindex]):not(:disabled)'
 const openers = new WeakMap<HTMLElement, Element | null>()
 
 function keepInside(event: KeyboardEvent): void {
@@ -15,8 +15,8 @@ function keepInside(event: KeyboardEvent): void {
 }
 
 /**
- * For the element of a dialog: it takes the keyboard, or its [autofocus] element does, keeps it while the dialog stands,
- * and gives it back to whoever had it.
+ * For the element of a dialog: it takes the keyboard, or its [autofocus] element does, keeps it while the dialog
+ * stands, and gives it back to whoever had it.
  */
 export const vDialogFocus: ObjectDirective<HTMLElement> = {
   created(dialog) {
