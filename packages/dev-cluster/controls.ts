@@ -1,3 +1,4 @@
+import { cloneBlueprint } from './blueprints/clone'
 import type { Item } from './channels'
 import { ApiError } from './errors'
 import type { Fault } from './faults'
@@ -6,7 +7,7 @@ import type { Site } from './site'
 
 type Body = Record<string, unknown>
 
-/** `POST /dev/<name>`: the cases that a friendly server never shows. The answer is {}, for `as` that of the call. */
+/** `POST /dev/<name>`: the cases that a friendly server never shows. The answer is {} where nothing else is said, for `as` that of the call. */
 export const CONTROLS: Record<string, (site: Site, body: Body) => unknown> = {
   /** `now`: the cluster's clock goes on from that millisecond. */
   reset: (site, { now }) => site.reset(now as number | undefined),
@@ -27,6 +28,8 @@ export const CONTROLS: Record<string, (site: Site, body: Body) => unknown> = {
   },
   broadcast: ({ channels }, item) => channels.push(item as unknown as Item),
   expire: ({ faults }, { user, code }) => void faults.expired.set(String(user), String(code ?? 'TOKEN_EXPIRED')),
+  /** The answer is the new blueprint. */
+  clone: ({ cluster }, { guid, blocks }) => cloneBlueprint(cluster.store, String(guid), Number(blocks)),
   'restore-plan': ({ cluster }, plan) => void (cluster.played.restorePlan = plan),
 }
 

@@ -181,9 +181,10 @@ function createCollection<T extends object>(name: string, options: CollectionOpt
     search: (body) => search(collection.all(), body),
     seed(fields, meta = {}) {
       const { guid = seeded.guid(), created = seconds() } = meta
-      const update_hash = createHash('md5').update(guid).update(JSON.stringify(fields)).digest('hex')
+      const hashed = () => createHash('md5').update(guid).update(JSON.stringify(fields)).digest('hex')
+      const { update_hash = hashed() } = meta
       const all = { guid, created, updated: created, removed: 0, update_hash, entity: 1, storage: name }
-      return put(fields, { ...all, ...meta })
+      return put(fields, { ...all, ...meta, update_hash })
     },
     create(fields) {
       const created = seconds()

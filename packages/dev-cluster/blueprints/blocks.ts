@@ -1,0 +1,194 @@
+import { randomUUID } from 'node:crypto'
+import type { Cluster } from '../cluster'
+import { ApiError } from '../errors'
+import type { UserRecord } from '../rights'
+import type { Stored } from '../store'
+import { changeOf, noticeableChanges, revisionsIn, type Change } from './changes'
+import { committed, created, isDraftOf, isNeverSaved, isTombstone, savedOnly, written } from './drafts'
+import type { Block, BlockType, Blueprint, Draft } from './records'
+import { danglingWires, duplicates, guidOf, orphanWires, shapeErrors, type WrittenBlock } from './validation'
+
+/** Who asks: the user, and the connection that broadcasts name as their cause. */
+export interface Author {
+  user: UserRecord
+  websocketId: string
+}
+
+export interface DraftChange {
+  method: 'created' | 'updated' | 'removed' | 'undo' | 'component-updated'
+  data: Stored<Block> | Pick<Stored<Block>, '_meta' | 'type' | 'blueprint_guid'>
+  component_type?: string
+  component_update_hash?: string
+}
+
+export interface SaveOrder {
+  guids?: string[]
+  commit_message?: string
+  revisions?: unknown
+  /** The drafts as whoever saves last saw them, by block; with an old one among them nothing is saved. */
+  expected_update_hashes?: Record<string, string>
+}
+
+export const updatesOf = (blueprint: string): string => `blueprintactions:updates:${blueprint}`
+
+/** The blocks of all blueprints: who changes one here also tells every window that shows it. */
+export function createBlocks({ store, channels }: Cluster) {
+  const blocks = store.collection<Block>('blueprintactions')
+  const types = store.collection<BlockType>('blueprintactiontypes')
+  const blueprints = store.collection<Blueprint>('blueprints')
+  const changes = store.collection<Change>('blueprintchanges')
+
+  const find = (guid: string): Stored<Block> | undefined => {
+    const block = blocks.find(guid)
+    return block && !isTombstone(block) ? block : undefined
+  }
+  const current = (guid: string) => {
+    const block = find(guid)
+    return block?.unsaved ?? block
+  }
+  const headerOf = (blueprint_guid: string) => ({
+    blueprint_guid,
+    blueprint_title: blueprints.find(blueprint_guid)?.title,
+  })
+  const typeByName = () => {
+    const byName = new Map(types.all().map((type) => [type.type, type]))
+    return (type: string) => byName.get(type)
+  }
+
+  function announce(made: readonly DraftChange[], cause = 'system'): void {
+    for (const blueprint of new Set(made.map(({ data }) => data.blueprint_guid))) {
+      const list = made.filter(({ data }) => data.blueprint_guid === blueprint)
+      if (list.length > 1) channels.publish(updatesOf(blueprint), 'bulk-unsaved', list, cause)
+      else channels.publish(updatesOf(blueprint), 'guid-unsaved', list[0], cause)
+    }
+  }
+
+  /** The block goes, its guid and the time stay. */
+  function bury({ _meta: { guid }, type, blueprint_guid }: Stored<Block>): DraftChange {
+    const { _meta } = blocks.replace(guid, { blueprint_guid }, { removed: store.seconds() })
+    return { method: 'removed', data: { _meta, type, blueprint_guid } }
+  }
+
+  function check(copies: readonly WrittenBlock[]) {
+    const known = typeByName()
+    const twice = duplicates(copies)
+    const results = copies.map((copy) => ({
+      errors: [
+        ...(twice.has(copy) ? [{ path: '_meta.guid', code: 'duplicate_guid' }] : []),
+        ...shapeErrors(copy, known),
+      ],
+    }))
+    const sent = new Set(copies.map(guidOf))
+    return { results, graph_errors: danglingWires(copies, (guid) => sent.has(guid) || find(guid) !== undefined) }
+  }
+
+  /** Writes down what somebody did to a blueprint. */
+  const record = (guid: string, user: UserRecord, change: Partial<Change>): Stored<Change> =>
+    changes.create(changeOf({ guid, title: blueprints.get(guid).title }, user, { changes_id: randomUUID(), ...change }))
+
+  return {
+    find,
+    record,
+
+    /** What a write of these blocks would meet with. */
+    validate(copies: readonly WrittenBlock[]) {
+      const sent = new Map(copies.map((copy) => [guidOf(copy), copy]))
+      return { ...check(copies), graph_warnings: orphanWires(copies, (guid) => sent.get(guid) ?? current(guid)) }
+    },
+
+    create(body: Draft, { user, websocketId }: Author): Stored<Block> {
+      const blueprint = String(body.blueprint_guid ?? '')
+      if (!blueprints.find(blueprint)) throw new ApiError('INVALID_BODY', { fields: ['blueprint_guid'] })
+      // Its wires are not followed: a pasted block has those of its original until the next write gives it its own.
+      const validation_errors = shapeErrors(body, typeByName())
+      if (validation_errors.length > 0) {
+        throw new ApiError('VALIDATION_FAILED', { index: 0, key: body.type, validation_errors })
+      }
+      const data = blocks.create(created(body, headerOf(blueprint), user.username))
+      announce([{ method: 'created', data }], websocketId)
+      return data
+    },
+
+    /** Takes whole blocks as drafts, all of them or, where one is refused, none. */
+    write(copies: readonly (Draft & WrittenBlock)[], { user, websocketId }: Author) {
+      const { results, graph_errors } = check(copies)
+      const items = results.flatMap(({ errors }, index) =>
+        errors.length > 0 ? [{ guid: guidOf(copies[index]!), index, errors }] : [],
+      )
+      if (items.length > 0) throw new ApiError('VALIDATION_FAILED', { items })
+      if (graph_errors.length > 0) throw new ApiError('STRICT_VALIDATION_FAILED', { items: graph_errors })
+
+      const failed: Record<string, string> = {}
+      const made = copies.flatMap((copy): DraftChange[] => {
+        const guid = guidOf(copy)
+        const block = blocks.find(guid)
+        if (!block) failed[guid] = 'message=This block no longer exists.'
+        // A removal that is sent again after its save finds its work done.
+        if (!block || (isTombstone(block) && copy.is_removed)) return []
+        const draft = written(block, headerOf(block.blueprint_guid), copy, user.username)
+        return [{ method: 'updated', data: blocks.replace(guid, draft, { removed: 0 }) }]
+      })
+      announce(made, websocketId)
+      return { updated: made.length, warnings: orphanWires(copies, current), failed, conflicts: [] }
+    },
+
+    /** Makes drafts of the caller, and of the caller's agent, the saved state. May be asked twice. */
+    save(blueprint: string, order: SaveOrder, { user }: Author) {
+      const { guids = [], commit_message = '', expected_update_hashes = {} } = order
+      const old = Object.entries(expected_update_hashes)
+        .filter(([guid, hash]) => blocks.find(guid)?._meta.update_hash !== hash)
+        .map(([guid]) => guid)
+      if (old.length > 0) throw new ApiError('DRAFT_CHANGED', { guids: old }, 409)
+
+      const failed: Record<string, string> = {}
+      const drafts = [...new Set(guids)].flatMap((guid) => {
+        const block = blocks.find(guid)
+        if (!block?.unsaved || block.blueprint_guid !== blueprint) return []
+        if (isDraftOf(user.username, block)) return [block]
+        failed[guid] = `message=The unsaved work on this block belongs to ${block.unsaved.modified_user}.`
+        return []
+      })
+      const counts = { actions_created: 0, actions_modified: 0, actions_deleted: 0 }
+      const noticeable: Change['noticeable_changes'] = []
+      const made = drafts.map((block): DraftChange => {
+        const fields = committed(block)
+        const before = savedOnly(block)
+        if (!fields) {
+          counts.actions_deleted++
+          if (before) noticeable.push(...noticeableChanges(before, undefined))
+          return bury(block)
+        }
+        const data = blocks.replace(block._meta.guid, fields)
+        if (before) noticeable.push(...noticeableChanges(before, data))
+        counts[before ? 'actions_modified' : 'actions_created']++
+        return { method: 'updated', data }
+      })
+
+      const own = (change: Change) =>
+        change.blueprint_guid === blueprint && change.created_by.user_guid === user._meta.guid
+      if (made.length === 0) return { change_doc: changes.all().findLast(own) ?? null, failed }
+      const change_doc = record(blueprint, user, {
+        message: commit_message,
+        action_guids: made.map(({ data }) => data._meta.guid),
+        ...counts,
+        noticeable_changes: noticeable,
+        revisions: revisionsIn(order.revisions),
+      })
+      announce(made)
+      return { change_doc, failed }
+    },
+
+    /** Drops the caller's drafts. */
+    reset(blueprint: string, { user, websocketId }: Author): void {
+      const drafts = blocks
+        .all()
+        .filter((block) => block.blueprint_guid === blueprint && block.unsaved?.modified_user === user.username)
+      const made = drafts.map((block): DraftChange => {
+        if (isNeverSaved(block)) return bury(block)
+        const { unsaved: _, ...saved } = block
+        return { method: 'undo', data: blocks.replace(block._meta.guid, saved) }
+      })
+      announce(made, websocketId)
+    },
+  }
+}

@@ -1,0 +1,77 @@
+// What becomes of a block when it is changed, saved, or put back. A block is a value: every rule takes the stored one
+// and gives the next one.
+
+import { isDeepStrictEqual } from 'node:util'
+import type { Stored } from '../store'
+import type { Block, BlockFields, Draft, PinEntry } from './records'
+
+/** What an agent writes behind the name of the user for whom it works. */
+const AGENT = ' - AI'
+
+type Header = Pick<Block, 'blueprint_guid' | 'blueprint_title'>
+
+/** A draft of the user, or of an agent that works for the user. */
+export const isDraftOf = (username: string, { unsaved }: Block): boolean =>
+  unsaved?.modified_user === username || unsaved?.modified_user === username + AGENT
+
+export const isNeverSaved = (block: Block): boolean => block.unsaved?.is_created === true
+
+/** A removed block whose removal was saved. It stays, so that copies elsewhere learn of it. */
+export const isTombstone = (block: Stored<Block>): boolean => block._meta.removed > 0
+
+/** A block for readers who see no unsaved work: none when it was never saved. */
+export function savedOnly(block: Stored<Block>): Stored<Block> | undefined {
+  if (isNeverSaved(block)) return undefined
+  if (!block.unsaved) return block
+  const { unsaved: _, ...saved } = block
+  return saved
+}
+
+export function created(body: Draft, header: Header, modified_user: string): Block {
+  const { type, active = false } = body
+  return { type, ...header, active, unsaved: { ...workingCopy(body), modified_user, is_created: true } }
+}
+
+/** Takes over a whole block as a page wrote it. The last write wins, whatever state its copy began from. */
+export function written(block: Stored<Block>, header: Header, copy: Draft, username: string): Block {
+  const modified_user = copy.modified_user === username + AGENT ? copy.modified_user : username
+  if (isTombstone(block) || isNeverSaved(block)) return created(copy, header, modified_user)
+  const { _meta, unsaved: _, ...saved } = block
+  const { is_created: _created, ...draft } = workingCopy(copy)
+  if (copy.modified_user === undefined && isDeepStrictEqual(content(draft), content(saved))) return saved
+  return { ...saved, unsaved: { ...draft, modified_user } }
+}
+
+/** The draft as the saved state; nothing when the draft removed the block. */
+export function committed({ unsaved = {}, blueprint_guid, blueprint_title }: Block): Block | undefined {
+  const { modified_user: _, is_created: _created, is_removed, ...fields } = unsaved
+  if (is_removed) return undefined
+  return { ...fields, ...pinsOf(fields, settled), blueprint_guid, blueprint_title }
+}
+
+function workingCopy(body: Draft): Draft {
+  const { _meta, unsaved: _, searchresults: _results, ...draft } = body
+  return draft
+}
+
+/** Written by the cluster itself, or measured while a block is drawn: no work of anybody's. */
+const NO_CONTENT = new Set([
+  ...['blueprint_guid', 'blueprint_title', 'searchresults', 'is_created'],
+  ...['placeholder_width', 'placeholder_height', 'min_width'],
+])
+
+function content(block: BlockFields): Record<string, unknown> {
+  const plain = (pins: PinEntry[]) => settled(pins).map((entry) => ({ ...entry, out_state: undefined }))
+  const fields = { ...block, ...pinsOf(block, plain) }
+  const isContent = ([key, value]: [string, unknown]) =>
+    !NO_CONTENT.has(key) && !/^(?:_|modified_)/.test(key) && !(key === 'is_removed' && !value)
+  return Object.fromEntries(Object.entries(fields).filter(isContent))
+}
+
+const pinsOf = ({ in_pins = [], out_pins = [] }: BlockFields, clean: (pins: PinEntry[]) => PinEntry[]) => ({
+  in_pins: clean(in_pins),
+  out_pins: clean(out_pins),
+})
+
+/** Without the marks of wires that are being dragged: saved, they would hold their pins for good. */
+const settled = (pins: PinEntry[]): PinEntry[] => pins.filter((entry) => !entry.dragging)

@@ -1,0 +1,95 @@
+import type { Blueprint, Tag } from '../blueprints/records'
+import { ApiError } from '../errors'
+import { collection, recordIn, type Resource } from '../routes'
+import type { Stored } from '../store'
+
+export interface Field {
+  field: string
+  type: string
+  type_subtype?: string
+  /** The same under the name by which older pages read it. */
+  sub_type?: string
+  primary_field: string
+}
+
+export interface Storage {
+  name: string
+  dynamic?: boolean
+  options?: Record<string, unknown>
+  doc_count?: number
+  cache_hit_count?: number
+  [statistic: string]: unknown
+}
+
+export interface CacheKey {
+  key: string
+  pins: { id: string; type: string }[]
+  cache_hit_count: number
+}
+
+const PIN_TYPES = new Set(['value', 'number', 'date', 'condition'])
+
+/** "order:{id:number}" has a part that the block using the key supplies; without a type it is a text. */
+export const keyPins = (key: string): CacheKey['pins'] =>
+  [...key.matchAll(/\{([^{}:]+)(?::([^{}]+))?\}/g)].map(([, id = '', type = 'value']) => {
+    if (!PIN_TYPES.has(type)) throw new ApiError('INVALID_BODY', { fields: ['key'], reason: `Unknown type: ${type}` })
+    return { id, type }
+  })
+
+/** What the pickers of the blueprint editor choose from. */
+export const blueprintLibrary: Resource = ({ store }) => {
+  const blueprints = store.collection<Blueprint>('blueprints')
+  const edits = 'setting_edit_blueprints'
+  const tags = store.collection<Tag>('blueprinttags')
+
+  return {
+    ...collection<Field>({
+      path: 'blueprintfields',
+      records: store.collection('blueprintfields'),
+      writes: edits,
+      unique: { field: 'field', code: 'FIELD_ALREADY_EXISTS' },
+      accept({ field, type, type_subtype, ...more }) {
+        if (!field || !type) throw new ApiError('INVALID_BODY', { fields: field ? ['type'] : ['field'] })
+        const subtype = type_subtype ? { type_subtype, sub_type: type_subtype } : {}
+        return { ...more, field, type, ...subtype, primary_field: field.split('.')[0]! }
+      },
+    }),
+    ...collection<Tag>({
+      path: '_system/blueprinttags',
+      records: tags,
+      writes: edits,
+      accept: ({ name, color = 'value', ...more }) => ({ ...more, name, color }),
+      // Blueprints carry whole tags.
+      wrote(_, after) {
+        const isIt = (tag: unknown) => (tag as Stored<Tag> | null)?._meta?.guid === after?._meta.guid
+        for (const blueprint of after ? blueprints.all().filter((one) => one.tags.some(isIt)) : []) {
+          const all = blueprint.tags.map((tag) => (isIt(tag) ? after : tag))
+          blueprints.replace(blueprint._meta.guid, { ...blueprint, tags: all })
+        }
+      },
+    }),
+    ...collection({ path: 'blueprinttemplates', records: store.collection('blueprinttemplates'), writes: edits }),
+    ...collection<Storage>({
+      path: '_system/storages',
+      records: store.collection('storages'),
+      writes: 'setting_system_storages',
+      calls: ['search', 'get', 'post'],
+      unique: { field: 'name', code: 'STORAGE_ALREADY_EXISTS' },
+      accept({ name, ...more }) {
+        if (!name) throw new ApiError('INVALID_BODY', { fields: ['name'] })
+        return { dynamic: true, options: {}, doc_count: 0, cache_hit_count: 0, ...more, name }
+      },
+    }),
+    ...collection<CacheKey>({
+      path: '_system/redis_keys',
+      records: store.collection('redis_keys'),
+      writes: 'setting_redis_keys',
+      unique: { field: 'key', code: 'KEY_ALREADY_EXISTS' },
+      accept({ key, cache_hit_count = 0, ...more }) {
+        if (!key) throw new ApiError('INVALID_BODY', { fields: ['key'] })
+        return { ...more, key, cache_hit_count, pins: keyPins(key) }
+      },
+    }),
+    'POST _system/key_pin_types': (call) => ({ pins: keyPins(String(recordIn(call).key ?? '')) }),
+  }
+}

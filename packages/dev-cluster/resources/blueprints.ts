@@ -1,0 +1,142 @@
+import { createBlocks, updatesOf } from '../blueprints/blocks'
+import type { Change } from '../blueprints/changes'
+import { isTombstone } from '../blueprints/drafts'
+import type { Block, Blueprint } from '../blueprints/records'
+import { ApiError } from '../errors'
+import { personOf, requirePermission } from '../rights'
+import { collection, recordIn, type Call, type Resource } from '../routes'
+import { search } from '../search'
+import { HOUR, type Stored } from '../store'
+
+const TRASH_KEPT = 48 * HOUR
+
+/** The flows themselves, who changed them, and how much they ran. */
+export const blueprints: Resource = (cluster) => {
+  const { store, channels } = cluster
+  const records = store.collection<Blueprint>('blueprints')
+  const blocks = store.collection<Block>('blueprintactions')
+  const changes = store.collection<Change>('blueprintchanges')
+  const { record } = createBlocks(cluster)
+
+  const blocksOf = (blueprint: string) => blocks.all().filter((block) => block.blueprint_guid === blueprint)
+  const changesOf = (blueprint: string) => changes.all().filter((change) => change.blueprint_guid === blueprint)
+
+  function show(blueprint: Stored<Blueprint>): Stored<Blueprint> {
+    const last = changesOf(blueprint._meta.guid).at(-1)
+    if (!last) return blueprint
+    return { ...blueprint, last_modified: { created_by: last.created_by, created: last._meta.created } }
+  }
+
+  function find({ params }: Call): Stored<Blueprint> {
+    const found = records.all().find(({ short_id }) => short_id === params.guid) ?? records.get(params.guid!)
+    if (found._meta.removed > 0) throw new ApiError('DOCUMENT_NOT_FOUND')
+    return found
+  }
+
+  /** What was removed long enough ago is gone for good. */
+  function emptyTrash(): void {
+    const old = store.ago(TRASH_KEPT)
+    for (const { _meta } of records.all().filter(({ _meta }) => _meta.removed > 0 && _meta.removed < old)) {
+      for (const block of blocksOf(_meta.guid)) blocks.forget(block._meta.guid)
+      records.forget(_meta.guid)
+    }
+  }
+
+  function switched(active: boolean) {
+    return (call: Call) => {
+      requirePermission(call.user, 'setting_activate_blueprints')
+      return show(records.replace(find(call)._meta.guid, { ...find(call), active }))
+    }
+  }
+
+  /** Requests in one hour: a working day with its noise, the same at every look. */
+  function runsIn({ active, _meta }: Stored<Blueprint>, hour: number): number {
+    if (!active || hour * HOUR < _meta.created) return 0
+    const random = store.random(`runs ${_meta.guid} ${hour}`)
+    const day = Math.max(0.1, Math.sin((((hour % 24) - 6) / 14) * Math.PI))
+    return Math.floor(day * random() * (5 + (parseInt(_meta.guid.slice(0, 2), 16) % 60)))
+  }
+  function activity(guid: string, hours = 48) {
+    const blueprint = records.find(guid)
+    const now = Math.floor(store.seconds() / HOUR)
+    return Array.from({ length: hours }, (_, i) => now - hours + 1 + i).map((hour) => ({
+      hour_start: hour * HOUR,
+      count: blueprint ? runsIn(blueprint, hour) : 0,
+    }))
+  }
+
+  return {
+    'POST blueprints/search': ({ body }) => {
+      emptyTrash()
+      return search(records.all().map(show), body)
+    },
+    'POST blueprints': (call) => {
+      requirePermission(call.user, 'setting_edit_blueprints')
+      const { title = '', active = false, ...fields } = recordIn(call) as Partial<Blueprint>
+      const created_by = { user: personOf(call.user), user_guid: call.user._meta.guid }
+      const short_id = store.random(`${title} ${records.all().length} ${store.seconds()}`).hex(8)
+      const made = records.create({ tags: [], ...fields, title, active, short_id, created_by })
+      record(made._meta.guid, call.user, { type: 'created' })
+      return show(made)
+    },
+    'GET blueprints/:guid': (call) => show(find(call)),
+    'PUT blueprints/apply/:guid': (call) => {
+      requirePermission(call.user, 'setting_edit_blueprints')
+      const before = find(call)
+      const { guid } = before._meta
+      const after = records.update(guid, call.body)
+      if (after.title !== before.title) {
+        for (const block of blocksOf(guid).filter((one) => !isTombstone(one))) {
+          blocks.replace(block._meta.guid, { ...block, blueprint_title: after.title })
+        }
+        record(guid, call.user, { blueprint_old_title: before.title })
+      }
+      return show(after)
+    },
+    'PUT blueprints/update/set/active/:guid': switched(true),
+    'PUT blueprints/update/set/inactive/:guid': switched(false),
+    'DELETE blueprints/:guid': (call) => {
+      requirePermission(call.user, 'setting_remove_blueprints')
+      const blueprint = find(call)
+      records.replace(blueprint._meta.guid, { ...blueprint, in_trash: true }, { removed: store.seconds() })
+      record(blueprint._meta.guid, call.user, { type: 'removed' })
+    },
+    'POST blueprints/restore': (call) => {
+      requirePermission(call.user, 'setting_remove_blueprints')
+      emptyTrash()
+      const { in_trash: _, ...blueprint } = records.get(String(recordIn(call).guid))
+      return show(records.replace(blueprint._meta.guid, blueprint as Blueprint, { removed: 0 }))
+    },
+
+    'GET blueprints/deploy/:guid/actions/guids': (call) => {
+      const waiting = changesOf(find(call)._meta.guid).filter((change) => !change.deployed)
+      return [...new Set(waiting.flatMap((change) => change.action_guids))]
+    },
+    'POST blueprints/deploy-selected': (call) => {
+      requirePermission(call.user, 'setting_save_blueprints')
+      const { types } = recordIn(call)
+      for (const { type, guid } of (Array.isArray(types) ? types : []) as { type: string; guid: string }[]) {
+        if (type !== 'blueprint') continue
+        records.replace(guid, { ...records.get(guid), last_deploy: store.seconds() })
+        for (const change of changesOf(guid)) changes.replace(change._meta.guid, { ...change, deployed: true })
+        channels.publish(updatesOf(guid), 'deploy', { guid }, call.websocketId)
+      }
+    },
+
+    'POST blueprintactions/activity/bulk': (call) => {
+      const { blueprint_guids, hours } = recordIn(call)
+      const guids = (Array.isArray(blueprint_guids) ? blueprint_guids : []).map(String)
+      const row = (guid: string) => {
+        const buckets = activity(guid, Number(hours ?? 48))
+        return { total: buckets.reduce((sum, { count }) => sum + count, 0), buckets }
+      }
+      return { blueprints: Object.fromEntries(guids.map((guid) => [guid, row(guid)])) }
+    },
+    'GET blueprintactions/activity/:guid': (call) => ({
+      buckets: activity(find(call)._meta.guid, Number(call.query.hours ?? 48)),
+    }),
+
+    ...collection<Change>({ path: 'blueprintchanges', records: changes, calls: ['search'] }),
+    ...collection({ path: 'blueprintactivity', records: store.collection('blueprintactivity'), calls: ['search'] }),
+  }
+}

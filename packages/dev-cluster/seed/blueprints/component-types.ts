@@ -1,0 +1,104 @@
+import { typesIn, type Extras } from './notation'
+
+const content = (name: string, type: string, element = 'main') => ({ content: name, state: name, type, element })
+const main = (tag: string, inner = '') => `<${tag} bp-element="main">${inner}</${tag}>`
+
+/** Markup with the marks by which the page renderer finds elements, events and places for content. */
+const EXTRAS: Extras = {
+  component_text: {
+    html: main('p'),
+    contents: [content('content', 'value')],
+    styling: [{ element: 'main', key: 'color', type: 'color', value: '' }],
+  },
+  component_translate_key: { html: main('span') },
+  component_button: {
+    html: '<button type="button" bp-element="main" bp-clickevent="click"></button>',
+    contents: [content('label', 'value')],
+    attributes: [{ element: 'main', key: 'disabled', type: 'checkbox', value: false }],
+  },
+  component_img_asset: {
+    html: '<img bp-element="main" alt="">',
+    attributes: [{ element: 'main', key: 'alt', type: 'text', value: '' }],
+  },
+  component_table_row: {
+    html: main('tr', '<td bp-element="cell"></td>'),
+    contents: [content('cell', 'value', 'cell')],
+    required_parent_elements: ['component_datatable', 'component_table_fields', 'uicomponent_rowrender_return'],
+  },
+  component_select: {
+    html: '<select bp-element="main" bp-inputevent="change"></select>',
+    contents: [content('options', 'array')],
+  },
+  component_searchbar: {
+    html: '<input type="search" bp-element="main" bp-inputevent="search">',
+    attributes: [{ element: 'main', key: 'placeholder', type: 'text', value: 'Search' }],
+  },
+  component_bootstrap_grid_row_with_columns: {
+    html: main('div', '<div class="col" bp-element="column"></div>'),
+    contents: [content('column', 'uicomponent', 'column')],
+  },
+  component_datatable: { html: main('table', '<tbody bp-element="rows"></tbody>') },
+  component_table_fields: { html: main('table', '<tbody bp-element="rows"></tbody>') },
+  component_custom_order_card: {
+    html: main('article', '<h3>{{ bp-value-number }}</h3><div bp-element="body" bp-expose-class></div>'),
+    contents: [content('body', 'uicomponent', 'body')],
+  },
+  state_custom_order_card: { component_name: 'OrderCard' },
+}
+
+/** Pages, what they are made of, and what happens on them. */
+export const COMPONENT_TYPES = typesIn(
+  `
+[page]
+state_page | UI page | -> flow, connection:httpconnection | choose_scopes | A page that is built in the browser.
+web_page | web page | -> flow, connection:httpconnection | choose_scopes | A page that the cluster renders.
+uicomponent_page | UI component page | -> flow, connection:httpconnection | choose_scopes
+state_flow_modal | modal | -> flow || A dialog that other pages open by its name.
+state_render_page | show page | flow, connection:httpconnection!, state -> flow
+web_render | render page | flow, connection:httpconnection!, object? -> flow
+web_action | page action | -> flow, connection:httpconnection
+
+[state]
+state_text | text | value -> state
+state_form_fields | form | -> state, object | field_selector, field_allow_multiple, field_selector_type=in
+state_open_modal | open modal | flow, object? -> flow | choose_modal
+state_run_function | run state function | flow -> flow | choose_state_function
+state_code_editor | code | -> state
+state_custom_order_card | order card | object -> state
+iteratestate_component | React component | object -> state | require_custom_component_selector
+
+[component]
+component_text | text | uiclass?, uistyle? -> uicomponent || A line or a paragraph.
+component_translate_key | translated text | -> uicomponent | requires_translation
+component_button | button | uiclass?, onevent? -> uicomponent
+component_img_asset | image | uiclass? -> uicomponent
+component_table_row | table row | uiclass? -> uicomponent
+component_select | choice | onevent? -> uicomponent
+component_searchbar | search field | onevent? -> uicomponent
+component_bootstrap_grid_row_with_columns | row of columns | uiclass? -> uicomponent
+component_datatable | data table | array!, rowrender:inpinfunction, export-rowrender:inpinfunction?,
++ co-fields-columns:fielddefinitions -> uicomponent
+component_table_fields | table of fields | array!, rowrender:inpinfunction, fielddefinitions -> uicomponent
+component_custom_order_card | order card | object -> uicomponent
+
+[UI]
+uicomponent_render_page | show components | flow, connection:httpconnection!, uicomponent -> flow
+uicomponent_foreach | for each | flow, array!, execute_function -> flow, uicomponent
+uicomponent_foreach_return | return component | flow, uicomponent
+uicomponent_rowrender_return | return row | flow, uicomponent | field_allow_multiple, field_selector_type=in
+uicomponent_export_return | return export row | flow | field_allow_multiple, field_selector_type=in
+uicomponent_modal | modal | flow, uicomponent, uniqueid:value? -> flow
+uicomponent_notification | notification | flow, value! -> flow
+uicomponent_refresh | refresh | flow -> flow | requires_outlet
+uicomponent_datatable_filter_activate | filter table | flow, value -> flow | type_selector
+datatablefilter_basic | filter | value -> datatablefilter
+datatablefilter_searchbar | search filter | -> datatablefilter
+datatablefilter_select | choice filter | array -> datatablefilter
+uiclass_custom | class | -> uiclass
+uistyle_custom | style | -> uistyle
+clickevent_bind_keys | keys | inpinfunction -> onevent
+generalevent_page_link | link to page | -> onevent | require_page_selector
+generalevent_api_link | link to endpoint | -> onevent | require_api_selector
+`,
+  EXTRAS,
+)

@@ -1,0 +1,120 @@
+import type { BlockFields, BlockType, Blueprint, Tag } from '../../blueprints/records'
+import type { Cluster } from '../../cluster'
+import { keyPins, type CacheKey, type Field, type Storage } from '../../resources/blueprint-library'
+import { DAY, type Stored } from '../../store'
+import { COMPONENT_TYPES } from './component-types'
+import type { FieldRef, Library } from './generator'
+import { indexed, pinsIn } from './notation'
+import { LOGIC_TYPES } from './types'
+
+const TAGS = {
+  orders: 'value',
+  api: 'connection',
+  mail: 'template',
+  stock: 'storage',
+  portal: 'uicomponent',
+  finance: 'number',
+  nightly: 'date',
+  experiments: 'query',
+  archive: 'comment_chat',
+}
+
+const FIELDS = `
+number, customer, status, country, currency, email, phone, street, city, postcode, note, carrier, tracking, sku, name,
+brand, language, total:number, quantity:number, stock:number, weight:float, price:float, discount:float, tax:float,
+paid:condition, urgent:condition, returned:condition, ordered_at:date, shipped_at:date, due_at:date, paid_at:date,
+lines:array, labels:array, address:object, address.city, invoice:object, invoice.number, label:file, photo:file,
+place:geo_point`
+
+const PROTECTED = { protect_developer_read: true }
+const MEGABYTE = 1024 * 1024
+/** With the number of documents; a storage that is no longer used by anything comes last. */
+const STORAGES: readonly [name: string, documents: number, more?: object][] = [
+  ['orders', 18_240],
+  ['order_lines', 61_005],
+  ['customers', 4_310, { options: { revisions: true, revisions_expiry_time: '8 years', ...PROTECTED } }],
+  ['products', 2_764, { options: { revisions: true, elasticsearch_enabled: true } }],
+  ['stock', 2_764],
+  ['invoices', 17_902, { options: { revisions: true, revisions_expiry_time: '10 years' } }],
+  ['returns', 812],
+  ['parcels', 16_450],
+  ['suppliers', 96],
+  ['scans', 1_234_567, { options: { time_series: true } }],
+  ['price_rules', 143],
+  ['carts', 0],
+  ['users', 12, { options: { system: true, hard_delete: true } }],
+  ['old_catalogue', 5_120, { options: undefined }],
+]
+
+const KEYS = {
+  'shop:open': 5_204,
+  'stock:{sku}': 48_112,
+  'order:{id:number}:total': 17_400,
+  'rates:eur': 310,
+  'catalogue:menu': 9_002,
+  'portal:news': 1_120,
+  'mail:footer': 640,
+  'carrier:token': 77,
+  'import:running': 0,
+}
+
+const TEMPLATES = { web: 'Shop page', uistate: 'Customer portal', ui: 'Back office', email: 'Invoice mail' }
+
+/** Tags, fields, block types and whatever else the pickers offer; the answer is what blueprints are made of. */
+export function seedLibrary({ store }: Cluster): Omit<Library, 'functions'> & { tags: Map<string, Stored<Tag>> } {
+  const created = store.ago(300 * DAY)
+  const tags = store.collection<Tag>('blueprinttags')
+  const tagged = Object.entries(TAGS).map(([name, color]) => [name, tags.seed({ name, color }, { created })] as const)
+
+  const fields = store.collection<Field>('blueprintfields')
+  const refs = pinsIn(FIELDS).map(({ id, type }): [string, FieldRef] => {
+    const known = { field: id, type: type === id ? 'value' : type, primary_field: id.split('.')[0]! }
+    const subtype = type === 'array' ? { type_subtype: 'object', sub_type: 'object' } : {}
+    const { _meta } = fields.seed({ ...known, ...subtype }, { created })
+    return [id, { field: id, type: known.type, guid: _meta.guid }]
+  })
+
+  const storages = store.collection<Storage>('storages')
+  const random = store.random('storages')
+  for (const [name, doc_count, more] of STORAGES) {
+    const statistics = {
+      doc_size_in_bytes: doc_count * random.int(400, 2_400),
+      memory_total_in_bytes: random.int(1, 40) * MEGABYTE,
+      ...{ cache_hit_count: doc_count * 3, cache_miss_count: random.int(0, doc_count), active_shards: 1 },
+    }
+    storages.seed({ name, dynamic: name !== 'scans', options: {}, doc_count, ...statistics, ...more }, { created })
+  }
+  const keys = store.collection<CacheKey>('redis_keys')
+  for (const [key, cache_hit_count] of Object.entries(KEYS)) {
+    keys.seed({ key, cache_hit_count, pins: keyPins(key) }, { created })
+  }
+
+  const templates = store.collection('blueprinttemplates')
+  const empty = { login: false, html: '', stylesheet: '', script: '', csp: {} }
+  const [, portal] = Object.entries(TEMPLATES).map(([type, name]) =>
+    templates.seed({ name, type, ...empty }, { created }),
+  )
+  const types = store.collection<BlockType>('blueprintactiontypes')
+  for (const type of [...LOGIC_TYPES, ...COMPONENT_TYPES]) {
+    const own = type.type.includes('_custom_order_card') ? { template_guid: portal!._meta.guid } : {}
+    types.seed(indexed({ ...type, ...own }), { created })
+  }
+
+  return {
+    tags: new Map(tagged),
+    types: new Map(types.all().map((type) => [type.type, type])),
+    fields: new Map(refs),
+  }
+}
+
+/** The summary that the studio writes after a save. */
+export function infoOf(blocks: readonly BlockFields[]): Required<Blueprint>['info'] {
+  const listed = (values: unknown[]) => [...new Set(values.filter(Boolean).map(String))].toSorted()
+  const events = (isIt: (type: string) => boolean) => listed(blocks.map(({ type = '', event }) => isIt(type) && event))
+  return {
+    urls: events((type) => type === 'uicomponent_page'),
+    events: events((type) => type.startsWith('on_startup_register_uri_')),
+    fields: listed(blocks.flatMap(({ bp_fields = [] }) => (bp_fields as FieldRef[]).map(({ field }) => field))),
+    storages: listed(blocks.flatMap(({ storages = [] }) => storages)),
+  }
+}

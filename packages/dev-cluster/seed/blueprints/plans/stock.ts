@@ -1,0 +1,114 @@
+import type { Step } from '../generator'
+
+const PRODUCTS = ['Spade', 'Fork', 'Rake', 'Hoe', 'Trowel', 'Shears', 'Saw', 'Axe', 'Broom', 'Hose', 'Barrow', 'Gloves']
+
+/** A price list of more than 20 KB, which runs keep on the cluster and send only when asked. */
+const sheet = Array.from({ length: 1_200 }, (_, i) => `${PRODUCTS[i % 12]}-${i};${(i * 37) % 90};EUR`).join('\n')
+
+const product: readonly Step[] = [
+  ['start', 'trigger_custom_function', {}, { event: 'sync_product', context: 'item:value, index:number' }],
+  ['there', 'function_custom_execute', { flow: 'start', sku: 'start.item' }, { function: 'count_stock' }],
+  ['least', 'number_default', {}, { default_value: '5' }],
+  ['few', 'condition_lower', { first: 'there.stock', second: 'least' }],
+  ['otherwise', 'condition_is_true'],
+  ['check', 'elseif', { flow: 'there', condition: 'few', condition_extended_0000_condition: 'otherwise' }],
+  ['entry', 'object_new_fields', { sku: 'start.item', stock: 'there.stock' }, { fields: 'sku, stock' }],
+  ['places', 'storage', {}, { storages: ['products'] }],
+  ['low', 'function_log', { flow: 'check.flow', value: 'start.item' }, { label: 'Running low' }],
+  ['keep', 'function_update_document', { flow: 'check.flow_extended_0000', storage: 'places', object: 'entry' }],
+  ['done', 'function_return', { flow: 'keep' }],
+]
+
+const fetch: readonly Step[] = [
+  ['every', 'schedule_repeating_event', { interval: '=15 minutes' }],
+  ['address', 'value_system_setting', {}, { system_setting_key: 'supplier.url' }],
+  ['list', 'function_http_request', { flow: 'every', url: 'address' }],
+  ['fine', 'condition_lower', { first: 'list.status', second: 300 }],
+  ['otherwise', 'condition_is_true'],
+  ['check', 'elseif', { flow: 'list', condition: 'fine', condition_extended_0000_condition: 'otherwise' }],
+  ['products', 'array_values_default', {}, { fields: PRODUCTS }],
+  ['sync', 'function_custom_execute_from_trigger', {}, { function: 'sync_product' }],
+  ['each', 'function_foreach', { flow: 'check.flow', array: 'products', execute_function: 'sync' }],
+  ['sheet', 'value_default', {}, { value: sheet }],
+  ['prices', 'function_log', { flow: 'each', value: 'sheet' }],
+  [
+    'alarm',
+    'function_email',
+    { flow: 'check.flow_extended_0000', to: '=stock@haldenmoss.example', subject: '=No stock list' },
+  ],
+]
+
+export const STOCK = {
+  product,
+  fetch,
+  notes: [
+    ['title', 'comment_title', {}, { value: 'Every quarter of an hour', width: 250 }],
+    ['why', 'comment_block', {}, { value: 'The supplier allows four requests an hour.' }],
+    ['mind', 'comment_warning_icon'],
+  ] satisfies Step[],
+}
+
+const discount: readonly Step[] = [
+  ['start', 'trigger_custom_function', {}, { event: 'discount_for', is_public: true, pins: 'product:object' }],
+  ['product', 'object_field_getter_multiple', { object: 'start.product' }, { fields: 'brand, price' }],
+  ['brand', 'switch', { flow: 'start', value: 'product.brand' }, { options: ['own', 'garden', 'tools'] }],
+  ...['own', 'garden', 'tools'].flatMap((brand, i): Step[] => [
+    [`${brand} rate`, 'number_default', {}, { default_value: String(20 - 5 * i) }],
+    [
+      `${brand} done`,
+      'function_return',
+      { flow: `brand.flow_${brand}`, rate: `${brand} rate` },
+      { pins: 'rate:number' },
+    ],
+  ]),
+  ['none', 'number_default', {}, { default_value: '0' }],
+  ['done', 'function_return', { flow: 'brand.default', rate: 'none' }, { pins: 'rate:number' }],
+]
+
+const season: readonly Step[] = [
+  ['start', 'trigger_custom_function', {}, { event: 'season_price', pins: 'price:float' }],
+  ['now', 'date_currentdate'],
+  ['month', 'date_format', { date: 'now', format: '=MM' }],
+  ['spring', 'condition_equals', { first: 'month', second: '=04' }],
+  ['autumn', 'condition_equals', { first: 'month', second: '=10' }],
+  ['sowing', 'value_default', {}, { value: 'Sowing weeks' }],
+  ['leaves', 'value_default', {}, { value: 'Leaf weeks' }],
+  [
+    'name',
+    'value_elseif',
+    {
+      ...{ condition: 'spring', value: 'sowing' },
+      ...{ condition_extended_0000_condition: 'autumn', value_extended_0000_value: 'leaves' },
+    },
+  ],
+  ['round', 'function_custom_execute', { flow: 'start', price: 'start.price' }, { function: 'round_price' }],
+  [
+    'done',
+    'function_return',
+    { flow: 'round', price: 'round.price', name: 'name' },
+    { pins: 'price:number, name:value' },
+  ],
+]
+
+const GONE = `${'0'.repeat(64)}a00`
+
+/** Each as an older studio left it: an old type name, a pin id with a blank, a wire to a block that is gone. */
+const faulty: readonly Step[] = [
+  ['start', 'trigger_custom_function', {}, { event: 'old_price', pins: 'price:object' }],
+  ['rules', 'storage', {}, { storages: ['price_rules'] }],
+  ['keep', 'function_new_document', { flow: 'start', storage: 'rules', object: 'start.price' }],
+  [
+    'done',
+    'function_return',
+    { flow: 'keep' },
+    { custom_pins: [{ id: 'final price', type: 'number', state: 'final price' }] },
+  ],
+  [
+    'lost',
+    'number_default',
+    {},
+    { default_value: '19', out_pins: [{ action_guid: GONE, type: 'number', out_id: 'number', in_id: 'first' }] },
+  ],
+]
+
+export const PRICES = { discount, season, faulty }

@@ -1,0 +1,181 @@
+import { pinsIn, typesIn, type Extras } from './notation'
+
+const EXTRAS: Extras = {
+  function_reduce: {
+    pins: { execute_function: { custom_function_required_pins: pinsIn('accumulator:value, item:value') } },
+  },
+  uicomponent_foreach: {
+    pins: { execute_function: { custom_function_required_pins: pinsIn('item:object, index:number') } },
+  },
+  function_foreach: {
+    pins: { execute_function: { custom_function_required_pins: pinsIn('item:object, index:number') } },
+  },
+  function_search_documents: {
+    pins: { order: { forced: true, forced_options: ['asc', 'desc', { value: 'score', group: 'Best match first' }] } },
+  },
+  function_log: { pins: { label: { hide_unused: true } } },
+  function_email: {
+    auto_create_subtype: [{ action_type: 'value_default', id: 'subject', method: 'in', body: { value: '' } }],
+    pins: { file: { deprecated: true, deprecated_info: 'Use the attachments of the template.' } },
+  },
+  function_return_alias_number: { aliases: ['return number'] },
+  condition_equals: { aliases: ['is', 'same as', 'singleequal'] },
+  condition_lower: { exact_match: ['lower'], aliases: ['less than', 'lower'] },
+  condition_higher: { aliases: ['greater than', 'more than', 'higher'] },
+  value_default: { aliases: ['string', 'constant'], keywords: 'word' },
+  httpconnection_respond: { aliases: ['answer', 'reply', 'send response'] },
+  carrierconnection_create_label: {
+    oauth: { type: 'carrier', authorize_endpoint: 'https://login.carrier.example/authorize' },
+    service_documentation: 'https://docs.carrier.example/labels',
+  },
+  schedule_repeating_event: { pins: { interval: { example: '15 minutes', info: 'A number and a unit of time.' } } },
+}
+
+/** Everything that is no part of a page: starters, flow, values, objects, storages, services. */
+export const LOGIC_TYPES = typesIn(
+  `
+[function]
+trigger_custom_function | function | -> flow | add_custom_out_pins | Starts a flow that other blocks call by its name.
+trigger_function | function of the cluster | -> flow | add_custom_out_pins
+state_trigger_custom_function | state function | -> flow | add_custom_out_pins | Runs in the visitor's browser.
+function_custom_execute | run function | flow -> flow | choose_function | Calls a function and goes on with its result.
+function_custom_execute_from_trigger | function to run | execute_function -> execute_function | choose_function
+function_return | return | flow | add_custom_in_pins | Ends a function and hands its results back.
+function_return_alias_number | return number | flow | add_custom_in_pins
+function_parallel | run in parallel | flow -> flow | choose_functions_max=3 | Calls up to three functions at once.
+inpinfunction_select | select function | -> inpinfunction | choose_function
+inpinfunction_select_scoped | select function with scopes | -> inpinfunction | choose_function, choose_scopes
+
+[event]
+storage_event | storage event | -> flow, object | require_storage_selector | Starts when a document is made or changed.
+schedule_repeating_event | repeat | interval:value! -> flow || Starts again and again.
+email_event | incoming e-mail | -> flow, subject:value, body:value, files:array
+system_event_startup | start of the cluster | -> flow
+
+[api]
+on_startup_register_uri_get | GET endpoint | uri:value? -> flow, connection:httpconnection || Answers a request.
+on_startup_register_uri_post | POST endpoint | uri:value? -> flow, connection:httpconnection || Takes in data.
+on_startup_register_uri_put | PUT endpoint | uri:value? -> flow, connection:httpconnection
+on_startup_register_uri_patch | PATCH endpoint | uri:value? -> flow, connection:httpconnection
+on_startup_register_uri_delete | DELETE endpoint | uri:value? -> flow, connection:httpconnection
+on_startup_register_uri_file | file endpoint | uri:value?, file -> flow, connection:httpconnection
+
+[request]
+httpconnection_current_request | current request | -> connection:httpconnection
+httpconnection_get_body | body | connection:httpconnection! -> object || The data that the caller sent.
+httpconnection_get_parameter | parameter | connection:httpconnection!, name:value! -> value
+httpconnection_respond | respond | flow, connection:httpconnection!, object?, status:number? -> flow
+function_http_request | call a web service | flow, url:value!, object? -> flow, object, status:number
+
+[flow]
+switch | switch | flow, value! -> default:flow, matched:flow | add_switch_pins | One way for each case.
+elseif | if, else if | flow, condition -> flow | add_elseif_pins | The first true condition decides.
+function_foreach | for each | flow, array!, execute_function -> flow | | Calls a function for every entry.
+function_reduce | reduce | flow, array!, execute_function -> flow, value | | Folds a list into one value.
+function_log | log | flow, value, label:value? -> flow | | Writes a value to the console.
+function_wait | wait | flow, seconds:number! -> flow
+function_email | send e-mail | flow, to:value!, subject:value, template?, file? -> flow | | Sends one e-mail.
+
+[value]
+value_default | text | -> value || A text that stays as it is.
+value_default_icon | icon | -> value
+value_join | join texts | separator:value? -> value | create_more_pins=value | Puts texts behind each other.
+value_elseif | value if, else if | condition, value -> value | add_elseif_pins
+value_code_editor | code | -> value
+value_translate_key | translation | -> value | requires_translation
+value_system_setting | system setting | -> value | choose_system_setting | Reads a setting of the cluster.
+value_cached | cached value | -> value | require_redis_key_selector
+value_variable | variable | -> value | variable_selector
+
+[number]
+number_default | number | -> number || A whole number that stays as it is.
+float_default | decimal number | -> float
+number_add | add | -> number | create_more_pins=number
+number_multiply | multiply | first:number!, second:number! -> number
+number_round | round | float!, decimals:number? -> number
+number_from_value | number from text | value! -> number
+
+[condition]
+condition_is_true | true | -> condition
+condition_equals | equals | first:value!, second:value! -> condition
+condition_higher | higher than | first:number!, second:number! -> condition
+condition_lower | lower than | first:number!, second:number! -> condition
+condition_or | or | -> condition | create_more_pins=condition
+condition_and | and | -> condition | create_more_pins=condition
+
+[date]
+date_currentdate | now | -> date
+date_add | add to date | date!, days:number! -> date
+date_format | date as text | date!, format:value? -> value
+array_of_dates | dates | -> array | custom_values
+
+[array]
+array_values_default | texts | -> array | custom_values
+array_values_numbers | numbers | -> array | custom_values
+array_of_objects | objects | -> array | create_more_pins=object
+array_with_arrays | arrays | -> array | create_more_pins=array
+array_length | length | array! -> number
+array_get_values_from_bp_field | values of one field | array! -> array | field_selector
+
+[object]
+object_field_getter_multiple | get fields | object! -> | field_selector, field_allow_multiple, field_selector_type=out
+object_new_fields | new object | -> object | field_selector, field_allow_multiple, field_selector_type=in
+object_update_fields | change object | object! -> object | field_selector, field_allow_multiple, field_selector_type=in
+object_first_defined | first that is there | -> object | create_more_pins=object
+object_define_reference | name this object | object! -> object
+object_use_reference | named object | -> object
+mutations_set_bp_field_multiple | set fields | -> mutations
++ | field_selector, field_allow_multiple, field_selector_type=in
+
+[storage]
+storage | storage | -> storage | require_storage_selector | Names where documents are kept.
+function_search_documents | search documents | flow, storage!, query?, order:value?, limit:number? -> flow, array
+function_search | search one document | flow, storage!, query! -> found:flow, object, not_found:flow
+function_create_document | create document | flow, storage!, object! -> flow, object
+function_update_document | update document | flow, storage!, object! -> flow, object
+function_get_document | get document | flow, storage!, guid:value! -> found:flow, object, not_found:flow
+function_remove_document | remove document | flow, storage!, guid:value! -> flow
+
+[query]
+query_bool_must | all of | -> query | create_more_pins=query
+query_bool_term | field equals | value! -> query | field_selector
+query_bool_range_date | date between | from:date?, to:date? -> query | field_selector
+
+[field]
+fielddefinitions_get_single | field | -> fielddefinitions | field_selector
+fielddefinitions_get_multiple | fields | -> fielddefinitions | field_selector, field_allow_multiple
+fieldfunctions_get_single | function of a field | inpinfunction -> fieldfunctions | field_selector
+fieldfunctions_get_multiple | functions of fields | inpinfunction -> fieldfunctions
++ | field_selector, field_allow_multiple
+fieldvalidation_get_single | validation | -> fieldvalidation | validation_selector
+fieldvalidation_get_multiple | validations | -> fieldvalidation | validation_selector, field_allow_multiple
+
+[user]
+user_current | user guid | -> user
+user_host_url | address of the cluster | -> value
+user_has_scopes | has scopes | user! -> condition | choose_scopes
+
+[file]
+file_custom | file | -> file
+file_from_template | PDF from template | flow, template!, object? -> flow, file
+template_document | template | -> template
+
+[connection]
+zebraconnection_print_label | print label | flow, file!, copies:number? -> flow | require_device_selector
+carrierconnection_create_label | carrier label | flow, object! -> flow, file, tracking:value
+
+[comment]
+comment_chat | comment
+comment_warning_icon | warning
+comment_title | title
+comment_block | note
+group | frame
+
+[old]
+function_document_get | get document | flow, storage, guid:value -> found:flow, object
++ | deprecated, replace_with=function_get_document
+function_new_document | create document | flow, storage, object -> flow, object
++ | deprecated, alias_of=function_create_document
+`,
+  EXTRAS,
+)
