@@ -16,6 +16,7 @@ export default defineConfig({
     },
   ],
   publicDir: false,
+  define: { 'import.meta.env.VITE_BUILT_AT': JSON.stringify(new Date().toISOString()) },
   server: { port: 5173, strictPort: true },
   preview: { port: 5173, strictPort: true },
   build: { target: 'chrome130', chunkSizeWarningLimit: 1000 },

@@ -1,0 +1,158 @@
+// The cluster's statistics: samples of named metrics, summarised over time.
+//
+//   const stats = createClusterStats(ClusterSocket.request)
+//   const lastDay = { from: secondsFromNow(-24, HOUR), to: secondsFromNow() }
+//   await stats.buckets('hour', { metric: 'http_requests', ...lastDay, key_format: 'HH:00' })
+
+import { listOf, type Row } from '#components/format/row'
+import { isNoAnswer } from '#core/cluster-rest'
+import { isObject, messageOf } from '#libs/values'
+
+/** What the cluster counts. Sizes are in the unit of the name, `cpu_load` in percent, all others are counts. */
+export type Metric =
+  | 'cpu_load'
+  | 'memory_used_mb'
+  | 'memory_cache_entries'
+  | 'memory_cache_bytes'
+  | 'total_traffic_kb'
+  | 'http_requests_time_ms'
+  | 'http_requests'
+  | 'http_requests_error'
+  | 'precompile_missing'
+  | 'new_queue'
+  | 'delayed_queue'
+  | 'disk_usage_mb'
+  | 'db_usage_mb'
+  | 'bp_executions'
+  | 'bp_trigger_events'
+  | 'storage_created'
+  | 'storage_updates'
+  | 'storage_delete'
+  | 'storage_search'
+  | 'storage_search_error'
+  | 'storage_aggregation'
+  | 'event_created'
+  | 'automations'
+
+export interface ClusterStatsQuery {
+  metric: Metric
+  /** Unix seconds, as `to`. */
+  from: number
+  to: number
+  /** How the cluster writes the label of each bucket, such as "HH:00". */
+  key_format: string
+}
+
+export interface StatsBucket extends Row {
+  key: string | number
+  key_as_string?: string
+  total_sum?: { value?: number }
+  total_avg?: { value?: number }
+  total_max?: { value?: number }
+  total_min?: { value?: number }
+}
+
+export interface StatsSeries {
+  name?: string
+  labels?: { host?: string; worker?: string }
+  data: StatsBucket[]
+}
+
+export interface StatsTotals {
+  total_count?: number
+  total_sum?: number
+  average_value?: number
+}
+
+export interface StatsRankEntry {
+  labels?: { action_guid?: string }
+  count: number
+}
+
+export interface ClusterNode {
+  host: string
+  process: string
+  internal_ip?: string
+  /** "up" while the node runs. */
+  state: string
+  version?: string
+  hash?: string
+  node_type?: string
+  env?: string
+  cpus?: number
+  backend_workers?: number
+  web_workers?: number
+  workers?: number
+  alive_since?: number
+}
+
+/** `request` of either client of the cluster. */
+export type Request = (method: string, path: string, options?: { body?: unknown }) => Promise<unknown>
+
+export const MINUTE = 60
+export const HOUR = 60 * MINUTE
+export const DAY = 24 * HOUR
+
+/** Whole unix seconds, so many units from now. */
+export const secondsFromNow = (offset = 0, unit = 1): number => Math.floor(Date.now() / 1000 + offset * unit)
+
+/** The records of an answer; one that is no list has none. */
+const recordsIn = <Found>(answer: unknown): Found[] => listOf(answer).filter(isObject) as Found[]
+
+export function createClusterStats(request: Request) {
+  const ask = (path: string, body: object) => request('POST', `_system/${path}`, { body })
+  return {
+    buckets: async (period: 'hour' | 'day', query: ClusterStatsQuery) =>
+      recordsIn<StatsBucket>(await ask(`cluster_stats/${period}`, query)),
+    totals: async (query: ClusterStatsQuery): Promise<StatsTotals> => {
+      const answer = await ask('cluster_stats/monthly_count', query)
+      return isObject(answer) ? answer : {}
+    },
+    series: async (period: 'minute' | 'hour', query: ClusterStatsQuery & { match_labels: Record<string, string> }) =>
+      recordsIn<StatsSeries>(await ask(`cluster_stats_series/${period}`, query)),
+    /** The hosts that reported the metric in the last two days. */
+    hosts: async (metric: Metric) => {
+      const query = { metric, from: secondsFromNow(-2, DAY), to: secondsFromNow(1, DAY), label: 'host' }
+      return listOf(await ask('cluster_stats_labels/day', query)).map(String)
+    },
+    /** The labels with the most samples, the largest count first. */
+    ranking: async (query: ClusterStatsQuery) =>
+      recordsIn<StatsRankEntry>(await ask('cluster_stats_data/month', { ...query, sort: 'count', limit: 50 })),
+    nodes: async () => recordsIn<ClusterNode>(await request('GET', '_system/nodes')),
+  }
+}
+
+export interface StatsNote {
+  title: string
+  detail: string
+}
+
+const NO_ACCESS: StatsNote = {
+  title: 'You do not have access to cluster statistics',
+  detail: 'This page needs the cluster statistics permission on your account.',
+}
+const REFUSALS = new Map([
+  ['INSUFFICIENT_PERMISSIONS', NO_ACCESS],
+  ['SCOPE_ACCESS_FORBIDDEN', NO_ACCESS],
+])
+const CANNOT_SUMMARISE = {
+  Memory:
+    'This node records per-minute memory metrics, but its storage engine cannot summarise them into a series.',
+  Usage:
+    'This node records them, but its storage engine cannot summarise them. ' +
+    'The underlying measurements are still being collected and are not lost.',
+}
+
+/** What a page says above its charts when its statistics can't be read. */
+export function statsNote(kind: 'Memory' | 'Usage', error: unknown): StatsNote {
+  const code = isNoAnswer(error) ? '' : messageOf(error)
+  if (code === 'NOT_AVAILABLE_ON_THIS_STORAGE_ENGINE') {
+    return { title: `${kind} statistics need Elasticsearch`, detail: CANNOT_SUMMARISE[kind] }
+  }
+  return (
+    REFUSALS.get(code) ?? {
+      title: `${kind} statistics could not be read`,
+      detail: code || 'The node did not answer.',
+    }
+  )
+}
