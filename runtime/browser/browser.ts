@@ -1,0 +1,104 @@
+import { spawn } from 'node:child_process'
+import type { Readable, Writable } from 'node:stream'
+import { createExtension } from './extension'
+import type { Extension } from './extension'
+import { connect } from './protocol'
+import type { Connection } from './protocol'
+
+export interface BrowserOptions {
+  profile: string
+  /** Folder of the extension that adds what the protocol lacks. */
+  extensionDir: string
+  headless: boolean
+  debugPort?: number
+}
+
+export interface Browser extends Connection {
+  extension: Extension
+  /** Resolves when the process has ended. */
+  quit(): Promise<void>
+}
+
+const READY_WITHIN_MS = 20_000
+const QUIT_WITHIN_MS = 3000
+
+const flags = ({ profile, headless, debugPort }: BrowserOptions) => [
+  '--remote-debugging-pipe',
+  ...(debugPort === undefined ? [] : [`--remote-debugging-port=${debugPort}`]),
+  `--user-data-dir=${profile}`,
+  '--no-startup-window',
+  '--enable-unsafe-extension-debugging',
+  '--class=kelm-studio',
+  '--force-dark-mode',
+  '--disable-features=LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets',
+  '--host-resolver-rules=MAP *.kelm-studio.localhost ~NOTFOUND',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--password-store=basic',
+  // The browser's own sandbox cannot work for root and would end the process.
+  ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  // Without a screen of its own the browser believes in a small one and refuses larger windows.
+  ...(headless ? ['--headless=new', '--screen-info={1920x1200}'] : []),
+]
+
+/** Starts the first program that lets itself be driven. It shows nothing yet, and ends when this process does. */
+export async function startBrowser(commands: string[], options: BrowserOptions): Promise<Browser> {
+  if (commands.length === 0) throw new Error('no browser found: install Chromium, Chrome, Edge or Brave')
+  const refusals: string[] = []
+  for (const command of commands) {
+    try {
+      return await start(command, options)
+    } catch (error) {
+      refusals.push((error as Error).message)
+    }
+  }
+  throw new Error(refusals.join('\n'))
+}
+
+async function start(command: string, options: BrowserOptions): Promise<Browser> {
+  const child = spawn(command, flags(options), {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    // Ctrl+C in a terminal is meant for this process, which then ends the browser in order.
+    detached: process.platform !== 'win32',
+  })
+  let lastWords = ''
+  child.stderr!.on('data', (text: Buffer) => (lastWords = (lastWords + text.toString()).slice(-2000)))
+  const ended = new Promise<void>((resolve) => {
+    child.once('error', (error) => {
+      lastWords = error.message
+      resolve()
+    })
+    child.once('exit', () => resolve())
+  })
+
+  const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  let timer: NodeJS.Timeout | undefined
+  const failed = (reason: string) => new Error(`${command} ${reason}${lastWords && `: ${lastWords.trim()}`}`)
+  try {
+    const extension = await Promise.race([
+      createExtension(connection, options.extensionDir),
+      ended.then(() => Promise.reject(failed('ended at once'))),
+      new Promise<never>((_, reject) => {
+        timer = setTimeout(() => reject(failed('does not let itself be driven')), READY_WITHIN_MS)
+      }),
+    ])
+    return {
+      ...connection,
+      extension,
+      async quit() {
+        connection.browser.tell('Browser.close')
+        const late = setTimeout(() => child.kill('SIGKILL'), QUIT_WITHIN_MS)
+        await ended
+        clearTimeout(late)
+      },
+    }
+  } catch (error) {
+    child.kill('SIGKILL')
+    throw error
+  } finally {
+    clearTimeout(timer)
+  }
+}

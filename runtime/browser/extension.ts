@@ -1,0 +1,97 @@
+import { createEvents } from '../events'
+import type { Connection, Session } from './protocol'
+import type { Off, Rect } from '../types'
+
+type Id = number
+export interface NativeWindow extends Rect {
+  id: Id
+  state: 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+}
+
+export interface WindowChanges {
+  width?: number
+  height?: number
+  focused?: true
+  state?: NativeWindow['state']
+}
+
+/** What `extension/worker.js` can be asked for... */
+interface Commands {
+  openWindow(bounds: Partial<Rect>): NativeWindow & { tab: Id }
+  updateWindow(id: Id, changes: WindowChanges): void
+  tabOf(window: Id): Id
+  setRules(remove: Id[], add: HeaderRule[]): void
+  displays(): Rect[]
+  copy(text: string): void
+  notify(id: string, title: string, message: string): void
+  askSavePath(name: string): string | null
+  /** Cuts a part out of a picture of a window that is so many pixels wide; both pictures in base64. */
+  crop(png: string, part: Rect, windowWidth: number): string
+}
+
+/** ...and what it tells by itself. */
+interface Events {
+  bounds: NativeWindow
+  notificationClicked: string
+  notificationClosed: string
+}
+
+export interface HeaderRule {
+  id: Id
+  condition: Record<string, unknown>
+  action: { type: 'modifyHeaders'; requestHeaders?: HeaderChange[]; responseHeaders?: HeaderChange[] }
+}
+interface HeaderChange {
+  header: string
+  operation: 'set'
+  value: string
+}
+
+/** What the browser offers to extensions only: windows, header rules, notifications and the like. */
+export interface Extension {
+  call<C extends keyof Commands>(command: C, ...args: Parameters<Commands[C]>): Promise<ReturnType<Commands[C]>>
+  on<E extends keyof Events>(event: E, listener: (payload: Events[E]) => void): Off
+}
+
+const BINDING = 'kelmHost'
+
+export async function createExtension({ browser, session }: Connection, folder: string): Promise<Extension> {
+  const events = createEvents<Events & { ready: void }>()
+  let worker: Session | undefined
+
+  browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    if (targetInfo.type !== 'service_worker') return
+    worker = session(sessionId)
+    worker.on('Runtime.bindingCalled', ({ payload }) => {
+      const [event, data] = JSON.parse(payload) as [keyof Events, never]
+      events.emit(event, data)
+    })
+    // The worker says "ready" by itself. Evaluating anything before that would block this session for good.
+    worker.tell('Runtime.enable')
+    worker.tell('Runtime.addBinding', { name: BINDING })
+    worker.tell('Runtime.runIfWaitingForDebugger')
+  })
+
+  const ready = new Promise<void>((resolve) => events.on('ready', resolve))
+  await browser.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'service_worker' }],
+  })
+  await browser.send('Extensions.loadUnpacked', { path: folder })
+  await ready
+
+  return {
+    on: events.on,
+    async call(command, ...args) {
+      const { result, exceptionDetails } = await worker!.send('Runtime.evaluate', {
+        expression: `commands.${command}(...${JSON.stringify(args)})`,
+        awaitPromise: true,
+        returnByValue: true,
+      })
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+      return result.value as never
+    },
+  }
+}

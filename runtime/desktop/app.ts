@@ -1,0 +1,97 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { createEvents } from '../events'
+import { takeLock } from './instance-lock'
+import { registerScheme } from './scheme'
+import type { App } from '../types'
+
+export interface AppOptions {
+  name: string
+  version: string
+  dataDir: string
+  appDir: string
+  /** What runs when everything has been stopped. */
+  exit: () => void
+}
+
+interface AppEvents {
+  'second-instance': string[]
+  'open-url': string
+  'before-quit': void
+  'will-quit': void
+  'all-closed': void
+  activate: void
+}
+
+export function createApp({ name, version, dataDir, appDir, exit }: AppOptions, { locked, ready, mayQuit, stop }: {
+  /** This process is the only one on its data folder. */
+  locked: () => void
+  ready: () => Promise<void>
+  /** Whether every window lets itself be closed. */
+  mayQuit: () => Promise<boolean>
+  stop: () => Promise<void>
+}) {
+  const events = createEvents<AppEvents>()
+  const folders = {
+    userData: dataDir,
+    home: homedir(),
+    documents: join(homedir(), 'Documents'),
+    resources: appDir,
+    app: appDir,
+  }
+  let quitting = false
+  let ending = false
+  let unlock = () => {}
+
+  const quit = async () => {
+    if (quitting) return
+    quitting = true
+    events.emit('before-quit')
+    if (!(await mayQuit())) {
+      quitting = false
+      return
+    }
+    await end()
+  }
+  // Whoever asks a second time does not want to be asked back.
+  const interrupt = () => void (quitting ? end() : quit())
+  const end = async () => {
+    if (ending) return
+    quitting = ending = true
+    events.emit('will-quit')
+    process.off('SIGINT', interrupt).off('SIGTERM', interrupt)
+    await stop()
+    unlock()
+    exit()
+  }
+
+  const app: App = {
+    name,
+    version,
+    packaged: false,
+    path: (of) => folders[of],
+    async lock() {
+      const lock = await takeLock(dataDir, process.argv.slice(2), (argv) => events.emit('second-instance', argv))
+      if (!lock) return false
+      unlock = lock.release
+      locked()
+      return true
+    },
+    async ready() {
+      process.on('SIGINT', interrupt).on('SIGTERM', interrupt)
+      await ready()
+    },
+    quit: () => void quit(),
+    registerScheme: (scheme) => registerScheme({ scheme, name }),
+    setBadge() {
+      throw new Error('this desktop shows no badge')
+    },
+    on: events.on as App['on'],
+  }
+  return {
+    app,
+    /** The browser cannot be kept running: nothing is left to ask. */
+    end: () => void end(),
+    allClosed: () => void (quitting || events.emit('all-closed')),
+  }
+}

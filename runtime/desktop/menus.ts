@@ -1,0 +1,129 @@
+import type { Frames } from '../browser/frames'
+import { RUNTIME_WORLD } from '../pages/page'
+import type { DrawnItem } from '../windows/shell/menu'
+import { parseKeys, showKeys } from './shortcuts'
+import type { Shortcut } from './shortcuts'
+import type { Dialogs, MenuItem, Menus, Role } from '../types'
+import type { StudioWindow } from '../windows/window'
+
+interface RoleRow {
+  label: string
+  keys?: string
+  /** The browser does this by itself in whatever has the keyboard; only a click on the item needs help. */
+  edit?: string
+  run?(window: StudioWindow): void
+}
+
+const ZOOM_STEP = 1.2
+const zoomBy = (factor: number) => ({ page }: StudioWindow) => page.setZoom(page.zoom() * factor)
+
+const ROLES: Record<Exclude<Role, 'about' | 'quit'>, RoleRow> = {
+  undo: { label: 'Undo', keys: 'Mod+Z', edit: 'undo' },
+  redo: { label: 'Redo', keys: 'Mod+Shift+Z', edit: 'redo' },
+  cut: { label: 'Cut', keys: 'Mod+X', edit: 'cut' },
+  copy: { label: 'Copy', keys: 'Mod+C', edit: 'copy' },
+  paste: { label: 'Paste', keys: 'Mod+V', edit: 'paste' },
+  selectAll: { label: 'Select All', keys: 'Mod+A', edit: 'selectAll' },
+  reload: { label: 'Reload', keys: 'Mod+R', run: ({ page }) => page.reload() },
+  forceReload: { label: 'Force Reload', keys: 'Mod+Shift+R', run: ({ page }) => page.reload() },
+  zoomReset: { label: 'Actual Size', keys: 'Mod+0', run: ({ page }) => page.setZoom(1) },
+  zoomIn: { label: 'Zoom In', keys: 'Mod+Plus', run: zoomBy(ZOOM_STEP) },
+  zoomOut: { label: 'Zoom Out', keys: 'Mod+-', run: zoomBy(1 / ZOOM_STEP) },
+  fullscreen: { label: 'Toggle Full Screen', keys: 'F11', run: (window) => window.toggle('fullscreen') },
+  devTools: { label: 'Toggle Developer Tools', keys: 'Mod+Shift+I', run: (window) => window.openDevTools() },
+  minimize: { label: 'Minimize', keys: 'Mod+M', run: (window) => window.toggle('minimized') },
+  zoom: { label: 'Zoom', run: (window) => window.toggle('maximized') },
+  close: { label: 'Close Window', keys: 'Mod+W', run: (window) => window.close() },
+}
+
+/** Keys with which the browser would reload, close or open something of its own; the application's menu decides. */
+const KEPT_FROM_BROWSER = [
+  'Mod+N', 'Mod+Shift+N', 'Mod+T', 'Mod+Shift+T', 'Mod+R', 'Mod+Shift+R', 'F5', 'Mod+F5', 'Shift+F5', 'Mod+W', 'Mod+P',
+  'Mod+Shift+W', 'Mod+S', 'Mod+O', 'Mod+U', 'Mod+H', 'Mod+J', 'Mod+D', 'Mod+Shift+I', 'Mod+Shift+J', 'Mod+Shift+C',
+  'Mod+Plus', 'Mod+-', 'Mod+0', 'Alt+ArrowLeft', 'Alt+ArrowRight', 'F11', 'F12',
+].map((keys) => parseKeys(keys))
+
+export function createMenus({ name, quit, dialogs, windows, mac = process.platform === 'darwin' }: {
+  name: string
+  quit: () => void
+  dialogs: Dialogs
+  windows: () => StudioWindow[]
+  mac?: boolean
+}) {
+  let drawn: DrawnItem[] = []
+  let shortcuts: Shortcut[] = []
+  let actions = new Map<string, (window: StudioWindow) => void>()
+  let about = [name]
+
+  const roles: Record<Role, RoleRow> = {
+    ...ROLES,
+    quit: { label: 'Quit', keys: 'Mod+Q', run: quit },
+    about: {
+      label: `About ${name}`,
+      run: (window) => {
+        const [message = name, ...detail] = about
+        void dialogs.message({ kind: 'info', message, detail: detail.join('\n'), buttons: ['OK'] }, window)
+      },
+    },
+  }
+
+  /** `path` names an item by its labels: it means the same after the menu was rebuilt under the operator's pointer. */
+  const build = (items: MenuItem[], path: string, own: Shortcut[], found: typeof actions): DrawnItem[] =>
+    items.map((item, index) => {
+      const role = item.role && roles[item.role]
+      const label = item.label ?? role?.label ?? ''
+      const id = `${path}/${label || index}`
+      const keys = item.accelerator ?? role?.keys
+      const { enabled = true, submenu, type = 'item', click } = item
+      const run = click ? () => click() : role?.run
+      if (run && enabled) found.set(id, run)
+      if (role?.edit) found.set(id, (window) => window.edit(role.edit!))
+      if (keys && run && enabled) own.push(parseKeys(keys, id))
+      return {
+        id,
+        label,
+        kind: type,
+        checked: item.checked === true,
+        enabled,
+        keys: keys ? showKeys(keys, mac) : '',
+        icon: item.icon,
+        items: submenu && build(submenu, id, own, found),
+      }
+    })
+
+  const menuCall = () => `kelmShell.setMenu(${JSON.stringify(drawn)})`
+  const shortcutCall = () => `kelmGuard.setShortcuts(${JSON.stringify(shortcuts)})`
+  const quietly = (done: Promise<unknown>) => void done.catch(() => {})
+
+  /** Tells a document the keys of the menu; a new one knows none yet. */
+  const arm = (frames: Frames, frame: string) => quietly(frames.evaluate(frame, RUNTIME_WORLD, shortcutCall()))
+
+  const use = (items: MenuItem[]) => {
+    const own: Shortcut[] = []
+    actions = new Map()
+    drawn = build(items, '', own, actions)
+    shortcuts = [...own, ...KEPT_FROM_BROWSER]
+  }
+  // Without a menu of the application's own no bar is drawn, but its usual keys work.
+  use((Object.keys(roles) as Role[]).map((role) => ({ role })))
+  drawn = []
+
+  const menus: Menus = {
+    setApplicationMenu(items) {
+      use(items)
+      for (const window of windows()) {
+        quietly(window.shell(menuCall()))
+        const frames = window.native?.engine.frames
+        for (const frame of frames?.all() ?? []) arm(frames!, frame)
+      }
+    },
+    setAbout: (lines) => void (about = lines),
+  }
+  return {
+    menus,
+    press: (id: string, window: StudioWindow) => actions.get(id)?.(window),
+    /** A window's shell page is new and has no menu yet. */
+    draw: (window: StudioWindow) => quietly(window.shell(menuCall())),
+    arm,
+  }
+}

@@ -1,0 +1,42 @@
+import { mkdtempSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { createSecrets, keyFile } from './secrets'
+import type { KeyPlace } from './secrets'
+
+const noLog = () => {}
+const fakeRing = (): KeyPlace => {
+  let kept: string | null = null
+  return { read: async () => kept, write: async (value) => void (kept = value) }
+}
+
+test('secrets outlive a keyring that comes and goes', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kelm-secrets-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const file = join(folder, 'secrets.key')
+  const ring = fakeRing()
+  const start = async (hasRing: boolean) => {
+    const open = async () => {
+      if (!hasRing) throw new Error('no storage access')
+      return ring
+    }
+    const { secrets, ready } = createSecrets({ ring: open, file: keyFile(file), backend: 'secret_service' })
+    await ready(noLog)
+    return secrets
+  }
+
+  const bare = await start(false)
+  expect([bare.available(), bare.backend()]).toEqual([true, 'basic_text'])
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+  const early = bare.encrypt('früh')
+
+  const ringed = await start(true)
+  expect([ringed.backend(), ringed.decrypt(early)]).toEqual(['secret_service', 'früh'])
+  const late = ringed.encrypt('spät')
+  expect(() => bare.decrypt(late)).toThrow('the key of this secret is not there')
+  expect((await start(true)).decrypt(late)).toBe('spät')
+
+  late[late.length - 1]! ^= 1
+  expect(() => ringed.decrypt(late)).toThrow()
+})

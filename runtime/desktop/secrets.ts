@@ -1,0 +1,99 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { Secrets } from '../types'
+
+/** Where a key lies that secrets are encrypted with. */
+export interface KeyPlace {
+  read(): Promise<string | null>
+  write(value: string): Promise<void>
+}
+
+const KEY = 32
+const NONCE = 12
+const TAG = 16
+
+/** The desktop's keyring; it may ask the operator to unlock it, and the first read waits for that. */
+export async function keyring(service: string, account: string): Promise<KeyPlace> {
+  const { AsyncEntry } = await import('@napi-rs/keyring')
+  // Linux would otherwise settle for the kernel's keyring, which forgets everything when the machine restarts.
+  const entry = new AsyncEntry(service, account, { linux: { store: 'secret-service' } })
+  return {
+    read: async () => (await entry.getPassword()) ?? null,
+    write: (value) => entry.setPassword(value),
+  }
+}
+
+/** Only as safe as the operator's own files: `backend` says so. */
+export const keyFile = (path: string): KeyPlace => ({
+  async read() {
+    try {
+      return readFileSync(path, 'utf8')
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+      throw error
+    }
+  },
+  async write(value) {
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, value, { mode: 0o600, flag: 'wx' })
+  },
+})
+
+/**
+ * Encrypts with one key from the keyring, or from a file while there is no keyring. Each secret says which of the two
+ * it needs: a keyring may come and go between two starts.
+ */
+export function createSecrets({ ring, file, backend }: {
+  ring: () => Promise<KeyPlace>
+  file: KeyPlace
+  /** The name reported while the keyring is in use; only Linux has one. */
+  backend: string | null
+}) {
+  const FROM_RING = 1
+  const FROM_FILE = 2
+  const keys = new Map<number, Buffer>()
+  const current = () => (keys.has(FROM_RING) ? FROM_RING : FROM_FILE)
+
+  const keyIn = async (place: KeyPlace, create: boolean) => {
+    const kept = await place.read()
+    const key = kept === null ? randomBytes(KEY) : Buffer.from(kept, 'base64')
+    if (key.length !== KEY) throw new Error('the stored key is damaged')
+    if (kept !== null) return key
+    if (!create) return null
+    await place.write(key.toString('base64'))
+    return key
+  }
+
+  const secrets: Secrets = {
+    available: () => keys.has(current()),
+    backend: () => (current() === FROM_RING ? backend : keys.has(FROM_FILE) ? 'basic_text' : null),
+    encrypt(text) {
+      const key = keys.get(current())
+      if (!key) throw new Error('there is no key to encrypt with')
+      const nonce = randomBytes(NONCE)
+      const cipher = createCipheriv('aes-256-gcm', key, nonce)
+      const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+      return new Uint8Array(Buffer.concat([Buffer.of(current()), nonce, cipher.getAuthTag(), body]))
+    },
+    decrypt(bytes) {
+      const key = keys.get(bytes[0] ?? 0)
+      if (!key) throw new Error('the key of this secret is not there')
+      const [tag, body] = [1 + NONCE, 1 + NONCE + TAG]
+      const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(1, tag), { authTagLength: TAG })
+      decipher.setAuthTag(bytes.subarray(tag, body))
+      return decipher.update(bytes.subarray(body), undefined, 'utf8') + decipher.final('utf8')
+    },
+  }
+  return {
+    secrets,
+    async ready(log: (...parts: unknown[]) => void): Promise<void> {
+      const keep = async (from: number, load: () => Promise<Buffer | null>, warn: boolean) => {
+        const key = await load().catch((error: unknown) => void (warn && log('no key for secrets:', error)))
+        if (key) keys.set(from, key)
+      }
+      await keep(FROM_RING, async () => keyIn(await ring(), true), false)
+      await keep(FROM_FILE, () => keyIn(file, !keys.has(FROM_RING)), true)
+    },
+  }
+}

@@ -1,0 +1,86 @@
+// Runs in the browser and does what its protocol cannot. `extension.ts` names the commands and events.
+const tell = (event, data) => kelmHost(JSON.stringify([event, data]))
+
+chrome.windows.onBoundsChanged.addListener((window) => tell('bounds', place(window)))
+chrome.notifications.onClicked.addListener((id) => tell('notificationClicked', id))
+chrome.notifications.onClosed.addListener((id) => tell('notificationClosed', id))
+
+// The browser would offer to keep a cluster's password, to fill in forms and to translate pages.
+for (const offer of ['passwordSaving', 'autofillAddress', 'autofillCreditCard', 'translationService']) {
+  chrome.privacy.services[`${offer}Enabled`].set({ value: false })
+}
+
+const place = ({ id, state, left, top, width, height }) => ({ id, state, x: left, y: top, width, height })
+
+globalThis.commands = {
+  async openWindow({ x, y, width, height }) {
+    const options = { url: 'about:blank', type: 'popup', width, height, left: x, top: y }
+    const opened = await chrome.windows
+      .create(options)
+      // A position that no screen shows any more is refused: the browser may then choose one.
+      .catch(() => chrome.windows.create({ ...options, left: undefined, top: undefined }))
+    return { ...place(opened), tab: opened.tabs[0].id }
+  },
+  async updateWindow(id, changes) {
+    await chrome.windows.update(id, changes)
+  },
+  async tabOf(window) {
+    const [tab] = await chrome.tabs.query({ windowId: window })
+    return tab.id
+  },
+  async setRules(removeRuleIds, addRules) {
+    await chrome.declarativeNetRequest.updateSessionRules({ removeRuleIds, addRules })
+  },
+  async displays() {
+    const displays = await chrome.system.display.getInfo()
+    return displays.map(({ workArea: { left, top, width, height } }) => ({ x: left, y: top, width, height }))
+  },
+  async copy(text) {
+    if (!(await chrome.offscreen.hasDocument())) {
+      await chrome.offscreen.createDocument({
+        url: 'offscreen.html',
+        reasons: ['CLIPBOARD'],
+        justification: 'Copies text that the operator asked for.',
+      })
+    }
+    if (!(await chrome.runtime.sendMessage({ copy: text }))) throw new Error('the text could not be copied')
+  },
+  async notify(id, title, message) {
+    await chrome.notifications.create(id, { type: 'basic', iconUrl: 'icon.png', title, message })
+  },
+  async crop(png, { x, y, width, height }, windowWidth) {
+    const picture = await createImageBitmap(await (await fetch(`data:image/png;base64,${png}`)).blob())
+    const scale = picture.width / windowWidth
+    const canvas = new OffscreenCanvas(Math.round(width * scale), Math.round(height * scale))
+    canvas.getContext('2d').drawImage(picture, -x * scale, -y * scale)
+    const bytes = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer())
+    let text = ''
+    for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
+    return btoa(text)
+  },
+  // The system's save dialog belongs to downloads only: an empty one is made to learn the chosen path.
+  async askSavePath(filename) {
+    const id = await chrome.downloads
+      .download({ url: 'data:application/octet-stream,', filename, saveAs: true, conflictAction: 'overwrite' })
+      .catch(() => null)
+    if (id === null) return null
+    const finished = (item) => item && item.state !== 'in_progress'
+    const find = async () => (await chrome.downloads.search({ id }))[0]
+    let item = await find()
+    if (!finished(item)) {
+      await new Promise((resolve) => {
+        const changed = ({ id: changedId, state }) => {
+          if (changedId !== id || !state || state.current === 'in_progress') return
+          chrome.downloads.onChanged.removeListener(changed)
+          resolve()
+        }
+        chrome.downloads.onChanged.addListener(changed)
+      })
+      item = await find()
+    }
+    await chrome.downloads.erase({ id })
+    return item.state === 'complete' ? item.filename : null
+  },
+}
+
+tell('ready')

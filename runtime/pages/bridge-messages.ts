@@ -1,0 +1,12 @@
+import { bridgeScript } from '../bridge-script'
+
+export const BRIDGE_BINDING = 'kelmToHost'
+const RECEIVER = 'kelmFromHost'
+/** Names the script in the browser's reports, so that a failure of it can be told from the page's own. */
+export const BRIDGE_SOURCE = 'kelm-desktop-bridge.js'
+export const bridgeSource = () =>
+  `${bridgeScript({ binding: BRIDGE_BINDING, receiver: RECEIVER })}\n//# sourceURL=${BRIDGE_SOURCE}`
+
+/** Evaluated in a page, hands it one message of the bridge. */
+export const bridgeMessage = (message: object) =>
+  `globalThis.${RECEIVER}?.(${JSON.stringify(JSON.stringify(message))})`

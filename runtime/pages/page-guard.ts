@@ -1,0 +1,134 @@
+import { RUNTIME_WORLD } from './page'
+import type { Shortcut } from '../desktop/shortcuts'
+
+/** What the guard tells this process, each as `[type, data]`. */
+export interface GuardMessages {
+  /** A link or script wants an address in a window of its own... */
+  open: string
+  /** ...or in this one, with a scheme that no server answers. */
+  follow: string
+  /** Keys that belong to a menu item; the item's id. */
+  press: string
+  /** Keys that the page gave up; as in `PagePolicy.keys`. */
+  taken: string
+  title: string
+  /** The keyboard came to this frame or went away. */
+  focus: null
+}
+
+/**
+ * Runs in every page and frame, out of the page's reach: keeps the browser's own menu, shortcuts and windows away and
+ * says what the operator wants instead.
+ */
+export const guardScripts = (binding: string) => [
+  { source: `(${guard})(${JSON.stringify(binding)})`, world: RUNTIME_WORLD },
+  { source: `(${openInside})()` },
+]
+
+function guard(binding: string) {
+  const host = globalThis as unknown as Record<string, (message: string) => void>
+  const tell = (type: string, data: unknown) => host[binding]!(JSON.stringify([type, data]))
+  const CHILD = 'popup,width=1280,height=900'
+  let shortcuts: Shortcut[] = []
+  let taken: Shortcut[] = []
+
+  const openWindow = (url: string) => void window.open(url, '_blank', CHILD)
+  const openBeside = (url: string) =>
+    new URL(url).origin === location.origin ? openWindow(url) : tell('open', url)
+  addEventListener('kelm-open', (event) => openBeside(String((event as CustomEvent).detail)))
+  addEventListener('contextmenu', (event) => event.preventDefault())
+
+  const followLink = (event: MouseEvent) => {
+    const link = event.composedPath().find((at): at is HTMLAnchorElement => at instanceof HTMLAnchorElement)
+    if (event.defaultPrevented || !link?.href || link.hasAttribute('download')) return
+    if (event.button > 1 || link.protocol === 'javascript:') return
+    const modified = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
+    const beside = modified || link.target.toLowerCase() === '_blank'
+    if (beside) openBeside(link.href)
+    else if (!/^(https?|blob|data|about):$/.test(link.protocol)) tell('follow', link.href)
+    else return
+    event.preventDefault()
+  }
+  // The page's own handlers come first: they may have a better use for the event.
+  const last = (type: 'click' | 'auxclick' | 'keydown', handler: (event: never) => void) =>
+    addEventListener(type, () => addEventListener(type, handler as never, { once: true }), { capture: true })
+  last('click', followLink)
+  last('auxclick', followLink)
+
+  const find = (among: Shortcut[], event: KeyboardEvent) => {
+    const mod = /Mac/.test(navigator.platform) ? event.metaKey : event.ctrlKey
+    return among.find(
+      (known) =>
+        known.mod === mod && known.shift === event.shiftKey && known.alt === event.altKey &&
+        (known.key === event.key.toLowerCase() || known.key === event.code.toLowerCase()),
+    )
+  }
+  addEventListener('keydown', (event) => {
+    const pressed = event.isTrusted && find(taken, event)
+    if (!pressed) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    if (!event.repeat) tell('taken', pressed.id)
+  }, { capture: true })
+  last('keydown', (event: KeyboardEvent) => {
+    const pressed = !event.defaultPrevented && event.isTrusted && find(shortcuts, event)
+    if (!pressed) return
+    event.preventDefault()
+    if (pressed.id !== undefined && !event.repeat) tell('press', pressed.id)
+  })
+
+  // When the keyboard goes to another frame, the browser forgets which element had it here.
+  let typing: HTMLElement | null = null
+  addEventListener('focusin', ({ target }) => (typing = target instanceof HTMLElement ? target : null))
+  const nothingFocused = () => document.activeElement === document.body
+  addEventListener('focusout', () =>
+    setTimeout(() => {
+      if (document.hasFocus() && nothingFocused()) typing = null
+    }))
+  addEventListener('focus', () => {
+    if (nothingFocused() && typing?.isConnected) typing.focus({ preventScroll: true })
+    tell('focus', null)
+  })
+  addEventListener('blur', () => tell('focus', null))
+
+  const watchTitle = () => {
+    const say = () => tell('title', document.title)
+    const all = { childList: true, subtree: true, characterData: true }
+    // Pictures and the like have no head.
+    if (document.head) new MutationObserver(say).observe(document.head, all)
+    say()
+  }
+  addEventListener('DOMContentLoaded', () => {
+    watchTitle()
+    // The browser ignores the attribute in frames.
+    if (nothingFocused()) document.querySelector<HTMLElement>('[autofocus]')?.focus()
+  })
+
+  Object.assign(globalThis, {
+    kelmGuard: {
+      setShortcuts: (all: Shortcut[]) => void (shortcuts = all),
+      take: (all: Shortcut[]) => void (taken = all),
+      open: openWindow,
+      /** Asks as the browser would on leaving, but shows nothing. */
+      refusesToLeave() {
+        const event = document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent
+        event.initEvent('beforeunload', false, true)
+        return !dispatchEvent(event) || String(event.returnValue) !== ''
+      },
+    },
+  })
+}
+
+/** A window opened without a size would be one of the browser's own, with tabs and an address bar. */
+function openInside() {
+  const { open, dispatchEvent, CustomEvent, URL } = window
+  window.open = function (address = '', target, features) {
+    const url = new URL(address || 'about:blank', document.baseURI)
+    if (url.origin !== location.origin && url.protocol !== 'about:') {
+      dispatchEvent(new CustomEvent('kelm-open', { detail: url.href }))
+      return null
+    }
+    const sized = /width|height|popup/.test(features ?? '') ? features : `popup,width=1280,height=900,${features ?? ''}`
+    return open.call(window, address, target, sized)
+  }
+}

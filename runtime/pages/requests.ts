@@ -1,0 +1,78 @@
+import { isOwn, SHELL_ORIGIN, toHost } from '../addresses'
+import type { Engine } from '../browser/engine'
+import type { FrameHost } from '../browser/frames'
+import type { Grants } from './grants'
+import type { Shown, StudioPage } from './page'
+import type { PausedRequest } from '../browser/protocol-types'
+import { SHELL_HEADERS, shellHtml } from '../windows/shell/page'
+import type { Net, Served } from '../types'
+
+const withoutFragment = (url: string) => url.split('#', 1)[0]
+
+/** Answers the studio's own addresses and decides on every document before it is asked for, redirects included. */
+export function createRequests({ shown, grants, icon, log }: {
+  shown: Shown
+  grants: Grants
+  icon: string
+  log: (...parts: unknown[]) => void
+}) {
+  let serve: (url: string) => Promise<Served> = async () => ({ status: 404, headers: {}, body: new Uint8Array() })
+
+  const serveOwn = async (url: string): Promise<Served> => {
+    if (url.startsWith(`${SHELL_ORIGIN}/`)) {
+      return { status: 200, headers: SHELL_HEADERS, body: Buffer.from(shellHtml(icon)) }
+    }
+    const address = toHost(url)
+    if (!address.startsWith('data:')) return serve(address)
+    const content = await fetch(address)
+    const headers = { 'content-type': content.headers.get('content-type') ?? 'text/html' }
+    return { status: 200, headers, body: new Uint8Array(await content.arrayBuffer()) }
+  }
+
+  /** Whether the page may go there in the frame it is in; other ways of getting there are taken here. */
+  const admits = (page: StudioPage, url: string) => {
+    if (page.expected !== null && withoutFragment(page.expected) === url) page.expected = null
+    else if (page.rules.navigate?.(toHost(url), page.url()) === 'deny') return false
+    const { kind } = page.place!
+    if (kind === 'child' || (kind === 'frame') === page.isHome(url)) return true
+    // A sign-in page may refuse to stand in a frame, so it gets the whole window; afterwards the studio comes back.
+    page.stage?.go(url)
+    return false
+  }
+
+  return {
+    serve: ((answer) => void (serve = answer)) satisfies Net['serve'],
+
+    async answer({ browser }: Engine, { session }: FrameHost, paused: PausedRequest): Promise<void> {
+      const { requestId, frameId, resourceType } = paused
+      const { url } = paused.request
+      // An aborted document leaves the page as it was; any other failure replaces it.
+      const stop = (errorReason: 'Aborted' | 'Failed') => session.tell('Fetch.failRequest', { requestId, errorReason })
+      try {
+        const page = resourceType === 'Document' ? shown.get(frameId) : undefined
+        if (page) {
+          if (url.startsWith(SHELL_ORIGIN) || !admits(page, url)) {
+            stop('Aborted')
+            // A window that a page opened for an address that it may not open has nothing to show.
+            if (page.place?.kind === 'child' && page.url() === '') page.stage!.window.destroy()
+            return
+          }
+          await grants.settle(page, browser, url)
+        }
+        if (!isOwn(url)) return session.tell('Fetch.continueRequest', { requestId })
+        const { status, headers, body } = await serveOwn(url)
+        // Each origin gets a process of its own, so a busy view holds up no other.
+        const all = resourceType === 'Document' ? { 'origin-agent-cluster': '?1', ...headers } : headers
+        session.tell('Fetch.fulfillRequest', {
+          requestId,
+          responseCode: status,
+          responseHeaders: Object.entries(all).map(([name, value]) => ({ name, value })),
+          body: Buffer.from(body).toString('base64'),
+        })
+      } catch (error) {
+        log(`could not serve ${toHost(url)}:`, error)
+        stop('Failed')
+      }
+    },
+  }
+}

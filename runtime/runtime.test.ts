@@ -1,0 +1,250 @@
+import { readlinkSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { WebSocketServer } from 'ws'
+import { channelOf } from '#libs/bridge'
+import { startRuntime } from './testing'
+import type { ClusterGrant, PagePolicy, Sender, Win } from './types'
+
+vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 })
+
+const STUDIO = 'kelm-studio://app'
+let studio: Awaited<ReturnType<typeof startRuntime>>
+let look: Awaited<ReturnType<typeof studio.inspect>>
+/** What the studio's own addresses answer, by path. */
+let pages: Record<string, string>
+
+/** A cluster that knows nothing of the desktop studio: it grants no origin and refuses foreign sockets. */
+const asked: string[] = []
+const answers: Record<string, (request: IncomingMessage, response: ServerResponse) => void> = {}
+const cluster = createServer((request, response) => {
+  asked.push(request.url!)
+  const answer = answers[request.url!.split('?')[0]!]
+  if (answer) answer(request, response)
+  else response.end('{}')
+})
+const sockets = new WebSocketServer({
+  server: cluster,
+  verifyClient: ({ origin, req }: { origin: string; req: IncomingMessage }) => origin === `http://${req.headers.host}`,
+})
+sockets.on('connection', (socket) => socket.send('welcome'))
+let port: number
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => cluster.listen(0, '127.0.0.1', resolve))
+  port = (cluster.address() as AddressInfo).port
+  studio = await startRuntime()
+  look = await studio.inspect()
+  studio.runtime.net.serve(async (url) => {
+    const body = Buffer.from(pages[new URL(url).pathname] ?? `<title>${url}</title><p>${url}</p>`)
+    return { status: 200, headers: { 'Content-Type': 'text/html' }, body }
+  })
+})
+afterAll(async () => {
+  await look?.close()
+  await studio?.stop()
+  sockets.close()
+  cluster.closeAllConnections()
+  cluster.close()
+})
+afterEach(() => {
+  studio.runtime.windows.all().forEach((window) => window.destroy())
+  studio.runtime.net.grants(() => null)
+  asked.length = 0
+})
+
+async function open(path: string, policy: PagePolicy = {}, content: Record<string, string> = {}): Promise<Win> {
+  pages = content
+  const window = studio.runtime.windows.create({ bounds: { width: 900, height: 600 } })
+  window.page.policy(policy)
+  await window.page.load(STUDIO + path)
+  return window
+}
+const soon = <T>(check: () => T) => vi.waitFor(check, { timeout: 10_000, interval: 20 })
+const redirect = (to: string) => (_: IncomingMessage, response: ServerResponse) =>
+  response.writeHead(302, { location: to }).end()
+
+test('the host process knows which frame of a page speaks to it', async () => {
+  const senders: Sender[] = []
+  studio.runtime.bridge.handle(channelOf('getAppVersion'), (from) => {
+    senders.push(from)
+    return '1.2.3'
+  })
+  answers['/embedded'] = (_, response) =>
+    response.setHeader('content-type', 'text/html').end('<script>kelmDesktop.getAppVersion()</script>')
+  const call = '<script>kelmDesktop.getAppVersion().then((version) => (document.title = version))</script>'
+  const window = await open('/a/home', {}, {
+    '/a/home': `${call}<iframe src="/a/inner"></iframe><iframe src="http://127.0.0.1:${port}/embedded"></iframe>`,
+    '/a/inner': call,
+  })
+
+  await soon(() => expect(senders).toHaveLength(3))
+  expect(senders.map(({ frame }) => frame).toSorted((a, b) => a!.url.localeCompare(b!.url))).toEqual([
+    { url: `http://127.0.0.1:${port}/embedded`, top: false },
+    { url: `${STUDIO}/a/home`, top: true },
+    { url: `${STUDIO}/a/inner`, top: false },
+  ])
+  expect(senders.every(({ page }) => page === window.page)).toBe(true)
+  await soon(async () => expect(await (await look.frame('/a/home')).title()).toBe('1.2.3'))
+})
+
+test('a page goes nowhere that the host process refuses, not even by way of a redirect', async () => {
+  answers['/hop'] = redirect('/elsewhere')
+  const considered: string[] = []
+  const window = await open('/a/home', {
+    navigate(url) {
+      considered.push(url)
+      return url.endsWith('/hop') ? 'allow' : 'deny'
+    },
+  }, { '/a/home': `<a href="http://127.0.0.1:${port}/hop">go</a>` })
+
+  await (await look.frame('/a/home')).click('a')
+  await soon(() => expect(considered).toHaveLength(2))
+  expect(considered[1]).toBe(`http://127.0.0.1:${port}/elsewhere`)
+  expect(asked).toEqual(['/hop'])
+  expect(window.destroyed).toBe(false)
+})
+
+test('signing in takes the whole window and comes back without the token leaving the machine', async () => {
+  answers['/login'] = (_, response) =>
+    response
+      .writeHead(200, { 'content-type': 'text/html', 'x-frame-options': 'DENY' })
+      .end('<form method="post" action="/in"><button>Sign in</button></form>')
+  answers['/in'] = redirect(`http://127.0.0.2:${port}/127.0.0.1/access_token/T0K`)
+  const window = await open('/', {
+    navigate(url) {
+      if (!url.includes('access_token')) return 'allow'
+      void window.page.load(`${STUDIO}/127.0.0.1/access_token/T0K`)
+      return 'deny'
+    },
+  }, { '/': `<a href="http://127.0.0.1:${port}/login">sign in</a>` })
+
+  await (await look.frame('//app.kelm-studio.localhost/')).click('a')
+  const login = await look.frame('/login')
+  expect(login.parentFrame()).toBeNull()
+  await soon(() => expect(window.page.url()).toBe(`http://127.0.0.1:${port}/login`))
+  await login.click('button')
+  await soon(() => expect(window.page.url()).toBe(`${STUDIO}/127.0.0.1/access_token/T0K`))
+  expect(asked).not.toContainEqual(expect.stringContaining('T0K'))
+})
+
+test('a page reaches its own cluster and no other, from its first request on', async () => {
+  studio.runtime.bridge.handle(channelOf('saveRoute'), () => undefined)
+  studio.runtime.net.grants((url): ClusterGrant | null => {
+    const host = new URL(url).pathname.split('/')[1]!
+    return {
+      host,
+      addIfMissing: {
+        'Access-Control-Allow-Origin': STUDIO,
+        'Access-Control-Allow-Headers': 'x-authtoken',
+      },
+      sockets: [{ url: `ws://${host}:${port}/ws`, origin: `http://${host}:${port}` }],
+    }
+  })
+  await open('/127.0.0.1/home', {}, {
+    '/127.0.0.1/home': `<script>
+      const reach = (host) => Promise.all([
+        fetch('http://' + host + ':${port}/api', { headers: { 'x-authtoken': 'T' } }).then(() => true, () => false),
+        new Promise((resolve) => {
+          const socket = new WebSocket('ws://' + host + ':${port}/ws')
+          socket.onmessage = () => resolve(true)
+          socket.onerror = () => resolve(false)
+        }),
+      ])
+      globalThis.tried = (async () => {
+        const first = await Promise.all([reach('127.0.0.1'), reach('localhost')])
+        history.pushState(null, '', '/localhost/home')
+        await kelmDesktop.saveRoute('localhost', '/localhost/home')
+        return [...first, ...(await Promise.all([reach('127.0.0.1'), reach('localhost')]))]
+      })()
+    </script>`,
+  })
+  expect(await (await look.frame('/127.0.0.1/home')).evaluate('tried')).toEqual([
+    [true, true], [false, false], [false, false], [true, true],
+  ])
+})
+
+test('unsaved work keeps a window open, and a quit that it refuses stops nothing', async () => {
+  const { runtime } = studio
+  const window = await open('/a/home', {
+    async unload() {
+      const box = { kind: 'warning', message: 'Not saved', buttons: ['Stay', 'Leave'], cancelId: 0 } as const
+      return (await runtime.dialogs.message({ ...box, buttons: [...box.buttons] }, window)).button ? 'leave' : 'stay'
+    },
+  }, { '/a/home': `<script>addEventListener('beforeunload', (event) => event.preventDefault())</script>` })
+  const quits = vi.fn<() => void>()
+  const off = runtime.app.on('will-quit', quits)
+  const shell = await look.frame('//shell.')
+
+  runtime.app.quit()
+  await shell.click('text=Stay')
+  window.close()
+  await shell.click('text=Stay')
+  expect([window.destroyed, quits.mock.calls.length]).toEqual([false, 0])
+
+  const closed = new Promise<void>((resolve) => window.on('closed', resolve))
+  window.close()
+  await shell.click('text=Leave')
+  await closed
+  off()
+})
+
+test('pages open studio windows of their own, and every other address outside', async () => {
+  const outside: string[] = []
+  const window = await open('/a/home', {
+    navigate: () => 'allow',
+    open(url) {
+      if (url.startsWith(STUDIO)) return 'child'
+      outside.push(url)
+      return 'deny'
+    },
+  }, {
+    '/a/home': `<a id="out" href="https://kelm.example/" target="_blank">out</a>
+      <button onclick="window.open('/a/console'); window.open('https://kelm.example/two')">open</button>`,
+    '/a/console': '<script>document.title = String(!!opener && !!kelmDesktop)</script>',
+  })
+  const page = await look.frame('/a/home')
+  await page.click('button')
+  const child = await look.frame('/a/console')
+  await soon(async () => expect(await child.title()).toBe('true'))
+  const shown = studio.runtime.windows.all().map(({ page }) => page.url())
+  expect(shown).toEqual([`${STUDIO}/a/home`, `${STUDIO}/a/console`])
+
+  await page.click('#out')
+  await soon(() => expect(outside).toEqual(['https://kelm.example/two', 'https://kelm.example/']))
+  expect(window.page.url()).toBe(`${STUDIO}/a/home`)
+})
+
+test('keys go to the host process, the page or the menu, in this order', async () => {
+  const done: string[] = []
+  const click = (label: string) => () => void done.push(label)
+  const item = (label: string, accelerator: string) => ({ label, accelerator, click: click(label) })
+  studio.runtime.menus.setApplicationMenu([{ label: 'File', submenu: [item('New', 'Mod+N'), item('Find', 'Mod+F')] }])
+  await open('/a/home', { keys: { 'Mod+Enter': click('card') } }, {
+    '/a/home': `<input autofocus><script>
+      globalThis.seen = []
+      addEventListener('keydown', (event) => {
+        if (event.key.length > 1 && event.key !== 'Enter') return
+        seen.push(event.key)
+        if (event.key === 'f') event.preventDefault()
+      })
+    </script>`,
+  })
+  const page = await look.frame('/a/home')
+  for (const keys of ['Control+Enter', 'Control+f', 'Control+n']) await page.press('input:focus', keys)
+  await soon(() => expect(done).toEqual(['card', 'New']))
+  expect(await page.evaluate('seen')).toEqual(['f', 'n'])
+})
+
+test('a browser that dies comes back with every window where it was', async () => {
+  const window = await open('/a/home', {}, { '/a/home': `<script>kelmDesktop.saveRoute('a', '/a/home')</script>` })
+  const back = new Promise<string>((resolve) =>
+    studio.runtime.bridge.handle(channelOf('saveRoute'), (from) => resolve(from.frame!.url)))
+  // The browser's lock on its profile names the process.
+  process.kill(Number(readlinkSync(join(studio.dataDir, 'browser', 'SingletonLock')).split('-').at(-1)), 'SIGKILL')
+  expect(await back).toBe(`${STUDIO}/a/home`)
+  expect(studio.runtime.windows.all()).toEqual([window])
+})

@@ -1,0 +1,23 @@
+import type { Rect } from '../types'
+import type { NativePlace } from './window'
+
+const STUCK_MS = 250
+
+/** A picture of one page in a window, also of a covered or minimised one; `part`: where it lies, if not everywhere. */
+export async function capture({ engine, host }: NativePlace, part: Promise<Rect> | null) {
+  const take = async () => (await host.session.send('Page.captureScreenshot', { format: 'png' })).data
+  let timer: NodeJS.Timeout | undefined
+  // The first picture of a minimised window can wait for ever; a second request frees both.
+  const again = new Promise<string>((resolve, reject) => {
+    timer = setTimeout(() => take().then(resolve, reject), STUCK_MS)
+  })
+  const [whole, place, { cssLayoutViewport }] = await Promise.all([
+    Promise.race([take(), again]).finally(() => clearTimeout(timer)),
+    part,
+    host.session.send('Page.getLayoutMetrics'),
+  ])
+  const cut = place && (await engine.browser.extension.call('crop', whole, place, cssLayoutViewport.clientWidth))
+  const png = Buffer.from(cut ?? whole, 'base64')
+  // A PNG's size stands at a fixed place in it.
+  return { png: new Uint8Array(png), width: png.readUInt32BE(16), height: png.readUInt32BE(20) }
+}

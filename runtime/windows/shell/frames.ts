@@ -1,0 +1,49 @@
+import type { Tell } from './page'
+
+/** Runs in the shell page: the frames that show the studio's pages. */
+export function shellFrames(tell: Tell) {
+  const frames = new Map<number, HTMLIFrameElement>()
+  let stage: ShadowRoot
+
+  addEventListener('DOMContentLoaded', () => {
+    const main = document.querySelector('#stage')!
+    // Frames in a closed root are not among the window's frames, so none of them can find another.
+    stage = main.attachShadow({ mode: 'closed' })
+    new ResizeObserver(([entry]) => {
+      const { width, height } = entry!.contentRect
+      tell('size', { width, height })
+    }).observe(main)
+    tell('ready', null)
+  })
+
+  return {
+    /** Adds an empty frame above the others. */
+    add(id: number, childWindows: boolean, style: Record<string, string>) {
+      const frame = document.createElement('iframe')
+      const sandbox = 'allow-scripts allow-same-origin allow-forms allow-modals allow-downloads'
+      frame.setAttribute('sandbox', childWindows ? `${sandbox} allow-popups allow-popups-to-escape-sandbox` : sandbox)
+      frame.allow = 'clipboard-read; clipboard-write; fullscreen'
+      frame.style.cssText = 'position: absolute; inset: 0; width: 100%; height: 100%; border: 0'
+      Object.assign(frame.style, style)
+      frames.set(id, frame)
+      stage.append(frame)
+      return frame
+    },
+    remove(id: number) {
+      frames.get(id)?.remove()
+      frames.delete(id)
+    },
+    style: (id: number, style: Record<string, string>) => void Object.assign(frames.get(id)?.style ?? {}, style),
+    focus: (id: number) => frames.get(id)?.focus(),
+    /** Remembers which page has the keyboard; calling the answer gives it back, with the cursor where it was. */
+    keepFocus() {
+      const before = stage.activeElement
+      return () => before instanceof HTMLElement && before.focus()
+    },
+    /** Where the frame lies in the window. */
+    place(id: number) {
+      const { x, y, width, height } = frames.get(id)!.getBoundingClientRect()
+      return { x, y, width, height }
+    },
+  }
+}

@@ -1,0 +1,40 @@
+import { createPage } from '../pages/page'
+import type { View, Views, Win } from '../types'
+import type { StudioWindow } from './window'
+
+/** Pages that lie in a window beside or above its own. */
+export function createViews(): Views {
+  let lastOrigin = 0
+  return {
+    create({ bridge, background }) {
+      const page = createPage({ name: bridge === 'card' ? 'card' : `a${++lastOrigin}`, hasBridge: bridge === 'studio' })
+      const style: Record<string, string> = { background: background ?? 'transparent' }
+      let window: StudioWindow | null = null
+      const restyle = (changes: Record<string, string>) => {
+        Object.assign(style, changes)
+        window?.restyle(page, style)
+      }
+
+      const view: View = {
+        page,
+        attach(to: Win) {
+          view.detach()
+          window = to as StudioWindow
+          window.add(page, style)
+        },
+        detach() {
+          window?.remove(page)
+          window = null
+        },
+        setBounds: ({ x, y, width, height }) =>
+          restyle({ left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` }),
+        setVisible: (visible) => restyle({ visibility: visible ? 'visible' : 'hidden' }),
+        destroy() {
+          view.detach()
+          page.destroy()
+        },
+      }
+      return view
+    },
+  }
+}

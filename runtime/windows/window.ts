@@ -1,0 +1,307 @@
+import { SHELL_ORIGIN } from '../addresses'
+import type { Engine } from '../browser/engine'
+import { createEvents } from '../events'
+import { capture } from './capture'
+import type { NativeWindow, WindowChanges } from '../browser/extension'
+import type { FrameHost } from '../browser/frames'
+import { createPage, RUNTIME_WORLD } from '../pages/page'
+import type { Shown, Stage, StudioPage } from '../pages/page'
+import type { Off, Rect, Win, WindowOptions } from '../types'
+
+export interface NativePlace {
+  engine: Engine
+  host: FrameHost
+  id: number
+  tab: number | Promise<number>
+}
+
+/** A window as the runtime knows it; host modules see the `Win` in it. */
+export interface StudioWindow extends Win {
+  readonly page: StudioPage
+  readonly native: NativePlace | null
+  /** The browser's window is there, or will have to be opened again. */
+  opened(native: NativePlace): void
+  lost(): void
+  /** The shell page in it can be used. */
+  shellReady(): void
+  shellCrashed(): void
+  sized(size: { width: number; height: number }): void
+  moved(window: NativeWindow): void
+  /** The keyboard moved between frames or windows. */
+  checkFocus(): Promise<void>
+  /** Whether nobody wants to stay; asks the operator where a page holds something. */
+  mayClose(): Promise<boolean>
+  /** A page was about to be left by closing the window, and the operator agreed. */
+  closeNow(): void
+  /** It is about to close; whoever keeps its bounds does so now. */
+  announce(): void
+  gone(): void
+  retitle(title: string): void
+  /** Adds a page above the others; `style` goes to its frame. */
+  add(page: StudioPage, style: Style): void
+  restyle(page: StudioPage, style: Style): void
+  remove(page: StudioPage): void
+  /** Evaluates in the shell page; `asOperator`: as if pressed there. */
+  shell(expression: string, asOperator?: boolean): Promise<unknown>
+  /** The shell page is not there while the operator signs in. */
+  readonly hasShell: boolean
+  on: Win['on'] & ((event: 'shell-ready' | 'shell-left', listener: () => void) => Off)
+  toggle(state: 'minimized' | 'maximized' | 'fullscreen'): void
+  openDevTools(): void
+  /** An editing command for whatever has the keyboard. */
+  edit(command: string): void
+}
+
+type Style = Record<string, string>
+const DEFAULT = { width: 1600, height: 1000 }
+let lastId = 0
+
+export function createWindow({ options, shown, closed, log, child }: {
+  options: WindowOptions
+  shown: Shown
+  closed: (window: StudioWindow) => void
+  log: (...parts: unknown[]) => void
+  /** A window that a page opened shows that page alone, without a shell. */
+  child?: NativePlace
+}): StudioWindow {
+  const events = createEvents<
+    Record<'closing' | 'closed' | 'resized' | 'focus' | 'shell-ready' | 'shell-left', void>
+  >()
+  const main = createPage({ hasBridge: options.bridge !== 'none' })
+  const pages = new Map<StudioPage, Style>([[main, {}]])
+  let native: NativePlace | null = child ?? null
+  let shellStands = false
+  let fresh = true
+  let frames = new Map<StudioPage, Promise<string>>()
+  let bounds: Partial<Rect> & typeof DEFAULT = { ...DEFAULT, ...options.bounds }
+  let content: { width: number; height: number } = bounds
+  let state: NativeWindow['state'] = 'normal'
+  let focused = false
+  let announced = false
+  let destroyed = false
+
+  const shell = async (expression: string, asOperator = false) => {
+    if (!native || !shellStands) throw new Error('the shell page is not there')
+    const { value } = await native.engine.frames.evaluate(native.host.id, RUNTIME_WORLD, expression, { asOperator })
+    return value as unknown
+  }
+  const tellShell = (expression: string) => void shell(expression).catch(() => {})
+  const update = (changes: WindowChanges) =>
+    void native?.engine.browser.extension.call('updateWindow', native.id, changes).catch(() => {})
+
+  /** Makes the page's frame in the shell, empty at first. */
+  const addFrame = async (page: StudioPage) => {
+    const { engine, host, tab } = native!
+    const add = `kelmShell.add(${page.id}, ${page.rules.open !== undefined}, ${JSON.stringify(pages.get(page))})`
+    const element = await engine.frames.evaluate(host.id, RUNTIME_WORLD, add, { byValue: false })
+    const { node } = await host.session.send('DOM.describeNode', { objectId: element.objectId! })
+    shown.place(page, { frames: engine.frames, frame: node.frameId!, tab, kind: 'frame' })
+    return node.frameId!
+  }
+
+  const send = async (page: StudioPage, url: string, frameId?: string) => {
+    page.loading = true
+    const { errorText } = await native!.host.session.send('Page.navigate', { url, frameId })
+    if (!errorText) return
+    if (errorText === 'net::ERR_ABORTED') page.loading = false
+    page.failed(errorText, url)
+  }
+
+  const showInFrame = async (page: StudioPage, url: string) => {
+    const known = frames
+    const adding = known.get(page) ?? addFrame(page)
+    known.set(page, adding)
+    const frameId = await adding
+    // The shell may have been left, or the page sent elsewhere, in the meantime.
+    if (known !== frames || page.wanted !== url) return
+    await send(page, url, frameId)
+    if (page !== main) return
+    native?.host.session.tell('Page.resetNavigationHistory')
+    page.focus()
+  }
+
+  const leaveShell = () => {
+    if (shellStands) {
+      shellStands = false
+      events.emit('shell-left')
+    }
+    frames = new Map()
+    for (const page of pages.keys()) shown.place(page, null)
+  }
+  const enterShell = () => native!.host.session.tell('Page.navigate', { url: `${SHELL_ORIGIN}/` })
+  const report = (error: unknown) => void (native && log('a page could not be shown:', error))
+
+  const stageOf = (page: StudioPage): Stage => ({
+    window,
+    go(url) {
+      page.wanted = url
+      if (!native) return
+      if (child) return void send(page, url).catch(report)
+      if (page.isHome(url)) {
+        if (shellStands) showInFrame(page, url).catch(report)
+        else if (page.place) {
+          leaveShell()
+          enterShell()
+        }
+        return
+      }
+      if (page !== main) return log('a view may not leave the studio')
+      const { engine, host, tab } = native
+      leaveShell()
+      shown.place(page, { frames: engine.frames, frame: host.id, tab, kind: 'away' })
+      page.expected = url
+      send(page, url).catch(report)
+    },
+    focus: () => tellShell(`kelmShell.focus(${page.id})`),
+    zoom: (factor) => window.restyle(page, { ...pages.get(page), zoom: String(factor) }),
+    async capture() {
+      if (!native) throw new Error('the window is not open')
+      return capture(native, shellStands ? (shell(`kelmShell.place(${page.id})`) as Promise<Rect>) : null)
+    },
+  })
+
+  const window: StudioWindow = {
+    id: ++lastId,
+    page: main,
+    on: events.on as StudioWindow['on'],
+    shell,
+    get hasShell() {
+      return shellStands
+    },
+    get native() {
+      return native
+    },
+    get destroyed() {
+      return destroyed
+    },
+    bounds: () => ({ x: 0, y: 0, ...bounds }),
+    contentSize: () => content,
+    focused: () => focused && !destroyed,
+    minimized: () => state === 'minimized',
+    visible: () => native !== null && state !== 'minimized',
+
+    show: () => window.focus(),
+    focus() {
+      if (!native) return
+      update(state === 'minimized' ? { focused: true, state: 'normal' } : { focused: true })
+      // Without this the keyboard stays elsewhere.
+      native.host.session.tell('Page.bringToFront')
+    },
+    async close() {
+      window.announce()
+      if (await window.mayClose()) window.closeNow()
+    },
+    destroy: () => window.closeNow(),
+
+    async mayClose() {
+      for (const page of pages.keys()) {
+        if (await page.mayLeave()) continue
+        for (const other of pages.keys()) other.leaving = false
+        announced = false
+        return false
+      }
+      return true
+    },
+    closeNow() {
+      for (const page of pages.keys()) page.leaving = true
+      if (native) native.host.session.tell('Page.close')
+      else window.gone()
+    },
+    announce() {
+      if (announced || destroyed) return
+      announced = true
+      events.emit('closing')
+    },
+    gone() {
+      if (destroyed) return
+      window.announce()
+      leaveShell()
+      destroyed = true
+      native = null
+      for (const page of pages.keys()) page.destroy()
+      closed(window)
+      events.emit('closed')
+    },
+
+    opened(place) {
+      // Closed before it was there.
+      if (destroyed) return place.host.session.tell('Page.close')
+      native = place
+      enterShell()
+    },
+    lost() {
+      native = null
+      leaveShell()
+    },
+    shellReady() {
+      if (child || shellStands) return
+      shellStands = true
+      native!.host.session.tell('Page.resetNavigationHistory')
+      // A new window has the keyboard, but the page in it has not.
+      if (fresh && !options.hidden) native!.host.session.tell('Page.bringToFront')
+      fresh = false
+      events.emit('shell-ready')
+      for (const page of pages.keys()) if (page.wanted !== null) page.stage!.go(page.wanted)
+    },
+    shellCrashed() {
+      leaveShell()
+      enterShell()
+    },
+    sized(size) {
+      content = size
+      events.emit('resized')
+    },
+    moved(to) {
+      state = to.state
+      // A minimised window reports a place where it is not.
+      if (to.state !== 'normal') return
+      const { x, y, width, height } = to
+      bounds = { x, y, width, height }
+      const least = { width: Math.max(width, options.minWidth ?? 0), height: Math.max(height, options.minHeight ?? 0) }
+      if (least.width > width || least.height > height) {
+        update(least)
+      }
+    },
+    async checkFocus() {
+      if (!native) return
+      const { engine, host } = native
+      const asked = engine.frames.evaluate(host.id, RUNTIME_WORLD, 'document.hasFocus()')
+      const now = await asked.then(({ value }) => value === true, () => false)
+      if (now === focused || destroyed) return
+      focused = now
+      if (focused) events.emit('focus')
+    },
+
+    toggle: (to) => update({ state: state === to ? 'normal' : to }),
+    openDevTools() {
+      if (native) native.engine.browser.browser.tell('Target.openDevTools', { targetId: native.host.id })
+    },
+    edit(command) {
+      native?.host.session.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })
+    },
+
+    retitle: (title) => tellShell(`document.title = ${JSON.stringify(title || (options.title ?? 'Kelm Studio'))}`),
+    add(page, style) {
+      pages.set(page, style)
+      page.stage = stageOf(page)
+      if (shellStands && page.wanted !== null) page.stage.go(page.wanted)
+    },
+    restyle(page, style) {
+      pages.set(page, style)
+      tellShell(`kelmShell.style(${page.id}, ${JSON.stringify(style)})`)
+    },
+    remove(page) {
+      pages.delete(page)
+      frames.delete(page)
+      shown.place(page, null)
+      page.stage = null
+      tellShell(`kelmShell.remove(${page.id})`)
+    },
+  }
+  main.stage = stageOf(main)
+  if (child) {
+    const { engine, host, tab } = child
+    shown.place(main, { frames: engine.frames, frame: host.id, tab, kind: 'child' })
+  }
+  return window
+}

@@ -1,0 +1,141 @@
+import type { Engine, RunningEngine } from '../browser/engine'
+import type { FrameHost } from '../browser/frames'
+import type { Shown, StudioPage } from '../pages/page'
+import type { Rect, Win, WindowOptions, Windows } from '../types'
+import { createWindow } from './window'
+import type { NativePlace, StudioWindow } from './window'
+
+/** Opens the windows and tells each what happens to it in the browser. */
+export function createWindows({ engineFor, shown, allClosed, drawMenu, log }: {
+  engineFor: (hidden: boolean) => RunningEngine
+  shown: Shown
+  allClosed: () => void
+  drawMenu: (window: StudioWindow) => void
+  log: (...parts: unknown[]) => void
+}) {
+  const all = new Set<StudioWindow>()
+  const hidden = new WeakSet<StudioWindow>()
+  /** Windows that only carry a message box; host modules never see them. */
+  const boxes = new WeakSet<StudioWindow>()
+  /** Windows that pages opened. */
+  const children = new WeakSet<StudioWindow>()
+  // The extension knows a new window by its number, the protocol by its page: the one that comes first waits here.
+  const arriving = new Map<number, (host: FrameHost) => void>()
+  const arrived = new Map<number, FrameHost>()
+  let areas: Rect[] = [{ x: 0, y: 0, width: 1920, height: 1200 }]
+
+  const listed = () => [...all].filter((window) => !boxes.has(window))
+  const closed = (window: StudioWindow) => {
+    all.delete(window)
+    if (!boxes.has(window) && listed().length === 0) allClosed()
+  }
+  const create = (options: WindowOptions) => {
+    const window = createWindow({ options, shown, closed, log })
+    all.add(window)
+    if (options.hidden) hidden.add(window)
+    window.on('shell-ready', () => hidden.has(window) || boxes.has(window) || drawMenu(window))
+    void open(window)
+    return window
+  }
+
+  const open = async (window: StudioWindow) => {
+    try {
+      const engine = await engineFor(hidden.has(window)).running()
+      if (window.destroyed) return
+      const { tab, ...place } = await engine.browser.extension.call('openWindow', window.bounds())
+      const { id } = place
+      const host = arrived.get(id) ?? (await new Promise<FrameHost>((resolve) => arriving.set(id, resolve)))
+      arrived.delete(id)
+      arriving.delete(id)
+      // A page that is sent elsewhere before it runs can take its process down.
+      await host.ready
+      window.opened({ engine, host, id, tab })
+      window.moved(place)
+    } catch (error) {
+      log('a window could not be opened:', error)
+    }
+  }
+
+  const byHost = (host: FrameHost) => [...all].find(({ native }) => native?.host === host)
+  const byId = (engine: Engine, id: number) =>
+    [...all].find(({ native }) => native?.id === id && native.engine === engine)
+
+  /** A page opened a window of its own. What it may show is asked again for every address that it goes to. */
+  const adoptChild = (engine: Engine, host: FrameHost, opener: string) => {
+    const rules = shown.owner(engine.frames, opener)?.page.rules
+    const found = host.session.send('Browser.getWindowForTarget', { targetId: host.id })
+    const child: NativePlace = {
+      engine,
+      host,
+      id: -1,
+      tab: found.then(({ windowId }) => {
+        child.id = windowId
+        return engine.browser.extension.call('tabOf', windowId)
+      }),
+    }
+    const options = { bounds: { width: 1280, height: 900 }, minWidth: 640, minHeight: 420 }
+    const window = createWindow({ options, shown, closed, log, child })
+    window.page.policy({
+      open: (url) => rules?.open?.(url) ?? 'deny',
+      navigate: (url) => (rules?.open?.(url) === 'child' ? 'allow' : 'deny'),
+    })
+    all.add(window)
+    children.add(window)
+  }
+
+  /** Listens to a browser that was just started. */
+  const watch = async (engine: Engine) => {
+    const { browser, frames } = engine
+    frames.on('page', ({ host, opener }) => {
+      if (opener) return adoptChild(engine, host, opener)
+      host.session.send('Browser.getWindowForTarget', { targetId: host.id }).then(({ windowId }) => {
+        const waiting = arriving.get(windowId)
+        if (waiting) waiting(host)
+        else arrived.set(windowId, host)
+      }, () => {})
+    })
+    frames.on('pageClosed', ({ host }) => byHost(host)?.gone())
+    browser.extension.on('bounds', (place) => byId(engine, place.id)?.moved(place))
+    // Whoever opens windows next asks at once what fits.
+    areas = await browser.extension.call('displays')
+  }
+
+  const windows: Windows = {
+    create,
+    all: listed,
+    focused: () => listed().find((window) => window.focused()) ?? null,
+    of: (page) => (page as StudioPage).stage?.window ?? null,
+    workAreas: () => areas,
+  }
+  return {
+    windows,
+    watch,
+    byHost,
+    /** The browser ended: everything that stood in it is opened again. */
+    reopen(lost: RunningEngine) {
+      for (const window of [...all]) {
+        if (engineFor(hidden.has(window)) !== lost) continue
+        window.lost()
+        // A window that a page opened means nothing without that page.
+        if (children.has(window) || boxes.has(window)) window.gone()
+        else void open(window)
+      }
+    },
+    all: () => [...all],
+
+    /** A window in which a box can be shown now: the one asked for, the one in front, else a small one of its own. */
+    async forBox(parent?: Win): Promise<{ window: StudioWindow; done: () => void }> {
+      const candidates = parent ? [parent as StudioWindow] : listed().toSorted((a, b) => +b.focused() - +a.focused())
+      const standing = candidates.find((window) => window.hasShell && !hidden.has(window))
+      if (standing) return { window: standing, done: () => {} }
+      const window = create({ bounds: { width: 480, height: 280 } })
+      boxes.add(window)
+      await new Promise<void>((resolve) => {
+        window.on('shell-ready', resolve)
+        window.on('closed', resolve)
+      })
+      return { window, done: window.destroy }
+    },
+  }
+}
+export type StudioWindows = ReturnType<typeof createWindows>
