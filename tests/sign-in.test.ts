@@ -55,7 +55,7 @@ it('lets a page act on its own cluster only', async () => {
     const foreign = await kelmDesktop!.cachePut('127.0.0.31', flow)
     // A frame inside the page gets its bridge only once it has loaded.
     const frame = document.createElement('iframe')
-    const loaded = new Promise((resolve) => (frame.onload = resolve))
+    const loaded = new Promise((resolve) => frame.addEventListener('load', resolve))
     frame.src = location.href
     document.body.append(frame)
     await loaded
@@ -103,6 +103,8 @@ it('hands a second launch over to the running studio', async () => {
 
 it('notices when the cluster goes away and comes back', async () => {
   const home = await studio.frame('/localhost/')
+  await home.getByRole('link', { name: 'General Information' }).click()
+  await home.getByText('HTTP Traffic').waitFor()
   await home.evaluate(() => document.body.classList.add('same-page'))
   await cluster.control('down', { ms: 3000 })
   const notice = home.getByRole('dialog')

@@ -1,4 +1,4 @@
-import { findBrowsers } from '#runtime/find-browser'
+import { findBrowsers } from '#runtime/browser/find-browser'
 import { fileURLToPath } from 'node:url'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { rolldown } from 'rolldown'

@@ -75,11 +75,14 @@ export function seedBlueprints(cluster: Cluster): void {
   for (const person of people) {
     const own = changes.all().filter(({ created_by }) => created_by.user_guid === person._meta.guid)
     const last = new Map(own.map((change) => [change.blueprint_guid, change]))
-    if (last.size === 0) continue
-    const seen = [...last.values()].map((change) => ({
-      ...{ guid: change.blueprint_guid, title: change.blueprint_title },
-      last_time: change._meta.created,
-    }))
+    const seen = [...last.values()]
+      .filter((change) => change._meta.created > store.ago(14 * DAY))
+      .sort((a, b) => b._meta.created - a._meta.created)
+      .map((change) => ({
+        ...{ guid: change.blueprint_guid, title: change.blueprint_title },
+        last_time: change._meta.created,
+      }))
+    if (seen.length === 0) continue
     const updated = Math.max(...seen.map(({ last_time }) => last_time))
     activity.seed({ user_guid: person._meta.guid, name: fullName(person), blueprints: seen }, { updated })
   }

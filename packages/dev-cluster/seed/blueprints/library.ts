@@ -1,6 +1,7 @@
 import type { BlockFields, BlockType, Blueprint, Tag } from '../../blueprints/records'
 import type { Cluster } from '../../cluster'
-import { keyPins, type CacheKey, type Field, type Storage } from '../../resources/blueprint-library'
+import { keyPins, type CacheKey, type Field } from '../../resources/blueprint-library'
+import type { Storage } from '../../resources/storages'
 import { DAY, type Stored } from '../../store'
 import { COMPONENT_TYPES } from './component-types'
 import type { FieldRef, Library } from './generator'
@@ -35,7 +36,7 @@ const STORAGES: readonly [name: string, documents: number, more?: object][] = [
   ['customers', 4_310, { options: { revisions: true, revisions_expiry_time: '8 years', ...PROTECTED } }],
   ['products', 2_764, { options: { revisions: true, elasticsearch_enabled: true } }],
   ['stock', 2_764],
-  ['invoices', 17_902, { options: { revisions: true, revisions_expiry_time: '10 years' } }],
+  ['invoices', 17_902, { options: { revisions: true, revisions_expiry_time: '6 years' } }],
   ['returns', 812],
   ['parcels', 16_450],
   ['suppliers', 96],
