@@ -1,32 +1,57 @@
 import type { DeepLinkPrompt } from '#libs/records'
+import { hostFromRoute } from './request-host'
 import { carriesToken } from './token-address'
 import type { Logger } from './types'
 import type { WindowManager } from './window-manager'
 
-const PREFIX = 'kelm://'
-/** Never clusters: links to them carry something else than a route. */
-const RESERVED = ['auth', 'share']
+export const SCHEME = 'kelm'
+const PREFIX = `${SCHEME}://`
+// Never clusters: links to them carry something else than a route.
+const RESERVED_AUTH_HOST = 'auth'
+const RESERVED_SHARE_HOST = 'share'
+
+export interface DeepLink {
+  /** In lower case. */
+  host: string
+  /** With the query; begins with "/". */
+  path: string
+  pathname: string
+  query: ReadonlyMap<string, string>
+}
 
 export type DeepLinkAction =
-  | { action: 'ignore' }
+  | { action: 'ignore' | 'share' }
+  | { action: 'auth-import'; payload: string }
   | { action: 'prompt' | 'focus' | 'open'; host: string; path: string }
 
+export function parseDeepLink(link: unknown): DeepLink | null {
+  const url = typeof link === 'string' ? URL.parse(link) : null
+  if (!url?.hostname || url.protocol !== `${SCHEME}:`) return null
+  const pathname = url.pathname || '/'
+  return { host: url.hostname.toLowerCase(), path: pathname + url.search, pathname, query: new Map(url.searchParams) }
+}
+
 export function resolveDeepLink(
-  link: string,
+  link: unknown,
   { isKnownHost, hasWindowFor }: { isKnownHost(host: string): boolean; hasWindowFor(host: string): boolean },
 ): DeepLinkAction {
-  const url = URL.parse(link)
-  const host = url?.hostname.toLowerCase()
-  if (!url || !host || url.protocol !== 'kelm:' || RESERVED.includes(host)) return { action: 'ignore' }
-  const path = (url.pathname || '/') + url.search
-  // Anybody can write a link, so none may sign a window in.
-  if (carriesToken(`/${host}${path}`)) return { action: 'ignore' }
+  const parsed = parseDeepLink(link)
+  if (!parsed) return { action: 'ignore' }
+  const { host, path, pathname, query } = parsed
+  if (host === RESERVED_SHARE_HOST) return { action: 'share' }
+  if (host === RESERVED_AUTH_HOST) {
+    const payload = pathname === '/import' && query.get('payload')
+    return payload ? { action: 'auth-import', payload } : { action: 'ignore' }
+  }
+  // Anybody can write a link, so none may sign a window in, nor name one cluster and lead to another.
+  const route = `/${host}${path}`
+  if (carriesToken(route) || hostFromRoute(route) !== host) return { action: 'ignore' }
   const action = !isKnownHost(host) ? 'prompt' : hasWindowFor(host) ? 'focus' : 'open'
   return { action, host, path }
 }
 
-export const linkIn = (argv: readonly string[]): string | null =>
-  argv.find((argument) => argument.startsWith(PREFIX)) ?? null
+export const linkIn = (argv: readonly unknown[]): string | null =>
+  argv.find((argument): argument is string => typeof argument === 'string' && argument.startsWith(PREFIX)) ?? null
 
 export interface DeepLinks {
   handle(link: string): void
@@ -35,10 +60,13 @@ export interface DeepLinks {
 }
 
 /** Brings "kelm" links to a window. Only clusters that were signed in to before open without a question. */
-export function createDeepLinks({ isKnownHost, windows, onPrompt, log }: {
+export function createDeepLinks({ isKnownHost, windows, onPrompt, onAuthImport, onShare, log }: {
   isKnownHost(host: string): boolean
   windows: Pick<WindowManager, 'hasWindowFor' | 'focusCluster' | 'openCluster'>
   onPrompt(prompt: DeepLinkPrompt): void
+  /** The payload holds tokens. */
+  onAuthImport(payload: string): void
+  onShare(): void
   log: Logger
 }): DeepLinks {
   let started = false
@@ -50,13 +78,22 @@ export function createDeepLinks({ isKnownHost, windows, onPrompt, log }: {
       return
     }
     const decision = resolveDeepLink(link, { isKnownHost, hasWindowFor: windows.hasWindowFor })
-    if (decision.action === 'ignore') return log.warn('ignoring malformed deep link')
-    const { action, host, path } = decision
-    if (action === 'focus') windows.focusCluster(host)
-    else if (action === 'open') windows.openCluster(host, { route: `/${host}${path}` })
-    else {
-      log.info('deep link names an unknown host, asking first:', host)
-      onPrompt({ host, path })
+    switch (decision.action) {
+      case 'ignore':
+        return log.warn('ignoring malformed deep link')
+      case 'share':
+        log.info('the share extension has something for us')
+        return onShare()
+      case 'auth-import':
+        log.info('deep link carries a session handoff, asking the operator')
+        return onAuthImport(decision.payload)
+      case 'prompt':
+        log.info('deep link names an unknown host, asking first:', decision.host)
+        return onPrompt({ host: decision.host, path: decision.path })
+      case 'focus':
+        return void windows.focusCluster(decision.host)
+      case 'open':
+        return void windows.openCluster(decision.host, { route: `/${decision.host}${decision.path}` })
     }
   }
 

@@ -12,14 +12,23 @@ import { grantFor } from './cluster-grants'
 import { createClusterProbe, registerClusterProbe } from './cluster-probe'
 import { createClusterRegistry, registerClusters } from './clusters'
 import { dataFolder } from './data-folder'
-import { createDeepLinks, linkIn } from './deep-links'
+import { createDebugLog } from './debug-log/debug-log'
+import { registerDebugLog } from './debug-log/register'
+import { createDeepLinks, linkIn, SCHEME } from './deep-links'
 import { canConnect, createDevServer, devUrlFrom } from './dev-server'
+import { createHealthPoll, hostsOnScreen } from './health-poll'
 import { createJsonFile } from './lib/json-file'
-import { createLogger } from './lib/logger'
+import { attachSink, createLogger } from './lib/logger'
+import { createNotifications, registerNotifications } from './notifications'
 import { createOpenWindows } from './open-windows'
 import { isAppSchemeUrl } from './request-host'
+import { createSessionFollowers } from './session-followers'
+import { createSessionImport } from './session-import'
 import { createSettings } from './settings'
+import { createShareDoorbell, createShareInbox, shareFolder } from './share'
+import { createSurfaces } from './surfaces'
 import { hideToken } from './token-address'
+import { startUpdater } from './updater/start'
 import { createVault, registerVault } from './vault'
 import { registerWindows } from './window-channels'
 import { createWindowDiagnostics } from './window-diagnostics'
@@ -28,8 +37,13 @@ import { createWindowState, isWindowStates } from './window-state'
 
 // The composition root: every service is created here once, in order, and handed what it touches.
 
-const { env } = process
+const { env, platform } = process
 const appDir = join(import.meta.dirname, '..')
+const home = homedir()
+
+// Before any service, so that the log holds the whole run.
+const debugLog = createDebugLog({ home })
+attachSink(debugLog.push)
 
 const log = createLogger('runtime')
 // One service's slip must not take down the windows in which people work.
@@ -42,7 +56,7 @@ const giveUp = (error: unknown): never => {
 const runtime = createDesktopRuntime({
   name: productName,
   version,
-  dataDir: resolve(env.KELM_STUDIO_DATA || dataFolder(productName, { platform: process.platform, env, home: homedir() })),
+  dataDir: resolve(env.KELM_STUDIO_DATA || dataFolder(productName, { platform, env, home })),
   appDir,
   headless: env.KELM_STUDIO_HEADLESS === '1' || undefined,
   browser: env.KELM_STUDIO_BROWSER,
@@ -87,13 +101,22 @@ const manager = createWindowManager({
     if (devServer) devServer.load(page, route)
     else void page.load(APP_ORIGIN + (route || '/'))
   },
-  decorate: createWindowDiagnostics({ devServer, onConsole: (level, text) => pageConsole[level](text) }),
+  navigate: ({ page }, route) => bridge.push(page, 'onWindowNavigate', { route }),
+  decorate: createWindowDiagnostics({
+    devServer,
+    onConsole(level, text, host) {
+      pageConsole[level](text)
+      debugLog.push('renderer', level, text, host)
+    },
+  }),
   onOpened() {
+    surfaces.refresh()
     openWindows.persist()
     broadcastOpenClusters()
   },
   onClosed({ page }) {
     devServer?.stop(page)
+    surfaces.refresh()
     openWindows.persist()
     broadcastOpenClusters()
   },
@@ -103,20 +126,78 @@ const manager = createWindowManager({
 })
 
 const registry = createClusterRegistry({ path: dataFile('clusters.json'), log: createLogger('cluster-registry') })
-registerClusters(bridge, registry, () => {})
+const savedHosts = (): string[] => registry.list().map(({ host }) => host)
+/** A cluster that is removed later in the run stays hidden in the reports of others. */
+const noteSavedClusters = (): void => debugLog.noteHosts(savedHosts())
+const clustersChanged = (): void => {
+  noteSavedClusters()
+  surfaces.refresh()
+}
+noteSavedClusters()
+registerClusters(bridge, registry, clustersChanged)
 registerAppInfo(bridge, app)
 
 const vaultLog = createLogger('vault')
 const vault = createVault({ path: dataFile('sessions.json'), secrets: runtime.secrets, log: vaultLog })
-registerCache(bridge, createBlueprintCache({ userDataPath: app.path('userData'), log: createLogger('cache') }))
+const sessions = createSessionFollowers([])
+const cache = createBlueprintCache({ userDataPath: app.path('userData'), log: createLogger('cache') })
+registerCache(bridge, cache)
 
 const settings = createSettings({ path: dataFile('settings.json'), log: createLogger('settings') })
 const openWindows = createOpenWindows({ settings, manager })
-registerAbout(bridge, {
-  aboutFor: () => aboutFacts({ app, process, osVersion: release() }),
-  checkNow: () => false,
+
+const updater = startUpdater({
+  runtime,
+  bridge,
+  preview: env.STUDIO_UPDATE_PREVIEW,
+  ownsContents: manager.ownsContents,
+  onItemChanged: () => surfaces.refresh(),
+  log: createLogger('updater'),
 })
-registerClusterProbe(bridge, createClusterProbe({ fetch, log: createLogger('cluster-probe') }))
+const aboutFor = () => aboutFacts({ app, process, osVersion: release() })
+registerAbout(bridge, { aboutFor, checkNow: updater.checkNow })
+registerDebugLog(bridge, {
+  debugLog,
+  aboutFor,
+  home,
+  savedHosts,
+  dialogs,
+  windows,
+  log: createLogger('debug-log'),
+})
+
+const probe = createClusterProbe({ fetch, log: createLogger('cluster-probe') })
+registerClusterProbe(bridge, probe)
+const notifications = createNotifications({
+  banners: runtime.notifications,
+  windows,
+  focusCluster: manager.focusCluster,
+  setBadge: app.setBadge,
+  log: createLogger('notifications'),
+})
+registerNotifications(bridge, notifications)
+const health = createHealthPoll({
+  // Also a first verdict, which is no change yet, shows in the tray.
+  probe: (host) => probe(host).finally(() => surfaces.refresh()),
+  hosts: () => hostsOnScreen(windows),
+  onChange({ host, ok }) {
+    const body = ok ? 'Cluster is reachable again.' : 'Cluster became unreachable.'
+    notifications.notify({ type: 'health', host, title: host, body, count: 0, critical: false })
+  },
+  log: createLogger('health'),
+})
+health.start()
+const surfaces = createSurfaces({
+  runtime,
+  appDir,
+  bridge,
+  manager,
+  registry,
+  cache,
+  updater,
+  health,
+  isDev: devServer !== null,
+})
 
 const { broadcastOpenClusters } = registerWindows({
   bridge,
@@ -125,17 +206,35 @@ const { broadcastOpenClusters } = registerWindows({
   registry,
   windows,
   isStudioUrl,
+  onRouteSaved: surfaces.routeSaved,
   log: createLogger('window-manager'),
 })
+const shareLog = createLogger('share')
 const deepLinks = createDeepLinks({
   isKnownHost: registry.knows,
   windows: manager,
   onPrompt(prompt) {
     const main = manager.getMainWindow()
     if (!main) return
-    bridge.push(main.page, 'onDeepLinkPrompt', prompt)
+    manager.whenLoaded(main, () => bridge.push(main.page, 'onDeepLinkPrompt', prompt))
     main.focus()
   },
+  onAuthImport: createSessionImport({
+    dialogs,
+    vault,
+    registry,
+    manager,
+    onSave: sessions.onSave,
+    onRemembered: clustersChanged,
+    log: createLogger('handoff'),
+  }),
+  onShare: createShareDoorbell({
+    inbox: createShareInbox({ folder: shareFolder(home), log: shareLog }),
+    manager,
+    dialogs,
+    openLink: (link) => deepLinks.handle(link),
+    log: shareLog,
+  }),
   log: createLogger('deep-links'),
 })
 
@@ -146,11 +245,17 @@ app.on('second-instance', (argv) => {
 })
 app.on('open-url', deepLinks.handle)
 app.on('before-quit', openWindows.quitBegins)
-app.on('all-closed', () => process.platform !== 'darwin' && app.quit())
+app.on('will-quit', () => {
+  health.stop()
+  updater.stop()
+  sessions.stop()
+  surfaces.stop()
+})
+app.on('all-closed', () => platform !== 'darwin' && app.quit())
 
 await app.ready().catch(giveUp)
 
-registerVault(bridge, vault, { onSave() {}, onRemove() {} }, vaultLog)
+registerVault(bridge, vault, sessions, vaultLog)
 vaultLog.info('status:', JSON.stringify(vault.status()))
 
 // A page's first request must already find both, so they come before any window.
@@ -165,7 +270,14 @@ runtime.menus.setAbout([
   '© Kelm. All rights reserved.',
   'The visual flow editor and administration studio for Kelm clusters.',
 ])
-deepLinks.start(process.argv)
+surfaces.refresh()
+// A studio without windows, as tests run it, must not take the links away from the real one.
+if (env.KELM_STUDIO_HEADLESS !== '1') {
+  app.registerScheme(SCHEME).catch((error: unknown) =>
+    log.warn(`${SCHEME} links do not open the studio:`, messageOf(error)))
+}
+// A window that is still loading would cover the question that a link can ask.
+manager.whenLoaded(manager.getMainWindow()!, () => deepLinks.start(process.argv))
 app.on('activate', () => {
   if (windows.all().length === 0) manager.createWindow()
 })

@@ -20,6 +20,10 @@ export function hostFromUrl(address: unknown): string | null {
   }
 }
 
+/** The cluster that a studio route leads to, as the browser will read the route: "/a/..\\b" leads to b. */
+export const hostFromRoute = (route: string): string | null =>
+  route.startsWith('/') ? hostFromUrl(`http://app${route}`) : null
+
 export const isAppSchemeUrl: StudioTest = (address) =>
   URL.canParse(address) && new URL(address).protocol === 'kelm-studio:'
 

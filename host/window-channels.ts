@@ -1,6 +1,6 @@
 import type { Windows } from '#runtime/types'
 import type { ClusterRegistry } from './clusters'
-import { senderMayAccess } from './request-host'
+import { hostFromRoute, senderMayAccess } from './request-host'
 import type { StudioTest } from './request-host'
 import { carriesToken } from './token-address'
 import type { HostBridge, Logger } from './types'
@@ -8,16 +8,15 @@ import { clusterKey } from './window-manager'
 import type { WindowManager } from './window-manager'
 import type { WindowState } from './window-state'
 
-const firstSegment = (route: string): string | null => /^\/([^/?#]+)/.exec(route)?.[1]?.toLowerCase() ?? null
-
 /** What pages may ask about windows, and the push that tells them which clusters have one. */
-export function registerWindows({ bridge, manager, state, registry, windows, isStudioUrl, log }: {
+export function registerWindows({ bridge, manager, state, registry, windows, isStudioUrl, onRouteSaved, log }: {
   bridge: HostBridge
   manager: WindowManager
   state: WindowState
   registry: Pick<ClusterRegistry, 'knows'>
   windows: Windows
   isStudioUrl: StudioTest
+  onRouteSaved(): void
   log: Logger
 }): { broadcastOpenClusters(): void } {
   bridge.handle('saveRoute', (from, host, route) => {
@@ -25,9 +24,10 @@ export function registerWindows({ bridge, manager, state, registry, windows, isS
     const win = manager.ownsContents(from.page) ? windows.of(from.page) : null
     // A report can claim a window for a cluster, so a login page or an embedded frame must not be able to make one.
     if (!key || !win || !senderMayAccess(from, key, isStudioUrl)) return
-    if (typeof route !== 'string' || firstSegment(route) !== key || carriesToken(route)) return
+    if (typeof route !== 'string' || hostFromRoute(route) !== key || carriesToken(route)) return
     manager.adopt(key, win)
     state.save(key, { bounds: state.get(key)?.bounds ?? null, route })
+    onRouteSaved()
   })
 
   bridge.handle('lastRoute', (_, host) => state.get(clusterKey(host) ?? '')?.route ?? null)
@@ -40,10 +40,9 @@ export function registerWindows({ bridge, manager, state, registry, windows, isS
       log.warn('refused to open', key, 'on a route that carries an access token')
       return false
     }
-    const target = typeof route === 'string' && route.startsWith(`/${key}/`) ? route : undefined
-    const open = target && manager.focusCluster(key)
-    if (open) bridge.push(open.page, 'onWindowNavigate', { route: target })
-    else manager.openCluster(key, { route: target })
+    const leadsThere = typeof route === 'string' && route.startsWith(`/${key}/`) && hostFromRoute(route) === key
+    if (leadsThere) manager.showRoute(key, route)
+    else manager.openCluster(key)
     return true
   })
 

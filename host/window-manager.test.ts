@@ -26,6 +26,7 @@ function start(stored: { windows: Record<string, unknown>; settings: Record<stri
     log,
     isStudioUrl: isAppSchemeUrl,
     load: ({ page }, route) => void page.load(`kelm-studio://app${route || '/'}`),
+    navigate: ({ page }, route) => bridge.push(page, 'onWindowNavigate', { route }),
     decorate: () => {},
     onOpened: () => openWindows.persist(),
     onClosed: () => openWindows.persist(),
@@ -44,7 +45,7 @@ function start(stored: { windows: Record<string, unknown>; settings: Record<stri
     bridge: runtime.bridge, isStudioUrl: isAppSchemeUrl, recordOf: manager.hostOf, logger: () => log,
   })
   const { broadcastOpenClusters } = registerWindows({
-    bridge, manager, state, windows: runtime.windows, isStudioUrl: isAppSchemeUrl, log,
+    bridge, manager, state, windows: runtime.windows, isStudioUrl: isAppSchemeUrl, onRouteSaved: () => {}, log,
     registry: { knows: (host) => host.endsWith('.example') },
   })
   runtime.app.on('before-quit', openWindows.quitBegins)
@@ -98,7 +99,17 @@ describe('one window per cluster', () => {
     expect(host.windows).toHaveLength(2)
     const { page } = host.windows[1]!
     expect(page.loads).toEqual(['kelm-studio://app/a.example/home'])
+    expect(await open('a.example', '/a.example/x\\..\\..\\evil.example')).toBe(true)
+    // The page hears nothing before it has loaded.
+    expect(page.pushes('onWindowNavigate')).toEqual([])
+    page.emit('loaded')
     expect(page.pushes('onWindowNavigate')).toEqual([{ route: '/a.example/blueprints' }])
+    await open('a.example', '/a.example/home')
+    page.emit('replaced')
+    await open('a.example', '/a.example/usage')
+    expect(page.pushes('onWindowNavigate')).toHaveLength(2)
+    page.emit('loaded')
+    expect(page.pushes('onWindowNavigate')[2]).toEqual({ route: '/a.example/usage' })
 
     host.broadcastOpenClusters()
     expect(first.page.pushes('onOpenClustersChanged')).toEqual([[{ host: 'a.example', title: 'a.example' }]])

@@ -18,6 +18,8 @@ export interface WindowManager {
   /** Focuses the cluster's window, or opens one on the route, else where the cluster was left. */
   openCluster(host: string, options?: { route?: string }): Win | null
   focusCluster(host: string): Win | null
+  /** As `openCluster`, but a window that is open already goes to the route too. */
+  showRoute(host: string, route: string): Win | null
   hasWindowFor(host: string): boolean
   windowFor(host: string): Win | null
   /** The cluster that a page's window was claimed for. */
@@ -27,6 +29,8 @@ export interface WindowManager {
   createWindow(): Win
   /** The window built most recently. */
   getMainWindow(): Win | null
+  /** Runs once the studio stands in the window, or never will: no push reaches a page that is still loading. */
+  whenLoaded(win: Win, action: () => void): void
   ownsContents(page: Page): boolean
 }
 
@@ -37,6 +41,8 @@ export interface WindowManagerOptions {
   log: Logger
   isStudioUrl: StudioTest
   load(win: Win, route: string): void
+  /** Moves the studio that stands in the window, without a load. */
+  navigate(win: Win, route: string): void
   /** Runs before anything is loaded. */
   decorate(win: Win): void
   onOpened(): void
@@ -56,6 +62,8 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
   // In the order in which the clusters were claimed.
   const byHost = new Map<string, Win>()
   const built = new Set<Page>()
+  /** What waits for the studio in each window; none: it is there. */
+  const loading = new Map<Win, (() => void)[]>()
   let main: Win | null = null
 
   const keyOf = (win: Win): string | null => [...byHost].find(([, held]) => held === win)?.[0] ?? null
@@ -121,10 +129,20 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     built.add(win.page)
     win.page.policy(policyFor(win))
     options.decorate(win)
+    loading.set(win, [])
+    const settle = (): void => {
+      const waiting = loading.get(win) ?? []
+      loading.delete(win)
+      for (const action of waiting) action()
+    }
+    win.page.on('replaced', () => loading.set(win, loading.get(win) ?? []))
+    // A login page or a message about a failure hears nothing.
+    win.page.on('loaded', () => isStudioUrl(win.page.url()) && settle())
     win.on('closing', () => saveBounds(win))
     win.on('closed', () => {
       for (const [key, held] of byHost) if (held === win) byHost.delete(key)
       built.delete(win.page)
+      settle()
       if (main === win) main = null
       options.onClosed(win)
     })
@@ -137,8 +155,31 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     return win
   }
 
+  const whenLoaded = (win: Win, action: () => void): void => {
+    const waiting = loading.get(win)
+    if (waiting) waiting.push(action)
+    else action()
+  }
+
+  const openCluster: WindowManager['openCluster'] = (host, { route } = {}) => {
+    const key = clusterKey(host)
+    if (!key) return null
+    const open = focusCluster(key)
+    if (open) return open
+    const saved = state.get(key)
+    const win = build(clampToDisplays(saved?.bounds ?? null, windows.workAreas(), DEFAULT_BOUNDS))
+    byHost.set(key, win)
+    // The address must name the cluster from the start: the page's requests are granted by it.
+    options.load(win, route ?? saved?.route ?? `/${key}/home`)
+    log.info('opened cluster window', key)
+    options.onOpened()
+    return win
+  }
+
   return {
+    openCluster,
     focusCluster,
+    whenLoaded,
     windowFor,
     hasWindowFor: (host) => liveWindowFor(host) !== null,
     hostOf: (page) => [...byHost].find(([, win]) => win.page === page)?.[0] ?? null,
@@ -152,19 +193,11 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
       return win
     },
 
-    openCluster(host, { route } = {}) {
-      const key = clusterKey(host)
-      if (!key) return null
-      const open = focusCluster(key)
-      if (open) return open
-      const saved = state.get(key)
-      const win = build(clampToDisplays(saved?.bounds ?? null, windows.workAreas(), DEFAULT_BOUNDS))
-      byHost.set(key, win)
-      // The address must name the cluster from the start: the page's requests are granted by it.
-      options.load(win, route ?? saved?.route ?? `/${key}/home`)
-      log.info('opened cluster window', key)
-      options.onOpened()
-      return win
+    showRoute(host, route) {
+      const open = focusCluster(host)
+      if (!open) return openCluster(host, { route })
+      whenLoaded(open, () => options.navigate(open, route))
+      return open
     },
 
     adopt(host, win) {

@@ -13,7 +13,10 @@ test('a panel draws the menu and tells what was clicked; a click on an older men
   const read = () => panel.GetLayout(0, -1, [])[1][2].map(({ value }) => value)
   const open = vi.fn()
   const quit = vi.fn()
-  menu.set([{ label: 'plant_north', submenu: [{ label: 'Open', click: open }] }, { label: 'Off', enabled: false, click: open }])
+  menu.set([
+    { label: 'plant_north', submenu: [{ label: 'Open', click: open }] },
+    { label: 'Off', enabled: false, click: open },
+  ])
   const [plant, off] = read() as [Item, Item]
   expect(plant[1].label!.value).toBe('plant__north')
   const { value: item } = plant[2][0]!

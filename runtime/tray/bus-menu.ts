@@ -5,7 +5,7 @@ import type { MenuItem } from '../types'
 type Layout = [id: number, properties: Record<string, Variant>, children: Variant<Layout>[]]
 const LAYOUT = '(ia{sv}av)'
 
-/** A menu as panels ask for it over the bus ("com.canonical.dbusmenu"): they draw it, and tell which item was clicked. */
+/** A menu as panels ask for it over the bus: they draw it, and tell which item was clicked. */
 export function createBusMenu() {
   let revision = 1
   // Ids are never used twice: a click that was on its way while the menu changed must not hit another item.

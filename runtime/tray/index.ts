@@ -71,8 +71,8 @@ const register = (bus: MessageBus) =>
 
 /** A panel that starts anew knows no icons. */
 async function followPanel(bus: MessageBus): Promise<void> {
-  const names = (await bus.getProxyObject('org.freedesktop.DBus', '/org/freedesktop/DBus')).getInterface('org.freedesktop.DBus')
-  names.on('NameOwnerChanged', (name: string, _before: string, owner: string) => {
+  const names = await bus.getProxyObject('org.freedesktop.DBus', '/org/freedesktop/DBus')
+  names.getInterface('org.freedesktop.DBus').on('NameOwnerChanged', (name: string, _before: string, owner: string) => {
     if (name === WATCHER && owner) register(bus).catch(() => {})
   })
 }

@@ -22,13 +22,16 @@ export function readPng(file: Buffer): Pixels {
     if (type === 'IDAT') parts.push(data)
     at += length + 12
   }
-  if (header.subarray(8).join() !== EIGHT_BIT_RGBA) throw new Error('the icon is no plain PNG image with 8 bits a channel')
+  if (header.subarray(8).join() !== EIGHT_BIT_RGBA) throw new Error('the icon is no PNG image with 8 bits a channel')
   const width = header.readUInt32BE(0)
   const height = header.readUInt32BE(4)
   const rgba = unfilter(inflateSync(Buffer.concat(parts)), width * 4, height)
 
   const argb = Buffer.alloc(rgba.length)
-  for (let at = 0; at < rgba.length; at += 4) argb.writeUInt32BE(((rgba[at + 3]! << 24) | rgba.readUIntBE(at, 3)) >>> 0, at)
+  for (let at = 0; at < rgba.length; at += 4) {
+    argb[at] = rgba[at + 3]!
+    rgba.copy(argb, at + 1, at, at + 3)
+  }
   return { width, height, argb }
 }
 
