@@ -1,0 +1,147 @@
+// @vitest-environment happy-dom
+import { NoAnswerError } from '#core/cluster-rest'
+import { eventhub } from '#core/eventhub'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createApp, defineComponent, h, nextTick, type App } from 'vue'
+import FormPage from './FormPage.vue'
+import FormSwitch from './FormSwitch.vue'
+import { useForm, type Form } from './use-form'
+
+interface Group {
+  name: string
+  note?: string
+}
+
+let app: App
+let form: Form<Group>
+const read = vi.fn<() => Promise<Group>>()
+const write = vi.fn<(group: Group) => Promise<unknown>>()
+const saved = vi.fn()
+
+const settle = () => new Promise((resolve) => setTimeout(resolve))
+const $ = <Found extends HTMLElement>(selector: string) => document.querySelector<Found>(selector)
+const text = (selector: string) => $(selector)?.textContent?.trim()
+const button = (label: string) =>
+  [...document.querySelectorAll('button')].find(({ textContent }) => textContent!.trim() === label)
+
+async function press(label: string): Promise<void> {
+  button(label)!.click()
+  await settle()
+}
+
+async function type(value: string): Promise<void> {
+  const input = $<HTMLInputElement>('input[name=name]')!
+  input.value = value
+  input.dispatchEvent(new Event('input', { bubbles: true }))
+  await nextTick()
+}
+
+beforeEach(() => {
+  for (const mock of [read, write, saved]) mock.mockReset()
+  read.mockImplementation(async () => ({ name: 'Order desk' }))
+  class Observer {
+    observe() {}
+    disconnect() {}
+  }
+  vi.stubGlobal('ResizeObserver', Observer)
+  vi.stubGlobal('IntersectionObserver', Observer)
+  document.body.innerHTML = '<div id="app"></div>'
+  const input = (group: Group) =>
+    h('input', {
+      name: 'name',
+      value: group.name,
+      'aria-invalid': form.isInvalid('name'),
+      onInput: (event: Event) => (group.name = (event.target as HTMLInputElement).value),
+    })
+  app = createApp(
+    defineComponent(() => {
+      const check = ({ name }: Group) => (name ? [] : ['name'])
+      form = useForm<Group>({ read, check, write, saved, collect: ({ name }) => ({ name }) })
+      const fields = { default: ({ draft }: { draft: object }) => input(draft as Group) }
+      return () => h(FormPage, { title: 'Group', form: form as never }, fields)
+    }),
+  )
+  app.mount('#app')
+})
+afterEach(() => app.unmount())
+
+test('nothing can be saved before the record was read, and a failed read is asked for again', async () => {
+  read.mockRejectedValueOnce(new Error('INTERNAL_ERROR'))
+  void form.load()
+  expect([$('[role=status]') !== null, button('Save')]).toEqual([true, undefined])
+  await settle()
+  expect([text('[role=alert]'), button('Save')]).toEqual(['INTERNAL_ERROR', undefined])
+  await form.save()
+  expect(write).not.toHaveBeenCalled()
+  eventhub.emit('site:online')
+  await settle()
+  expect($<HTMLInputElement>('input')!.value).toBe('Order desk')
+})
+
+test('a refused save keeps what was typed, says why and can be tried again', async () => {
+  await form.load()
+  await type('Desk')
+  expect($('.save-bar')).not.toBeNull()
+
+  write.mockRejectedValueOnce(Object.assign(new Error('INSUFFICIENT_PERMISSIONS'), { fields: ['name'] }))
+  await press('Save')
+  expect(text('[role=alert]')).toBe('Your account may not change this.INSUFFICIENT_PERMISSIONS')
+  const input = $<HTMLInputElement>('input')!
+  expect([input.value, input.ariaInvalid ?? input.getAttribute('aria-invalid')]).toEqual(['Desk', 'true'])
+  expect(document.activeElement).toBe(input)
+
+  write.mockRejectedValueOnce(new NoAnswerError())
+  await press('Save Changes')
+  expect(text('[role=alert]')).toMatch(/^The cluster did not answer\./)
+
+  let answer: (reply?: unknown) => void = () => {}
+  write.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  await press('Save')
+  button('Saving...')!.click()
+  answer()
+  await settle()
+  expect([write.mock.calls.length, saved.mock.calls.length]).toEqual([3, 1])
+  expect([$('[role=alert]'), form.changed.size]).toEqual([null, 0])
+})
+
+test('a missing input is marked until somebody works on it', async () => {
+  await form.load()
+  await type('')
+  await press('Save')
+  expect([write.mock.calls.length, text('[role=alert]')]).toEqual([0, 'Please fill all required fields.'])
+  // The Enter that pressed Save is released in the input that has the keyboard now.
+  $('input')!.dispatchEvent(new KeyboardEvent('keyup', { key: 'Enter', bubbles: true }))
+  expect(form.isInvalid('name')).toBe(true)
+  $('input')!.dispatchEvent(new KeyboardEvent('keyup', { key: 'a', bubbles: true }))
+  expect(form.isInvalid('name')).toBe(false)
+})
+
+test('answers for a record that the page has left count no longer', async () => {
+  let first: (group: Group) => void = () => {}
+  read.mockReturnValueOnce(new Promise((resolve) => (first = resolve)))
+  void form.load()
+  await form.load()
+  first({ name: 'Visitors' })
+  await settle()
+  expect(form.draft!.name).toBe('Order desk')
+
+  let refuse: (error: Error) => void = () => {}
+  write.mockReturnValueOnce(new Promise((_, reject) => (refuse = reject)))
+  void form.save()
+  await form.load()
+  refuse(new Error('INVALID_BODY'))
+  await settle()
+  expect([form.refusal, form.isSaving]).toEqual([null, false])
+})
+
+test('a switch shows what the page holds when the page does not go along', async () => {
+  app.unmount()
+  app = createApp(() => h(FormSwitch, { on: true }))
+  app.mount('#app')
+  const input = $<HTMLInputElement>('input')!
+  input.click()
+  expect(input.checked).toBe(false)
+  await nextTick()
+  await nextTick()
+  expect(input.checked).toBe(true)
+})

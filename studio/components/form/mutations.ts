@@ -1,0 +1,10 @@
+export interface Mutation {
+  key: string
+  /** Without it the field is cleared. */
+  value?: unknown
+  type: 'set.field'
+}
+
+/** The fields to change, as the cluster takes them with a PUT. */
+export const setFields = (fields: object): Mutation[] =>
+  Object.entries(fields).map(([key, value]) => ({ key, value, type: 'set.field' }))

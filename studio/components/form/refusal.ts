@@ -1,0 +1,32 @@
+import { isNoAnswer } from '#core/cluster-rest'
+import { isObject, messageOf } from '#libs/values'
+
+/** Why something was not saved, for the operator. */
+export interface Refusal {
+  sentence: string
+  /** The cluster's own code, which operators look up and pass on. */
+  code?: string
+  /** The inputs that the cluster names as wrong. */
+  fields?: readonly string[]
+}
+
+const NO_ANSWER = 'The cluster did not answer. Your changes are still here, so you can try again.'
+
+const SENTENCES = new Map([
+  ['INSUFFICIENT_PERMISSIONS', 'Your account may not change this.'],
+  ['DOCUMENT_NOT_FOUND', 'This record no longer exists.'],
+  ['INVALID_BODY', 'The cluster cannot use some of these values.'],
+  ['USERNAME_TAKEN', 'Another user already has this username.'],
+  ['PASSWORD_TOO_SHORT', 'The password is too short.'],
+])
+
+export function refusalOf(error: unknown): Refusal {
+  if (isNoAnswer(error)) return { sentence: NO_ANSWER }
+  const code = messageOf(error)
+  const fields: unknown = isObject(error) && error.fields
+  return {
+    sentence: SENTENCES.get(code) ?? 'The cluster refused this change.',
+    code,
+    fields: Array.isArray(fields) ? fields.map(String) : [],
+  }
+}

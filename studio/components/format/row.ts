@@ -1,0 +1,12 @@
+/** A record as the cluster sent it: any field may be missing or of another kind. */
+export type Row = Record<string, unknown>
+
+/** The value at a dotted path, as `_meta.created`. */
+export function valueAt(row: unknown, path: string): unknown {
+  let value = row
+  for (const key of path.split('.')) value = (value as Row | null | undefined)?.[key]
+  return value
+}
+
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+export const numberOf = (value: unknown): number => Number(value) || 0

@@ -1,0 +1,46 @@
+import { Format } from '#core/format'
+import { numberOf, valueAt, type Row } from './row'
+
+export function getApiDuration(milliseconds: unknown, microseconds: unknown): string {
+  const ms = numberOf(milliseconds)
+  if (ms > 0) return ms > 1000 ? `${ms / 1000}s` : `${ms}ms`
+  const us = numberOf(microseconds)
+  if (us <= 0) return ''
+  return us >= 1000 ? `${(us / 1000).toFixed(1)}ms` : `${us}µs`
+}
+
+export function getRunningTime(milliseconds: unknown): string {
+  const ms = numberOf(milliseconds)
+  if (ms <= 0) return '-'
+  if (ms < 1000) return `${ms}ms`
+  if (ms < 60_000) return `~${Math.round(ms / 1000)}s`
+  return ms < 3_600_000 ? `~${Math.round(ms / 60_000)}m` : `~${Math.round(ms / 3_600_000)}h`
+}
+
+/** When a revision was made: `executed` is in milliseconds, the record's own times are in seconds. */
+export function getRevisionsExecutionDate(row: Row): string {
+  const seconds = numberOf(row.executed) / 1000 || numberOf(valueAt(row, '_meta.created'))
+  return seconds ? Format.dateTime(seconds) : '-'
+}
+
+/** From the quarter of an hour in which the user came, as "2024-03-05 10:00 - 11:45". */
+export function convertUserActivityDate(row: Row): string {
+  const [first, last] = activityOf(row)
+  if (!first || !last) return ''
+  const shift = (Number(Format.dateCustom(first, 'm')) % 15) * 60
+  const [start, end] = [first - shift, last - shift]
+  const day = (seconds: number) => Format.dateCustom(seconds, 'YYYY-MM-DD')
+  const endDay = day(start) === day(end) ? '' : `${day(end)} `
+  return `${day(start)} ${Format.time(start)} - ${endDay}${Format.time(end)}`
+}
+
+/** How long the user was active, as "~ 2 hours"; until now when the user still is. */
+export function convertUserActivitySecondsToReadableFormat(row: Row): string {
+  const [first, last] = activityOf(row)
+  if (!first || !last) return ''
+  const now = Math.floor(Date.now() / 1000)
+  const duration = last >= now ? now - first : numberOf(row.total_duration_seconds) || last - first
+  return `~ ${Format.readableNowPlusSeconds(duration)}`
+}
+
+const activityOf = (row: Row) => [numberOf(row.first_activity_at), numberOf(row.last_activity_at)] as const

@@ -1,0 +1,133 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createApp, h, nextTick, reactive, type App, type Component } from 'vue'
+import UtilsCheckbox from './UtilsCheckbox.vue'
+import UtilsDatalist from './UtilsDatalist.vue'
+
+const EVENTS = ['onChange', 'onEnter', 'onSelect', 'onUpdate:modelValue']
+let app: App
+let heard: unknown[][]
+
+function mount(component: Component, props: Record<string, unknown>): void {
+  const hear = (name: string) => [name, (...args: unknown[]) => void heard.push([name, ...args])]
+  const listeners = Object.fromEntries(EVENTS.map(hear))
+  app = createApp(() => h(component, { ...listeners, ...props }))
+  app.mount('#app')
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  document.body.innerHTML = '<div id="app"></div>'
+  heard = []
+})
+afterEach(() => {
+  app.unmount()
+  vi.useRealTimers()
+})
+
+test('a switch reports the half that was pressed, also the one that shows', () => {
+  mount(UtilsCheckbox, { checked: false, isSettings: true })
+  const halves = [...document.querySelectorAll<HTMLElement>('button')]
+  const shown = halves.map((half) => [half.textContent!.trim(), half.getAttribute('aria-checked')])
+  expect(shown).toEqual([['Yes', 'false'], ['No', 'true']])
+  for (const half of halves) half.click()
+  expect(heard).toEqual([['onChange', true], ['onChange', false]])
+})
+
+const LIST = ['String', 'storage', '', 'Stack']
+const input = () => document.querySelector<HTMLInputElement>('[role=combobox]')!
+const completion = () => document.querySelector<HTMLInputElement>('.ghost')!.value
+const entries = () => [...document.querySelectorAll<HTMLElement>('li')]
+const texts = () => entries().map((entry) => entry.textContent)
+
+async function press(key: string): Promise<void> {
+  input().dispatchEvent(new KeyboardEvent('keyup', { key }))
+  await nextTick()
+}
+async function type(text: string): Promise<void> {
+  input().value = text
+  input().dispatchEvent(new Event('input'))
+  await press(text.at(-1) ?? 'Backspace')
+}
+async function leave(): Promise<void> {
+  input().blur()
+  vi.advanceTimersByTime(100)
+  await nextTick()
+}
+/** As a page binds it: what is typed comes back as the value. */
+function mountBound(props: object = {}): { modelValue: string } {
+  const bound = reactive({ modelValue: '' })
+  const update = (text: string) => {
+    heard.push(['onUpdate:modelValue', text])
+    bound.modelValue = text
+  }
+  const all = { list: LIST, get modelValue() { return bound.modelValue }, 'onUpdate:modelValue': update, ...props }
+  mount(UtilsDatalist, all)
+  return bound
+}
+
+test('the datalist offers everything first, then what goes on as typed', async () => {
+  mountBound({ modelValue: 'sto' })
+  input().focus()
+  await nextTick()
+  expect(texts()).toEqual(['String', 'storage', 'Stack'])
+  await press('Shift')
+  expect(texts()).toEqual(['storage'])
+  await type('st')
+  expect([completion(), texts()]).toEqual(['string', ['String', 'storage', 'Stack']])
+  await type('STACK')
+  expect(texts()).toEqual(['Stack'])
+  await type('x')
+  expect([completion(), texts()]).toEqual(['', []])
+})
+
+test('Enter tells the text as typed, then takes the completion', async () => {
+  mountBound()
+  input().focus()
+  await type('sto')
+  heard = []
+  await press('Enter')
+  expect(heard).toEqual([['onEnter', 'sto'], ['onUpdate:modelValue', 'storage'], ['onSelect', 'storage']])
+  expect([input().value, texts()]).toEqual(['storage', []])
+})
+
+test.each([
+  [{ modelValue: 'Stack' }, 'Stack', ['onSelect', 'Stack']],
+  [{ modelValue: '' }, '', ['onSelect']],
+  [{ modelValue: '', allowcustom: true }, 'xyz', ['onSelect', 'xyz']],
+])('leaving with an unknown text: %j', async (props, kept, last) => {
+  mount(UtilsDatalist, { list: LIST, ...props })
+  input().focus()
+  await type('xyz')
+  await leave()
+  expect(input().value).toBe(kept)
+  expect(heard.at(-1)).toEqual(last)
+})
+
+test('a press on an entry chooses it at once, and leaving says it once more', async () => {
+  mountBound()
+  input().focus()
+  await type('s')
+  heard = []
+  entries()[2]!.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }))
+  const picked = [['onUpdate:modelValue', 'Stack'], ['onSelect', 'Stack']]
+  expect(heard).toEqual(picked)
+  await leave()
+  expect(heard).toEqual([...picked, ...picked])
+})
+
+test('a text of its own survives being passed by keyboard, and a value set by the page an old completion', async () => {
+  const bound = mountBound({ allowcustom: true })
+  bound.modelValue = 'sto'
+  await nextTick()
+  input().focus()
+  await press('Tab')
+  await leave()
+  expect(heard.at(-1)).toEqual(['onSelect', 'sto'])
+  input().focus()
+  await type('str')
+  bound.modelValue = 'other'
+  await nextTick()
+  await leave()
+  expect(heard.at(-1)).toEqual(['onSelect', 'other'])
+})

@@ -1,0 +1,18 @@
+const SECOND = 1000
+const DAY = 86_400 * SECOND
+const UNITS: Record<string, number> = { s: SECOND, m: 60 * SECOND, h: 3600 * SECOND, d: DAY, w: 7 * DAY }
+const DAYS_AGO = new Map([['today', 0], ['yesterday', 1]])
+
+/** The moment that lies a span such as "24h" or "7d" back, in milliseconds. */
+export function thresholdOf(span: string): number | null {
+  const [, count, unit] = /^(\d+)([smhdw])$/.exec(span) ?? []
+  return unit ? Date.now() - Number(count) * UNITS[unit]! : null
+}
+
+/** "today" or "yesterday" as 24 hours from this machine's midnight, in milliseconds. */
+export function dayOf(word: string): { start: number; end: number } | null {
+  const ago = DAYS_AGO.get(word)
+  if (ago === undefined) return null
+  const start = new Date().setHours(0, 0, 0, 0) - ago * DAY
+  return { start, end: start + DAY }
+}

@@ -1,0 +1,227 @@
+// @vitest-environment happy-dom
+import { ClusterRest } from '#core/cluster-rest'
+import { ClusterSocket } from '#core/cluster-socket'
+import { eventhub } from '#core/eventhub'
+import * as navigation from '#core/navigation'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createApp, h, shallowReactive, type App } from 'vue'
+import AdvancedTable from './AdvancedTable.vue'
+import { html } from './html'
+import type { Row, TableProps } from './types'
+
+interface Sent {
+  method: string
+  path: string
+  body: { bool: { must: unknown[] }; limit: number; request_cache: boolean }
+}
+let app: App | undefined
+let sent: Sent[]
+let people: Row[]
+let refused: Record<string, string>
+
+const person = (name: string): Row => ({ name, age: 7, _meta: { guid: name } })
+const columns: TableProps['columns'] = [
+  { name: 'name', convert: 'components-name' },
+  { name: 'age', render: (value) => html`<b data-filter-field="age">${value}</b>` },
+]
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  sessionStorage.clear()
+  localStorage.clear()
+  history.replaceState(null, '', '/h.example/list?debug=1')
+  vi.spyOn(ClusterRest, 'customHost', 'get').mockReturnValue('h.example')
+  people = ['ann', 'bob', 'cas'].map(person)
+  refused = {}
+  sent = []
+  vi.spyOn(ClusterSocket, 'request').mockImplementation(async (method = '', path, { body } = {}) => {
+    sent.push({ method, path, body: body as Sent['body'] })
+    if (refused[path]) throw new Error(refused[path])
+    if (method === 'DELETE') people = people.filter(({ name }) => path !== `people/${String(name)}`)
+    return { hits: people.length, results: people } as never
+  })
+})
+afterEach(() => {
+  app?.unmount()
+  vi.useRealTimers()
+})
+
+const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
+const $ = <E extends HTMLElement>(selector: string) => document.querySelector<E>(selector)!
+const button = (text: string) =>
+  [...document.querySelectorAll('button')].find((one) => (one.textContent.trim() || one.title) === text)!
+const box = () => $<HTMLInputElement>('.search-box input')
+const names = () => [...document.querySelectorAll('.row-title')].map((one) => one.textContent)
+
+async function mount(given: Partial<TableProps> = {}) {
+  const props = shallowReactive({ api: 'people/search', columns, ...given })
+  document.body.innerHTML = '<div class="content"><div id="app"></div></div>'
+  app = createApp({ render: () => h(AdvancedTable, props) })
+  app.mount('#app')
+  await settle()
+  return props
+}
+
+async function type(text: string): Promise<void> {
+  box().value = text
+  box().dispatchEvent(new Event('input'))
+  await settle()
+}
+
+async function press(key: string, target: Element = document.body, options: KeyboardEventInit = {}) {
+  target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...options }))
+  await settle()
+}
+
+test('a refused first search shows why, and can be tried again', async () => {
+  refused = { 'people/search': 'SCOPE_MISSING' }
+  await mount()
+  expect($('.data-table').textContent).toContain('SCOPE_MISSING')
+  expect($('.data-table').textContent).not.toContain('No results found')
+  refused = {}
+  button('Try again').click()
+  await settle()
+  expect([names(), $('[role=alert]')]).toEqual([['ann', 'bob', 'cas'], null])
+})
+
+test('typing searches once it pauses; Enter at once, and the finished filters become chips', async () => {
+  await mount()
+  await type('an')
+  await settle(200)
+  await type('ann')
+  await settle(200)
+  expect(sent).toHaveLength(1)
+  await settle(50)
+  expect(sent).toHaveLength(2)
+  await type('age:>5 ann')
+  await press('Enter', box())
+  expect(sent).toHaveLength(3)
+  expect([$('.chip').textContent.trim(), box().value]).toEqual(['age > 5', 'ann'])
+  expect(location.search).toBe('?search=age%3A%3E5%20ann&limit=100')
+})
+
+test('comes back with the search that it was left with, also where it leaves the address alone', async () => {
+  await mount({ tableKey: 'mine' })
+  await type('name:"a&b #+" x')
+  await press('Enter', box())
+  app!.unmount()
+  await mount({ tableKey: 'mine' })
+  expect([$('.chip').textContent.trim(), box().value]).toEqual(['name = a&b #+', 'x'])
+  expect(location.search).toBe('?debug=1')
+})
+
+test('a click on a marked value filters, one on a link opens its page without a reload', async () => {
+  const goTo = vi.spyOn(navigation, 'goTo').mockReturnValue()
+  await mount()
+  for (const mark of document.querySelectorAll<HTMLElement>('[data-filter-field]')) mark.click()
+  await settle()
+  expect([document.querySelectorAll('.chip').length, sent.length]).toEqual([1, 2])
+  $('.row-title').click()
+  expect(goTo).toHaveBeenCalledWith('/h.example/components/edit/ann')
+})
+
+test('rows are walked and opened with the keyboard, but not while typing', async () => {
+  await mount()
+  const opened = vi.fn((event: Event) => event.preventDefault())
+  document.body.addEventListener('click', opened, { capture: true, once: true })
+  await press('j')
+  expect($('.is-focus')).toBe(null)
+  $('.data-table').dispatchEvent(new MouseEvent('mouseenter'))
+  await press('ArrowUp')
+  await press('J')
+  await press('j', box())
+  expect($('.is-focus').textContent).toContain('bob')
+  await press('Enter')
+  expect((opened.mock.calls[0]![0].target as Element).textContent).toBe('bob')
+  await press('k', document.body, { ctrlKey: true })
+  expect(document.activeElement).toBe(box())
+  await press('r')
+  expect(sent.at(-1)!.body.request_cache).toBe(false)
+})
+
+test('a row is deleted after a question; a refusal is told in the row', async () => {
+  await mount({ removeApi: 'people/' })
+  button('Delete').click()
+  await settle()
+  expect($('.ask').textContent).toContain('Delete this item?')
+  refused = { 'people/ann': 'IN_USE' }
+  $('.ask .btn-danger').click()
+  await settle()
+  expect($('.ask').textContent).toContain("Couldn't delete this item IN_USE")
+  button('Dismiss').click()
+  refused = {}
+  await settle()
+  button('Delete').click()
+  await settle()
+  $('.ask .btn-danger').click()
+  await settle()
+  expect([names(), sent.at(-1)!.path]).toEqual([['bob', 'cas'], 'people/search'])
+})
+
+test('the selection is deleted after one question that tells what of it is not on screen', async () => {
+  await mount({ removeApi: 'people/', select: true })
+  for (const at of [0, 1]) document.querySelectorAll<HTMLElement>('tbody .check')[at]!.click()
+  const all = people
+  people = [all[1]!, all[2]!]
+  eventhub.emit('advanced-table:refresh')
+  await settle()
+  const checks = [...document.querySelectorAll<HTMLInputElement>('.check')]
+  expect(checks.map(({ checked }) => checked)).toEqual([false, true, false])
+  button('Delete selected').click()
+  await settle()
+  expect($('.save-bar').textContent).toMatch(/Delete 2 items\?\s+1 of them is not on screen/)
+  expect(sent.some(({ method }) => method === 'DELETE')).toBe(false)
+  $('.save-bar .btn-danger').click()
+  await settle()
+  expect(sent.filter(({ method }) => method === 'DELETE').map(({ path }) => path)).toEqual(['people/ann', 'people/bob'])
+  expect([names(), $('.save-bar')]).toEqual([['cas'], null])
+})
+
+test('other clauses of the page search again, the same ones in a new list do not', async () => {
+  const props = await mount({ must: [{ term: { a: 1 } }] })
+  props.must = [{ term: { a: 1 } }]
+  await settle(300)
+  expect(sent).toHaveLength(1)
+  props.must = [{ term: { a: 2 } }]
+  await settle(300)
+  expect(sent.at(-1)!.body.bool.must).toEqual([{ term: { a: 2 } }])
+})
+
+test('a page size from the options is asked for, in the order that was chosen', async () => {
+  await mount()
+  button('Table options').click()
+  await settle()
+  const [limit, key] = document.querySelectorAll<HTMLSelectElement>('.modal select')
+  limit!.value = '20'
+  key!.value = 'name'
+  for (const select of [limit, key]) select!.dispatchEvent(new Event('change'))
+  $('.modal form, form.modal').dispatchEvent(new Event('submit'))
+  await settle()
+  expect([names(), sent.length]).toEqual([['cas', 'bob', 'ann'], 1])
+  await settle(250)
+  expect(sent.at(-1)!.body).toMatchObject({ limit: 20, sort: { name: ['desc'] } })
+})
+
+test('leaves nothing behind', async () => {
+  const listeners = new Set<string>()
+  for (const target of [window, document]) {
+    const { addEventListener: add, removeEventListener: remove } = target
+    vi.spyOn(target, 'addEventListener').mockImplementation((name: string, ...rest: unknown[]) => {
+      listeners.add(name)
+      add.call(target, name, ...(rest as [never]))
+    })
+    vi.spyOn(target, 'removeEventListener').mockImplementation((name: string, ...rest: unknown[]) => {
+      listeners.delete(name)
+      remove.call(target, name, ...(rest as [never]))
+    })
+  }
+  await mount({ pollInterval: 100 })
+  await settle(250)
+  expect([sent.length, listeners.size > 0]).toEqual([3, true])
+  await type('x')
+  app!.unmount()
+  app = undefined
+  eventhub.emit('advanced-table:refresh')
+  await settle(1000)
+  expect([sent.length, vi.getTimerCount(), [...listeners]]).toEqual([3, 0, []])
+})

@@ -1,0 +1,29 @@
+export interface CellClicks {
+  host: string
+  addSearchToken(field: string, value: string): void
+  goTo(route: string): void
+}
+
+/**
+ * Clicks in cells, also in a page's own markup: what carries `data-filter-field` filters the list, and a plain link to
+ * a page of the studio is followed without a reload.
+ */
+export function createCellClicks({ host, addSearchToken, goTo }: CellClicks) {
+  return (event: MouseEvent): void => {
+    if (event.defaultPrevented || !(event.target instanceof Element)) return
+    const filter = event.target.closest<HTMLElement>('[data-filter-field]')
+    if (filter) {
+      event.preventDefault()
+      event.stopPropagation()
+      const { filterField = '', filterValue = filter.textContent.trim() } = filter.dataset
+      return addSearchToken(filterField, filterValue)
+    }
+    const link = event.target.closest<HTMLAnchorElement>('a[href]')
+    const asksForMore = event.button !== 0 || event.ctrlKey || event.metaKey || event.shiftKey || event.altKey
+    if (!link || link.target || asksForMore) return
+    const { origin, pathname, search, hash } = new URL(link.href)
+    if (origin !== location.origin || !pathname.startsWith(`/${host}/`)) return
+    event.preventDefault()
+    goTo(pathname + search + hash)
+  }
+}

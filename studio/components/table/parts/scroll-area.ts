@@ -1,0 +1,44 @@
+/** Pixels above the end at which the next rows are asked for. */
+const NEAR_END = 200
+const IDLE_AFTER_MS = 150
+
+export interface ScrollArea {
+  /** Its upper edge in the window. */
+  top(): number
+  height(): number
+  scrollBy(pixels: number): void
+  /** Whether its visible part ends near the end of what there is. */
+  isNearEnd(): boolean
+  stop(): void
+}
+
+/** The part of the page that scrolls around a table. */
+export function createScrollArea(table: Element, onScroll: () => void): ScrollArea {
+  const content = table.closest('.content') ?? document.querySelector('.content')
+  const element = content ?? document.documentElement
+  const source = content ?? window
+  const page = document.documentElement
+  let idle: ReturnType<typeof setTimeout> | undefined
+
+  function onScrolled(): void {
+    // The style sheet leaves out what would be drawn anew for every row that passes under the pointer.
+    page.classList.add('is-scrolling')
+    clearTimeout(idle)
+    idle = setTimeout(() => page.classList.remove('is-scrolling'), IDLE_AFTER_MS)
+    onScroll()
+  }
+  source.addEventListener('scroll', onScrolled, { passive: true })
+
+  return {
+    top: () => content?.getBoundingClientRect().top ?? 0,
+    height: () => element.clientHeight || innerHeight,
+    scrollBy: (pixels) => void (element.scrollTop += pixels),
+    isNearEnd: () =>
+      element.clientHeight > 0 && element.scrollTop + element.clientHeight >= element.scrollHeight - NEAR_END,
+    stop() {
+      clearTimeout(idle)
+      page.classList.remove('is-scrolling')
+      source.removeEventListener('scroll', onScrolled)
+    },
+  }
+}

@@ -1,0 +1,66 @@
+import { computed, shallowReactive } from 'vue'
+import { CHECKBOX_COLUMN, DELETE_COLUMN, isOwnColumn, type TableColumn, type TableProps } from '../types'
+import { readPreference, writePreference } from './preferences'
+
+const DENSITIES = ['compact', 'normal', 'comfortable'] as const
+export type Density = (typeof DENSITIES)[number]
+
+const DENSITY_KEY = 'dt:density'
+
+/** Which columns stand in the list, and how close its rows do. */
+export function createColumns({ columns, select, removeApi }: TableProps, storageKey: string) {
+  const key = `dt-cols:${storageKey}`
+  const baseColumns: readonly TableColumn[] = [
+    ...(select === true ? [{ name: CHECKBOX_COLUMN, convert: 'select' as const, width: '40px' }] : []),
+    ...columns,
+    ...(removeApi && !columns.some(({ convert }) => convert === 'remove-item')
+      ? [{ name: DELETE_COLUMN, as: 'Delete', convert: 'remove-item' as const, width: '68px' }]
+      : []),
+  ]
+  const hiddenAtFirst = baseColumns.filter(({ defaultHidden }) => defaultHidden).map(({ name }) => name)
+
+  const state = shallowReactive({
+    baseColumns,
+    hiddenColumns: storedNames(readPreference(key)) ?? hiddenAtFirst,
+    density: DENSITIES.find((one) => one === readPreference(DENSITY_KEY)) ?? ('normal' as Density),
+
+    shown: (): readonly TableColumn[] => shown.value,
+    isShown: (column: TableColumn): boolean =>
+      isOwnColumn(column.name) || column.alwaysVisible === true || !state.hiddenColumns.includes(column.name),
+    /** Those that the operator may hide. */
+    listed: (): readonly TableColumn[] =>
+      baseColumns.filter((column) => column.name && !isOwnColumn(column.name) && !column.alwaysVisible),
+
+    toggleColumnVisibility(name: string): void {
+      const isHidden = state.hiddenColumns.includes(name)
+      if (!isHidden && state.listed().filter(state.isShown).length <= 1) return
+      hide(isHidden ? state.hiddenColumns.filter((one) => one !== name) : [...state.hiddenColumns, name])
+    },
+
+    resetColumns: (): void => hide(hiddenAtFirst),
+
+    cycleDensity(): void {
+      state.density = DENSITIES[(DENSITIES.indexOf(state.density) + 1) % DENSITIES.length]!
+      writePreference(DENSITY_KEY, state.density)
+    },
+  })
+
+  function hide(names: readonly string[]): void {
+    state.hiddenColumns = names
+    writePreference(key, JSON.stringify(names))
+  }
+
+  const shown = computed(() => baseColumns.filter(state.isShown))
+  return state
+}
+
+function storedNames(stored: string | null): readonly string[] | undefined {
+  try {
+    const names: unknown = JSON.parse(stored ?? '')
+    return Array.isArray(names) ? names.map(String) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+export type Columns = ReturnType<typeof createColumns>

@@ -1,0 +1,22 @@
+const DEFAULT_LIMIT = 100
+/** When the address names one that is none. */
+const FALLBACK_LIMIT = 50
+
+/** What the window's address says about the list. */
+export function readAddress(address = location.search): { text: string; limit: number } {
+  const query = new URLSearchParams(address)
+  const limit = Number(query.get('limit') ?? DEFAULT_LIMIT)
+  return {
+    text: (query.get('search') ?? '').trim(),
+    limit: Number.isInteger(limit) && limit > 0 ? limit : FALLBACK_LIMIT,
+  }
+}
+
+/** Keeps the search in the address, so that a reload, a bookmark or the way back brings it again. */
+export function writeAddress(text: string, limit: number): void {
+  const query = [text && `search=${encodeURIComponent(text)}`, `limit=${limit}`].filter(Boolean).join('&')
+  const route = `${location.pathname}?${query}`
+  // The router writes the address that it keeps in the state back when the page is left.
+  const state: unknown = history.state && { ...history.state, current: route }
+  history.replaceState(state, '', location.origin + route)
+}

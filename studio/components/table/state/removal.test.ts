@@ -1,0 +1,21 @@
+import { expect, test, vi } from 'vitest'
+import { createRemoval } from './removal'
+
+test('deleting stops at the first refusal, and what is gone by then is not asked for again', async () => {
+  const gone: string[] = []
+  const done = vi.fn()
+  const remove = async (guid: string) => {
+    if (guid === 'b') throw new Error('IN_USE')
+  }
+  const removal = createRemoval({ remove, removed: (guid) => gone.push(guid), done })
+  removal.askSelection()
+  await removal.deleteResult(['a', 'b', 'c'])
+  expect([gone, removal.error, removal.askingSelection, done.mock.calls.length]).toEqual([['a'], 'IN_USE', false, 0])
+
+  removal.deleteResultRow({ _meta: { guid: 'b' } })
+  await removal.deleteResult(['b'])
+  expect([removal.deleteRow, removal.error]).toEqual([{ guid: 'b', error: 'IN_USE' }, ''])
+  removal.cancel()
+  await removal.deleteResult(['c'])
+  expect([gone, removal.deleteRow.guid, done.mock.calls.length]).toEqual([['a', 'c'], '', 1])
+})

@@ -1,0 +1,69 @@
+import { Logger } from '#core/logger'
+import { messageOf } from '#libs/values'
+import { shallowReactive } from 'vue'
+import type { Row } from '../types'
+import { guidOf } from './rows'
+
+export interface RemovalOptions {
+  remove(guid: string): Promise<unknown>
+  /** After each record that is gone. */
+  removed(guid: string): void
+  /** After all of them are. */
+  done(): void
+}
+
+const log = new Logger('Advanced Table')
+const NONE = { guid: '', error: '' }
+
+/** Deleting records, always after a question. */
+export function createRemoval({ remove, removed, done }: RemovalOptions) {
+  const removal = shallowReactive({
+    /** The row that asks whether to delete it, or tells why it could not be. */
+    deleteRow: NONE,
+    /** Whether the same is asked about the selection, and why that failed. */
+    askingSelection: false,
+    error: '',
+    deleting: false,
+
+    deleteResultRow(row: Row): void {
+      if (removal.deleting) return
+      removal.cancel()
+      removal.deleteRow = { guid: guidOf(row), error: '' }
+    },
+
+    askSelection(): void {
+      if (removal.deleting) return
+      removal.cancel()
+      removal.askingSelection = true
+    },
+
+    cancel(): void {
+      Object.assign(removal, { deleteRow: NONE, error: '', askingSelection: false })
+    },
+
+    /** One after another, up to the first that the cluster refuses. */
+    async deleteResult(guids: readonly string[]): Promise<void> {
+      if (removal.deleting) return
+      removal.deleting = true
+      try {
+        for (const guid of guids) {
+          await remove(guid)
+          removed(guid)
+        }
+        removal.cancel()
+        done()
+      } catch (failure) {
+        const error = messageOf(failure)
+        log.error('Could not delete due', error)
+        if (removal.deleteRow.guid) removal.deleteRow = { ...removal.deleteRow, error }
+        else removal.error = error
+      } finally {
+        removal.deleting = false
+        removal.askingSelection = false
+      }
+    },
+  })
+  return removal
+}
+
+export type Removal = ReturnType<typeof createRemoval>

@@ -1,0 +1,83 @@
+import { shallowReactive } from 'vue'
+
+export interface RowKeyboardOptions {
+  /** Whether the operator works in this table and not elsewhere on the page. */
+  isActive(): boolean
+  rowCount(): number
+  /** False when there is no search box. */
+  focusSearch(): boolean
+  refresh(): void
+  /** Scrolls the row into view and gives it the focus. */
+  reveal(index: number): void
+  /** The drawn row, if it is. */
+  rowElement(index: number): Element | null
+}
+
+const CONTROLS = 'a[href], button'
+
+const isTyping = (target: EventTarget | null): boolean =>
+  target instanceof HTMLElement &&
+  (target.isContentEditable || target.matches('textarea, select, input:not([type=checkbox], [type=radio])'))
+
+/** Moving through the rows without the mouse. */
+export function createRowKeyboard(options: RowKeyboardOptions) {
+  const keyboard = shallowReactive({
+    /** A place in the list, which may lie beyond its end; -1: none. */
+    focusedRowIndex: -1,
+
+    setFocusedRow(index: number): void {
+      keyboard.focusedRowIndex = index
+      if (index >= 0) options.reveal(index)
+    },
+
+    activateFocusedRow(): void {
+      options.rowElement(keyboard.focusedRowIndex)?.querySelector<HTMLElement>(CONTROLS)?.click()
+    },
+
+    onKeydown(event: KeyboardEvent): void {
+      if (event.defaultPrevented || !options.isActive() || document.querySelector('[aria-modal="true"]')) return
+      if (handle(event)) event.preventDefault()
+    },
+  })
+
+  const move = (step: number) => {
+    const last = options.rowCount() - 1
+    if (last < 0) return false
+    keyboard.setFocusedRow(Math.min(Math.max(keyboard.focusedRowIndex + step, 0), last))
+    return true
+  }
+
+  const KEYS: Record<string, (event: KeyboardEvent) => boolean> = {
+    '/': options.focusSearch,
+    r: () => {
+      options.refresh()
+      return true
+    },
+    arrowdown: () => move(1),
+    j: () => move(1),
+    arrowup: () => move(-1),
+    k: () => move(-1),
+    enter({ target }) {
+      // A link or button that has the focus itself is what Enter means.
+      if (keyboard.focusedRowIndex < 0 || (target instanceof Element && target.closest(CONTROLS))) return false
+      keyboard.activateFocusedRow()
+      return true
+    },
+    escape() {
+      keyboard.focusedRowIndex = -1
+      return false
+    },
+  }
+
+  /** Whether the key was for the table. */
+  function handle(event: KeyboardEvent): boolean {
+    const key = event.key.toLowerCase()
+    if (event.ctrlKey || event.metaKey) return key === 'k' && !event.shiftKey && options.focusSearch()
+    if (event.altKey || isTyping(event.target)) return false
+    return Object.hasOwn(KEYS, key) && KEYS[key]!(event)
+  }
+
+  return keyboard
+}
+
+export type RowKeyboard = ReturnType<typeof createRowKeyboard>

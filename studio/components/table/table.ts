@@ -1,0 +1,184 @@
+import { eventhub } from '#core/eventhub'
+import { Logger } from '#core/logger'
+import { scopedStorageKey } from '#core/scoped-storage'
+import { isObject, messageOf, textOf } from '#libs/values'
+import { computed, shallowRef, watch } from 'vue'
+import { address } from '../format/address'
+import type { CellTable } from './cells/cell'
+import { createColumns } from './state/columns'
+import { createCompletions } from './state/completions'
+import { readAddress, writeAddress } from './state/page-address'
+import { createPolling } from './state/polling'
+import { readPreference, writePreference } from './state/preferences'
+import { createRemoval } from './state/removal'
+import { createRowActivity } from './state/row-activity'
+import { createRowMenu } from './state/row-menu'
+import { createRows, guidOf } from './state/rows'
+import { schemaOf, searchBody } from './state/search-body'
+import { createSearchBox } from './state/search-box'
+import { createSelection } from './state/selection'
+import { createSorting } from './state/sorting'
+import type { Row, TableProps } from './types'
+
+export interface TableOptions {
+  props: Readonly<TableProps>
+  /** The cluster that the window works on. */
+  host: string
+  request(method: string, path: string, options?: { body?: unknown }): Promise<unknown>
+  onHits(total: unknown): void
+  /** A cell asks the page for its dialog. */
+  onOpenResetModal(row: Row): void
+}
+
+const SEARCH_AFTER_MS = 250
+
+const log = new Logger('Advanced Table')
+
+/** A list page's table without its looks: makes the managers and hands each what it needs of the others. */
+export function createTable({ props, host, request, onHits, onOpenResetModal }: TableOptions) {
+  const storageKey = (props.tableKey || props.api || 'table').replaceAll('/', '')
+  const textKey = scopedStorageKey(host, `search:${storageKey}:text`)
+  const schema = computed(() => props.searchConfig ?? schemaOf(props.columns))
+  const shownGuids = computed(() => rows.results.map(guidOf).filter(Boolean))
+  const showSettingValue = shallowRef({ guid: '', value: '' })
+  let searchTimer: ReturnType<typeof setTimeout> | undefined
+  let stopped = false
+
+  const columns = createColumns(props, storageKey)
+  const sorting = createSorting(props.defaultSort)
+  const box = createSearchBox({ schema: () => schema.value, search: searchNow })
+  const completions = createCompletions({ schema: () => schema.value })
+  const selection = createSelection({ shown: () => shownGuids.value })
+  const activity = createRowActivity({ ask: (body) => request('POST', 'blueprintactions/activity/bulk', { body }) })
+  const rows = createRows({
+    mapData: props.mapData,
+    transform: (loaded) => props.transformResults?.(loaded) ?? loaded,
+    ask({ fresh, limit, offset }) {
+      const tagNames = box.checkboxTags.map(({ name }) => textOf(name))
+      const { sortKey, sortType } = sorting
+      const asked = { text: box.text(), tagNames, fresh, limit, offset, sortKey, sortType }
+      return request(props.apiMethod || 'POST', props.api, { body: searchBody(asked, schema.value, props) })
+    },
+  })
+  const removal = createRemoval({
+    remove: (guid) => request('DELETE', props.removeApi + address`${guid}`),
+    removed(guid) {
+      rows.drop(guid)
+      if (selection.isSelected(guid)) selection.selectResult(guid)
+    },
+    done() {
+      selection.clear()
+      void executeSearch(true)
+    },
+  })
+  const menu = createRowMenu({
+    props,
+    addSearchToken: box.addSearchToken,
+    deleteResultRow: removal.deleteResultRow,
+  })
+  const polling = createPolling({ poll: () => void executeSearch(true, false, true), isBusy: () => rows.busy })
+
+  /** `fresh`: the cluster may not answer from its cache. `silent`: nothing shows that a search is on its way. */
+  async function executeSearch(fresh = false, nextPage = false, silent = false): Promise<void> {
+    clearTimeout(searchTimer)
+    searchTimer = undefined
+    const text = box.text()
+    if (!props.tableKey) writeAddress(text, rows.limit)
+    const reply = await rows.load(fresh, nextPage, silent)
+    if (reply) {
+      writePreference(textKey, text, () => sessionStorage)
+      onHits(reply.hits)
+    }
+    if (props.activitySparklines === true) void activity.loadRowActivity(rows.results)
+  }
+
+  function searchNow(): void {
+    box.commit()
+    void executeSearch()
+  }
+
+  function searchSoon(): void {
+    clearTimeout(searchTimer)
+    searchTimer = setTimeout(executeSearch, SEARCH_AFTER_MS)
+  }
+
+  /** Not while the rows on screen belong to another search than the one in the box. */
+  function loadMore(): void {
+    if (rows.hasMore && !rows.busy && !rows.failure && !searchTimer) void executeSearch(false, true)
+  }
+
+  function sortBy(key: string, type: string): void {
+    sorting.choose(key, type)
+    rows.sort(sorting.sortKey, sorting.sortType)
+  }
+
+  const cells: CellTable = {
+    host,
+    typed: () => box.search_value.trim(),
+    isSelected: selection.isSelected,
+    hasSelection: () => selection.selected_guids.length > 0,
+    secureValue: (guid) => (guid && showSettingValue.value.guid === guid ? showSettingValue.value.value : undefined),
+    rowActivityValues: activity.rowActivityValues,
+    rowActivityLabel: activity.rowActivityLabel,
+    selectResult: selection.selectResult,
+    deleteResultRow: removal.deleteResultRow,
+    openModal: (value, title) => props.modal?.(value, title),
+    openResetModal: onOpenResetModal,
+    viewUsergroupUsers: (row) => eventhub.emit('usergroups:view-users', { guid: guidOf(row), name: row.name }),
+    selectblueprintTag: box.selectblueprintTag,
+    restoreRemovedBlueprint: (guid) =>
+      void request('post', 'blueprints/restore', { body: { guid } }).then(
+        () => rows.drop(guid),
+        (error) => log.error('Could not restore the blueprint due to', messageOf(error)),
+      ),
+    showSecureSettingValue: (guid) =>
+      void request('GET', address`_system/system_key_value/${guid}/secure`).then(
+        (setting) => (showSettingValue.value = { guid, value: isObject(setting) ? textOf(setting.value) : '' }),
+        (error) => log.error(`Can not get the value for this setting due to: (${messageOf(error)})`),
+      ),
+  }
+
+  const refresh = () => void executeSearch(true)
+  // By content: a page that draws itself again often hands over a new list with the same clauses.
+  const stopWatching = watch(() => JSON.stringify(props.must), searchSoon)
+
+  return {
+    columns, sorting, box, completions, selection, rows, removal, menu, cells,
+    executeSearch, searchNow, searchSoon, loadMore, refresh,
+
+    toggleSort(name: string): void {
+      sorting.toggleSort(name)
+      void executeSearch()
+    },
+    // The three answers of the options dialog.
+    changeSortingType: (type: string): void => sortBy(sorting.sortKey, type),
+    changeSortingKey: (key: string): void => sortBy(key, sorting.sortType),
+    setLimit(limit: number): void {
+      rows.limit = limit
+      searchSoon()
+    },
+
+    async start(): Promise<void> {
+      document.title = `${host} - ${props.title || props.api}`
+      const { text, limit } = readAddress()
+      rows.limit = limit
+      box.search_value = (!props.tableKey && text) || readPreference(textKey, () => sessionStorage) || ''
+      box.commit()
+      eventhub.on('advanced-table:refresh', refresh)
+      await executeSearch()
+      if (props.pollInterval && !stopped) polling.start(props.pollInterval)
+    },
+
+    stop(): void {
+      stopped = true
+      clearTimeout(searchTimer)
+      polling.stop()
+      completions.close()
+      rows.stop()
+      stopWatching()
+      eventhub.removeListener('advanced-table:refresh', refresh)
+    },
+  }
+}
+
+export type DataTable = ReturnType<typeof createTable>
