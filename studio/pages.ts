@@ -1,4 +1,12 @@
 import type { Pages } from '#core/routes'
 
 /** What each page of the route table is loaded from. A page that isn't listed shows that it is not built yet. */
-export const pages: Pages = {}
+export const pages: Pages = {
+  HomeDashboard: () => import('./admin/dashboards/HomeDashboard.vue'),
+  BlueprintGroupOverview: () => import('./admin/blueprints/BlueprintGroupOverview.vue'),
+  BlueprintView: () => import('./editor/BlueprintView.vue'),
+  UsersOverview: () => import('./admin/users/UsersOverview.vue'),
+  UserForm: () => import('./admin/users/UserForm.vue'),
+  StoragesOverview: () => import('./admin/storages/StoragesOverview.vue'),
+  StoragesInfo: () => import('./admin/storages/StoragesInfo.vue'),
+}

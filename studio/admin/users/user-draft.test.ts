@@ -1,0 +1,126 @@
+import { describe, expect, test } from 'vitest'
+import { PERMISSION_KEYS } from './permissions'
+import {
+  addScope,
+  choosePermissionsGroup,
+  collectFormState,
+  deleteScope,
+  draftOf,
+  invalidInputs,
+  mutationsOf,
+  newDraft,
+  newUserOf,
+  permissionSections,
+  setPermission,
+  tidyScopes,
+  type UserDraft,
+} from './user-draft'
+
+const on = (...keys: string[]) => keys.map((key) => ({ key, value: 'on' }))
+const rowsOf = (draft: UserDraft) => permissionSections(draft).flatMap(({ rows }) => rows)
+const turn = (draft: UserDraft, field: string, value: boolean) =>
+  setPermission(draft, rowsOf(draft).find((row) => row.field === field)!, value)
+const saved = (draft: UserDraft) =>
+  Object.fromEntries(mutationsOf(draft).map(({ key, value }) => [key, value])) as Record<string, unknown>
+const savedKeys = (draft: UserDraft) => (saved(draft).settings as { key: string }[]).map(({ key }) => key)
+
+describe('reading a record', () => {
+  test('only permissions that are "on" count, and the password goes', () => {
+    const settings = [...on('setting_save_blueprints', 'theme'), { key: 'manage_usergroups', value: 'yes' }]
+    const draft = draftOf({ username: 'ines', password: 'hash', settings, custom_scopes: ['*'] })
+    expect(savedKeys(draft)).toEqual(['setting_save_blueprints'])
+    expect([draft.user.password, draft.permissions_group, draft.is_root]).toEqual([undefined, 'user', true])
+  })
+
+  test('a Cluster Admin is shown all rights, and keeps the ones that were stored', () => {
+    const draft = draftOf({ settings: on('is_root_user', 'manage_usergroups'), permissions_group: 'admin' })
+    const components = rowsOf(draft).find(({ field }) => field === 'setting_manage_components')
+    expect(components).toMatchObject({ isOn: true, isLocked: true })
+    setPermission(draft, components!, false)
+    expect(savedKeys(draft)).toEqual(['is_root_user', 'manage_usergroups'])
+  })
+})
+
+test.each([['user', 12], ['employee', 13], ['developer', 22], ['admin', 22]])('%s sees %d rights', (group, count) => {
+  expect(rowsOf(draftOf({ permissions_group: group }))).toHaveLength(count)
+})
+
+test('sections sum up what is on', () => {
+  const draft = draftOf({ permissions_group: 'developer', settings: on('setting_edit_blueprints') })
+  const summary = () => permissionSections(draft)[1]!.summary
+  expect(summary()).toBe('1 of 6 enabled')
+  turn(draft, 'is_root_user', true)
+  expect(summary()).toBe('All granted by Cluster Admin')
+})
+
+describe('rules between the rights', () => {
+  test('who saves into production also edits, and reaches every page', () => {
+    const draft = draftOf({ permissions_group: 'developer' })
+    turn(draft, 'allow_blueprints_save', true)
+    turn(draft, 'allow_blueprints_edit', false)
+    expect([draft.allow_blueprints_edit, draft.is_root, draft.user.custom_scopes]).toEqual([true, true, ['']])
+    tidyScopes(draft)
+    expect(draft.user.custom_scopes).toEqual(['*'])
+  })
+
+  test('a group brings its rights once, when it is chosen', () => {
+    const untouched = on('setting_components_manage', 'setting_user_activity_view')
+    const draft = draftOf({ permissions_group: 'user', settings: [...on('allow_login_as_user'), ...untouched] })
+    choosePermissionsGroup(draft, 'admin')
+    expect([savedKeys(draft).length, draft.user.custom_scopes]).toEqual([19, ['', '*']])
+    expect(savedKeys(draft)).not.toContain('allow_login_as_user')
+    turn(draft, 'setting_allow_login_as_user', true)
+    choosePermissionsGroup(draft, 'admin')
+    expect(savedKeys(draft)).toContain('allow_login_as_user')
+    choosePermissionsGroup(draft, 'developer')
+    expect([savedKeys(draft), draft.user.custom_scopes]).toEqual([untouched.map(({ key }) => key), ['']])
+  })
+})
+
+test('there is always a row for a scope, until a save drops the blank ones', () => {
+  const draft = draftOf({ custom_scopes: ['orders_view'] })
+  deleteScope(draft, 0)
+  expect(draft.user.custom_scopes).toEqual([''])
+  addScope(draft)
+  draft.user.custom_scopes = [' ', '*', 'orders_view']
+  tidyScopes(draft)
+  expect(draft.user.custom_scopes).toEqual(['orders_view'])
+})
+
+const NAMED = { username: 'x', firstname: 'X', lastname: 'Y' }
+test.each([
+  [{}, '', ['username', 'firstname', 'lastname']],
+  [NAMED, '', []],
+  [{ ...NAMED, password: '1234567' }, '1234567', ['password']],
+  [{ ...NAMED, password: '12345678' }, '', ['passwordrepeat']],
+  [{ ...NAMED, password: '12345678' }, '12345678', []],
+])('%j with the repeat "%s" lacks %j', (user, passwordrepeat, invalid) => {
+  expect(invalidInputs({ ...newDraft(), user, passwordrepeat })).toEqual(invalid)
+})
+
+describe('what is sent', () => {
+  test('an update names its fields in order, and a password only when there is one', () => {
+    const draft = draftOf({ ...NAMED, phone: '1', settings: on(...Object.values(PERMISSION_KEYS)) })
+    const keys = 'username firstname lastname permissions_group email language custom_scopes settings'.split(' ')
+    draft.user.password = ''
+    expect(mutationsOf(draft).map(({ key }) => key)).toEqual(keys)
+    expect(mutationsOf(draft)[0]).toEqual({ key: 'username', value: 'x', type: 'set.field' })
+    draft.user.password = 'long enough'
+    expect(mutationsOf(draft).map(({ key }) => key)).toEqual([...keys, 'password'])
+    expect(savedKeys(draft)).toHaveLength(22)
+  })
+
+  test('a new user has what was typed and no empty password', () => {
+    const draft = newDraft()
+    Object.assign(draft.user, NAMED, { password: '' })
+    tidyScopes(draft)
+    expect(newUserOf(draft)).toEqual({ ...NAMED, custom_scopes: [], permissions_group: 'user', settings: [] })
+  })
+})
+
+test('a text that was typed and taken back is no change, nor is the language', () => {
+  const draft = draftOf(NAMED)
+  const before = JSON.stringify(collectFormState(draft))
+  Object.assign(draft.user, { email: '', password: '', language: 'nl' })
+  expect(JSON.stringify(collectFormState(draft))).toBe(before)
+})

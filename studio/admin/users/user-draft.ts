@@ -1,0 +1,151 @@
+// What the user form edits, and the rules between its parts. Nothing here knows the page or the cluster.
+
+import { setFields, type Mutation } from '#components/form/mutations'
+import { listOf, type Row } from '#components/format/row'
+import { isObject, textOf } from '#libs/values'
+import { PERMISSION_KEYS, SECTIONS, type PermissionField, type PermissionRow } from './permissions'
+
+/** The record as the inputs change it. */
+export interface WorkingUser extends Row {
+  username?: string
+  password?: string
+  firstname?: string
+  lastname?: string
+  email?: string
+  language?: string
+  custom_scopes?: string[]
+}
+
+export interface UserDraft extends Record<PermissionField, boolean> {
+  user: WorkingUser
+  permissions_group: string
+  /** The scope "*". It moves into the record's scopes when the form is saved. */
+  is_root: boolean
+  passwordrepeat?: string
+}
+
+const WILDCARD = '*'
+export const SHORTEST_PASSWORD = 8
+const FIELDS = Object.keys(PERMISSION_KEYS) as PermissionField[]
+
+const permissions = (isOn: (field: PermissionField) => boolean) =>
+  Object.fromEntries(FIELDS.map((field) => [field, isOn(field)])) as Record<PermissionField, boolean>
+
+export function draftOf(record: Row): UserDraft {
+  const { password: _, ...user } = record
+  const granted = new Set(listOf(record.settings).map((one) => isObject(one) && one.value === 'on' && one.key))
+  const scopes = listOf(record.custom_scopes).map(textOf)
+  return {
+    ...permissions((field) => granted.has(PERMISSION_KEYS[field])),
+    user: { ...user, custom_scopes: scopes.length > 0 ? scopes : [''] },
+    permissions_group: textOf(record.permissions_group) || 'user',
+    is_root: scopes.includes(WILDCARD),
+  }
+}
+
+export const newDraft = (): UserDraft => draftOf({})
+
+const TEXTS = ['name', 'email', 'firstname', 'lastname', 'username', 'phone', 'password']
+
+/** What counts as a change. A text that was typed and taken back is none, nor is the repeat of the password. */
+export function collectFormState({ user, ...state }: UserDraft): object {
+  const texts = Object.fromEntries(TEXTS.map((name) => [name, textOf(user[name])]))
+  return { ...state, ...texts, passwordrepeat: '', custom_scopes: user.custom_scopes ?? [] }
+}
+
+// ---- Permissions
+
+export interface ShownRow extends PermissionRow {
+  isLocked: boolean
+  isOn: boolean
+}
+
+/** The sections as they stand for this group and these rights. */
+export function permissionSections(draft: UserDraft) {
+  return SECTIONS.map(({ title, description, isGrantedToAdmins, rows }) => {
+    const isLocked = isGrantedToAdmins && draft.is_root_user
+    const shown = rows
+      .filter(({ groups }) => !groups || groups.includes(draft.permissions_group))
+      .map((row): ShownRow => ({ ...row, isLocked, isOn: isLocked || draft[row.field] }))
+    const count = shown.filter(({ isOn }) => isOn).length
+    const summary = isLocked ? 'All granted by Cluster Admin' : `${count} of ${shown.length} enabled`
+    return { title, description, summary, rows: shown }
+  }).filter(({ rows }) => rows.length > 0)
+}
+
+export function setPermission(draft: UserDraft, { field, isLocked }: ShownRow, value: boolean): void {
+  if (isLocked) return
+  draft[field] = value
+  if (field === 'is_root_user') toggleAll(draft, value)
+  const isStaging = field === 'allow_blueprints_edit' || field === 'allow_blueprints_save'
+  // Whoever saves into production also edits, and needs every page for it.
+  if (isStaging && draft.allow_blueprints_save) draft.allow_blueprints_edit = draft.is_root = true
+}
+
+const LEFT_ALONE = new Set<PermissionField>(['is_root_user', 'setting_manage_components', 'setting_user_activity_view'])
+const ALWAYS_OFF = new Set<PermissionField>(['setting_allow_login_as_user', 'setting_allow_passwordless_login'])
+
+export function toggleAll(draft: UserDraft, value: boolean): void {
+  draft.is_root = value
+  setWildcardScope(draft, value)
+  for (const field of FIELDS) if (!LEFT_ALONE.has(field)) draft[field] = value && !ALWAYS_OFF.has(field)
+}
+
+/** Only a change of the group brings its usual rights. */
+export function choosePermissionsGroup(draft: UserDraft, group: string): void {
+  if (draft.permissions_group === group) return
+  draft.permissions_group = group
+  toggleAll(draft, group === 'admin')
+}
+
+// ---- Scopes
+
+export function setWildcardScope({ user }: UserDraft, value: boolean): void {
+  const scopes = user.custom_scopes ?? []
+  if (!value) user.custom_scopes = scopes.filter((scope) => scope !== WILDCARD)
+  else user.custom_scopes = scopes.includes(WILDCARD) ? scopes : [...scopes, WILDCARD]
+}
+
+export const addScope = ({ user }: UserDraft): void => void (user.custom_scopes = [...(user.custom_scopes ?? []), ''])
+
+export function deleteScope({ user }: UserDraft, index: number): void {
+  const left = (user.custom_scopes ?? []).filter((_, at) => at !== index)
+  user.custom_scopes = left.length > 0 ? left : ['']
+}
+
+// ---- Saving
+
+/** Drops the scopes that were left blank, and brings the wildcard in line with its switch. */
+export function tidyScopes(draft: UserDraft): void {
+  draft.user.custom_scopes = (draft.user.custom_scopes ?? []).filter((scope) => scope.trim())
+  setWildcardScope(draft, draft.is_root)
+}
+
+export function invalidInputs({ user, passwordrepeat }: UserDraft): string[] {
+  const { username, password, firstname, lastname } = user
+  const isWrong = {
+    username: !username,
+    password: Boolean(password) && password!.length < SHORTEST_PASSWORD,
+    passwordrepeat: Boolean(password) && password !== passwordrepeat,
+    firstname: !firstname,
+    lastname: !lastname,
+  }
+  return Object.entries(isWrong).filter(([, wrong]) => wrong).map(([name]) => name)
+}
+
+const settingsOf = (draft: UserDraft) =>
+  FIELDS.filter((field) => draft[field]).map((field) => ({ key: PERMISSION_KEYS[field], value: 'on' }))
+
+export function newUserOf(draft: UserDraft): object {
+  const { password, ...user } = draft.user
+  const { permissions_group } = draft
+  return { ...user, ...(password && { password }), permissions_group, settings: settingsOf(draft) }
+}
+
+export function mutationsOf(draft: UserDraft): Mutation[] {
+  const { username, firstname, lastname, email, language, custom_scopes, password } = draft.user
+  const { permissions_group } = draft
+  const settings = settingsOf(draft)
+  const fields = { username, firstname, lastname, permissions_group, email, language, custom_scopes, settings }
+  return setFields(password ? { ...fields, password } : fields)
+}
