@@ -2,7 +2,8 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from '
 import { dirname } from 'node:path'
 import type { Site } from './site'
 
-const EVERY = 200
+/** A write of a few megabytes, only after a change: often enough to lose nothing, too seldom to be felt. */
+const EVERY = 1000
 
 /**
  * Keeps the clusters' data in one file, so that what operators change outlives the server and its sudden end.

@@ -5,7 +5,8 @@ import type { UserRecord } from '../rights'
 import type { Stored } from '../store'
 import { changeOf, noticeableChanges, revisionsIn, type Change } from './changes'
 import { committed, created, isDraftOf, isNeverSaved, isTombstone, savedOnly, written } from './drafts'
-import type { Block, BlockType, Blueprint, Draft } from './records'
+import { mappingConflict, shapeFindings, wiringFindings } from './findings'
+import type { Block, BlockFields, BlockType, Blueprint, Draft } from './records'
 import { danglingWires, duplicates, guidOf, orphanWires, shapeErrors, type WrittenBlock } from './validation'
 
 /** Who asks: the user, and the connection that broadcasts name as their cause. */
@@ -42,7 +43,7 @@ export function createBlocks({ store, channels }: Cluster) {
     const block = blocks.find(guid)
     return block && !isTombstone(block) ? block : undefined
   }
-  const current = (guid: string) => {
+  const current = (guid: string): BlockFields | undefined => {
     const block = find(guid)
     return block?.unsaved ?? block
   }
@@ -82,18 +83,54 @@ export function createBlocks({ store, channels }: Cluster) {
     return { results, graph_errors: danglingWires(copies, (guid) => sent.has(guid) || find(guid) !== undefined) }
   }
 
+  const wiring = (copies: readonly WrittenBlock[], find: typeof current) => [
+    ...orphanWires(copies, find),
+    ...wiringFindings(copies, find),
+  ]
+
   /** Writes down what somebody did to a blueprint. */
   const record = (guid: string, user: UserRecord, change: Partial<Change>): Stored<Change> =>
     changes.create(changeOf({ guid, title: blueprints.get(guid).title }, user, { changes_id: randomUUID(), ...change }))
 
+  /**
+   * Takes whole blocks as drafts and asks nothing about what they hold: a layout also moves blocks with old faults.
+   * A block that no longer exists fails.
+   */
+  function stage(copies: readonly (Draft & WrittenBlock)[], { user, websocketId }: Author) {
+    const failed: Record<string, string> = {}
+    const made = copies.flatMap((copy): DraftChange[] => {
+      const guid = guidOf(copy)
+      const block = blocks.find(guid)
+      if (!block) failed[guid] = 'message=This block no longer exists.'
+      // A removal that is sent again after its save finds its work done.
+      if (!block || (isTombstone(block) && copy.is_removed)) return []
+      const draft = written(block, headerOf(block.blueprint_guid), copy, user.username)
+      return [{ method: 'updated', data: blocks.replace(guid, draft, { removed: 0 }) }]
+    })
+    announce(made, websocketId)
+    return { updated: made.length, failed }
+  }
+
   return {
     find,
     record,
+    stage,
+    announce,
+    bury,
 
-    /** What a write of these blocks would meet with. */
+    /** What a write of these blocks would be refused for. */
+    check,
+
+    /** That, and whatever else their author should look at. */
     validate(copies: readonly WrittenBlock[]) {
+      const known = typeByName()
       const sent = new Map(copies.map((copy) => [guidOf(copy), copy]))
-      return { ...check(copies), graph_warnings: orphanWires(copies, (guid) => sent.get(guid) ?? current(guid)) }
+      const { results, graph_errors } = check(copies)
+      return {
+        results: results.map(({ errors }, i) => ({ errors: [...errors, ...shapeFindings(copies[i]!, known)] })),
+        graph_errors,
+        graph_warnings: wiring(copies, (guid) => sent.get(guid) ?? current(guid)),
+      }
     },
 
     create(body: Draft, { user, websocketId }: Author): Stored<Block> {
@@ -110,7 +147,7 @@ export function createBlocks({ store, channels }: Cluster) {
     },
 
     /** Takes whole blocks as drafts, all of them or, where one is refused, none. */
-    write(copies: readonly (Draft & WrittenBlock)[], { user, websocketId }: Author) {
+    write(copies: readonly (Draft & WrittenBlock)[], author: Author) {
       const { results, graph_errors } = check(copies)
       const items = results.flatMap(({ errors }, index) =>
         errors.length > 0 ? [{ guid: guidOf(copies[index]!), index, errors }] : [],
@@ -118,18 +155,14 @@ export function createBlocks({ store, channels }: Cluster) {
       if (items.length > 0) throw new ApiError('VALIDATION_FAILED', { items })
       if (graph_errors.length > 0) throw new ApiError('STRICT_VALIDATION_FAILED', { items: graph_errors })
 
-      const failed: Record<string, string> = {}
-      const made = copies.flatMap((copy): DraftChange[] => {
-        const guid = guidOf(copy)
-        const block = blocks.find(guid)
-        if (!block) failed[guid] = 'message=This block no longer exists.'
-        // A removal that is sent again after its save finds its work done.
-        if (!block || (isTombstone(block) && copy.is_removed)) return []
-        const draft = written(block, headerOf(block.blueprint_guid), copy, user.username)
-        return [{ method: 'updated', data: blocks.replace(guid, draft, { removed: 0 }) }]
-      })
-      announce(made, websocketId)
-      return { updated: made.length, warnings: orphanWires(copies, current), failed, conflicts: [] }
+      const unfit: Record<string, string> = Object.fromEntries(
+        copies.flatMap((copy) => {
+          const reason = mappingConflict(copy)
+          return reason ? [[guidOf(copy), reason]] : []
+        }),
+      )
+      const { updated, failed } = stage(copies.filter((copy) => !unfit[guidOf(copy)]), author)
+      return { updated, warnings: wiring(copies, current), failed: { ...failed, ...unfit }, conflicts: [] }
     },
 
     /** Makes drafts of the caller, and of the caller's agent, the saved state. May be asked twice. */

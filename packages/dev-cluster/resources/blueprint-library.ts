@@ -12,15 +12,6 @@ export interface Field {
   primary_field: string
 }
 
-export interface Storage {
-  name: string
-  dynamic?: boolean
-  options?: Record<string, unknown>
-  doc_count?: number
-  cache_hit_count?: number
-  [statistic: string]: unknown
-}
-
 export interface CacheKey {
   key: string
   pins: { id: string; type: string }[]
@@ -69,17 +60,6 @@ export const blueprintLibrary: Resource = ({ store }) => {
       },
     }),
     ...collection({ path: 'blueprinttemplates', records: store.collection('blueprinttemplates'), writes: edits }),
-    ...collection<Storage>({
-      path: '_system/storages',
-      records: store.collection('storages'),
-      writes: 'setting_system_storages',
-      calls: ['search', 'get', 'post'],
-      unique: { field: 'name', code: 'STORAGE_ALREADY_EXISTS' },
-      accept({ name, ...more }) {
-        if (!name) throw new ApiError('INVALID_BODY', { fields: ['name'] })
-        return { dynamic: true, options: {}, doc_count: 0, cache_hit_count: 0, ...more, name }
-      },
-    }),
     ...collection<CacheKey>({
       path: '_system/redis_keys',
       records: store.collection('redis_keys'),

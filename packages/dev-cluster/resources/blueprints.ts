@@ -5,6 +5,7 @@ import type { Block, Blueprint } from '../blueprints/records'
 import { ApiError } from '../errors'
 import { personOf, requirePermission } from '../rights'
 import { collection, recordIn, type Call, type Resource } from '../routes'
+import type { Capture } from '../running/captures'
 import { search } from '../search'
 import { HOUR, type Stored } from '../store'
 
@@ -16,6 +17,7 @@ export const blueprints: Resource = (cluster) => {
   const records = store.collection<Blueprint>('blueprints')
   const blocks = store.collection<Block>('blueprintactions')
   const changes = store.collection<Change>('blueprintchanges')
+  const captures = store.collection<Capture>('blueprintreplays')
   const { record } = createBlocks(cluster)
 
   const blocksOf = (blueprint: string) => blocks.all().filter((block) => block.blueprint_guid === blueprint)
@@ -58,10 +60,12 @@ export const blueprints: Resource = (cluster) => {
   }
   function activity(guid: string, hours = 48) {
     const blueprint = records.find(guid)
+    const caught = captures.all().filter((one) => one.blueprint_guid === guid)
+    const ran = (hour: number) => caught.filter(({ _meta }) => Math.floor(_meta.created / HOUR) === hour).length
     const now = Math.floor(store.seconds() / HOUR)
     return Array.from({ length: hours }, (_, i) => now - hours + 1 + i).map((hour) => ({
       hour_start: hour * HOUR,
-      count: blueprint ? runsIn(blueprint, hour) : 0,
+      count: blueprint ? runsIn(blueprint, hour) + ran(hour) : 0,
     }))
   }
 

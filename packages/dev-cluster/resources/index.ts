@@ -6,16 +6,22 @@ import { blueprintLibrary } from './blueprint-library'
 import { blueprints } from './blueprints'
 import { clusterStats } from './cluster-stats'
 import { hints } from './hints'
+import { layout } from './layout'
 import { liveLogs } from './live-logs'
 import { nodeSettings } from './node-settings'
 import { nodes } from './nodes'
 import { presence } from './presence'
+import { running } from './running'
 import { session } from './session'
 import { settings } from './settings'
+import { snapshots } from './snapshots'
+import { storages } from './storages'
+import { textForm } from './text-form'
+import { translations } from './translations'
 import { users } from './users'
 
 export const resources: readonly Resource[] = [
   ...[session, presence, users, nodeSettings, nodes, liveLogs, assets],
-  ...[blueprints, blocks, blockTypes, blueprintLibrary, settings],
-  ...[clusterStats, hints],
+  ...[blueprints, blocks, layout, snapshots, textForm, blockTypes, blueprintLibrary, settings, storages, translations],
+  ...[clusterStats, hints, running],
 ]

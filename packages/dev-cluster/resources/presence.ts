@@ -1,4 +1,5 @@
-import type { Call, Resource } from '../routes'
+import { inviteInes, type Colleague } from '../colleague'
+import type { Resource } from '../routes'
 import { recordIn } from '../routes'
 import { fullName } from '../rights'
 
@@ -13,11 +14,12 @@ interface Member {
 }
 
 /** Who has which blueprint open, and what their windows tell each other. */
-export const presence: Resource = ({ store, channels, onEnd }) => {
+export const presence: Resource = (cluster) => {
+  const { store, channels, onEnd } = cluster
   const open = new Map<string, Map<string, Member>>()
   const channel = (blueprint: string) => `blueprintactions:updates:${blueprint}`
 
-  const identity = ({ user, websocketId }: Call) => ({
+  const identity = ({ user, websocketId }: Colleague) => ({
     websocket_id: websocketId,
     user_guid: user._meta.guid,
     name: fullName(user),
@@ -34,7 +36,13 @@ export const presence: Resource = ({ store, channels, onEnd }) => {
     channels.publish(channel(blueprint), 'user-left', message, websocketId)
   }
 
+  /** Whoever gets a message reads its sender from it: what the sender wrote there does not count. */
+  function relay(blueprint: string, who: Colleague, event: string, message: unknown, target?: object): void {
+    channels.publish(channel(blueprint), event, { ...(message as object), ...identity(who) }, who.websocketId, target)
+  }
+
   onEnd(channels.onClose((websocketId) => open.forEach((_, blueprint) => leave(blueprint, websocketId))))
+  const inesIn = inviteInes(cluster, (...said) => relay(said[0], said[1], 'user-position-update', said[2]))
 
   return {
     'POST blueprintactions/users/join/:guid': (call) => {
@@ -49,17 +57,17 @@ export const presence: Resource = ({ store, channels, onEnd }) => {
       leave(call.params.guid!, call.websocketId)
       return {}
     },
-    'GET blueprintactions/users/list/:guid': ({ params }) => ({
-      members: [...(open.get(params.guid!)?.values() ?? [])],
-    }),
+    'GET blueprintactions/users/list/:guid': ({ params }) => {
+      const ines = inesIn(params.guid!)
+      const members = [...(open.get(params.guid!)?.values() ?? [])]
+      return { members: ines ? [...members, { ...identity(ines.who), _meta: { updated: ines.updated } }] : members }
+    },
     'POST blueprintactions/realtime/:guid': (call) => {
       const blueprint = call.params.guid!
       const { event, message, target_websocket_id } = recordIn(call)
       const member = open.get(blueprint)?.get(call.websocketId)
       if (member) member._meta.updated = store.seconds()
-      const signed = { ...(message as object), ...identity(call) }
-      const target = target_websocket_id === undefined ? {} : { target_websocket_id }
-      channels.publish(channel(blueprint), String(event), signed, call.websocketId, target)
+      relay(blueprint, call, String(event), message, target_websocket_id === undefined ? {} : { target_websocket_id })
       return {}
     },
   }

@@ -49,7 +49,7 @@ const STORAGES: readonly [name: string, documents: number, more?: object][] = [
 
 const KEYS = {
   'shop:open': 5_204,
-  'stock:{sku}': 48_112,
+  'stock:{sku:value}': 48_112,
   'order:{id:number}:total': 17_400,
   'rates:eur': 310,
   'catalogue:menu': 9_002,

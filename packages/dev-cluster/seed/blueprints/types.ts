@@ -65,7 +65,7 @@ httpconnection_current_request | current request | -> connection:httpconnection
 httpconnection_get_body | body | connection:httpconnection! -> object || The data that the caller sent.
 httpconnection_get_parameter | parameter | connection:httpconnection!, name:value! -> value
 httpconnection_respond | respond | flow, connection:httpconnection!, object?, status:number? -> flow
-function_http_request | call a web service | flow, url:value!, object? -> flow, object, status:number
+function_http_request | call a web service | flow, url:value!, object? -> flow, object, status:number, error:value
 
 [flow]
 switch | switch | flow, value! -> default:flow, matched:flow | add_switch_pins | One way for each case.
@@ -80,6 +80,7 @@ function_email | send e-mail | flow, to:value!, subject:value, template?, file? 
 value_default | text | -> value || A text that stays as it is.
 value_default_icon | icon | -> value
 value_join | join texts | separator:value? -> value | create_more_pins=value | Puts texts behind each other.
+value_guid | generated id | seed:value? -> value || Makes an id; the same one for the same seed.
 value_elseif | value if, else if | condition, value -> value | add_elseif_pins
 value_code_editor | code | -> value
 value_translate_key | translation | -> value | requires_translation
@@ -93,7 +94,7 @@ float_default | decimal number | -> float
 number_add | add | -> number | create_more_pins=number
 number_multiply | multiply | first:number!, second:number! -> number
 number_round | round | float!, decimals:number? -> number
-number_from_value | number from text | value! -> number
+number_from_value | number from text | value! -> number, error:value
 
 [condition]
 condition_is_true | true | -> condition

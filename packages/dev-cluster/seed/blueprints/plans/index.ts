@@ -2,8 +2,10 @@ import { COMPONENT_TYPES } from '../component-types'
 import type { Part, Step } from '../generator'
 import { flows } from '../patterns'
 import { LOGIC_TYPES } from '../types'
+import { LONG_RUN } from './long-run'
 import { INTAKE, INVOICE, LABELS, SHARED } from './orders'
 import { PORTAL } from './portal'
+import { PROCESSING } from './processing'
 import { PRICES, STOCK } from './stock'
 
 export interface Plan extends Part {
@@ -143,6 +145,14 @@ export const PLANS: readonly Plan[] = [
     tags: ['experiments'],
     across: 3,
     parts: frames(20, 9, 100),
+  },
+  {
+    ...{ title: 'Order processing', age: [80, 4], saves: 5, tags: ['orders', 'api'], by: { Tomas: 60, Robin: 40 } },
+    parts: PROCESSING,
+  },
+  {
+    ...{ title: 'Long run 2000', inactive: true, age: [28, 28], saves: 0, tags: ['experiments'], across: 4 },
+    parts: LONG_RUN,
   },
   { title: 'Old newsletter', inactive: true, removed: 5, age: [400, 200], saves: 1, parts: flows(1, 7) },
   {

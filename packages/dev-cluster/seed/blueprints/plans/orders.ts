@@ -38,7 +38,7 @@ const round: readonly Step[] = [
 
 const count: readonly Step[] = [
   ['start', 'trigger_custom_function', {}, { event: 'count_stock', is_public: true, pins: 'sku:value' }],
-  ['kept', 'value_cached', {}, { redis_key: 'stock:{sku}', pins: 'redis-pin-sku:value' }],
+  ['kept', 'value_cached', {}, { redis_key: 'stock:{sku:value}', pins: 'redis-pin-sku:value' }],
   ['number', 'number_from_value', { value: 'kept' }],
   ['done', 'function_return', { flow: 'start', stock: 'number' }, { pins: 'stock:number' }],
 ]

@@ -1,0 +1,122 @@
+import type { Part, Step } from '../generator'
+
+/** A thousand quantities as a customer typed them; one of them nobody can read. */
+const QUANTITIES = Array.from({ length: 1_000 }, (_, i) => (i === 499 ? 'a few' : String(i + 1)))
+
+/** Adds one line to the sum; a line of more than 990 pieces becomes an order of its own. */
+const line: readonly Step[] = [
+  ['start', 'trigger_custom_function', {}, { event: 'add_line', context: 'accumulator:number, item:value' }],
+  ['quantity', 'number_from_value', { value: 'start.item' }],
+  ['price', 'number_default', {}, { default_value: '4' }],
+  ['amount', 'number_multiply', { first: 'quantity.number', second: 'price' }],
+  ['sum', 'number_add', { number_extended_0000: 'start.accumulator', number_extended_0001: 'amount' }],
+  ['most', 'number_default', {}, { default_value: '990' }],
+  ['large', 'condition_higher', { first: 'quantity.number', second: 'most' }],
+  ['readable', 'condition_equals', { first: 'quantity.error', second: '=' }],
+  ['otherwise', 'condition_is_true'],
+  [
+    'check',
+    'elseif',
+    {
+      ...{ flow: 'start', condition: 'large' },
+      ...{ condition_extended_0000_condition: 'readable', condition_extended_0001_condition: 'otherwise' },
+    },
+  ],
+  ['entry', 'object_new_fields', { quantity: 'quantity.number', total: 'amount' }, { fields: 'quantity, total' }],
+  ['orders', 'storage', {}, { storages: ['orders'] }],
+  [
+    'keep',
+    'function_create_document',
+    { flow: 'check.flow', storage: 'orders', object: 'entry' },
+    { storages: ['orders'] },
+  ],
+  ['kept', 'function_return', { flow: 'keep', accumulator: 'sum' }, { pins: 'accumulator:number' }],
+  [
+    'added',
+    'function_return',
+    { flow: 'check.flow_extended_0000', accumulator: 'sum' },
+    { pins: 'accumulator:number' },
+  ],
+  ['skip', 'function_log', { flow: 'check.flow_extended_0001', value: 'quantity.error' }, { label: 'Skipped' }],
+  [
+    'skipped',
+    'function_return',
+    { flow: 'skip', accumulator: 'start.accumulator' },
+    { pins: 'accumulator:number' },
+  ],
+]
+
+const batch: readonly Step[] = [
+  ['request', 'on_startup_register_uri_post', {}, { event: 'orders/batch', scopes: ['orders_edit'], version: 'v1' }],
+  ['body', 'httpconnection_get_body', { connection: 'request' }],
+  ['buyer', 'object_field_getter_multiple', { object: 'body' }, { fields: 'customer, email' }],
+  ['quantities', 'array_values_default', {}, { fields: QUANTITIES }],
+  ['count', 'array_length', { array: 'quantities' }],
+  ['add', 'function_custom_execute_from_trigger', {}, { function: 'add_line' }],
+  ['net', 'function_reduce', { flow: 'request', array: 'quantities', execute_function: 'add' }],
+  ['rate', 'float_default', {}, { default_value: '0.21' }],
+  ['tax', 'number_multiply', { first: 'net.value', second: 'rate' }],
+  ['gross', 'number_add', { number_extended_0000: 'net.value', number_extended_0001: 'tax' }],
+  ['price', 'function_custom_execute', { flow: 'net', price: 'gross' }, { function: 'round_price' }],
+  ['country', 'value_system_setting', {}, { system_setting_key: 'shop.country' }],
+  ['where', 'switch', { flow: 'price', value: 'country' }, { options: ['NL', 'BE'] }],
+  ['near', 'function_log', { flow: 'where.flow_NL', value: 'country' }, { label: 'Delivered by our own van' }],
+  ['far', 'function_log', { flow: 'where.default', value: 'country' }, { label: 'Delivered by the carrier' }],
+  // Nobody filled in the carrier's address.
+  ['carrier', 'function_http_request', { flow: 'near', url: '=carrier address', object: 'body' }],
+  ['told', 'condition_equals', { first: 'carrier.error', second: '=' }],
+  ['state', 'value_default', {}, { value: 'shipped' }],
+  ['waits', 'value_default', {}, { value: 'waits for the carrier' }],
+  ['always', 'condition_is_true'],
+  [
+    'status',
+    'value_elseif',
+    {
+      ...{ condition: 'told', value: 'state' },
+      ...{ condition_extended_0000_condition: 'always', value_extended_0000_value: 'waits' },
+    },
+  ],
+  [
+    'summary',
+    'object_new_fields',
+    { customer: 'buyer.customer', quantity: 'count', total: 'price.price', status: 'status' },
+    { fields: 'customer, quantity, total, status' },
+  ],
+  ['orders', 'storage', {}, { storages: ['orders'] }],
+  [
+    'keep',
+    'function_create_document',
+    { flow: 'carrier', storage: 'orders', object: 'summary' },
+    { storages: ['orders'] },
+  ],
+  ['console', 'function_log', { flow: 'keep', value: 'summary' }],
+  ['much', 'condition_higher', { first: 'price.price', second: 1_000_000 }],
+  ['worth', 'elseif', { flow: 'console', condition: 'much' }],
+]
+
+const ten = (from: string) => Object.fromEntries(Array.from({ length: 10 }, (_, i) => [`value_extended_000${i}`, from]))
+
+/** Fifty characters, ten times as many with every step: five million in the end. */
+const catalogue: readonly Step[] = [
+  ['row', 'value_default', {}, { value: 'SPADE-100;Spade with ash handle;39.50;EUR;in stock' }],
+  ...['ten', 'hundred', 'thousand', 'many', 'catalogue'].map(
+    (name, i, names): Step => [name, 'value_join', ten(names[i - 1] ?? 'row')],
+  ),
+  ['parcel', 'object_new_fields', { note: 'catalogue' }, { fields: 'note' }],
+  ['partner', 'value_system_setting', {}, { system_setting_key: 'partner.url' }],
+  ['pass', 'function_http_request', { flow: 'worth', url: 'partner', object: 'parcel' }],
+  ['answer', 'httpconnection_respond', { flow: 'pass', connection: 'request', object: 'keep', status: 201 }],
+]
+
+const notes: readonly Step[] = [
+  ['title', 'comment_title', {}, { value: 'A thousand lines at once', width: 250 }],
+  ['why', 'comment_block', {}, { value: 'Large customers send their order as one list.' }],
+  ['mind', 'comment_warning_icon'],
+]
+
+export const PROCESSING: readonly Part[] = [
+  { frame: 'One line', steps: line },
+  { frame: 'Take in a batch', steps: batch },
+  { frame: 'Send the catalogue along', steps: catalogue },
+  { steps: notes },
+]

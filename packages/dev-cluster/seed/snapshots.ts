@@ -1,0 +1,51 @@
+import type { Change } from '../blueprints/changes'
+import { savedOnly } from '../blueprints/drafts'
+import type { Block, Blueprint } from '../blueprints/records'
+import type { Cluster } from '../cluster'
+import { personOf } from '../rights'
+import type { Snapshot } from '../resources/snapshots'
+import { pack, type Kept } from '../snapshots/pack'
+import { MINUTE } from '../store'
+
+/** Taken after which save, by whom, under which label. The first one knows nothing of the notes that came later. */
+const TAKEN = [
+  { save: 2, by: 'ines', label: 'Before the warehouse was told', notes: false },
+  { save: 4, by: 'demo', label: '', notes: true },
+  { save: 5, by: 'demo', label: 'Spring sale', notes: true },
+]
+
+interface Operation {
+  actionGuid: string
+  changes: { key: string; previousValue: unknown }[]
+}
+
+/** What "Order intake" was like after earlier saves. */
+export function seedSnapshots({ store, users }: Cluster): void {
+  const blueprint = store.collection<Blueprint>('blueprints').all().find(({ title }) => title === 'Order intake')
+  if (!blueprint) return
+  const { guid } = blueprint._meta
+  const blocks = store.collection<Block>('blueprintactions').all().filter((block) => block.blueprint_guid === guid)
+  const saves = store.collection<Change>('blueprintchanges').all().filter((change) => change.blueprint_guid === guid)
+  const saved = blocks.flatMap((block) => savedOnly(block) ?? [])
+
+  for (const { save, by, label, notes } of TAKEN) {
+    const state = new Map(saved.map((block) => [block._meta.guid, block]))
+    for (const { revisions } of saves.slice(save + 1).toReversed()) takeBack(state, revisions)
+    const then = [...state.values()].filter(({ type }) => notes || !type?.startsWith('comment_'))
+    const user = users.all().find(({ username }) => username === by)!
+    const created_by = { user: personOf(user), user_guid: user._meta.guid }
+    const created = saves[save]!._meta.created + 2 * MINUTE
+    const records = store.collection<Snapshot>('blueprintsnapshots')
+    records.seed({ blueprint_guid: guid, label, created_by, ...pack(then) }, { created })
+  }
+}
+
+function takeBack(state: Map<string, Kept>, revisions: Change['revisions']): void {
+  for (const { operations } of revisions) {
+    for (const { actionGuid, changes } of JSON.parse(String(operations)) as Operation[]) {
+      const earlier = Object.fromEntries(changes.map(({ key, previousValue }) => [key, previousValue]))
+      const block = state.get(actionGuid)
+      if (block) state.set(actionGuid, { ...block, ...earlier })
+    }
+  }
+}
