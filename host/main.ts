@@ -40,6 +40,8 @@ import { createWindowState, isWindowStates } from './window-state'
 const { env, platform } = process
 const appDir = join(import.meta.dirname, '..')
 const home = homedir()
+/** Tests run it so: it must neither take the links away from the real one nor show an icon. */
+const unseen = env.KELM_STUDIO_HEADLESS === '1'
 
 // Before any service, so that the log holds the whole run.
 const debugLog = createDebugLog({ home })
@@ -58,7 +60,8 @@ const runtime = createDesktopRuntime({
   version,
   dataDir: resolve(env.KELM_STUDIO_DATA || dataFolder(productName, { platform, env, home })),
   appDir,
-  headless: env.KELM_STUDIO_HEADLESS === '1' || undefined,
+  font: join(appDir, 'node_modules/@fontsource-variable/ibm-plex-sans/files/ibm-plex-sans-latin-wght-normal.woff2'),
+  headless: unseen || undefined,
   browser: env.KELM_STUDIO_BROWSER,
   debugPort: env.KELM_STUDIO_DEBUG_PORT ? Number(env.KELM_STUDIO_DEBUG_PORT) : undefined,
   log: (...parts) => log.warn(hideToken(parts.map(String).join(' '))),
@@ -104,6 +107,8 @@ const manager = createWindowManager({
   navigate: ({ page }, route) => bridge.push(page, 'onWindowNavigate', { route }),
   decorate: createWindowDiagnostics({
     devServer,
+    isStudioUrl,
+    onSignInFailed: (win, url, failure) => manager.signInFailed(win, url, failure),
     onConsole(level, text, host) {
       pageConsole[level](text)
       debugLog.push('renderer', level, text, host)
@@ -144,7 +149,12 @@ const cache = createBlueprintCache({ userDataPath: app.path('userData'), log: cr
 registerCache(bridge, cache)
 
 const settings = createSettings({ path: dataFile('settings.json'), log: createLogger('settings') })
-const openWindows = createOpenWindows({ settings, manager })
+const quitsWithLastWindow = platform !== 'darwin'
+const openWindows = createOpenWindows({
+  settings,
+  manager,
+  ended: () => quitsWithLastWindow && windows.all().length === 0,
+})
 
 const updater = startUpdater({
   runtime,
@@ -251,7 +261,7 @@ app.on('will-quit', () => {
   sessions.stop()
   surfaces.stop()
 })
-app.on('all-closed', () => platform !== 'darwin' && app.quit())
+app.on('all-closed', () => quitsWithLastWindow && app.quit())
 
 await app.ready().catch(giveUp)
 
@@ -271,13 +281,15 @@ runtime.menus.setAbout([
   'The visual flow editor and administration studio for Kelm clusters.',
 ])
 surfaces.refresh()
-// A studio without windows, as tests run it, must not take the links away from the real one.
-if (env.KELM_STUDIO_HEADLESS !== '1') {
+if (!unseen) {
   app.registerScheme(SCHEME).catch((error: unknown) =>
     log.warn(`${SCHEME} links do not open the studio:`, messageOf(error)))
 }
-// A window that is still loading would cover the question that a link can ask.
-manager.whenLoaded(manager.getMainWindow()!, () => deepLinks.start(process.argv))
+manager.whenLoaded(manager.getMainWindow()!, () => {
+  // A window that is still loading would cover the question that a link can ask.
+  deepLinks.start(process.argv)
+  if (!unseen) surfaces.startTray()
+})
 app.on('activate', () => {
   if (windows.all().length === 0) manager.createWindow()
 })

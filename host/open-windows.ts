@@ -6,14 +6,16 @@ import type { WindowManager } from './window-manager'
 const KEY = 'windows'
 
 /** Remembers which clusters have a window, so that the next start opens them again. */
-export function createOpenWindows({ settings, manager }: {
+export function createOpenWindows({ settings, manager, ended }: {
   settings: Settings
   manager: Pick<WindowManager, 'listOpen' | 'openCluster' | 'createWindow'>
+  /** No window is left, and the application goes with the last one: closing that is how most people quit. */
+  ended(): boolean
 }) {
   let quitting = false
 
   const persist = (): void => {
-    if (!quitting) settings.set(KEY, { lastOpen: manager.listOpen().map(({ host }) => host) })
+    if (!quitting && !ended()) settings.set(KEY, { lastOpen: manager.listOpen().map(({ host }) => host) })
   }
 
   return {

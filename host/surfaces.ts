@@ -66,21 +66,27 @@ export function createSurfaces({ runtime, appDir, bridge, manager, registry, cac
   })
   const tray = createStatusTray({
     trays,
-    icon: trayIconPath(platform, join(appDir, 'runtime/extension')),
+    icon: trayIconPath(platform, join(appDir, 'host/icons')),
     manager,
     registry,
     health,
     log: createLogger('tray'),
   })
 
+  let hasTray = false
   // Windows open and registries change in bursts, and a rebuild reads the caches of all clusters.
   const refresh = afterBurst(20, () => {
     void menu.refresh()
-    void tray.refresh()
+    if (hasTray) void tray.refresh()
     void dock.refreshDockRecents()
   })
   return {
     refresh,
+    /** Looking for a place for the icon takes a while, and must not hold up the first window. */
+    startTray() {
+      hasTray = true
+      refresh()
+    },
     /** Opening a blueprint changes what is recent, and pages report their routes in bursts. */
     routeSaved: afterBurst(2000, refresh),
     stop: tray.destroy,

@@ -1,13 +1,20 @@
 import { expect, test } from 'vitest'
 import { createFakeRuntime } from './runtime-fake'
+import { isAppSchemeUrl } from './request-host'
 import { renderStatusHtml } from './status-page'
 import { createWindowDiagnostics } from './window-diagnostics'
 
 function setUp() {
   const win = createFakeRuntime().runtime.windows.create({})
   const lines: unknown[][] = []
-  createWindowDiagnostics({ devServer: null, onConsole: (...line) => lines.push(line) })(win)
-  return { page: win.page, lines }
+  const failedSignIns: string[] = []
+  createWindowDiagnostics({
+    devServer: null,
+    isStudioUrl: isAppSchemeUrl,
+    onSignInFailed: (_, url) => void failedSignIns.push(url),
+    onConsole: (...line) => lines.push(line),
+  })(win)
+  return { page: win.page, lines, failedSignIns }
 }
 
 const failure = { code: -6, text: 'ERR_FILE_NOT_FOUND', url: 'kelm-studio://app/a.example/access_token/1-x', top: true }
@@ -26,6 +33,13 @@ test.each([
   const shown = decodeURIComponent(page.loads.join())
   expect(shown).toContain(words ?? '')
   expect(shown).not.toContain('1-x')
+})
+
+test('a cluster that does not show its sign-in page says nothing about the studio', () => {
+  const { page, failedSignIns } = setUp()
+  const url = 'https://a.example/login?redirect=studio&studio=login'
+  page.emit('load-failed', { code: -102, text: 'ERR_CONNECTION_REFUSED', url, top: true })
+  expect([page.loads, failedSignIns]).toEqual([[], [url]])
 })
 
 test("a page's errors and warnings are logged, tagged with its cluster", () => {

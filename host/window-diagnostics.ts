@@ -1,6 +1,7 @@
 import type { Page, Win } from '#runtime/types'
 import type { DevServer } from './dev-server'
 import { hostFromUrl } from './request-host'
+import type { StudioTest } from './request-host'
 import { showStatusPage } from './status-page'
 import { hideToken } from './token-address'
 
@@ -12,14 +13,19 @@ const CONSOLE_LEVELS: Record<string, 'warn' | 'error'> = { warning: 'warn', erro
 export type ConsoleLine = (level: 'warn' | 'error', text: string, host: string | null) => void
 
 /** A window that cannot show the studio says why, and the page's errors reach the log. */
-export function createWindowDiagnostics({ devServer, onConsole }: {
+export function createWindowDiagnostics({ devServer, isStudioUrl, onSignInFailed, onConsole }: {
   devServer: DevServer | null
+  isStudioUrl: StudioTest
+  /** A cluster's own page did not load. Nothing is wrong with the studio, and there the operator can try again. */
+  onSignInFailed(win: Win, url: string, failure: string): void
   onConsole: ConsoleLine
 }): (win: Win) => void {
-  return ({ page }) => {
+  return (win) => {
+    const { page } = win
     page.on('load-failed', ({ code, text, url, top }) => {
       if (!top || code === ABORTED) return
       const failure = `${text} (${code})`
+      if (/^https?:/.test(url) && !isStudioUrl(url)) return onSignInFailed(win, url, failure)
       if (devServer) return devServer.lost(page, failure)
       void showStatusPage(page, {
         title: 'Kelm Studio could not load',

@@ -40,6 +40,7 @@ function start(stored: { windows: Record<string, unknown>; settings: Record<stri
       set: (key, value) => Boolean((stored.settings[key] = value)),
     },
     manager,
+    ended: () => runtime.windows.all().length === 0,
   })
   const bridge = createHostBridge({
     bridge: runtime.bridge, isStudioUrl: isAppSchemeUrl, recordOf: manager.hostOf, logger: () => log,
@@ -152,7 +153,7 @@ test('a restart brings the windows of the quit back, each on its route and place
   expect(host.windows[0]!.options.bounds).toEqual({ x: 20, y: 30, width: 1200, height: 800 })
 
   for (const win of host.runtime.windows.all()) await (win as FakeWindow).close()
-  expect(start(stored).addresses()).toEqual(['kelm-studio://app/'])
+  expect(start(stored).addresses()).toEqual(['kelm-studio://app/b.example/users?page=2'])
 })
 
 test('hosts that someone wrote into the settings are checked', () => {
@@ -189,6 +190,16 @@ describe('where a page may send its window', () => {
     expect(first.page.url()).toBe('kelm-studio://app/a.example/access_token/1-x')
     expect(first.page.goTo(back)).toBe(false)
     expect(first.page.loads.filter((url) => url.includes('1-x'))).toHaveLength(1)
+  })
+
+  test('leads back to the studio from a login page, also from one that does not load', () => {
+    const back = () => first.page.rules.keys?.['Alt+ArrowLeft']
+    first.page.goTo(login)
+    back()!()
+    expect([first.page.url(), back()]).toEqual(['kelm-studio://app/', undefined])
+    first.page.goTo(login)
+    host.manager.signInFailed(first, login, 'ERR_CONNECTION_REFUSED (-102)')
+    expect([first.page.url(), back()]).toEqual(['kelm-studio://app/a.example/', undefined])
   })
 
   test("a cluster's own page starts no sign-in elsewhere", () => {

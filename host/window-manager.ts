@@ -27,11 +27,13 @@ export interface WindowManager {
   listOpen(): OpenClusterEntry[]
   /** A window on no cluster yet. */
   createWindow(): Win
-  /** The window built most recently. */
+  /** The window built most recently of those that are open. */
   getMainWindow(): Win | null
   /** Runs once the studio stands in the window, or never will: no push reaches a page that is still loading. */
   whenLoaded(win: Win, action: () => void): void
   ownsContents(page: Page): boolean
+  /** A cluster's own page did not load: back to the studio's sign-in page, which can try again. */
+  signInFailed(win: Win, url: string, failure: string): void
 }
 
 export interface WindowManagerOptions {
@@ -61,10 +63,10 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
   const { windows, dialogs, state, log, isStudioUrl } = options
   // In the order in which the clusters were claimed.
   const byHost = new Map<string, Win>()
-  const built = new Set<Page>()
+  /** In the order of building. */
+  const built = new Map<Page, Win>()
   /** What waits for the studio in each window; none: it is there. */
   const loading = new Map<Win, (() => void)[]>()
-  let main: Win | null = null
 
   const keyOf = (win: Win): string | null => [...byHost].find(([, held]) => held === win)?.[0] ?? null
   const windowFor = (host: string): Win | null => byHost.get(clusterKey(host) ?? '') ?? null
@@ -84,17 +86,27 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
 
   const policyFor = (win: Win): PagePolicy => {
     let signInHost: string | null = null
+    /** A login page fills the window, and nothing on it needs to lead back. */
+    const giveUpSignIn = (): void => {
+      endSignIn()
+      options.load(win, '')
+    }
+    const endSignIn = (): void => {
+      signInHost = null
+      win.page.policy({ keys: {} })
+    }
     return {
       navigate(url, from) {
         const signingInto = isStudioUrl(from) ? parseSignInStart(url) : null
         if (signingInto) {
           signInHost = signingInto
+          win.page.policy({ keys: { 'Alt+ArrowLeft': giveUpSignIn } })
           return 'allow'
         }
         const decision = resolveNavigation(url, { signInHost, isStudioUrl })
         if (decision.action === 'allow') return 'allow'
         if (decision.action === 'sign-in-return') {
-          signInHost = null
+          endSignIn()
           log.info('completing sign-in for', decision.host, 'inside the studio')
           options.load(win, decision.route)
         } else if (decision.url === null) {
@@ -125,8 +137,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
 
   const build = (bounds: Partial<Rect>): Win => {
     const win = windows.create({ ...BASE_OPTIONS, bounds, bridge: 'studio' })
-    main = win
-    built.add(win.page)
+    built.set(win.page, win)
     win.page.policy(policyFor(win))
     options.decorate(win)
     loading.set(win, [])
@@ -143,7 +154,6 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
       for (const [key, held] of byHost) if (held === win) byHost.delete(key)
       built.delete(win.page)
       settle()
-      if (main === win) main = null
       options.onClosed(win)
     })
     return win
@@ -184,13 +194,26 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     hasWindowFor: (host) => liveWindowFor(host) !== null,
     hostOf: (page) => [...byHost].find(([, win]) => win.page === page)?.[0] ?? null,
     listOpen: () => [...byHost].filter(([, win]) => !win.destroyed).map(([host]) => ({ host, title: host })),
-    getMainWindow: () => main,
+    getMainWindow: () => [...built.values()].at(-1) ?? null,
     ownsContents: (page) => built.has(page),
 
     createWindow() {
       const win = build(DEFAULT_BOUNDS)
       options.load(win, '')
       return win
+    },
+
+    signInFailed(win, url, failure) {
+      const { hostname } = new URL(url)
+      const message = `The sign-in page of ${hostname} did not load.`
+      log.warn(message, failure)
+      win.page.policy({ keys: {} })
+      options.load(win, `/${hostname}/`)
+      const off = win.page.on('loaded', () => {
+        if (!isStudioUrl(win.page.url())) return
+        off()
+        void dialogs.message({ kind: 'warning', message, detail: failure, buttons: ['OK'] }, win)
+      })
     },
 
     showRoute(host, route) {

@@ -20,7 +20,6 @@ import { watchPages } from './pages/page-events'
 import { guardScripts } from './pages/page-guard'
 import { createPageMessages } from './pages/page-messages'
 import { createRequests } from './pages/requests'
-import { trays } from './tray'
 import type { DesktopRuntime } from './types'
 import { shellScript } from './windows/shell/page'
 import { createViews } from './windows/views'
@@ -33,6 +32,8 @@ export interface RuntimeOptions {
   dataDir: string
   /** The checkout or installation: `runtime/extension` lies in it. */
   appDir: string
+  /** The font of menus and message boxes, a WOFF2 file; without it they take one of the system's. */
+  font?: string
   /** No windows on a screen; chosen by itself where there is none. */
   headless?: boolean
   /** The program to use instead of the best one installed. */
@@ -61,7 +62,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
   const shown = createShown()
   const grants = createGrants(log)
   const { bridge, receive } = createBridge({ shown, grants })
-  const requests = createRequests({ shown, grants, icon, log })
+  const requests = createRequests({ shown, grants, icon, font: options.font, log })
 
   const scripts = {
     bindings: [{ name: BRIDGE_BINDING }, { name: RUNTIME_BINDING, world: RUNTIME_WORLD }],
@@ -162,7 +163,8 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     net: { serve: requests.serve, grants: grants.use },
     dialogs,
     menus,
-    tray: trays,
+    // Its library is big, and many desktops have no place for an icon.
+    tray: { create: async (options) => (await import('./tray')).trays.create(options) },
     notifications,
     secrets,
     clipboard: { writeText: async (text) => (await main.running()).browser.extension.call('copy', text) },

@@ -92,6 +92,7 @@ export interface Dialogs {
 }
 export type Role = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll' | 'reload' | 'forceReload'
   | 'zoomReset' | 'zoomIn' | 'zoomOut' | 'fullscreen' | 'devTools' | 'minimize' | 'zoom' | 'close' | 'about' | 'quit'
+  | 'hide' | 'hideOthers' | 'showAll'                          // macOS
 export interface MenuItem {
   label?: string; role?: Role; type?: 'separator' | 'checkbox'; checked?: boolean; enabled?: boolean
   accelerator?: string; icon?: string; submenu?: MenuItem[]; click?(): void

@@ -8,17 +8,18 @@ const answers = () =>
     () => false,
   )
 
-/** Starts the demo cluster, or takes the one that runs already (then there is nothing to stop later). */
+/** Starts the demo cluster, which ends with this process, or takes the one that runs already. */
 export async function startCluster() {
-  if (await answers()) return null
+  if (await answers()) return
   const cluster = spawn(process.execPath, [join(root, 'build/cluster.js'), '--keep', join(root, '.demo/cluster.json')], {
     stdio: 'inherit',
   })
   let ended = false
   cluster.on('exit', () => (ended = true))
+  // However this process ends: the server of the pages, for one, has its own way with signals.
+  process.on('exit', () => cluster.kill())
   while (!(await answers())) {
     if (ended) fail('The demo cluster could not start: is port 8000 taken by another program?')
     await new Promise((resolve) => setTimeout(resolve, 50))
   }
-  return cluster
 }

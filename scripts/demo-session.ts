@@ -5,7 +5,7 @@ import { createClusterRegistry } from '../host/clusters'
 import { createLogger } from '../host/lib/logger'
 import { createVault } from '../host/vault'
 import { productName } from '../package.json'
-import { createSecrets, keyFile, keyring } from '../runtime/secrets'
+import { createSecrets, keyFile, keyring } from '../runtime/desktop/secrets'
 
 const host = '127.0.0.1'
 const data = process.env.KELM_STUDIO_DATA!

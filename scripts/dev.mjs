@@ -7,7 +7,7 @@ import { buildStale, findBrowser, hasDisplay, installPackages, root } from './se
 
 installPackages()
 await buildStale('host', 'cluster')
-const cluster = await startCluster()
+await startCluster()
 
 const { createServer } = await import('vite')
 const server = await (await createServer({ root })).listen()
@@ -31,7 +31,6 @@ async function end() {
   ending = true
   rmSync(published, { force: true })
   studio?.kill()
-  cluster?.kill()
   await server.close()
   process.exit(0)
 }

@@ -39,18 +39,22 @@ const PRODUCTS = {
 
 function bundle(name, input, from) {
   return {
-    from: [...from, 'package.json', 'package-lock.json'],
+    from: [...from, 'scripts/setup.mjs', 'package.json', 'package-lock.json'],
     build: async () => {
       const { build } = await import('rolldown')
-      const { dependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
-      const packages = Object.keys(dependencies)
       await build({
         cwd: root,
         input,
         platform: 'node',
-        // Packages stay outside: some hold native code, and the host starts from the checkout anyway.
-        external: (id) => packages.some((name) => id === name || id.startsWith(`${name}/`)),
-        output: { file: join('build', `${name}.js`), format: 'esm', codeSplitting: false, sourcemap: true },
+        // They hold native code, and are loaded only when they are needed.
+        external: ['@napi-rs/keyring', 'dbus-next'],
+        output: {
+          dir: 'build',
+          format: 'esm',
+          entryFileNames: `${name}.js`,
+          chunkFileNames: `${name}-[name].js`,
+          sourcemap: true,
+        },
       })
     },
   }

@@ -10,30 +10,25 @@ findBrowser()
 await buildStale('page', 'host', 'cluster', 'demo')
 
 const data = join(root, '.demo', 'studio')
-const cluster = await startCluster()
+await startCluster()
 const env = { ...process.env, KELM_STUDIO_DATA: data }
 if (!existsSync(data)) await finished(spawn(process.execPath, [join(root, 'build/demo.js')], { env, stdio: 'inherit' }))
 
-let page = null
 if (!hasDisplay()) {
   const { preview } = await import('vite')
-  page = await preview({ root, logLevel: 'warn', preview: { host: 'localhost', port: 5173 } })
+  await preview({ root, logLevel: 'warn', preview: { host: 'localhost', port: 5173 } })
   console.log('There is no display here, so the studio runs without windows.')
   console.log('Open it in an ordinary browser on this machine: http://localhost:5173')
 }
 console.log('The demo cluster is "localhost"; sign in as demo with any password.')
 
-const studio = spawn(process.execPath, ['--enable-source-maps', join(root, 'build/host.js'), ...process.argv.slice(2)], {
-  env,
-  stdio: 'inherit',
-})
+const args = [join(root, 'build/host.js'), ...process.argv.slice(2)]
+const studio = spawn(process.execPath, args, { env, stdio: 'inherit' })
 // Ctrl+C reaches the studio by itself; this process waits for it, so that everything ends together.
 process.on('SIGINT', () => {})
-process.on('SIGTERM', () => studio.kill('SIGTERM'))
-const code = await finished(studio)
-cluster?.kill()
-await page?.close()
-process.exit(code)
+process.on('SIGTERM', () => studio.kill())
+process.on('exit', () => studio.kill())
+process.exit(await finished(studio))
 
 function finished(child) {
   return new Promise((resolve) => child.on('exit', (code) => resolve(code ?? 0)))

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { launch, newDataDir, readJson, removeDataDir, startCluster, startStudio, until } from './support/studio'
+import { cleanUp, launch, newDataDir, readJson, startCluster, startStudio, until } from './support/studio'
 
 // The sign-in page of a cluster is reached over plain http under the name "localhost" only.
 let cluster: Awaited<ReturnType<typeof startCluster>>
@@ -12,11 +12,7 @@ beforeAll(async () => {
   other = await startCluster('127.0.0.31')
   studio = await startStudio(data)
 })
-afterAll(async () => {
-  await studio.quit()
-  await Promise.all([cluster.stop(), other.stop()])
-  removeDataDir(data)
-})
+afterAll(cleanUp)
 
 it('signs in on the cluster’s own page and comes back', async () => {
   const start = await studio.frame('//app.')
@@ -107,7 +103,7 @@ it('notices when the cluster goes away and comes back', async () => {
   await home.getByText('HTTP Traffic').waitFor()
   await home.evaluate(() => document.body.classList.add('same-page'))
   await cluster.control('down', { ms: 3000 })
-  const notice = home.getByRole('dialog')
+  const notice = home.getByRole('alertdialog')
   await notice.waitFor()
   await notice.waitFor({ state: 'detached' })
   expect(await home.locator('body.same-page').count()).toBe(1)

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { newDataDir, removeDataDir, startCluster, startStudio } from './support/studio'
+import { cleanUp, newDataDir, startCluster, startStudio } from './support/studio'
 
 let cluster: Awaited<ReturnType<typeof startCluster>>
 let studio: Awaited<ReturnType<typeof startStudio>>
@@ -9,11 +9,7 @@ beforeAll(async () => {
   cluster = await startCluster('127.0.0.17')
   studio = await startStudio(data)
 })
-afterAll(async () => {
-  await studio.quit()
-  await cluster.stop()
-  removeDataDir(data)
-})
+afterAll(cleanUp)
 
 const asDemo = (method: string, path: string, body: object) =>
   cluster.control('as', { user: 'demo', method, path, body })

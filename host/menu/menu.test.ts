@@ -44,7 +44,7 @@ test('a recent blueprint opens on its route; unreadable recents cost only their 
   await menu.refresh()
   item('File', 'Recent', 'Orders').click!()
   expect(windows.showRoute.mock.calls).toEqual([['A.test', '/a.test/blueprints/view/x%20y']])
-  expect(item('File', 'External').enabled).toBe(false)
+  expect([item('File', 'External'), item('Window', 'Assistant')]).toEqual([undefined, undefined])
 
   const broken = start(null, () => Promise.reject(new Error('no cache')))
   await broken.menu.refresh()

@@ -42,7 +42,10 @@ test.each([
   expect(labels(items, 'Help')).toEqual(end.help)
   if (platform !== 'darwin') return
   expect(labels(items, 'Kelm Studio')).toEqual(
-    ['about', 'Check for Updates…', '-', 'Settings…', 'External Agent Access', '-', 'quit'],
+    [
+      'about', 'Check for Updates…', '-', 'Settings…', 'External Agent Access', '-',
+      'hide', 'hideOthers', 'showAll', '-', 'quit',
+    ],
   )
 })
 

@@ -17,7 +17,7 @@ export interface MenuFacts {
   isDev?: boolean
 }
 
-/** Everything that it does. What is null can't be done here, and its item says so by being disabled. */
+/** Everything that it does. What is null can't be done here and has no item. */
 export interface MenuActions {
   newWindow(): void
   openCluster(host: string): void
@@ -65,10 +65,9 @@ export function buildMenuTemplate(facts: MenuFacts, actions: MenuActions): MenuI
   })
 
   const update = updateItem(updater, actions)
-  const access: MenuItem = {
-    label: 'External Agent Access',
-    ...(agentAccess ? { submenu: buildMcpSubmenu(mcp, clusters, agentAccess) } : { enabled: false }),
-  }
+  const access: MenuItem[] = agentAccess
+    ? [{ label: 'External Agent Access', submenu: buildMcpSubmenu(mcp, clusters, agentAccess) }]
+    : []
   const windows = openWindows.map(({ host }, index): MenuItem => ({
     ...clusterItem(host, clusters, () => actions.focusCluster(host)),
     ...(index < 9 && { accelerator: `Mod+${index + 1}` }),
@@ -82,9 +81,9 @@ export function buildMenuTemplate(facts: MenuFacts, actions: MenuActions): MenuI
         update,
         SEPARATOR,
         sends('Settings…', 'settings', 'Mod+Comma'),
-        access,
+        ...access,
         SEPARATOR,
-        ...roles('quit'),
+        ...roles('hide', 'hideOthers', 'showAll', '-', 'quit'),
       ],
     }),
     {
@@ -93,7 +92,7 @@ export function buildMenuTemplate(facts: MenuFacts, actions: MenuActions): MenuI
         { label: 'New Window', accelerator: 'Mod+N', click: actions.newWindow },
         { label: 'Open Cluster', submenu: clusterChoices(clusters, actions.openCluster) },
         { label: 'Recent Blueprints', submenu: recentChoices(recents, clusters, actions.openRecent) },
-        ...elsewhere(SEPARATOR, sends('Settings', 'settings', 'Mod+Comma'), access),
+        ...elsewhere(SEPARATOR, sends('Settings', 'settings', 'Mod+Comma'), ...access),
         SEPARATOR,
         sends('Sign Out…', 'sign-out'),
         SEPARATOR,
@@ -124,12 +123,8 @@ export function buildMenuTemplate(facts: MenuFacts, actions: MenuActions): MenuI
     {
       label: 'Window',
       submenu: [
-        ...roles('minimize', 'zoom', '-'),
-        {
-          label: 'Assistant',
-          accelerator: 'Mod+Shift+J',
-          ...(openAssistant ? { click: openAssistant } : { enabled: false }),
-        },
+        ...roles('minimize', 'zoom'),
+        ...(openAssistant ? [SEPARATOR, { label: 'Assistant', accelerator: 'Mod+Shift+J', click: openAssistant }] : []),
         ...(windows.length > 0 ? [SEPARATOR, ...windows] : []),
       ],
     },

@@ -14,6 +14,7 @@ export interface BrowserOptions {
 }
 
 export interface Browser extends Connection {
+  pid: number
   extension: Extension
   /** Resolves when the process has ended. */
   quit(): Promise<void>
@@ -87,6 +88,7 @@ async function start(command: string, options: BrowserOptions): Promise<Browser>
     ])
     return {
       ...connection,
+      pid: child.pid!,
       extension,
       async quit() {
         connection.browser.tell('Browser.close')

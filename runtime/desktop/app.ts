@@ -57,6 +57,8 @@ export function createApp({ name, version, dataDir, appDir, exit }: AppOptions, 
   const interrupt = () => void (quitting ? end() : quit())
   const end = async () => {
     if (ending) return
+    // Without a browser there is nobody to ask, but what the quit leaves behind is the same.
+    if (!quitting) events.emit('before-quit')
     quitting = ending = true
     events.emit('will-quit')
     process.off('SIGINT', interrupt).off('SIGTERM', interrupt)

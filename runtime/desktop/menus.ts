@@ -1,6 +1,8 @@
 import type { Frames } from '../browser/frames'
 import { RUNTIME_WORLD } from '../pages/page'
 import type { DrawnItem } from '../windows/shell/menu'
+import { changeVisibility } from './mac-visibility'
+import type { Change } from './mac-visibility'
 import { parseKeys, showKeys } from './shortcuts'
 import type { Shortcut } from './shortcuts'
 import type { Dialogs, MenuItem, Menus, Role } from '../types'
@@ -16,8 +18,10 @@ interface RoleRow {
 
 const ZOOM_STEP = 1.2
 const zoomBy = (factor: number) => ({ page }: StudioWindow) => page.setZoom(page.zoom() * factor)
+const visibility = (change: Change) => ({ native }: StudioWindow) =>
+  native ? changeVisibility(change, native.engine.browser.pid) : undefined
 
-const ROLES: Record<Exclude<Role, 'about' | 'quit'>, RoleRow> = {
+const ROLES: Record<Exclude<Role, 'about' | 'quit' | 'hide'>, RoleRow> = {
   undo: { label: 'Undo', keys: 'Mod+Z', edit: 'undo' },
   redo: { label: 'Redo', keys: 'Mod+Shift+Z', edit: 'redo' },
   cut: { label: 'Cut', keys: 'Mod+X', edit: 'cut' },
@@ -34,6 +38,8 @@ const ROLES: Record<Exclude<Role, 'about' | 'quit'>, RoleRow> = {
   minimize: { label: 'Minimize', keys: 'Mod+M', run: (window) => window.toggle('minimized') },
   zoom: { label: 'Zoom', run: (window) => window.toggle('maximized') },
   close: { label: 'Close Window', keys: 'Mod+W', run: (window) => window.close() },
+  hideOthers: { label: 'Hide Others', keys: 'Mod+Alt+H', run: visibility('hideOthers') },
+  showAll: { label: 'Show All', run: visibility('showAll') },
 }
 
 /** Keys with which the browser would reload, close or open something of its own; the application's menu decides. */
@@ -58,6 +64,7 @@ export function createMenus({ name, quit, dialogs, windows, mac = process.platfo
   const roles: Record<Role, RoleRow> = {
     ...ROLES,
     quit: { label: 'Quit', keys: 'Mod+Q', run: quit },
+    hide: { label: `Hide ${name}`, keys: 'Mod+H', run: visibility('hide') },
     about: {
       label: `About ${name}`,
       run: (window) => {
@@ -72,7 +79,9 @@ export function createMenus({ name, quit, dialogs, windows, mac = process.platfo
     items.map((item, index) => {
       const role = item.role && roles[item.role]
       const label = item.label ?? role?.label ?? ''
-      const id = `${path}/${label || index}`
+      let id = `${path}/${label || index}`
+      // Two blueprints can have one title.
+      while (found.has(id)) id += '+'
       const keys = item.accelerator ?? role?.keys
       const { enabled = true, submenu, type = 'item', click } = item
       const run = click ? () => click() : role?.run

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, statSync } from 'node:fs'
+import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -39,4 +39,18 @@ test('secrets outlive a keyring that comes and goes', async () => {
 
   late[late.length - 1]! ^= 1
   expect(() => ringed.decrypt(late)).toThrow()
+})
+
+test('a damaged key file gives way to a new one', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kelm-secrets-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const file = join(folder, 'secrets.key')
+  writeFileSync(file, 'garbage')
+  const start = async () => {
+    const { secrets, ready } = createSecrets({ ring: () => Promise.reject(), file: keyFile(file), backend: null })
+    await ready(noLog)
+    return secrets
+  }
+  const kept = (await start()).encrypt('token')
+  expect((await start()).decrypt(kept)).toBe('token')
 })

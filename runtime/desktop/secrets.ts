@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { Secrets } from '../types'
 
@@ -7,7 +7,11 @@ import type { Secrets } from '../types'
 export interface KeyPlace {
   read(): Promise<string | null>
   write(value: string): Promise<void>
+  /** Moves a key that can't be used out of the way. */
+  setAside?(): void
 }
+
+type Log = (...parts: unknown[]) => void
 
 const KEY = 32
 const NONCE = 12
@@ -38,6 +42,7 @@ export const keyFile = (path: string): KeyPlace => ({
     mkdirSync(dirname(path), { recursive: true })
     writeFileSync(path, value, { mode: 0o600, flag: 'wx' })
   },
+  setAside: () => renameSync(path, `${path}.damaged-${Date.now()}`),
 })
 
 /**
@@ -55,12 +60,18 @@ export function createSecrets({ ring, file, backend }: {
   const keys = new Map<number, Buffer>()
   const current = () => (keys.has(FROM_RING) ? FROM_RING : FROM_FILE)
 
-  const keyIn = async (place: KeyPlace, create: boolean) => {
+  const keyIn = async (place: KeyPlace, create: boolean, log: Log) => {
     const kept = await place.read()
-    const key = kept === null ? randomBytes(KEY) : Buffer.from(kept, 'base64')
-    if (key.length !== KEY) throw new Error('the stored key is damaged')
-    if (kept !== null) return key
+    const known = Buffer.from(kept ?? '', 'base64')
+    if (known.length === KEY) return known
+    if (kept !== null) {
+      if (!place.setAside) throw new Error('the stored key is damaged')
+      // Without a new one nothing could ever be kept again.
+      log('the key for secrets is damaged: what it encrypted is lost, and a new one takes its place')
+      place.setAside()
+    }
     if (!create) return null
+    const key = randomBytes(KEY)
     await place.write(key.toString('base64'))
     return key
   }
@@ -87,13 +98,13 @@ export function createSecrets({ ring, file, backend }: {
   }
   return {
     secrets,
-    async ready(log: (...parts: unknown[]) => void): Promise<void> {
+    async ready(log: Log): Promise<void> {
       const keep = async (from: number, load: () => Promise<Buffer | null>, warn: boolean) => {
         const key = await load().catch((error: unknown) => void (warn && log('no key for secrets:', error)))
         if (key) keys.set(from, key)
       }
-      await keep(FROM_RING, async () => keyIn(await ring(), true), false)
-      await keep(FROM_FILE, () => keyIn(file, !keys.has(FROM_RING)), true)
+      await keep(FROM_RING, async () => keyIn(await ring(), true, log), false)
+      await keep(FROM_FILE, () => keyIn(file, !keys.has(FROM_RING), log), true)
     },
   }
 }

@@ -1,24 +1,30 @@
+import { readFile } from 'node:fs/promises'
 import { isOwn, SHELL_ORIGIN, toHost } from '../addresses'
 import type { Engine } from '../browser/engine'
 import type { FrameHost } from '../browser/frames'
 import type { Grants } from './grants'
 import type { Shown, StudioPage } from './page'
 import type { PausedRequest } from '../browser/protocol-types'
-import { SHELL_HEADERS, shellHtml } from '../windows/shell/page'
+import { SHELL_FONT, SHELL_HEADERS, shellHtml } from '../windows/shell/page'
 import type { Net, Served } from '../types'
 
 const withoutFragment = (url: string) => url.split('#', 1)[0]
 
 /** Answers the studio's own addresses and decides on every document before it is asked for, redirects included. */
-export function createRequests({ shown, grants, icon, log }: {
+export function createRequests({ shown, grants, icon, font, log }: {
   shown: Shown
   grants: Grants
   icon: string
+  /** A file in the WOFF2 format. */
+  font?: string
   log: (...parts: unknown[]) => void
 }) {
   let serve: (url: string) => Promise<Served> = async () => ({ status: 404, headers: {}, body: new Uint8Array() })
 
   const serveOwn = async (url: string): Promise<Served> => {
+    if (url === SHELL_FONT && font) {
+      return { status: 200, headers: { 'content-type': 'font/woff2' }, body: await readFile(font) }
+    }
     if (url.startsWith(`${SHELL_ORIGIN}/`)) {
       return { status: 200, headers: SHELL_HEADERS, body: Buffer.from(shellHtml(icon)) }
     }

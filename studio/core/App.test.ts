@@ -70,7 +70,9 @@ beforeEach(async () => {
   await router.push('/prod.example/home')
   await vi.waitFor(() => expect(document.title).toContain('(production)'))
 })
-afterEach(() => {
+afterEach(async () => {
+  // Dialogs are fetched when they are first asked for.
+  await vi.dynamicImportSettled()
   app.unmount()
   vi.unstubAllGlobals()
 })

@@ -71,6 +71,6 @@ test('copies the text, and says so for two seconds', async () => {
 })
 
 test('a text too long for the highlighter is shown without colours', () => {
-  const json = JSON.stringify('\n'.repeat(9_000_000))
+  const json = JSON.stringify('\n'.repeat(300_000))
   expect(highlightJson(json) === json).toBe(true)
 })

@@ -15,18 +15,16 @@ function keepInside(event: KeyboardEvent): void {
 }
 
 /**
- * For the element of a dialog: it takes the keyboard, or its [autofocus] element does, keeps it while the dialog
- * stands, and gives it back to whoever had it.
+ * For the element of a dialog: it takes the keyboard, or its [data-autofocus] element does, keeps it while the dialog
+ * stands, and gives it back to whoever had it. (The browser complains of its own attribute in frames.)
  */
 export const vDialogFocus: ObjectDirective<HTMLElement> = {
-  created(dialog) {
+  mounted(dialog) {
     openers.set(dialog, document.activeElement)
     dialog.addEventListener('keydown', keepInside)
-  },
-  mounted(dialog) {
     dialog.tabIndex = -1
     dialog.style.outline = 'none'
-    const first = dialog.querySelector<HTMLElement>('[autofocus]') ?? dialog
+    const first = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog
     first.focus({ preventScroll: true })
   },
   unmounted(dialog) {

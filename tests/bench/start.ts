@@ -2,12 +2,15 @@ import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
-import { it } from 'vitest'
+import { afterAll, it } from 'vitest'
 import { benchSearch } from '../../packages/dev-cluster/search.bench'
-import { newDataDir, removeDataDir, startCluster, startStudio } from '../support/studio'
+import { cleanUp, newDataDir, removeDataDir, startCluster, startStudio } from '../support/studio'
 
+const DIST = join(import.meta.dirname, '../../dist')
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 const say = (name: string, figure: number, unit: string) => console.log(`${name}: ${figure.toFixed(1)} ${unit}`)
+
+afterAll(cleanUp)
 
 it('start, memory and bridge', async () => {
   const cluster = await startCluster('127.0.0.41')
@@ -22,6 +25,11 @@ it('start, memory and bridge', async () => {
       performance.timeOrigin + performance.getEntriesByName('first-contentful-paint')[0]!.startTime
     starts.push((await page.evaluate(painted)) - began)
     if (run === 4) {
+      const loaded = await page.evaluate(() =>
+        performance.getEntriesByType('resource').map(({ name }) => new URL(name).pathname))
+      const scripts = loaded.filter((path) => path.endsWith('.js'))
+      const bytes = scripts.reduce((sum, path) => sum + gzipSync(readFileSync(join(DIST, path))).length, 0)
+      say(`script of the first screen, ${scripts.length} files, gzip`, bytes / 1024, 'KB')
       const trips = await page.evaluate(async () => {
         const times: number[] = []
         for (let i = 0; i < 500; i++) {
@@ -60,20 +68,18 @@ it('start, memory and bridge', async () => {
   await cluster.stop()
 })
 
-it('first screen', () => {
-  const dist = join(import.meta.dirname, '../../dist')
-  const page = readFileSync(join(dist, 'index.html'), 'utf8')
-  const scripts = [...page.matchAll(/(?:src|href)="(\/assets\/[^"]+\.js)"/g)].map(([, path]) => path!)
-  const bytes = scripts.reduce((sum, path) => sum + gzipSync(readFileSync(join(dist, path))).length, 0)
-  say(`script of the first screen, ${scripts.length} files, gzip`, bytes / 1024, 'KB')
-})
-
 it('development cluster', () => {
   for (const { name, milliseconds } of benchSearch()) say(name, milliseconds, 'ms')
 })
 
 /** Shared memory is split among the processes that share it. */
-const residentMb = (pid: number) => Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))![1]) / 1024
+function residentMb(pid: number): number {
+  try {
+    return Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))![1]) / 1024
+  } catch {
+    return 0 // It ended in the meantime.
+  }
+}
 
 function treeMb(pid: number): number {
   let children: string[] = []

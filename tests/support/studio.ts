@@ -8,7 +8,18 @@ import { inspect } from '../../runtime/testing'
 
 const HOST = join(import.meta.dirname, '../../build/host.js')
 
-export const newDataDir = () => mkdtempSync(join(tmpdir(), 'kelm-studio-'))
+/** What was started or made, newest last; a file that failed half-way leaves nothing behind either. */
+const leftovers = new Map<object | string, () => unknown>()
+/** For `afterAll`. */
+export async function cleanUp() {
+  for (const clean of [...leftovers.values()].toReversed()) await clean()
+}
+
+export function newDataDir() {
+  const folder = mkdtempSync(join(tmpdir(), 'kelm-studio-'))
+  leftovers.set(folder, () => removeDataDir(folder))
+  return folder
+}
 export const removeDataDir = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 9, retryDelay: 100 })
 
 /** Waits for something that another process does; the test's own time limit ends it. */
@@ -48,20 +59,37 @@ export function launch(dataDir: string, args: string[] = []) {
   child.stdout.on('data', (text) => (output += text))
   child.stderr.on('data', (text) => (output += text))
   let ended = false
-  const gone = once(child, 'exit').then(() => void (ended = true))
+  leftovers.set(child, () => {
+    // The second signal ends it even when a page holds unsaved work.
+    child.kill('SIGTERM')
+    child.kill('SIGINT')
+    return gone
+  })
+  const gone = once(child, 'exit').then(() => {
+    ended = true
+    leftovers.delete(child)
+  })
   return { process: child, output: () => output, ended: () => ended, gone }
 }
 
 /** A cluster under an address of its own, so that tests, a demo and other runs stand side by side on one port. */
 export async function startCluster(host: string) {
-  const cluster = createCluster({ address: host === 'localhost' ? '127.0.0.1' : host, port: 8000, quiet: true })
-  await cluster.start()
+  const address = host === 'localhost' ? '127.0.0.1' : host
+  const cluster = createCluster({ address, port: 8000, quiet: true })
+  await cluster.start().catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EADDRINUSE') throw error
+    throw new Error(`Something listens on ${address}:8000 already: end the demo, then run this test again.`)
+  })
+  leftovers.set(cluster, stop)
   const url = `http://${host}:8000/dev`
   const control = async (name: string, body: object = {}) =>
     (await fetch(`${url}/${name}`, { method: 'POST', body: JSON.stringify(body) })).json()
   const token = async (user = 'demo') =>
     ((await (await fetch(`${url}/token?user=${user}`)).json()) as { token: string }).token
-  return { host, control, token, stop: cluster.stop }
+  async function stop() {
+    if (leftovers.delete(cluster)) await cluster.stop()
+  }
+  return { host, control, token, stop }
 }
 
 export const readJson = (dataDir: string, name: string) => JSON.parse(readFileSync(join(dataDir, name), 'utf8'))

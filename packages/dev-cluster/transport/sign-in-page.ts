@@ -70,7 +70,7 @@ export const notePage = (title: string, text: string, frame: PageFrame): string 
 function page(title: string, { cluster, color }: PageFrame, content: readonly string[]): string {
   return `<!doctype html>
 <html lang="en" style="--cluster: ${escape(color)}">
-<head><meta charset="utf-8"><meta name="viewport" content="width=device-width">
+<head><meta charset="utf-8"><link rel="icon" href="data:,"><meta name="viewport" content="width=device-width">
 <title>${escape(title)} · ${escape(cluster)}</title>
 <style>${STYLE}</style></head>
 <body><main><header>${WORDMARK}<span>${escape(cluster)}</span></header><h1>${escape(title)}</h1>

@@ -24,6 +24,7 @@ export function shellMenu(tell: Tell, parts: ShellParts) {
 
   const closeFrom = (depth: number) => {
     for (const list of open.splice(depth)) list.remove()
+    open.at(-1)?.querySelector('[aria-expanded=true]')?.setAttribute('aria-expanded', 'false')
     if (depth > 0) return
     document.querySelector('#cover')?.remove()
     for (const title of bar().children) title.setAttribute('aria-expanded', 'false')
@@ -51,10 +52,15 @@ export function shellMenu(tell: Tell, parts: ShellParts) {
       if (item.kind === 'checkbox') row.setAttribute('aria-checked', String(item.checked))
       const mark = element('span', 'mark', item.checked ? '✓' : '')
       if (item.icon) mark.append(Object.assign(new Image(12, 12), { src: item.icon, alt: '' }))
-      row.append(mark, element('span', 'label', item.label), element('span', 'keys', item.items ? '›' : item.keys))
-      const unfold = () => item.items && drawList(item.items, depth + 1, row.getBoundingClientRect(), true)
+      const label = element('span', 'label', item.label)
+      row.append(mark, label, element('span', 'keys', item.items ? '›' : item.keys))
+      const unfold = () => {
+        drawList(item.items!, depth + 1, row.getBoundingClientRect(), true)
+        row.setAttribute('aria-expanded', 'true')
+      }
       row.addEventListener('pointerenter', () => {
         row.focus()
+        if (label.scrollWidth > label.clientWidth) row.title = item.label
         if (item.items) unfold()
         else closeFrom(depth + 1)
       })

@@ -1,3 +1,4 @@
+import { SHELL_ORIGIN } from '../../addresses'
 import { RUNTIME_WORLD } from '../../pages/page'
 import { shellBoxes } from './boxes'
 import { shellFrames } from './frames'
@@ -33,9 +34,11 @@ export const shellHtml = (icon: string) => `<!doctype html>
 <main id="stage"></main>
 </html>`
 
+export const SHELL_FONT = `${SHELL_ORIGIN}/font.woff2`
 export const SHELL_HEADERS = {
   'content-type': 'text/html; charset=utf-8',
-  'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; img-src data:; frame-src http: https:",
+  'content-security-policy':
+    "default-src 'none'; style-src 'unsafe-inline'; img-src data:; font-src 'self'; frame-src http: https:",
 }
 
 /** Publishes `kelmShell` in the runtime's world of the shell page, and nowhere else. */

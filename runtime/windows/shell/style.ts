@@ -1,5 +1,6 @@
 /** The shell page stands even when the studio's own files are missing, so it carries the few rules that it needs. */
 export const SHELL_STYLE = `
+@font-face { font-family: "Studio"; font-weight: 100 700; src: url(font.woff2); }
 :root {
   color-scheme: dark;
   --float: #222427; --line: rgb(255 255 255 / .13); --text: #e8e9eb; --soft: #b3b7bd; --off: #6a6f77;
@@ -8,7 +9,7 @@ export const SHELL_STYLE = `
 html, body { height: 100%; margin: 0; }
 body {
   display: flex; flex-direction: column; overflow: hidden; background: #030303; color: var(--text);
-  font: 13px/20px "IBM Plex Sans", "Segoe UI", "Noto Sans", system-ui, sans-serif; user-select: none;
+  font: 13px/20px "Studio", "Segoe UI", "Noto Sans", system-ui, sans-serif; user-select: none;
 }
 button { font: inherit; color: inherit; border: 0; background: none; }
 
@@ -16,7 +17,10 @@ button { font: inherit; color: inherit; border: 0; background: none; }
 #menu { display: flex; flex: none; height: 28px; padding: 0 4px; background: #101113; }
 #menu[hidden] { display: none; }
 #menu .title { padding: 0 8px; border-radius: 4px; color: var(--soft); }
-#menu .title:hover, #menu .title[aria-expanded=true] { background: var(--press); color: var(--text); }
+#menu .title:focus-visible { outline: 0; }
+#menu:not(:has([aria-expanded=true])) .title:hover, #menu .title[aria-expanded=true] {
+  background: var(--press); color: var(--text);
+}
 #cover { position: fixed; inset: 28px 0 0; z-index: 1; }
 
 .menu {
@@ -27,13 +31,13 @@ button { font: inherit; color: inherit; border: 0; background: none; }
 .menu hr { height: 1px; margin: 4px 0; border: 0; background: rgb(255 255 255 / .075); }
 .row {
   display: flex; align-items: center; gap: 8px; width: 100%; height: 28px; padding: 0 8px 0 4px; border-radius: 4px;
-  text-align: left; white-space: nowrap;
+  text-align: left; white-space: pre;
 }
-.row:focus:enabled { background: var(--press); outline: 0; }
+.row:focus:enabled, .row[aria-expanded=true] { background: var(--press); outline: 0; }
 .row:disabled { color: var(--off); }
 .mark { width: 16px; text-align: center; }
 .mark img { vertical-align: -1px; }
-.label { flex: 1; }
+.label { flex: 1; max-width: 400px; overflow: hidden; text-overflow: ellipsis; }
 .keys { margin-left: 24px; color: var(--soft); font-size: 12px; }
 
 dialog {

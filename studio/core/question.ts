@@ -1,0 +1,31 @@
+import { shallowRef } from 'vue'
+
+/** What an operator is asked before something happens; in place of the browser's own box, which names a strange page. */
+export interface Question {
+  title: string
+  text: string
+  /** The button that agrees; it says what will happen. */
+  yes: string
+  /** It comes while the operator does something else: Enter, meant for that, must not agree. */
+  unexpected?: boolean
+}
+
+interface Asked extends Question {
+  answer(agreed: boolean): void
+}
+
+/** The first one is on screen, the others wait. */
+export const questions = shallowRef<Asked[]>([])
+
+/** True once the operator agrees. */
+export const ask = (question: Question): Promise<boolean> =>
+  new Promise((resolve) => {
+    const asked: Asked = {
+      ...question,
+      answer(agreed) {
+        questions.value = questions.value.filter((other) => other !== asked)
+        resolve(agreed)
+      },
+    }
+    questions.value = [...questions.value, asked]
+  })

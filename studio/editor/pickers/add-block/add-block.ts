@@ -1,0 +1,81 @@
+import { h, shallowRef } from 'vue'
+import type { Canvas } from '../../canvas/canvas'
+import type { Foundation } from '../../foundation'
+import type { ActionRecord, PinEnd } from '../../model/records'
+import type { Point } from '../../model/wire-path'
+import type { Wiring } from '../../wiring/wiring'
+import AddBlockPicker from './AddBlockPicker.vue'
+import { defaultBlockFor } from './default-block'
+import { createKnowledge } from './knowledge'
+import type { OfferedType } from './offered-type'
+import { createTypeSearch } from './search'
+
+/** One opened picker. */
+export interface Flow {
+  /** The pin that the new block is for. */
+  readonly end: PinEnd | null
+  /** In canvas pixels: where the wire was dropped. */
+  readonly at: Point
+}
+
+export interface AddBlockOptions extends Pick<Foundation, 'cluster' | 'blocks' | 'types' | 'mayEdit'> {
+  canvas: Pick<Canvas, 'layers'>
+  wiring: Pick<Wiring, 'createAction' | 'onMissed' | 'resetDragging'>
+}
+
+/** "Search actions...": offers a block where a wire was dropped on empty canvas. */
+export function createAddBlock({ cluster, blocks, types, mayEdit, canvas, wiring }: AddBlockOptions) {
+  const flow = shallowRef<Flow | null>(null)
+
+  function cancel(): void {
+    flow.value = null
+    wiring.resetDragging()
+  }
+
+  async function create({ end, at }: Flow, { type = '', _meta, _source }: OfferedType): Promise<void> {
+    // The cluster may have changed it since the window learned of it.
+    if (_meta) await types.getType(type, _meta.update_hash)
+    const fields = { ..._source, ...fieldsFor(type, end) }
+    await wiring.createAction(end, [at.y, at.x], { type, fields })
+  }
+
+  function choose(offered: OfferedType): void {
+    const chosenFor = flow.value
+    if (!chosenFor) return
+    cancel()
+    void create(chosenFor, offered)
+  }
+
+  /** Where a wire was dropped, or the menu of the canvas was opened. */
+  function requestFlow(end: PinEnd | null, at: Point, button = 0): void {
+    if (!mayEdit()) return wiring.resetDragging()
+    flow.value = { end, at }
+    const type = button === 2 && end && defaultBlockFor(end)
+    if (type) choose({ type })
+  }
+
+  const stop = wiring.onMissed((end, { point, event }) => requestFlow(end, point, event.button))
+  canvas.layers.push(() => flow.value && h(AddBlockPicker, { flow: flow.value }))
+
+  return {
+    ...{ flow, requestFlow, choose, cancel },
+    loadKnowledge: createKnowledge(cluster),
+    searchFor: (end: PinEnd | null) => createTypeSearch({ cluster, types, blocks: blocks.records, end }),
+    dispose: stop,
+  }
+}
+
+const ALIAS = 'function_return_alias_'
+
+/** What a new block has to know of the one that it was made for. */
+function fieldsFor(type: string, end: PinEnd | null): Partial<ActionRecord> {
+  if (type.startsWith(ALIAS)) {
+    const returned = type.slice(ALIAS.length)
+    return { custom_pins: [{ type: returned, state: returned, id: returned, add_to_function: true }] }
+  }
+  const isFromTrigger = type === 'function_custom_execute_from_trigger'
+  return {
+    ...(end && isFromTrigger && { tmp_pin_out: { action: end.action._meta.guid, pin: end.pin } }),
+    ...(end?.action.type === 'function_search' && { bp_field_type: 'object' }),
+  }
+}

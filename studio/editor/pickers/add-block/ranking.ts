@@ -1,0 +1,52 @@
+import { namesOf, type OfferedType } from './offered-type'
+
+/** How often a block type followed the pin that the wire comes from: type -> share. */
+export type Knowledge = ReadonlyMap<string, number>
+
+const BOOST = 2500
+
+/** How well a type fits what was typed. */
+export function calculateMatchScore(offered: OfferedType, search: string): number {
+  const wanted = search.trim().toLowerCase()
+  if (!wanted) return 0
+  const { name, group, type } = lowered(offered)
+  const combined = `${group} ${name}`
+
+  const phrase = [
+    { score: 10_000, fits: name === wanted },
+    { score: 5000, fits: name.includes(wanted) },
+    { score: 8000, fits: combined === wanted },
+    { score: 3000, fits: combined.includes(wanted) },
+  ].find(({ fits }) => fits)
+  const start = name.startsWith(wanted) ? 2000 : combined.startsWith(wanted) ? 1000 : 0
+
+  const words = wanted.split(/\s+/)
+  const found = words.map((word) => [name.includes(word) && 100, group.includes(word) && 80, type.includes(word) && 50])
+  const each = found.flat().reduce<number>((sum, score) => sum + Number(score), 0)
+  const coverage = found.filter((places) => places.some(Boolean)).length / words.length
+  return (phrase?.score ?? 0) + each + 500 * coverage + start + 100 / combined.split(/\s+/).length
+}
+
+export const knowledgeBoost = ({ type = '' }: OfferedType, knowledge: Knowledge | null): number =>
+  (knowledge?.get(type) ?? 0) * BOOST
+
+/** The best first; then by name and group. */
+export function sortResultsByMatchQuality(
+  types: readonly OfferedType[],
+  search: string,
+  knowledge: Knowledge | null,
+): OfferedType[] {
+  return types
+    .map((type) => ({
+      ...lowered(type),
+      offered: type,
+      score: calculateMatchScore(type, search) + knowledgeBoost(type, knowledge),
+    }))
+    .sort((a, b) => b.score - a.score || a.name.localeCompare(b.name) || a.group.localeCompare(b.group))
+    .map(({ offered }) => offered)
+}
+
+function lowered(offered: OfferedType) {
+  const { name, group, type } = namesOf(offered)
+  return { name: name.toLowerCase(), group: group.toLowerCase(), type: type.toLowerCase() }
+}

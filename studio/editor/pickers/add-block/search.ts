@@ -1,0 +1,103 @@
+import { Logger } from '#core/logger'
+import { isObject, messageOf } from '#libs/values'
+import type { Cluster } from '../../cluster'
+import type { ActionRecord, PinEnd } from '../../model/records'
+import type { ActionTypes } from '../../types/action-types'
+import { hasAllWords, matchCachedTypes, type Limits } from './match-cached-types'
+import type { OfferedType } from './offered-type'
+import { sortResultsByMatchQuality, type Knowledge } from './ranking'
+import { forcedBody, searchBody } from './search-body'
+
+export interface TypeSearchOptions {
+  cluster: Pick<Cluster, 'request'>
+  types: Pick<ActionTypes, 'types' | 'getAllTypeValues'>
+  blocks: ReadonlyMap<string, ActionRecord>
+  /** The pin that the new block is for. */
+  end: PinEnd | null
+}
+
+/** Answers false once another text is wanted, and shows nothing then. */
+type Show = (types: readonly OfferedType[]) => boolean
+
+const SHOWN = 10
+
+const log = new Logger('BlueprintFlowAnswer')
+
+/** A branch only passes on: what may follow it depends on the block that its first wire leads to. */
+export function findPreviousActionableAction(
+  blocks: ReadonlyMap<string, ActionRecord>,
+  guid: string | undefined,
+): ActionRecord | null {
+  const seen = new Set<string>()
+  for (let at = guid; at && !seen.has(at); ) {
+    seen.add(at)
+    const block = blocks.get(at)
+    if (!block || !/_(multiple|branch|elseif)$/.test(block.type)) return block ?? null
+    at = block.out_pins[0]?.action_guid
+  }
+  return null
+}
+
+/** Finds block types for one opened picker. */
+export function createTypeSearch({ cluster, types, blocks, end }: TypeSearchOptions) {
+  const previous = findPreviousActionableAction(blocks, end?.action._meta.guid)
+  const onCanvas = [...blocks.values()]
+  const pages = onCanvas.filter(({ type }) => type === 'uicomponent_page')
+  const limits: Limits = {
+    origin: end,
+    previousType: previous?.type ?? null,
+    allowUiComponents: onCanvas.some(({ type }) => /^(ui)?component/.test(type)),
+    templates: [...new Set(pages.flatMap(({ template_guid }) => (template_guid ? String(template_guid) : [])))],
+  }
+
+  let knowledge: Knowledge | null = null
+  let forced: Promise<readonly OfferedType[]> | undefined
+  const sorted = (found: readonly OfferedType[], search: string) => sortResultsByMatchQuality(found, search, knowledge)
+
+  async function request(body: object): Promise<OfferedType[] | null> {
+    const answer = await cluster.request('POST', 'blueprintactiontypes/search', { body }).catch((error: unknown) => {
+      log.error('searchMatchingItems: Could not find blueprintactiontypes', messageOf(error))
+      return null
+    })
+    return Array.isArray(answer) ? answer.filter((type) => isObject(type) && typeof type.type === 'string') : null
+  }
+
+  /** The values of a pin that takes no others, each as a block that holds it. */
+  async function getForcedType(): Promise<readonly OfferedType[]> {
+    const pins = end && previous && types.types[previous.type]?.[`${end.method}_pins`]
+    const pin = pins?.find(({ id }) => id === end?.pin.id)
+    if (!end || !pin?.forced) return []
+    const [type] = (await request(forcedBody(end, pin.type))) ?? []
+    if (!type) {
+      forced = undefined
+      return []
+    }
+    log.info('Canceling regular matching items due to forced values on pin.')
+    return [pin.forced_options ?? []].flat().map((option) => {
+      const fields = isObject(option) ? option : { value: option }
+      const value = 'value' in fields ? { default_value: fields.value } : {}
+      return { ...type, _source: { group: pin.state || pin.id, ...fields, ...value } }
+    })
+  }
+
+  return {
+    /** Shows what is at hand at once, then what the cluster knows. Answers the only type that can follow, if so. */
+    async searchMatchingItems(search: string, show: Show, allWords = false): Promise<OfferedType | undefined> {
+      const values = await (forced ??= getForcedType())
+      if (values.length) return void show(values)
+
+      const near = matchCachedTypes(types.getAllTypeValues().values(), search, limits)
+      if (near.length) show(sorted(near, search).slice(0, SHOWN))
+      const answer = await request(searchBody(search, limits))
+      const found = allWords ? answer?.filter((type) => hasAllWords(type, search)) : answer
+      const isShown = found && show(sorted(found, search))
+      return isShown && !search && found.length === 1 ? found[0] : undefined
+    },
+
+    /** What usually follows comes first from now on. */
+    rank(shown: readonly OfferedType[], search: string, known: Knowledge | null): readonly OfferedType[] {
+      knowledge = known
+      return shown.some(({ _source }) => _source) ? shown : sorted(shown, search)
+    },
+  }
+}

@@ -1,0 +1,21 @@
+import { expect, it, vi } from 'vitest'
+import { distanceInto, glide } from './pan-into-view'
+
+it('moves the view by the whole distance in a bounded number of steps, at any zoom', () => {
+  const frames: (() => void)[] = []
+  vi.stubGlobal('requestAnimationFrame', (next: () => void) => frames.push(next))
+  const panViewX = vi.fn()
+  glide({ view: { x: 0, y: 0, zoom: 0.5 }, panViewX }, { x: 1e9, y: -30 })
+  for (let next = frames.shift(); next; next = frames.shift()) next()
+  const sum = (axis: 0 | 1) => panViewX.mock.calls.reduce((total, moved) => total + moved[axis], 0)
+  expect([sum(0), sum(1)]).toEqual([2e9, -60])
+  expect(panViewX.mock.calls.length).toBeLessThan(20)
+  vi.unstubAllGlobals()
+})
+
+const room = { left: 0, top: 0, right: 100, bottom: 100 }
+it.each([
+  ['inside', { left: 10, top: 10, right: 90, bottom: 90 }, { x: 0, y: 0 }],
+  ['past the right and the top', { left: 50, top: -20, right: 130, bottom: 30 }, { x: 30, y: -20 }],
+  ['too tall', { left: 0, top: 30, right: 20, bottom: 300 }, { x: 0, y: 30 }],
+])('finds the way into view of a box %s', (_, box, way) => expect(distanceInto(room, box)).toEqual(way))

@@ -1,0 +1,10 @@
+import { createAddBlock, type AddBlockOptions } from './add-block/add-block'
+import { createPopups, type PopupsOptions } from './popups'
+
+/** The room of everything in which the operator chooses something for a block, or a new block. */
+export function createPickers(options: PopupsOptions & AddBlockOptions) {
+  const addBlock = createAddBlock(options)
+  return { ...createPopups(options), addBlock, dispose: addBlock.dispose }
+}
+
+export type Pickers = ReturnType<typeof createPickers>

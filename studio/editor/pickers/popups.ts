@@ -1,0 +1,44 @@
+import { shallowReactive } from 'vue'
+import type { Canvas } from '../canvas/canvas'
+import type { Foundation } from '../foundation'
+import { POPUPS } from './popup-table'
+
+export interface PopupRequest {
+  readonly type: string
+  readonly open?: boolean | 'toggle'
+  /** What the popup was opened for: a function slot, a pin, a simulated value. */
+  readonly payload?: unknown
+}
+
+export interface PopupsOptions extends Pick<Foundation, 'blocks' | 'isReadOnly' | 'isEditor'> {
+  canvas: Pick<Canvas, 'gestures'>
+}
+
+/** Shows a block's record and changes nothing. */
+const RECORD = 'actionJSON'
+
+/** Which popups are open, by block. A block's popups are closed when the block leaves the view. */
+export function createPopups({ blocks, isReadOnly, isEditor, canvas }: PopupsOptions) {
+  const open = shallowReactive(new Map<string, ReadonlyMap<string, unknown>>())
+
+  function togglePopup(guid: string, { type, open: wanted = false, payload }: PopupRequest): void {
+    if ((isReadOnly.value && type !== RECORD) || !isEditor() || !Object.hasOwn(POPUPS, type)) return
+    const popups = new Map(open.get(guid))
+    if (wanted === 'toggle' ? popups.has(type) : !wanted) popups.delete(type)
+    else popups.set(type, payload)
+    if (popups.size) open.set(guid, popups)
+    else open.delete(guid)
+  }
+
+  // A right click on a block's head. Far out a block is painted, and has no place for a popup.
+  canvas.gestures.unshift(({ event, head, target }) => {
+    const isBlock = event.button === 2 && head && target.closest('.item') && blocks.records.get(head)?.type !== 'group'
+    return isBlock ? { move() {}, release: () => togglePopup(head, { type: RECORD, open: true }) } : null
+  })
+
+  return {
+    open: open as ReadonlyMap<string, ReadonlyMap<string, unknown>>,
+    togglePopup,
+    closePopups: (guid: string): void => void open.delete(guid),
+  }
+}

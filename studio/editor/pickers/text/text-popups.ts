@@ -1,0 +1,112 @@
+import type { ActionRecord, FunctionRef } from '../../model/records'
+
+type Fields = Readonly<Record<string, unknown>>
+
+/** A popup that sets one text of a block. */
+export interface TextPopup {
+  readonly heading: string
+  readonly label: string
+  readonly hint?: string
+  readonly placeholder?: string
+  /** In several lines, where Enter begins a new one. */
+  readonly isLong?: boolean
+  /** What the field shows when it is left. */
+  readonly tidy?: (text: string) => string
+  readonly read: (block: ActionRecord) => unknown
+  /** The fields to change; an undefined one goes. Null: this text can't be saved. */
+  readonly save: (text: string, context: { namespace?: string }) => Fields | null
+  /** The field that a button takes away. */
+  readonly removable?: string
+  /** The type of block that the text belongs to. Others only show it. */
+  readonly editedOn?: string
+  /** Whose text is shown where the block has none. */
+  readonly readFrom?: (block: ActionRecord) => string | undefined
+}
+
+/** A function's name is part of addresses: small letters, digits, "-" and "_". */
+export const functionName = (text: string): string =>
+  text.replaceAll(' ', '-').replace(/[^\w-]/g, '').toLowerCase()
+
+const event = {
+  read: (block) => block.event,
+  save: (text) => ({ event: text }),
+} satisfies Partial<TextPopup>
+
+const description = {
+  placeholder: '...',
+  isLong: true,
+  read: (block) => block.description,
+  save: (text) => (text ? { description: text } : null),
+} satisfies Partial<TextPopup>
+
+/** By popup type. */
+export const TEXT_POPUPS: Readonly<Record<string, TextPopup>> = {
+  functionname: {
+    heading: 'Name your function',
+    label: 'Name',
+    hint: 'Name your function',
+    placeholder: 'Function name',
+    tidy: functionName,
+    read: (block) => block.original_event || block.event,
+    save(text, { namespace }) {
+      const name = functionName(text)
+      if (!name) return null
+      return namespace
+        ? { original_event: name, event: `${namespace}.${name}` }
+        : { original_event: undefined, event: name }
+    },
+  },
+  functionDescription: {
+    ...description,
+    heading: 'Explain your function',
+    label: 'Description',
+    placeholder: 'Function description',
+  },
+  apiDocumentation: { ...description, heading: 'Explain your API', label: 'Explanation' },
+  modalDescription: {
+    ...description,
+    heading: 'Explain your modal',
+    label: 'Explanation',
+    editedOn: 'state_flow_modal',
+    readFrom: ({ modal }) => (modal as FunctionRef | undefined)?._meta?.guid,
+  },
+  modalEvent: {
+    ...event,
+    heading: 'Provide modal identifier',
+    label: 'Identifier',
+    hint: 'Type identifier',
+    placeholder: 'Modal Name',
+  },
+  elementEvent: {
+    ...event,
+    heading: 'Enter event name',
+    label: 'Name',
+    save: (text) => (text ? { event: text.replaceAll(' ', '-').toLowerCase() } : null),
+  },
+  emailEvent: {
+    ...event,
+    heading: 'Provide postmark e-mail',
+    label: 'E-mail address to handle',
+    hint: 'Type e-mail',
+    placeholder: 'orders@example.com',
+  },
+  language: {
+    heading: 'Language',
+    label: 'Language for this page',
+    hint: 'Set a language for every user on this page to use',
+    placeholder: 'Language',
+    read: (block) => block.language,
+    save: (text) => ({ language: text || undefined }),
+    removable: 'language',
+  },
+  groupTitle: {
+    heading: 'Change the name of this group',
+    label: 'Name',
+    read: (block) => block.name,
+    save: (text) => ({ name: text }),
+  },
+}
+
+/** A copy of the block with other fields; those that are undefined are gone from it. */
+export const withFields = (block: ActionRecord, fields: Fields): ActionRecord =>
+  Object.fromEntries(Object.entries({ ...block, ...fields }).filter(([, value]) => value !== undefined)) as ActionRecord

@@ -1,0 +1,84 @@
+// @vitest-environment happy-dom
+
+import { expect, it, vi } from 'vitest'
+import { effectScope } from 'vue'
+import { usePicker } from './use-picker'
+
+/** A picker whose searches end when a test says so. */
+function open() {
+  const searches: { text: string; end(...rows: string[]): void }[] = []
+  const choose = vi.fn()
+  const scope = effectScope()
+  const picker = scope.run(() =>
+    usePicker<string>({
+      search: (text, show) =>
+        new Promise<void>((resolve) =>
+          searches.push({
+            text,
+            end(...rows) {
+              show(rows)
+              resolve()
+            },
+          }),
+        ),
+      choose,
+      keyOf: (row) => row,
+      pause: 0,
+    }),
+  )!
+  const type = (text: string) => {
+    picker.text.value = text
+    picker.typed()
+  }
+  const press = (key: string) => {
+    picker.keydown(new KeyboardEvent('keydown', { key }))
+    return new Promise((resolve) => setTimeout(resolve))
+  }
+  return { picker, searches, choose, type, press, close: () => scope.stop() }
+}
+
+it('drops an answer that comes after the text has changed', () => {
+  const { picker, searches, type } = open()
+  type('a')
+  type('ab')
+  searches[1]!.end('right')
+  searches[0]!.end('late')
+  expect(picker.rows.value).toEqual(['right'])
+})
+
+it('takes the first row of the search that Enter interrupted, once', async () => {
+  const { searches, choose, type, press } = open()
+  type('a')
+  searches[0]!.end('old')
+  type('ab')
+  await press('Enter')
+  await press('Enter')
+  expect(choose).not.toHaveBeenCalled()
+  searches[1]!.end('new', 'other')
+  await vi.waitFor(() => expect(choose.mock.calls).toEqual([['new']]))
+})
+
+it('chooses nothing any more after it was closed', async () => {
+  const { searches, choose, type, press, close } = open()
+  type('a')
+  await press('Enter')
+  close()
+  searches[0]!.end('late')
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(choose).not.toHaveBeenCalled()
+})
+
+it('steps through the rows and past both ends, and stays on a row that moves', async () => {
+  const { picker, searches, choose, type, press } = open()
+  type('a')
+  searches[0]!.end('one', 'two')
+  const seen: number[] = []
+  for (const key of ['ArrowUp', 'ArrowDown', 'ArrowDown']) {
+    await press(key)
+    seen.push(picker.item.value)
+  }
+  expect(seen).toEqual([1, -1, 0])
+  picker.place(['zero', 'one'])
+  await press('Enter')
+  expect(choose).toHaveBeenCalledWith('one')
+})

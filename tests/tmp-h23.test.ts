@@ -1,0 +1,88 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { cleanUp, newDataDir, startCluster, startStudio, until } from './support/studio'
+
+let cluster: Awaited<ReturnType<typeof startCluster>>
+let studio: Awaited<ReturnType<typeof startStudio>>
+
+beforeAll(async () => {
+  cluster = await startCluster('127.0.0.62')
+  studio = await startStudio(newDataDir())
+})
+afterAll(cleanUp)
+
+interface Block {
+  _meta: { guid: string }
+  type: string
+  position: [top: number, left: number]
+  width: number
+  height: number
+}
+
+/** Runs in the page: how far each drawn pin is from where its wires end, in canvas pixels, block by block. */
+function measure(): [guid: string, farthest: number][] {
+  return [...document.querySelectorAll<HTMLElement>('.blueprint-template > .item')].map((block) => {
+    const { left, top, width } = block.getBoundingClientRect()
+    const zoom = width / Number.parseFloat(block.style.width)
+    const first = 90 + 32 * block.querySelectorAll('.setting-row').length
+    const distances = [...block.querySelectorAll<HTMLElement>('[bp-pin-drag]')].map((pin) => {
+      const dot = pin.querySelector('i')!.getBoundingClientRect()
+      const x = (dot.left + dot.width / 2 - left) / zoom
+      const y = (dot.top + dot.height / 2 - top) / zoom
+      const edge = pin.getAttribute('bp-pin-drag') === 'in' ? 30 : width / zoom - 30
+      const row = Number(pin.getAttribute('bp-pin-index'))
+      return Math.max(Math.abs(x - edge), Math.abs(y - first - 33 * row))
+    })
+    return [block.getAttribute('bp-action-guid')!, Math.max(0, ...distances)]
+  })
+}
+
+// Wire ends are computed, never measured: whatever the style sheet moves must be moved there too.
+it('draws the pins of every block type where their wires end', async () => {
+  const asDemo = (path: string, body: object) => cluster.control('as', { user: 'demo', method: 'POST', path, body })
+  const [museum] = await asDemo('blueprints/search', { term: { title: 'Block museum' } })
+  const blocks: Block[] = await asDemo('blueprintactions/search', {
+    bool: { filter: [{ term: { blueprint_guid: museum._meta.guid } }] },
+    limit: 5000,
+  })
+  const frame = blocks.find(({ type }) => type === 'group')!
+  const route = `/${cluster.host}/blueprints/view/${museum._meta.guid}`
+  const [top, left] = frame.position
+  const view = `position.zoomScale=0.36&position.blueprintOffsetX=${left}&position.blueprintOffsetY=${top}`
+  const start = await studio.frame('//app.')
+  await start.evaluate(
+    async ([session, address]) => {
+      await kelmDesktop!.vaultSave(session!)
+      await kelmDesktop!.rememberCluster(session!.host)
+      await kelmDesktop!.openCluster(session!.host, address!)
+    },
+    [{ host: cluster.host, username: 'demo', token: await cluster.token() }, `${route}?${view}`] as const,
+  )
+  const page = await studio.frame(route)
+  await page.locator('.blueprint-template > .item').first().waitFor()
+
+  const drawn = new Map<string, number>()
+  const expected = blocks.filter(({ type }) => !['group', 'comment_warning_icon'].includes(type))
+  const pan = (key: string, distance: number) =>
+    page.evaluate(
+      ([key, presses]) => {
+        for (let press = 0; press < presses; press++) window.dispatchEvent(new KeyboardEvent('keydown', { key }))
+        return new Promise((resolve) => setTimeout(resolve, 500))
+      },
+      [key, distance / 50] as const,
+    )
+  // Blocks get their elements little by little: whoever was missed is met on the next round.
+  await until(async () => {
+    for (let x = 0; x < frame.width; x += 2500) {
+      for (let y = 0; y < frame.height; y += 1500) {
+        for (const [guid, distance] of await page.evaluate(measure)) drawn.set(guid, distance)
+        console.log(x, y, drawn.size, await page.evaluate(() => [innerWidth, innerHeight, document.querySelectorAll('.blueprint-template > .item').length, document.querySelector('.blueprint-template').style.transform, document.visibilityState])); await pan('ArrowDown', 1500)
+      }
+      await pan('ArrowUp', Math.ceil(frame.height / 1500) * 1500)
+      await pan('ArrowRight', 2500)
+    }
+    await pan('ArrowLeft', Math.ceil(frame.width / 2500) * 2500)
+    return drawn.size >= expected.length
+  })
+  const wrong = expected.filter(({ _meta }) => !(drawn.get(_meta.guid)! <= 1))
+  expect(wrong.map(({ type }) => type)).toEqual([])
+})
