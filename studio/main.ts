@@ -1,7 +1,6 @@
 import '@fontsource-variable/ibm-plex-sans/wght.css'
 import '@fontsource/ibm-plex-mono/400.css'
 import '@fontsource/ibm-plex-mono/500.css'
-import '@fortawesome/fontawesome-free/css/all.min.css'
 import App from '#core/App.vue'
 import { directives } from '#core/directives'
 import { createStudioRouter } from '#core/router'
@@ -12,3 +11,5 @@ const app = createApp(App)
 app.use(createStudioRouter(pages))
 for (const [name, directive] of Object.entries(directives)) app.directive(name, directive as Directive)
 app.mount('#app')
+// The icons that a cluster's records name by class: many rules, and the first screen shows none of them.
+requestIdleCallback(() => void import('@fortawesome/fontawesome-free/css/all.min.css'))

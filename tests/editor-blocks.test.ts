@@ -65,22 +65,23 @@ it('draws the pins of every block type where their wires end', async () => {
   const pan = (key: string, distance: number) =>
     page.evaluate(
       ([key, presses]) => {
-        for (let press = 0; press < presses; press++) window.dispatchEvent(new KeyboardEvent('keydown', { key }))
+        for (let press = 0; press < presses; press++)
+          for (const type of ['keydown', 'keyup']) window.dispatchEvent(new KeyboardEvent(type, { key }))
         return new Promise((resolve) => setTimeout(resolve, 500))
       },
       [key, distance / 50] as const,
     )
   // Blocks get their elements little by little: whoever was missed is met on the next round.
   await until(async () => {
-    for (let x = 0; x < frame.width; x += 2500) {
-      for (let y = 0; y < frame.height; y += 1500) {
+    for (let x = 0; x < frame.width; x += 4000) {
+      for (let y = 0; y < frame.height; y += 2500) {
         for (const [guid, distance] of await page.evaluate(measure)) drawn.set(guid, distance)
-        await pan('ArrowDown', 1500)
+        await pan('ArrowDown', 2500)
       }
-      await pan('ArrowUp', Math.ceil(frame.height / 1500) * 1500)
-      await pan('ArrowRight', 2500)
+      await pan('ArrowUp', Math.ceil(frame.height / 2500) * 2500)
+      await pan('ArrowRight', 4000)
     }
-    await pan('ArrowLeft', Math.ceil(frame.width / 2500) * 2500)
+    await pan('ArrowLeft', Math.ceil(frame.width / 4000) * 4000)
     return drawn.size >= expected.length
   })
   const wrong = expected.filter(({ _meta }) => !(drawn.get(_meta.guid)! <= 1))

@@ -16,7 +16,19 @@ export interface Flow {
   readonly end: PinEnd | null
   /** In canvas pixels: where the wire was dropped. */
   readonly at: Point
+  /** With which the wire was dragged. */
+  readonly button: number
 }
+
+/** What has been done in it so far. */
+export interface PickerState {
+  readonly search: string
+  /** The highlighted row, or -1. */
+  readonly item: number
+}
+
+/** One that somebody else has open. */
+export type MirroredFlow = Pick<Flow, 'end' | 'at'> & PickerState
 
 export interface AddBlockOptions extends Pick<Foundation, 'cluster' | 'blocks' | 'types' | 'mayEdit'> {
   canvas: Pick<Canvas, 'layers'>
@@ -26,9 +38,10 @@ export interface AddBlockOptions extends Pick<Foundation, 'cluster' | 'blocks' |
 /** "Search actions...": offers a block where a wire was dropped on empty canvas. */
 export function createAddBlock({ cluster, blocks, types, mayEdit, canvas, wiring }: AddBlockOptions) {
   const flow = shallowRef<Flow | null>(null)
+  const pickerState = shallowRef<PickerState | null>(null)
 
   function cancel(): void {
-    flow.value = null
+    flow.value = pickerState.value = null
     wiring.resetDragging()
   }
 
@@ -49,7 +62,7 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, canvas, wiring
   /** Where a wire was dropped, or the menu of the canvas was opened. */
   function requestFlow(end: PinEnd | null, at: Point, button = 0): void {
     if (!mayEdit()) return wiring.resetDragging()
-    flow.value = { end, at }
+    flow.value = { end, at, button }
     const type = button === 2 && end && defaultBlockFor(end)
     if (type) choose({ type })
   }
@@ -58,7 +71,7 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, canvas, wiring
   canvas.layers.push(() => flow.value && h(AddBlockPicker, { flow: flow.value }))
 
   return {
-    ...{ flow, requestFlow, choose, cancel },
+    ...{ flow, pickerState, requestFlow, choose, cancel },
     loadKnowledge: createKnowledge(cluster),
     searchFor: (end: PinEnd | null) => createTypeSearch({ cluster, types, blocks: blocks.records, end }),
     dispose: stop,

@@ -1,0 +1,105 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest'
+import { createBlocks } from '../blocks'
+import type { Moment } from '../canvas/pointer'
+import { createScene } from '../canvas/scene'
+import { createSelection } from '../canvas/selection'
+import { createListeners } from '../listeners'
+import type { ActionRecord, Position } from '../model/records'
+import { createShapes } from '../shapes'
+import { block, type, wire } from '../test-blocks'
+import { createArranging, type ArrangingOptions } from './arranging'
+
+function setUp(made: ActionRecord[]) {
+  const blocks = createBlocks()
+  const selection = createSelection()
+  const typeOf = () => type(['value1', 'value2'], ['value1', 'value2'])
+  const shapes = createShapes({ blocks, typeOf, textWidth: () => 100, coreVersion: () => 0, isAlone: () => false })
+  const scene = createScene({ blocks, shapes, changed() {}, moved() {} })
+  const moves = createListeners<[at: Moment]>()
+  const pointer = { last: { point: { x: 0, y: 0 } } as Moment, isHeld: false, onMove: moves.add }
+  const updateActionPositionBulk = vi.fn<(positions: ReadonlyMap<string, Position>) => boolean>((positions) => {
+    blocks.put([...positions].map(([guid, position]) => ({ ...blocks.records.get(guid)!, position })))
+    return true
+  })
+  const storeAction = vi.fn<ArrangingOptions['drafts']['storeAction']>(async () => block('frame'))
+  const togglePopup = vi.fn<ArrangingOptions['popups']['togglePopup']>()
+  const recentSelectionGrid = { value: null as unknown }
+  const arranging = createArranging({
+    ...{ blocks, selection, canEdit: () => true, mayEdit: () => true },
+    state: { grid_size: 32 } as ArrangingOptions['state'],
+    canvas: { scene, pointer, gestures: [], recentSelectionGrid } as never,
+    drafts: { storeAction, updateActionPositionBulk },
+    popups: { togglePopup },
+  })
+  blocks.put(made)
+  selection.select(made.map(({ _meta }) => _meta.guid))
+  const movePointer = (x: number, y: number) => moves.tell({ point: { x, y }, event: { shiftKey: true } } as Moment)
+  const release = () => window.dispatchEvent(new KeyboardEvent('keyup', { key: 'Shift' }))
+  const moved = () => updateActionPositionBulk.mock.calls.map(([positions]) => Object.fromEntries(positions))
+  return { arranging, selection, scene, storeAction, togglePopup, recentSelectionGrid, moved, movePointer, release }
+}
+
+const at = (top: number, left: number) => block(`${top}/${left}`, { position: [top, left] })
+
+test('a column stands under its topmost block, and who stands there already is left alone', () => {
+  const { arranging, moved } = setUp([at(64, 96), at(32, 160), at(128, 320)])
+  arranging.verticalAlignItems()
+  expect(moved()).toEqual([{ '64/96': [64, 160], '128/320': [128, 160] }])
+})
+
+test('in a row wires run level, from block to block', () => {
+  const { arranging, moved } = setUp([
+    block('a', { position: [320, 0] }),
+    // From the second pin, 33 px below the first, into the first.
+    block('b', { position: [0, 320], in_pins: [wire('a', 'value2', 'value1')] }),
+    block('c', { position: [640, 640], in_pins: [{ in_id: 'value2', value: 1 }, wire('b', 'value1', 'value1')] }),
+    block('elsewhere', { position: [960, 960], in_pins: [wire('a', 'value1', 'value1')] }),
+    block('free', { position: [0, 1280] }),
+  ])
+  arranging.horizontalAlignItems()
+  expect(moved()).toEqual([{ b: [353, 320], c: [353, 640], free: [960, 1280] }])
+})
+
+test('many blocks are aligned only after a question', () => {
+  const { arranging, moved } = setUp(Array.from({ length: 11 }, (_, index) => at(index * 32, index * 32)))
+  arranging.verticalAlignItems()
+  expect([arranging.pendingAlignment.value, moved()]).toEqual([{ type: 'vertical', count: 11 }, []])
+  arranging.handleAlignmentConfirm('vertical')
+  expect(Object.keys(moved()[0]!)).toHaveLength(10)
+})
+
+test('with Shift the selection follows the pointer along one axis, and lands where it is let go', () => {
+  const { arranging, scene, moved, movePointer, release } = setUp([at(64, 64), at(128, 256)])
+  arranging.spaceItems()
+  movePointer(30, 80)
+  movePointer(80, 30)
+  expect([...scene.blocks.values()].map(({ x, y }) => [y, x])).toEqual([[64, 144], [128, 336]])
+  expect(moved()).toEqual([])
+  release()
+  movePointer(500, 0)
+  expect(moved()).toEqual([{ '64/64': [64, 144], '128/256': [128, 336] }])
+})
+
+test('a move that ends on the same place of the grid is none', () => {
+  const { arranging, scene, moved, movePointer, release } = setUp([at(64, 64)])
+  arranging.spaceItems()
+  movePointer(10, 0)
+  release()
+  expect([moved(), scene.blocks.get('64/64')!.x]).toEqual([[], 64])
+})
+
+test('a frame goes around the last rubber band, its title above, and asks for its name', async () => {
+  const { arranging, selection, storeAction, togglePopup, recentSelectionGrid } = setUp([at(0, 0)])
+  await arranging.groupItems()
+  expect(storeAction).not.toHaveBeenCalled()
+  recentSelectionGrid.value = { x: 100, y: 200, width: 300, height: 300 }
+  await arranging.groupItems()
+  const frame = { type: 'group', name: 'New Group', position: [150, 100], width: 300, height: 350 }
+  expect(storeAction).toHaveBeenCalledExactlyOnceWith(frame)
+  expect([...selection.activeActions]).toEqual(['frame'])
+  expect(togglePopup).toHaveBeenCalledWith('frame', { type: 'groupTitle', open: true })
+  storeAction.mockRejectedValueOnce(new Error('refused'))
+  await arranging.groupItems()
+  expect(togglePopup).toHaveBeenCalledTimes(1)
+})

@@ -1,0 +1,96 @@
+import { shallowRef } from 'vue'
+import type { Canvas } from '../canvas/canvas'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import { pinPlace } from '../model/block-shape'
+import type { ActionRecord, Position } from '../model/records'
+import type { Pickers } from '../pickers/pickers'
+import { alignHorizontally, alignVertically, type Positions, type WireDrop } from './align'
+import { createSpacing, type SpacingOptions } from './spacing'
+
+export type Alignment = 'horizontal' | 'vertical'
+
+export interface ArrangingOptions extends Pick<Foundation, 'blocks' | 'selection' | 'state' | 'canEdit' | 'mayEdit'> {
+  canvas: SpacingOptions['canvas'] & Pick<Canvas, 'recentSelectionGrid'>
+  drafts: Pick<Drafts, 'storeAction' | 'updateActionPositionBulk'>
+  popups: Pick<Pickers, 'togglePopup'>
+}
+
+/** More blocks are aligned only after a question. */
+const MANY = 10
+/** A frame's title has its place above what the frame was drawn around. */
+const TITLE = 50
+
+/** The hand tools for a selection: a frame around it, columns and rows, and moves along one axis. */
+export function createArranging(options: ArrangingOptions) {
+  const { blocks, selection, state, canEdit, mayEdit, canvas, drafts, popups } = options
+  const { scene } = canvas
+  const pendingAlignment = shallowRef<{ readonly type: Alignment; readonly count: number } | null>(null)
+  let isGrouping = false
+
+  /** Blocks that end where they began make no step to undo. */
+  function place(positions: Positions): void {
+    const snap = (value: number) => Math.round(value / state.grid_size) * state.grid_size
+    const isElsewhere = ([guid, [top, left]]: [string, Position]) => {
+      const at = blocks.records.get(guid)?.position
+      return at && (snap(top) !== at[0] || snap(left) !== at[1])
+    }
+    scene.move(positions.keys(), 0, 0)
+    const moved = [...positions].filter(isElsewhere)
+    if (moved.length) drafts.updateActionPositionBulk(new Map(moved))
+  }
+
+  const dropOf: WireDrop = ({ action_guid, out_id, in_id }, target) => {
+    const [from, to] = [scene.blocks.get(action_guid), scene.blocks.get(target._meta.guid)]
+    if (!from || !to) return 0
+    return from.y + pinPlace(from.shape, 'out', out_id).y - to.y - pinPlace(to.shape, 'in', in_id).y
+  }
+
+  const ALIGN: Readonly<Record<Alignment, (blocks: readonly ActionRecord[]) => Positions>> = {
+    vertical: alignVertically,
+    horizontal: (chosen) => alignHorizontally(chosen, dropOf),
+  }
+
+  function align(type: Alignment): void {
+    const chosen = [...selection.activeActions].flatMap((guid) => blocks.records.get(guid) ?? [])
+    place(ALIGN[type](chosen.filter((block) => !block.is_removed)))
+  }
+
+  function askToAlign(type: Alignment): void {
+    const count = selection.activeActions.size
+    if (!mayEdit()) return
+    if (count > MANY) pendingAlignment.value = { type, count }
+    else align(type)
+  }
+
+  const spacing = createSpacing({ selection, canEdit, canvas, place })
+
+  return {
+    /** What waits for the operator's word. */
+    pendingAlignment,
+    handleAlignmentConfirm: align,
+    closeAlignmentModal: (): void => void (pendingAlignment.value = null),
+    verticalAlignItems: () => askToAlign('vertical'),
+    horizontalAlignItems: () => askToAlign('horizontal'),
+    spaceItems: spacing.start,
+
+    /** A frame around what the last rubber band held. */
+    async groupItems(): Promise<void> {
+      const grid = canvas.recentSelectionGrid.value
+      if (!grid || isGrouping || !mayEdit()) return
+      isGrouping = true
+      const size = { width: Math.round(grid.width), height: Math.round(grid.height) + TITLE }
+      const position = [Math.round(grid.y) - TITLE, Math.round(grid.x)] as const
+      const made = drafts.storeAction({ type: 'group', name: 'New Group', position, ...size })
+      // A refusal has been told.
+      const frame = await made.catch(() => undefined)
+      isGrouping = false
+      if (!frame) return
+      selection.select([frame._meta.guid])
+      popups.togglePopup(frame._meta.guid, { type: 'groupTitle', open: true })
+    },
+    dispose: spacing.dispose,
+  }
+}
+
+export type Arranging = ReturnType<typeof createArranging>

@@ -1,0 +1,41 @@
+import { ClusterRest } from '#core/cluster-rest'
+import { beforeEach, expect, test } from 'vitest'
+import { block, wire } from '../test-blocks'
+import { endpointAddress, pageAddress } from './addresses'
+import { grantAddress } from './grant-access'
+
+beforeEach(() => void (ClusterRest.customHost = 'httpshop.example'))
+
+const home = 'https://httpshop.example/'
+test.each([
+  ['/', home],
+  ['orders?', `${home}orders`],
+  ['', `${home}no-uris/page`],
+  ['*.shop.example/start', 'https://kelm.shop.example/start'],
+  ['terms.html', `${home}terms.html`],
+])('the page at %j is seen at %s', (event, address) => {
+  expect(pageAddress(block('page', { event }))).toBe(`${address}?development`)
+})
+
+test('an endpoint takes path and version from its wires', () => {
+  const records = new Map([['path', block('path', { value: '//orders//{id}/' })], ['two', block('two', { value: 'v2' })]])
+  const wires = (...in_pins: ReturnType<typeof wire>[]) => endpointAddress(block('a', { event: '/stock/', in_pins }), records)
+  expect(wires()).toBe(`${home}api/v1/stock?development`)
+  expect(wires(wire('path', 'value', 'uri'), wire('two', 'value', 'version'))).toBe(`${home}api/v2/orders/{id}?development`)
+  expect(endpointAddress(block('a'), records)).toBeNull()
+})
+
+test('a provider is told who asks, and leads back to the block', () => {
+  const of = (endpoint: string, client: object) =>
+    new URL(grantAddress(block('guid>>>', { type: 'carrier' }), endpoint, { client_id: 'kelm', appid: 'app', ...client }))
+  const bare = of('https://login.example/go?a=1', {})
+  expect(bare.search).toMatch(/^\?a=1&clientid=kelm&client_id=kelm&appid=app&deviceid=/)
+  expect(atob(bare.searchParams.get('state')!)).toBe('httpshop.example|carrier|guid>>>')
+  expect([bare.searchParams.get('response_type'), bare.searchParams.has('scope')]).toEqual(['code', false])
+  const full = of('https://login.example/go', { response_type: 'token', scope: 'a b', redirect_uri: 'https://back.example/?x' })
+  expect([...full.searchParams].slice(-3)).toEqual([
+    ['response_type', 'token'],
+    ['redirect_uri', 'https://back.example/?x'],
+    ['scope', 'a b'],
+  ])
+})

@@ -1,0 +1,32 @@
+import { ClusterRest } from '#core/cluster-rest'
+import { textOf } from '#libs/values'
+import type { ActionRecord } from '../model/records'
+
+type Records = ReadonlyMap<string, ActionRecord>
+
+/** The cluster shows the drafts in place of what runs in production. */
+const DRAFTS = '?development'
+
+const onCluster = (path: string): string =>
+  `${ClusterRest.protocol()}${ClusterRest.host()}${ClusterRest.port()}/${path}${DRAFTS}`
+
+/** Where the page of a block is seen. */
+export function pageAddress({ _meta, event }: ActionRecord): string {
+  const path = (event ? event.replace(/^\/$/, '') : `no-uris/${_meta.guid}`)
+    // A page for every sub-domain is shown on one of them.
+    .replace(/^\*\./, 'kelm.')
+    .replace(/\?$/, '')
+  const hasOwnDomain = /^[^/]*\.[^/]*\//.test(path)
+  return hasOwnDomain ? `https://${path}${DRAFTS}` : onCluster(path)
+}
+
+/** Where an endpoint answers; null while it has no path. Path and version may come by wire. */
+export function endpointAddress({ event, in_pins }: ActionRecord, records: Records): string | null {
+  const wired = (pin: string): string => {
+    const source = in_pins.find(({ in_id, action_guid }) => in_id === pin && action_guid)?.action_guid
+    return textOf(records.get(source ?? '')?.value)
+  }
+  const path = wired('uri') || event
+  if (!path) return null
+  return onCluster(`api/${wired('version') || 'v1'}/${path.replace(/\/+/g, '/').replace(/^\/|\/$/g, '')}`)
+}

@@ -1,0 +1,66 @@
+import { Logger } from '#core/logger'
+import { messageOf } from '#libs/values'
+import type { Controls } from '../block/controls'
+import type { Drafts } from '../drafts/drafts'
+import { cleanForWrite } from '../drafts/writes'
+import { notifyRefusal } from '../drafts/refusal-notice'
+import type { Foundation } from '../foundation'
+import { createLifetime } from '../lifetime'
+import type { ActionRecord } from '../model/records'
+import { endpointAddress, pageAddress } from './addresses'
+import { createFiles } from './files'
+import { createGrantAccess } from './grant-access'
+
+export type BlockToolsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'mayEdit' | 'notify'> & {
+  types: Pick<Foundation['types'], 'types'>
+  drafts: Pick<Drafts, 'updateActionWithData'>
+  controls: Pick<Controls, 'commands'>
+}
+
+const log = new Logger('BlueprintAction')
+
+/** What a block offers beyond its own record: its files, its address, access to accounts elsewhere, its way back. */
+export function createBlockTools(options: BlockToolsOptions) {
+  const { blocks, cluster, mayEdit, notify, drafts, controls } = options
+  const lifetime = createLifetime()
+  const files = createFiles({ ...options, lifetime })
+
+  async function copyURL(block: ActionRecord): Promise<void> {
+    const address = endpointAddress(block, blocks.records)
+    if (!address) return log.warn('copyURL: Could not find connected url')
+    try {
+      await navigator.clipboard.writeText(address)
+      notify('Copied the address.', 'green')
+    } catch (error) {
+      notify('The address could not be copied.', 'red')
+      log.warn('Could not copy an address:', messageOf(error))
+    }
+  }
+
+  Object.assign(controls.commands, {
+    ...{ uploadFile: files.clickFileInput, grantAccess: createGrantAccess(options), copyURL },
+    visitURL: (block: ActionRecord) => void window.open(pageAddress(block), '_blank'),
+  })
+
+  return {
+    /** Its callers hear of it, wherever they are. */
+    switchPrivatePublic: (block: ActionRecord): boolean =>
+      drafts.updateActionWithData({ ...block, is_public: !block.is_public }),
+
+    /** A removed block comes back once the cluster agrees. */
+    async undoRemoveItem({ _meta: { guid } }: ActionRecord): Promise<void> {
+      const block = blocks.records.get(guid)
+      if (!block || !mayEdit()) return
+      try {
+        const body = [cleanForWrite({ ...block, is_removed: false })]
+        const answer = await cluster.request<{ updated?: unknown } | null>('PUT', 'blueprintactions/bulkunsaved', { body })
+        if (answer?.updated !== 1) throw new Error('NOT_STORED')
+        const { is_removed: _, ...current } = blocks.records.get(guid) ?? block
+        drafts.updateActionWithData({ ...(current as ActionRecord), _meta: { ...block._meta, removed: 0 } })
+      } catch (error) {
+        notifyRefusal(notify, error, 'The block could not be brought back')
+      }
+    },
+    dispose: lifetime.dispose,
+  }
+}

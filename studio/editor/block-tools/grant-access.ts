@@ -1,0 +1,45 @@
+import { ClusterRest } from '#core/cluster-rest'
+import { escapeHtml } from '#components/format/escape-html'
+import { isObject, messageOf, textOf } from '#libs/values'
+import type { Foundation } from '../foundation'
+import type { ActionRecord } from '../model/records'
+
+type Client = Readonly<Record<string, unknown>>
+
+/** What some providers want besides. */
+const EXTRAS: Readonly<Record<string, () => string>> = {
+  function_apple_open_connection: () => '&response_mode=form_post',
+  function_twinfield_open_connection: () => `&nonce=${Math.floor(Math.random() * 100_000)}`,
+}
+
+/** Where the operator lets the cluster use an account at a provider. The state leads back to the block. */
+export function grantAddress({ _meta: { guid }, type }: ActionRecord, endpoint: string, client: Client): string {
+  const [id, app, redirect, scope] = ['client_id', 'appid', 'redirect_uri', 'scope'].map((key) => textOf(client[key]))
+  const state = btoa([ClusterRest.customHost, type, guid].join('|'))
+  return [
+    `${endpoint}${endpoint.includes('?') ? '&' : '?'}clientid=${id}&client_id=${id}&appid=${app}&deviceid=${guid}`,
+    `&devicename=${encodeURIComponent(`${app}#${guid}`)}&state=${encodeURIComponent(state)}`,
+    `&response_type=${textOf(client.response_type) || 'code'}`,
+    redirect && `&redirect_uri=${encodeURIComponent(redirect)}`,
+    scope && `&scope=${encodeURIComponent(scope)}`,
+    EXTRAS[type]?.(),
+  ].join('')
+}
+
+type GrantOptions = Pick<Foundation, 'cluster' | 'notify'> & { types: Pick<Foundation['types'], 'types'> }
+
+/** Opens the provider's own page. From there the way leads back to the studio, which hands the grant to the cluster. */
+export const createGrantAccess = ({ cluster, notify, types }: GrantOptions) =>
+  async function grantAccess(block: ActionRecord): Promise<void> {
+    const { oauth } = types.types[block.type] ?? {}
+    const endpoint = isObject(oauth) ? textOf(oauth.authorize_endpoint) : ''
+    try {
+      const clients = await cluster.request('GET', 'blueprintactions/oauth-clients')
+      const client = (Array.isArray(clients) ? clients.filter(isObject) : []).find(({ type }) => type === block.type)
+      // Any other kind of address would run in this window.
+      if (!client || !/^https?:/i.test(endpoint)) return notify('This cluster has no access to that provider set up.', 'orange')
+      window.open(grantAddress(block, endpoint, client), 'oauth', 'menubar=false,toolbar=false,location=false')
+    } catch (error) {
+      notify(`The provider could not be looked up: ${escapeHtml(messageOf(error))}`, 'red')
+    }
+  }

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { createBlocks } from '../../blocks'
+import type { ActionRecord } from '../../model/records'
+import { block } from '../../test-blocks'
+import { updateDynamicPins } from './dynamic-pins'
+
+const dynamic = block('a', {
+  ...{ type: 'value_default_dynamic', value: 'order:{id:number}' },
+  custom_pins: [{ id: 'dynamic-sku', type: 'value', state: 'sku' }],
+})
+
+test.each<[string, () => unknown, string, string]>([
+  ['follow from the key', () => ({ pins: [{ id: 'id', type: 'number' }] }), 'order:{id:number}', 'dynamic-id'],
+  ['stay when the key could not be read', () => Promise.reject(new Error('down')), 'order:{id:number}', 'dynamic-sku'],
+  ['are not those of an older key', () => ({ pins: [] }), 'newer', 'dynamic-sku'],
+])('pins %s', async (_, answer, typedMeanwhile, pin) => {
+  const blocks = createBlocks()
+  blocks.put([dynamic])
+  await updateDynamicPins('a', {
+    blocks,
+    cluster: { request: async () => (blocks.put([{ ...dynamic, value: typedMeanwhile }]), answer()) } as never,
+    notify: () => {},
+    drafts: { updateActionWithData: (changed: ActionRecord) => (blocks.put([changed]), true) },
+  })
+  expect(blocks.records.get('a')!.custom_pins!.map(({ id }) => id)).toEqual([pin])
+})

@@ -1,0 +1,26 @@
+import { isObject } from '#libs/values'
+import type { Drafts } from '../../drafts/drafts'
+import type { Foundation } from '../../foundation'
+import type { PinDef } from '../../model/records'
+
+type DynamicPinsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'notify'> & {
+  drafts: Pick<Drafts, 'updateActionWithData'>
+}
+
+/** A key such as "order:{id:number}" asks for values: the block gets a pin for each, when the cluster has read the key. */
+export async function updateDynamicPins(guid: string, { blocks, cluster, notify, drafts }: DynamicPinsOptions): Promise<void> {
+  const key = blocks.records.get(guid)?.value
+  let answer: unknown
+  try {
+    answer = await cluster.request('POST', '_system/key_pin_types', { body: { key } })
+  } catch {
+    return notify('The pins of the block could not be read, so they stay as they are.', 'orange')
+  }
+  const block = blocks.records.get(guid)
+  // Another key has been typed since.
+  if (!block || block.value !== key) return
+  const pins = isObject(answer) && Array.isArray(answer.pins) ? answer.pins.filter(isObject) : []
+  const custom_pins = pins.map(({ id, type }): PinDef => ({ id: `dynamic-${id}`, type: String(type), state: String(id) }))
+  if (JSON.stringify(custom_pins) !== JSON.stringify(block.custom_pins ?? []))
+    drafts.updateActionWithData({ ...block, custom_pins }, { description: 'Changed pins' })
+}

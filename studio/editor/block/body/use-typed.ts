@@ -1,0 +1,33 @@
+import { onBeforeUnmount } from 'vue'
+
+/**
+ * What is typed into a field of a block counts when the field is left, and so it does when the page goes or the block
+ * leaves the view meanwhile.
+ */
+export function useTyped(commit: () => void) {
+  let isTyping = false
+  // Before the drafts that wait are sent, at the same event. Whoever stays after all goes on typing.
+  const first = { capture: true }
+
+  function drop(): void {
+    isTyping = false
+    window.removeEventListener('beforeunload', commit, first)
+  }
+
+  function end(): void {
+    if (!isTyping) return
+    drop()
+    commit()
+  }
+
+  onBeforeUnmount(end)
+  return {
+    begin(): void {
+      isTyping = true
+      window.addEventListener('beforeunload', commit, first)
+    },
+    end,
+    /** What was typed is settled in another way, or given up. */
+    drop,
+  }
+}

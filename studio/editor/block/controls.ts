@@ -1,0 +1,81 @@
+import type { Canvas } from '../canvas/canvas'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import { createLifetime } from '../lifetime'
+import { removedType } from '../model/pins'
+import type { ActionRecord } from '../model/records'
+import type { Tap } from '../model/setting-lines'
+import { POPUPS } from '../pickers/popup-table'
+import type { Pickers } from '../pickers/pickers'
+import type { Wiring } from '../wiring/wiring'
+import AddressBubbles from './AddressBubbles.vue'
+import DropGhost from './body/DropGhost.vue'
+import { createResizeFrame } from './frame/resize-frame'
+import { createCommands } from './head/commands'
+import { createKeyRecorder } from './head/key-recorder'
+import { setupPopups } from './head/setup-popups'
+
+export type ControlsOptions = Pick<Foundation, 'blocks' | 'types' | 'cluster' | 'hub' | 'canEdit' | 'mayEdit'> & {
+  drafts: Pick<Drafts, 'updateActions' | 'updateActionWithData'>
+  canvas: Pick<Canvas, 'gestures' | 'layers'>
+  wiring: Pick<Wiring, 'onCreated'>
+  popups: Pick<Pickers, 'togglePopup'>
+}
+
+/** What blocks have in common, and what goes on while a block is out of view and has no component. */
+export function createControls(options: ControlsOptions) {
+  const { blocks, types, canEdit, mayEdit, drafts, canvas, wiring, popups } = options
+  const lifetime = createLifetime()
+
+  const recorder = createKeyRecorder(window, (guid, binding) => {
+    const block = blocks.records.get(guid)
+    if (block) drafts.updateActionWithData({ ...block, binding }, { description: 'Changed key binding' })
+  })
+  const { recordingKey, startRecordingKey, stopRecordingKey } = recorder
+  lifetime.own(stopRecordingKey)
+  lifetime.own(
+    blocks.onChange((changes) => {
+      if (changes.some(({ guid, after }) => !after && guid === recordingKey.value)) stopRecordingKey()
+    }),
+  )
+
+  const commands = createCommands({
+    ...options,
+    startRecordingKey: (guid) => void (mayEdit() && startRecordingKey(guid)),
+  })
+
+  lifetime.own(
+    wiring.onCreated((block, definition) => {
+      for (const type of setupPopups({ block, definition }))
+        popups.togglePopup(block._meta.guid, { type, open: true })
+    }),
+  )
+  canvas.layers.push(AddressBubbles, DropGhost)
+  canvas.gestures.unshift(createResizeFrame(options))
+
+  return {
+    recordingKey,
+    /** Rooms above add theirs. */
+    commands,
+
+    /** False for what this user may not do, and for what the studio can't do yet. */
+    canRun(tap: Tap | undefined): boolean {
+      if (!tap) return false
+      if ('command' in tap) return Object.hasOwn(commands, tap.command)
+      return canEdit() && (!('popup' in tap) || Object.hasOwn(POPUPS, tap.popup))
+    },
+
+    run(block: ActionRecord, tap: Tap): void {
+      if ('command' in tap) return commands[tap.command]?.(block, tap.argument)
+      if ('change' in tap) {
+        const definition = types.types[block.type] ?? removedType(block)
+        return void drafts.updateActions(tap.change({ block, definition, records: blocks.records }))
+      }
+      const { popup: type, payload, toggles } = tap
+      popups.togglePopup(block._meta.guid, { type, payload, open: toggles ? 'toggle' : true })
+    },
+    dispose: lifetime.dispose,
+  }
+}
+
+export type Controls = ReturnType<typeof createControls>

@@ -1,0 +1,12 @@
+import type { Component } from 'vue'
+import BlueprintAction from './BlueprintAction.vue'
+import BlueprintActionGroup from './BlueprintActionGroup.vue'
+import WarningIcon from './WarningIcon.vue'
+
+/** Blocks that look like no other. Each gets its `guid`. */
+const DRAWINGS: Readonly<Record<string, Component>> = {
+  group: BlueprintActionGroup,
+  comment_warning_icon: WarningIcon,
+}
+
+export const drawingOf = (type = ''): Component => DRAWINGS[type] ?? BlueprintAction

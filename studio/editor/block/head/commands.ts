@@ -1,0 +1,42 @@
+import { ClusterRest } from '#core/cluster-rest'
+import { Logger } from '#core/logger'
+import { isObject, messageOf, textOf } from '#libs/values'
+import type { Foundation } from '../../foundation'
+import type { ActionRecord } from '../../model/records'
+
+type CommandsOptions = Pick<Foundation, 'cluster' | 'hub'> & { startRecordingKey(guid: string): void }
+
+const log = new Logger('BlueprintAction')
+
+/** What the lines of a block's head do, besides opening a popup or changing the block. */
+export function createCommands({ cluster, hub, startRecordingKey }: CommandsOptions) {
+  const commands: Record<string, (block: ActionRecord, argument?: string) => void> = {
+    startRecordingKey: ({ _meta }) => startRecordingKey(_meta.guid),
+    openCodeEditor: ({ _meta }) => openEditorWindow(`codeeditor/${_meta.guid}`),
+    openReactEditor: (_, identifier = '') => void openReactEditor(identifier),
+    openClusterSettings: () => void window.open(`/${ClusterRest.customHost}/settings`, '_blank'),
+    showStorageEventTriggers: (action) => hub.emit('modals:blueprints:storage-event-triggers', { action }),
+  }
+
+  async function openReactEditor(value: string): Promise<void> {
+    const body = { bool: { filter: [{ term: { 'component_identifier.keyword': { value } } }] } }
+    try {
+      const answer = await cluster.request('POST', '_system/react/components/search', { body })
+      const [found] = Array.isArray(answer) ? answer : []
+      const guid = isObject(found) && isObject(found._meta) ? textOf(found._meta.guid) : ''
+      if (guid) openEditorWindow(`components/editor/${guid}`)
+      else log.error('Could not edit react component. Guid not found.')
+    } catch (error) {
+      log.error('Could not find react component to edit due to', messageOf(error))
+    }
+  }
+
+  return commands
+}
+
+function openEditorWindow(page: string): void {
+  const width = Math.max(540, screen.width * devicePixelRatio - 800)
+  const height = Math.max(960, screen.height * devicePixelRatio - 600)
+  const features = `resizable,scrollbars,status,width=${width},height=${height},screenY=300,screenX=400`
+  window.open(`/${ClusterRest.customHost}/${page}?hidesidebar=true`, '_blank', features)
+}

@@ -1,0 +1,39 @@
+import { computed, onBeforeUnmount, onMounted, type ShallowRef } from 'vue'
+import { useEditor } from '../use-editor'
+
+/** What every drawing of a block needs: its record, its shape, and its place on the canvas while it is on the page. */
+export function useBlock(guid: string, root: Readonly<ShallowRef<HTMLElement | null>>) {
+  const { blocks, shapes, canvas, drafts, isReadOnly, layout, popups, remote, selection, tools, username } = useEditor()
+  let leave = () => {}
+  onMounted(() => {
+    const drawn = canvas.scene.blocks.get(guid)
+    if (drawn && root.value) leave = canvas.elements.attach(drawn, root.value)
+  })
+  onBeforeUnmount(() => {
+    leave()
+    popups.closePopups(guid)
+  })
+  const action = computed(() => blocks.map.get(guid))
+  const shape = computed(() => shapes.follow(guid))
+  const mark = computed(() => (isReadOnly.value ? undefined : drafts.validation.marks.get(guid)))
+  return {
+    action,
+    shape,
+    /** What the cluster holds against the block. */
+    mark,
+    /** Classes that every drawing carries. A block that somebody else removes stands until their draft is saved. */
+    states: computed(() => {
+      const { _meta, is_removed, is_created, modified_user } = action.value ?? {}
+      return {
+        active: selection.activeActions.has(guid),
+        'is-removed': Boolean(_meta?.removed) || (is_removed && modified_user === username()),
+        'is-created': is_created,
+        'is-invalid': shape.value?.invalid || mark.value?.tone === 'red',
+        'has-popup': popups.open.has(guid),
+        ...tools.finder.marksOf(guid),
+        ...remote.marksOf(guid),
+        ...layout.marksOf(guid),
+      }
+    }),
+  }
+}

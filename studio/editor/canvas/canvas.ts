@@ -1,0 +1,101 @@
+import { shallowReactive, type Component } from 'vue'
+import type { BlockChange } from '../blocks'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import { createLifetime } from '../lifetime'
+import { createCamera, type View } from './camera'
+import { createElements } from './elements'
+import { preFocusElementCheck } from './focus-field'
+import { createMoveBlocks } from './gestures/move-blocks'
+import { createPan } from './gestures/pan'
+import { createRubberBand } from './gestures/rubber-band'
+import type { Brush } from './paint'
+import { createPointer, type Gesture } from './pointer'
+import { createRememberedView } from './remembered-view'
+import { createScene } from './scene'
+import { createSettled } from './settled'
+import { createStage, type StageElements } from './stage'
+import { listenToWheel } from './wheel'
+
+type CanvasOptions = Pick<Foundation, 'blocks' | 'shapes' | 'selection' | 'colors' | 'canEdit' | 'setHelpText'> & {
+  drafts: Pick<Drafts, 'updateActionPositionBulk'>
+}
+
+/** The room of everything that is seen and moved. Other rooms hang theirs into it: see what it returns. */
+export function createCanvas(options: CanvasOptions) {
+  const { blocks, shapes, selection, colors, canEdit, drafts } = options
+  const lifetime = createLifetime()
+  const camera = createCamera()
+  const elements = createElements()
+  const scene = createScene({
+    blocks,
+    shapes,
+    changed: () => stage.changed(),
+    moved: (block) => stage.placeElement(block),
+  })
+  const overlays: ((brush: Brush, view: View) => void)[] = []
+  const layers = shallowReactive<Component[]>([])
+  const stage = createStage({
+    camera,
+    scene,
+    elements,
+    colors,
+    selected: selection.activeActions,
+    paintOver: (brush, view) => overlays.forEach((paint) => paint(brush, view)),
+  })
+  const rubberBand = createRubberBand(scene, options)
+  const gestures: Gesture[] = [
+    createMoveBlocks({ scene, selection, canEdit, ...drafts }),
+    rubberBand.gesture,
+    createPan(camera, selection),
+  ]
+  const pointer = createPointer({ camera, scene, gestures: () => gestures })
+
+  const view = createRememberedView({
+    camera,
+    scene,
+    size: () => stage.size,
+    storage: localStorage,
+    query: () => new URLSearchParams(location.search),
+  })
+
+  /** Shows one block in the middle, at full size, and selects it alone. */
+  function focusAction(guid: string): void {
+    const block = scene.blocks.get(guid)
+    if (!block) return
+    selection.select([guid])
+    const { width, height } = stage.size
+    const middle = { x: block.x + block.shape.width / 2, y: block.y + block.shape.height / 2 }
+    camera.show(middle, { x: width / 2, y: height / 2 })
+  }
+
+  const dropElements = (changes: readonly BlockChange[]) =>
+    elements.drop(new Set(changes.flatMap(({ guid, after }) => (after ? [] : guid))))
+
+  lifetime.own(blocks.onChange(dropElements))
+  lifetime.own(scene.dispose)
+  lifetime.own(stage.dispose)
+  lifetime.own(selection.onChange(stage.redraw))
+
+  return {
+    ...{ camera, elements, scene, stage, pointer, view, focusAction, preFocusElementCheck },
+    canvasSettled: createSettled({ camera, elements, scene, stage }),
+    band: rubberBand.band,
+    recentSelectionGrid: rubberBand.recentSelectionGrid,
+    /** What a press may become. The first that takes it has it: rooms put theirs in front. */
+    gestures,
+    /** Painted over wires and blocks in every frame. */
+    overlays,
+    /** Components above the blocks, placed in canvas pixels. */
+    layers,
+
+    mount(page: StageElements): void {
+      lifetime.own(stage.mount(page))
+      pointer.listen(page.main, lifetime)
+      listenToWheel(page.main, camera, () => pointer.isHeld, lifetime)
+    },
+    dispose: lifetime.dispose,
+  }
+}
+
+export type Canvas = ReturnType<typeof createCanvas>

@@ -1,0 +1,22 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest'
+import { createElements } from './elements'
+import type { DrawnBlock } from './scene'
+
+const drawn = (guid: string) => ({ guid, x: 0, y: 0 }) as DrawnBlock
+const blocks = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => drawn(`${from + index}`))
+
+test('elements come a few at a time, the first wanted first, and go when there are too many', () => {
+  const elements = createElements(() => 0)
+  /** What the page does with the list. */
+  const show = () => {
+    for (const guid of elements.shown.value) if (!elements.has(guid)) elements.attach(drawn(guid), document.createElement('i'))
+  }
+  expect(elements.approach(blocks(0, 100), 5)).toBe(true)
+  expect(elements.shown.value).toEqual(['0', '1', '2', '3', '4'])
+  for (show(); elements.approach(blocks(0, 100), 30); ) show()
+  expect(elements.shown.value).toHaveLength(100)
+  for (; elements.approach(blocks(200, 210), 30); ) show()
+  expect(elements.shown.value).toHaveLength(50)
+  expect(elements.shown.value).toEqual(expect.arrayContaining(blocks(200, 210).map(({ guid }) => guid)))
+})

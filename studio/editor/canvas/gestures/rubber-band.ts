@@ -1,0 +1,55 @@
+import { shallowRef } from 'vue'
+import type { Foundation } from '../../foundation'
+import type { Point } from '../../model/wire-path'
+import type { Gesture } from '../pointer'
+import type { Scene } from '../scene'
+
+export interface Band {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
+const SLOP = 4
+/** From a block's corner: the band catches the block by this point. */
+const HANDLE = { x: 100, y: 40 }
+
+const ALIGN = 'Press <kbd>H</kbd> or <kbd>V</kbd> to align blocks.<br>Press <kbd>G</kbd> to group blocks.'
+
+/** The right button on empty canvas: what the band holds at the release is selected. */
+export function createRubberBand(
+  scene: Pick<Scene, 'blocks'>,
+  { selection, setHelpText }: Pick<Foundation, 'selection' | 'setHelpText'>,
+) {
+  /** In canvas pixels, while it is drawn. */
+  const band = shallowRef<Band | null>(null)
+  /** The last one that was drawn. */
+  const recentSelectionGrid = shallowRef<Band | null>(null)
+
+  const gesture: Gesture = ({ event, place, point: from }) => {
+    if (event.button !== 2) return null
+    return {
+      move: ({ point }) => void (band.value = bandOf(from, point)),
+      release({ point, place: end }) {
+        band.value = null
+        if (Math.abs(end.x - place.x) <= SLOP && Math.abs(end.y - place.y) <= SLOP) return
+        const { x, y, width, height } = (recentSelectionGrid.value = bandOf(from, point))
+        const isCaught = (at: Point) => at.x >= x && at.x <= x + width && at.y >= y && at.y <= y + height
+        const caught = [...scene.blocks.values()].filter(
+          (block) => !block.record.is_removed && isCaught({ x: block.x + HANDLE.x, y: block.y + HANDLE.y }),
+        )
+        selection.select(caught.map(({ guid }) => guid))
+        if (caught.length > 1) setHelpText(ALIGN, { tip: 'align_group_blocks' })
+      },
+    }
+  }
+  return { band, recentSelectionGrid, gesture }
+}
+
+const bandOf = (from: Point, to: Point): Band => ({
+  x: Math.min(from.x, to.x),
+  y: Math.min(from.y, to.y),
+  width: Math.abs(to.x - from.x),
+  height: Math.abs(to.y - from.y),
+})

@@ -1,0 +1,83 @@
+import type { TypeColors } from '../model/colors'
+import { paintBlocks, paintLines, type Brush } from './paint'
+import type { Box, Scene } from './scene'
+
+/** Below this zoom the picture stands for all. It has that size. */
+export const FAR = 0.13
+/** In pixels of the picture. A tile is painted at once, so it must not be large. */
+const TILE = 512
+const QUIET_MS = 200
+/** What painting a tile may take of an idle moment, in milliseconds. */
+const NEEDED = 12
+
+interface Tile extends Box {
+  image: ImageBitmap
+}
+
+/** The whole blueprint as one picture, painted tile by tile while the page is idle. */
+export function createOverview(scene: Pick<Scene, 'blocks' | 'blocksIn' | 'linesIn'>, colors: () => TypeColors) {
+  let picture: Tile[] | null = null
+  let idle = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function* paint(): Generator<void> {
+    const blocks = [...scene.blocks.values()]
+    const step = TILE / FAR
+    const tiles: Tile[] = []
+    const taken = new Set<string>()
+    for (const [index, { x, y, shape }] of blocks.entries()) {
+      // Shapes that nobody has seen yet are worked out here, so that zooming out doesn't have to.
+      if (index % 50 === 0) yield
+      for (let column = Math.floor(x / step); column * step < x + shape.width; column++)
+        for (let row = Math.floor(y / step); row * step < y + shape.height; row++) taken.add(`${column} ${row}`)
+    }
+    for (const key of taken) {
+      const [column = 0, row = 0] = key.split(' ').map(Number)
+      tiles.push(paintTile({ left: column * step, top: row * step, right: (column + 1) * step, bottom: (row + 1) * step }))
+      yield
+    }
+    picture = tiles
+  }
+
+  function paintTile(box: Box): Tile {
+    const canvas = new OffscreenCanvas(TILE, TILE)
+    const brush = canvas.getContext('2d')!
+    brush.setTransform(FAR, 0, 0, FAR, -box.left * FAR, -box.top * FAR)
+    paintLines(brush, scene.linesIn(box), FAR, colors())
+    paintBlocks(brush, scene.blocksIn(box), FAR, colors())
+    return { ...box, image: canvas.transferToImageBitmap() }
+  }
+
+  function prepare(): void {
+    const steps = paint()
+    const work = (deadline: IdleDeadline) => {
+      while (deadline.timeRemaining() > NEEDED) if (steps.next().done) return
+      idle = requestIdleCallback(work)
+    }
+    idle = requestIdleCallback(work)
+  }
+
+  function stop(): void {
+    clearTimeout(timer)
+    cancelIdleCallback(idle)
+  }
+
+  return {
+    /** The picture no longer shows what is there. */
+    forget(): void {
+      picture = null
+      stop()
+      timer = setTimeout(prepare, QUIET_MS)
+    },
+    /** Answers false while there is no picture. */
+    draw(brush: Brush, seen: Box): boolean {
+      if (!picture) return false
+      for (const { image, left, top, right, bottom } of picture) {
+        if (left < seen.right && right > seen.left && top < seen.bottom && bottom > seen.top)
+          brush.drawImage(image, left, top, right - left, bottom - top)
+      }
+      return true
+    },
+    dispose: stop,
+  }
+}

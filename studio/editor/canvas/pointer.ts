@@ -1,0 +1,145 @@
+import type { Lifetime } from '../lifetime'
+import { createListeners } from '../listeners'
+import { headHeight } from '../model/block-shape'
+import type { Side } from '../model/records'
+import type { Point } from '../model/wire-path'
+import type { Camera } from './camera'
+import type { Scene } from './scene'
+
+/** The pin under the pointer, as its element names it. */
+export interface PinMark {
+  readonly guid: string
+  readonly method: Side
+  readonly id: string
+  readonly type: string
+}
+
+/** The pointer at one moment. */
+export interface Moment {
+  readonly event: PointerEvent
+  /** In canvas pixels. */
+  readonly point: Point
+  /** In the canvas element. */
+  readonly place: Point
+}
+
+export interface Press extends Moment {
+  readonly target: Element
+  /** The block whose head was pressed. */
+  readonly head: string | null
+  readonly pin: PinMark | null
+}
+
+export interface Release extends Moment {
+  /** What lies under the pointer. */
+  readonly target: Element | null
+}
+
+/** What a press has become, until the button is released. */
+export interface Hold {
+  /** At most once a frame. */
+  move(at: Moment): void
+  release(at: Release): void
+}
+
+/** Answers null for a press that is none of its business. */
+export type Gesture = (press: Press) => Hold | null
+
+/** What takes its own presses, although it stands on the canvas. */
+const OWN = 'input, textarea, select, option, button, a, .action-header-modal, .console-scroll, [draggable="true"]'
+
+export interface PointerOptions {
+  camera: Pick<Camera, 'toCanvas'>
+  scene: Pick<Scene, 'blockAt'>
+  /** The first that takes a press has it until the release. */
+  gestures(): readonly Gesture[]
+}
+
+export function createPointer({ camera, scene, gestures }: PointerOptions) {
+  const moved = createListeners<[at: Moment]>()
+  let last: Moment | null = null
+  let hold: Hold | null = null
+  let frame = 0
+
+  function momentOf(event: PointerEvent, main: Element): Moment {
+    const { left, top } = main.getBoundingClientRect()
+    const place = { x: event.clientX - left, y: event.clientY - top }
+    return { event, place, point: camera.toCanvas(place) }
+  }
+
+  function headAt(target: Element, point: Point): string | null {
+    const head = target.closest('[bp-action-header]')
+    if (head) return head.getAttribute('bp-action-guid')
+    // A painted block has no elements to press.
+    const block = target.closest('[bp-action-guid]') ? null : scene.blockAt(point)
+    return block && point.y < block.y + headHeight(block.shape) ? block.guid : null
+  }
+
+  function tell(): void {
+    frame = 0
+    if (!last) return
+    hold?.move(last)
+    moved.tell(last)
+  }
+
+  return {
+    /** Where the pointer was last over the canvas. */
+    get last(): Moment | null {
+      return last
+    },
+    get isHeld(): boolean {
+      return hold !== null
+    },
+    onMove: moved.add,
+
+    listen(main: HTMLElement, lifetime: Lifetime): void {
+      lifetime.listen<PointerEvent>(main, 'pointerdown', (event) => {
+        const target = event.target as Element
+        if (hold || target.closest(OWN)) return
+        if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+        const at = momentOf(event, main)
+        const press = { ...at, target, head: headAt(target, at.point), pin: pinOf(target) }
+        for (const gesture of gestures()) if ((hold = gesture(press))) break
+        // Then the browser needn't look for what is under the pointer at every move.
+        if (hold) main.setPointerCapture(event.pointerId)
+      })
+      lifetime.listen<PointerEvent>(main, 'pointermove', (event) => {
+        last = momentOf(event, main)
+        frame ||= requestAnimationFrame(tell)
+      })
+      const release = (event: PointerEvent) => {
+        if (!hold) return
+        const ended = hold
+        hold = null
+        last = momentOf(event, main)
+        ended.move(last)
+        ended.release({ ...last, target: document.elementFromPoint(event.clientX, event.clientY) })
+      }
+      lifetime.listen(main, 'pointerup', release)
+      lifetime.listen(main, 'pointercancel', release)
+      lifetime.own(() => cancelAnimationFrame(frame))
+    },
+  }
+}
+
+export type Pointer = ReturnType<typeof createPointer>
+
+export function pinOf(target: Element): PinMark | null {
+  const pin = target.closest('[bp-pin-drag]')
+  const read = (name: string) => pin?.getAttribute(name) ?? ''
+  if (!pin) return null
+  const method = read('bp-pin-drag') === 'in' ? 'in' : 'out'
+  return { guid: read('bp-action-guid'), method, id: read('bp-pin-id'), type: read('bp-pin-type') }
+}
+
+declare module 'vue' {
+  /** What the pointer reads from the page: a block's elements carry these marks. */
+  interface HTMLAttributes {
+    'bp-action-guid'?: string
+    'bp-action-header'?: 'true'
+    'bp-pin-drag'?: Side
+    'bp-pin-type'?: string
+    'bp-pin-id'?: string
+    'bp-pin-index'?: number
+  }
+}

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { createBlocks } from '../blocks'
+import { createShapes } from '../shapes'
+import { block, type, wire } from '../test-blocks'
+import { createScene, lineEnds } from './scene'
+
+function setUp() {
+  const blocks = createBlocks()
+  const shapes = createShapes({
+    blocks,
+    typeOf: () => type(['value'], ['value']),
+    textWidth: (text) => text.length * 10,
+    coreVersion: () => 0,
+    isAlone: () => false,
+  })
+  const scene = createScene({ blocks, shapes, changed() {}, moved() {} })
+  const drawn = () => [...scene.lines.values()].map(({ from_action, to_action }) => from_action + to_action)
+  return { blocks, scene, drawn }
+}
+
+const a = block('a', { out_pins: [wire('b', 'value', 'value')] })
+const b = block('b', { position: [100, 500], in_pins: [wire('a', 'value', 'value')] })
+
+test('a wire is drawn as long as its blocks have it, whichever of them came first', () => {
+  const { blocks, drawn } = setUp()
+  blocks.put([b])
+  expect(drawn()).toEqual([])
+  blocks.put([a])
+  expect(drawn()).toEqual(['ab'])
+  blocks.remove(['b'])
+  expect(drawn()).toEqual([])
+  blocks.put([b])
+  expect(drawn()).toEqual(['ab'])
+  blocks.put([{ ...a, out_pins: [] }, { ...b, in_pins: [] }])
+  expect(drawn()).toEqual([])
+})
+
+test('a wire follows a dragged block, and the record decides again when the drag is given up', () => {
+  const { blocks, scene } = setUp()
+  blocks.put([a, b])
+  const end = () => lineEnds([...scene.lines.values()][0]!)[1]
+  expect(end()).toEqual({ x: 530, y: 190 })
+  scene.move(['b'], 40, -10)
+  expect(end()).toEqual({ x: 570, y: 180 })
+  expect(blocks.records.get('b')).toBe(b)
+  scene.move(['b'], 0, 0)
+  expect(end()).toEqual({ x: 530, y: 190 })
+})
+
+test('a press finds the uppermost block, and a frame only where no block lies in it', () => {
+  const { blocks, scene } = setUp()
+  blocks.put([block('frame', { type: 'group', width: 900, height: 900 }), block('under'), block('over', { position: [10, 10] })])
+  blocks.put([block('late frame', { type: 'group', width: 900, height: 900 })])
+  expect(scene.blockAt({ x: 20, y: 20 })?.guid).toBe('over')
+  expect(scene.blockAt({ x: 800, y: 800 })?.record.type).toBe('group')
+  expect(scene.blockAt({ x: 5000, y: 0 })).toBeNull()
+})

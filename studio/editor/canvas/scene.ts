@@ -1,0 +1,171 @@
+import type { BlockChange, Blocks } from '../blocks'
+import { pinPlace, type BlockShape } from '../model/block-shape'
+import { CENTER_POINT, type ActionRecord, type LineRecord, type WireEntry } from '../model/records'
+import type { Point } from '../model/wire-path'
+import { isWire, lineKey } from '../model/wires'
+import type { Shapes } from '../shapes'
+
+/** One block as it is drawn now: while it is dragged its place is ahead of its record's. */
+export interface DrawnBlock extends Point {
+  readonly guid: string
+  record: ActionRecord
+  x: number
+  y: number
+  readonly shape: BlockShape
+  readonly lines: Set<DrawnLine>
+}
+
+export interface DrawnLine extends LineRecord {
+  readonly from: DrawnBlock
+  readonly to: DrawnBlock
+  /** From the corners of their blocks; unknown until drawn. */
+  ends: { readonly from: Point; readonly to: Point } | null
+}
+
+/** In canvas pixels. */
+export interface Box {
+  readonly left: number
+  readonly top: number
+  readonly right: number
+  readonly bottom: number
+}
+
+/** No block but a frame is larger: a far one needs no closer look, which would work out its shape. */
+const LARGEST = 1500
+
+export interface SceneOptions {
+  blocks: Pick<Blocks, 'onChange'>
+  shapes: Pick<Shapes, 'of' | 'onChange'>
+  /** Something looks different. */
+  changed(): void
+  /** A block stands elsewhere than before. */
+  moved(block: DrawnBlock): void
+}
+
+/** Blocks and wires as flat lists for drawing and finding. It follows the records; nobody redraws a wire by hand. */
+export function createScene({ blocks, shapes, changed, moved }: SceneOptions) {
+  const drawn = new Map<string, DrawnBlock>()
+  const lines = new Map<string, DrawnLine>()
+
+  function place(block: DrawnBlock, dx = 0, dy = 0): void {
+    const [top, left] = block.record.position ?? [CENTER_POINT, CENTER_POINT]
+    block.x = left + dx
+    block.y = top + dy
+    moved(block)
+  }
+
+  function putBlock(guid: string, record: ActionRecord): void {
+    let block = drawn.get(guid)
+    if (!block) {
+      block = { guid, record, x: 0, y: 0, lines: new Set(), get shape() { return shapes.of(guid) } }
+      drawn.set(guid, block)
+    }
+    block.record = record
+    place(block)
+  }
+
+  function dropLines(block: DrawnBlock): void {
+    for (const line of block.lines) {
+      line.from.lines.delete(line)
+      line.to.lines.delete(line)
+      lines.delete(lineKey(line.from_action, line.to_action, line.pin))
+    }
+  }
+
+  function putLine(source: string, target: string, pin: WireEntry): void {
+    const [from, to] = [drawn.get(source), drawn.get(target)]
+    const key = lineKey(source, target, pin)
+    if (!from || !to || lines.has(key)) return
+    const { type, out_id, in_id } = pin
+    const line = { from, to, pin, type, from_action: source, to_action: target, from_id: out_id, to_id: in_id, ends: null }
+    lines.set(key, line)
+    from.lines.add(line)
+    to.lines.add(line)
+  }
+
+  function follow(changes: readonly BlockChange[]): void {
+    for (const { guid, after } of changes) {
+      if (after) putBlock(guid, after)
+      const block = drawn.get(guid)
+      if (block) dropLines(block)
+      if (!after) drawn.delete(guid)
+    }
+    for (const { guid, after } of changes) {
+      for (const pin of after?.out_pins ?? []) if (isWire(pin)) putLine(guid, pin.action_guid, pin)
+      for (const pin of after?.in_pins ?? []) if (isWire(pin)) putLine(pin.action_guid, guid, pin)
+    }
+    changed()
+  }
+
+  const stops = [
+    blocks.onChange(follow),
+    shapes.onChange((guids) => {
+      for (const guid of guids) for (const line of drawn.get(guid)?.lines ?? []) line.ends = null
+      changed()
+    }),
+  ]
+
+  return {
+    blocks: drawn as ReadonlyMap<string, DrawnBlock>,
+    lines: lines as ReadonlyMap<string, DrawnLine>,
+
+    /** Moves what is drawn; the record follows when the gesture ends. */
+    move(guids: Iterable<string>, dx: number, dy: number): void {
+      for (const guid of guids) {
+        const block = drawn.get(guid)
+        if (block) place(block, dx, dy)
+      }
+      changed()
+    },
+
+    blocksIn({ left, top, right, bottom }: Box): DrawnBlock[] {
+      const found: DrawnBlock[] = []
+      for (const block of drawn.values()) {
+        const { x, y, record } = block
+        if (x > right || y > bottom) continue
+        if (x + Math.max(LARGEST, record.width ?? 0) < left || y + Math.max(LARGEST, record.height ?? 0) < top) continue
+        if (x + block.shape.width > left && y + block.shape.height > top) found.push(block)
+      }
+      return found
+    },
+
+    /** Perhaps some more than can be seen there. */
+    linesIn({ left, top, right, bottom }: Box): DrawnLine[] {
+      const found: DrawnLine[] = []
+      for (const line of lines.values()) {
+        const { from, to } = line
+        if ((from.x > right && to.x > right) || (from.y > bottom && to.y > bottom)) continue
+        if (Math.max(from.x, to.x) + LARGEST < left || Math.max(from.y, to.y) + LARGEST < top) continue
+        found.push(line)
+      }
+      return found
+    },
+
+    /** The block that lies on top at a canvas point. A frame is under all others. */
+    blockAt({ x, y }: Point): DrawnBlock | null {
+      let found: DrawnBlock | null = null
+      for (const block of drawn.values()) {
+        if (x < block.x || y < block.y) continue
+        const { width, height } = block.shape
+        if (x > block.x + width || y > block.y + height) continue
+        if (!found || found.record.type === 'group' || block.record.type !== 'group') found = block
+      }
+      return found
+    },
+
+    dispose(): void {
+      for (const stop of stops) stop()
+    },
+  }
+}
+
+export type Scene = ReturnType<typeof createScene>
+
+export function lineEnds(line: DrawnLine): [from: Point, to: Point] {
+  const { from, to, from_id, to_id } = line
+  const ends = (line.ends ??= { from: pinPlace(from.shape, 'out', from_id), to: pinPlace(to.shape, 'in', to_id) })
+  return [
+    { x: from.x + ends.from.x, y: from.y + ends.from.y },
+    { x: to.x + ends.to.x, y: to.y + ends.to.y },
+  ]
+}

@@ -1,0 +1,47 @@
+import { nextTick } from 'vue'
+import type { Camera } from './camera'
+import type { Elements } from './elements'
+import type { Scene } from './scene'
+import { NEAR, type Stage } from './stage'
+
+interface SettledOptions {
+  camera: Pick<Camera, 'view'>
+  scene: Pick<Scene, 'blocksIn'>
+  elements: Pick<Elements, 'has'>
+  stage: Pick<Stage, 'size' | 'draw'>
+}
+
+/** A window that is minimised has no frames to wait for. */
+const NO_FRAMES_MS = 150
+const PATIENCE_MS = 3000
+
+/** Ends after two frames, or answers false when there are none. */
+const painted = () =>
+  new Promise<boolean>((resolve) => {
+    const timer = setTimeout(resolve, NO_FRAMES_MS, false)
+    requestAnimationFrame(() =>
+      requestAnimationFrame(() => {
+        clearTimeout(timer)
+        resolve(true)
+      }),
+    )
+  })
+
+/** For whoever takes a picture of the canvas: ends once it shows all that it should. */
+export const createSettled = ({ camera, scene, elements, stage }: SettledOptions) => {
+  function isComplete(): boolean {
+    const { x, y, zoom } = camera.view
+    const { width, height } = stage.size
+    const seen = { left: -x / zoom, top: -y / zoom, right: (width - x) / zoom, bottom: (height - y) / zoom }
+    return zoom < NEAR || scene.blocksIn(seen).every(({ guid }) => elements.has(guid))
+  }
+
+  return async function canvasSettled(): Promise<void> {
+    const until = performance.now() + PATIENCE_MS
+    do {
+      await nextTick()
+      if (!(await painted())) stage.draw()
+    } while (!isComplete() && performance.now() < until)
+    await nextTick()
+  }
+}

@@ -1,0 +1,176 @@
+import type { TypeColors } from '../model/colors'
+import type { Camera, View } from './camera'
+import type { Elements } from './elements'
+import { createOverview, FAR } from './overview'
+import { paintBlocks, paintLines, paintSelected, type Brush } from './paint'
+import type { Box, DrawnBlock, Scene } from './scene'
+
+/** From this zoom on blocks near the view have elements. */
+export const NEAR = 0.35
+/** Longer than the pause between two turns of a wheel. */
+const STILL_AFTER_MS = 150
+/** Around the view, in window pixels: blocks there have elements too. */
+const MARGIN = 200
+/** What new elements may take of a frame, in milliseconds. */
+const BUDGET = { moving: 5, still: 30 }
+
+export interface StageElements {
+  /** Fills the page and takes the pointer. */
+  main: HTMLElement
+  /** Lies under the blocks: wires, and blocks without an element. */
+  canvas: HTMLCanvasElement
+  /** Holds the blocks' elements, in canvas pixels. */
+  world: HTMLElement
+  /** Holds what lies above the blocks at every zoom, in canvas pixels. */
+  layers: HTMLElement
+}
+
+export interface StageOptions {
+  camera: Pick<Camera, 'view' | 'onMove'>
+  scene: Scene
+  elements: Elements
+  selected: ReadonlySet<string>
+  /** Wires that are being dragged and the like, in canvas pixels. */
+  paintOver(brush: Brush, view: View): void
+  colors(): TypeColors
+}
+
+/** Draws at most once a frame, and only after something asked for it. */
+export function createStage({ camera, scene, elements, selected, paintOver, colors }: StageOptions) {
+  const overview = createOverview(scene, colors)
+  let page: StageElements | null = null
+  let brush: CanvasRenderingContext2D
+  let frame = 0
+  let movedAt = 0
+  let size = { width: 0, height: 0, ratio: 1 }
+  let background = ''
+
+  function redraw(): void {
+    if (page) frame ||= requestAnimationFrame(draw)
+  }
+
+  function draw(): void {
+    frame = 0
+    const { view } = camera
+    paint(view)
+    // Last: the canvas asks for the page's style when it draws text, and that should be settled then.
+    moveWorld(view)
+  }
+
+  function paint(view: View): void {
+    clear(view)
+    const seen = seenBy(view)
+    if (view.zoom < FAR && overview.draw(brush, seen)) return finish(view)
+    paintLines(brush, scene.linesIn(seen), view.zoom, colors())
+    const bare = scene.blocksIn(seen).filter(({ guid }) => view.zoom < NEAR || !elements.has(guid))
+    paintBlocks(brush, bare, view.zoom, colors())
+    finish(view)
+  }
+
+  function moveWorld(view: View): void {
+    const { canvas, world, layers } = page!
+    // In three dimensions, so that the browser keeps what it has painted and only moves it.
+    const place = `translate3d(${view.x}px, ${view.y}px, 0) scale(${view.zoom})`
+    layers.style.transform = place
+    // Far out the canvas covers the elements. Hidden in any other way they would all be painted again on return.
+    const wasCovered = canvas.style.zIndex !== ''
+    canvas.style.zIndex = view.zoom < NEAR ? '1' : ''
+    if (view.zoom < NEAR) return
+    world.style.transform = place
+    if (wasCovered) for (const guid of elements.shown.value) placeElement(scene.blocks.get(guid))
+    const isMoving = performance.now() - movedAt < STILL_AFTER_MS
+    const near = scene.blocksIn(seenBy(view, MARGIN))
+    if (elements.approach(byDistance(near, view), isMoving ? BUDGET.moving : BUDGET.still)) redraw()
+  }
+
+  /** Far out nobody sees the elements: they are put in their places on return. */
+  function placeElement(block: DrawnBlock | undefined): void {
+    if (block && camera.view.zoom >= NEAR) elements.place(block)
+  }
+
+  function finish(view: View): void {
+    if (view.zoom < NEAR) paintSelected(brush, [...selected].flatMap((guid) => scene.blocks.get(guid) ?? []), view.zoom)
+    paintOver(brush, view)
+  }
+
+  function clear({ x, y, zoom }: View): void {
+    const { ratio, width, height } = size
+    brush.setTransform(ratio, 0, 0, ratio, 0, 0)
+    brush.fillStyle = background
+    brush.fillRect(0, 0, width, height)
+    brush.setTransform(zoom * ratio, 0, 0, zoom * ratio, x * ratio, y * ratio)
+  }
+
+  /** What the window shows in canvas pixels, and so many window pixels more on each side. */
+  function seenBy({ x, y, zoom }: View, margin = 0): Box {
+    return {
+      left: (-x - margin) / zoom,
+      top: (-y - margin) / zoom,
+      right: (size.width - x + margin) / zoom,
+      bottom: (size.height - y + margin) / zoom,
+    }
+  }
+
+  function byDistance(blocks: DrawnBlock[], { x, y, zoom }: View): DrawnBlock[] {
+    const [middleX, middleY] = [(size.width / 2 - x) / zoom, (size.height / 2 - y) / zoom]
+    const far = (block: DrawnBlock) => Math.abs(block.x - middleX) + Math.abs(block.y - middleY)
+    return blocks.sort((one, other) => far(one) - far(other))
+  }
+
+  function measure(): void {
+    const { main, canvas } = page!
+    size = { width: main.clientWidth, height: main.clientHeight, ratio: devicePixelRatio }
+    canvas.width = size.width * size.ratio
+    canvas.height = size.height * size.ratio
+    redraw()
+  }
+
+  function restyle(): void {
+    if (!page) return
+    background = getComputedStyle(page.main).getPropertyValue('--canvas') || '#262626'
+    redraw()
+  }
+
+  const stop = camera.onMove(() => {
+    movedAt = performance.now()
+    redraw()
+  })
+
+  return {
+    redraw,
+    /** At once, for a window that has no frames. */
+    draw: (): void => void (page && draw()),
+    /** Blocks or wires are not where they were: the prepared picture is made anew. */
+    changed(): void {
+      overview.forget()
+      redraw()
+    },
+    /** The colours or the background have changed. */
+    restyle,
+    get size() {
+      return size
+    },
+    placeElement,
+
+    mount(own: StageElements): () => void {
+      page = own
+      brush = own.canvas.getContext('2d', { alpha: false })!
+      const observer = new ResizeObserver(measure)
+      observer.observe(own.main)
+      measure()
+      restyle()
+      return () => {
+        observer.disconnect()
+        cancelAnimationFrame(frame)
+        frame = 0
+        page = null
+      }
+    },
+    dispose(): void {
+      stop()
+      overview.dispose()
+    },
+  }
+}
+
+export type Stage = ReturnType<typeof createStage>

@@ -1,0 +1,29 @@
+import type { Lifetime } from '../lifetime'
+import type { Camera } from './camera'
+
+/** What scrolls by itself, and what keeps the canvas still while it is open. */
+const SCROLLS =
+  '.bp-menu, .action-header-modal, .scrolling-area, .console-scroll, .foreach-selector-wrapper, .search-modal, .assistant-dock'
+const BACKDROPS = '.scrim, .modal-backdrop, .action-header-modal-backdrop'
+
+const scrollsItself = (target: Element): boolean =>
+  Boolean(target.closest(SCROLLS)) ||
+  (target.matches('input, textarea') && target.scrollHeight > target.clientHeight)
+
+export function listenToWheel(
+  main: HTMLElement,
+  camera: Pick<Camera, 'view' | 'zoomTo' | 'zoomBy'>,
+  isHeld: () => boolean,
+  lifetime: Lifetime,
+): void {
+  const zoom = (event: WheelEvent) => {
+    const target = event.target as Element
+    if (!main.contains(target) || isHeld() || scrollsItself(target) || document.querySelector(BACKDROPS)) return
+    event.preventDefault()
+    const { left, top } = main.getBoundingClientRect()
+    const anchor = { x: event.clientX - left, y: event.clientY - top }
+    if (event.ctrlKey && event.deltaY) camera.zoomTo(camera.view.zoom * Math.exp(event.deltaY * -0.012), anchor)
+    else if (event.deltaY) camera.zoomBy((Math.abs(event.deltaY) <= 9 ? -0.02 : -0.05) * Math.sign(event.deltaY), anchor)
+  }
+  lifetime.listen(window, 'wheel', zoom, { capture: true, passive: false })
+}

@@ -1,0 +1,140 @@
+import { Logger } from '#core/logger'
+import { isObject, textOf } from '#libs/values'
+import { shallowRef } from 'vue'
+import type { Foundation } from '../foundation'
+import { diffFields } from '../journal/fields'
+import { readBlock } from '../model/read-block'
+import type { ActionRecord } from '../model/records'
+import type { HeldBlocks } from './held-blocks'
+import type { ValidationState } from './validation-state'
+import type { Writes } from './writes'
+
+export interface Broadcast {
+  event?: string
+  message?: unknown
+  /** The connection that caused it, or "system" for what the cluster did itself. */
+  websocket_id?: unknown
+}
+
+export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' | 'types'> & {
+  validation: ValidationState
+  writes: Pick<Writes, 'bulkUpdateAction' | 'isOnItsWay' | 'noteCoreCopy' | 'takeDoubt' | 'writeOf'>
+  held: Pick<HeldBlocks, 'drop'>
+  /** Somebody else works on this blueprint. */
+  changedElsewhere(name: string): void
+}
+
+/** A save of one's own comes back as a change of the cluster's. */
+const OWN_SAVE_MS = 15_000
+const NOTICE_EVERY_MS = 300_000
+/** An agent writes under the name of its user, with this behind it. */
+const AGENT = / - AI\b/
+
+const log = new Logger('BlueprintView')
+
+interface Change {
+  method: unknown
+  guid: string
+  /** Null where the block is gone. */
+  block: ActionRecord | null
+  /** Of a definition that has changed. */
+  type: string
+  typeHash?: string
+}
+
+function readChange(message: unknown, blueprint: string | undefined): Change | null {
+  if (!isObject(message) || !isObject(message.data) || !isObject(message.data._meta)) return null
+  const { method, data, component_type: type, component_update_hash: hash } = message
+  const { guid } = message.data._meta
+  // Every window of the cluster hears of every blueprint that it follows.
+  if (typeof guid !== 'string' || !blueprint || data.blueprint_guid !== blueprint) return null
+  const block = readBlock(data)
+  return { method, guid, block, type: textOf(type) || (block?.type ?? ''), typeHash: textOf(hash) || undefined }
+}
+
+/** What others, and the cluster itself, do to the blocks on this canvas. */
+export function createBroadcasts(options: BroadcastsOptions) {
+  const { blocks, cluster, state, types, validation, writes, held, changedElsewhere } = options
+  const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
+  /** Late echoes still carry the name of a connection that is gone. */
+  const ownIds = new Set<unknown>()
+  let ownCommitUntil = 0
+  let lastChangeNoticeAt = -Infinity
+  /** One after another: a change may wait for its block type, and the next may be of the same block. */
+  let turn = Promise.resolve()
+
+  function noteAuthor(user: string | undefined, isForeign: boolean): void {
+    if (user && AGENT.test(user)) aiActivity.value = { user, lastSeen: Date.now() }
+    if (!isForeign || Date.now() - lastChangeNoticeAt <= NOTICE_EVERY_MS) return
+    lastChangeNoticeAt = Date.now()
+    changedElsewhere(user || 'a teammate')
+  }
+
+  /** What was done here is on the canvas already, which may be ahead of it. */
+  function isKnown({ method, guid, block }: Change): boolean {
+    const shown = blocks.records.get(guid)
+    if (!shown || !block || (method !== 'updated' && method !== 'created')) return false
+    // The last edits of a canvas that this window has left meanwhile.
+    if (writes.writeOf(guid) === undefined) return false
+    // A write that was given up came after all, and later than the one that took its place.
+    if (diffFields(shown, block).length && writes.takeDoubt(guid)) writes.bulkUpdateAction([guid])
+    return true
+  }
+
+  /** Whether the canvas takes the change. */
+  function gives({ guid, block }: Change, isOwn: boolean, isSystem: boolean): boolean {
+    if (block && !isOwn) writes.noteCoreCopy(block)
+    // What is on its way from here will be the cluster's newest.
+    if (writes.isOnItsWay(guid)) return false
+    if (!validation.held.has(guid) || isOwn) return true
+    if (isSystem && Date.now() < ownCommitUntil) return false
+    void held.drop(guid)
+    return true
+  }
+
+  async function apply(messages: unknown[], sender: unknown): Promise<void> {
+    const isOwn = sender === cluster.websocket_id || ownIds.has(sender)
+    const isSystem = sender === 'system'
+    const news = new Map<string, { block: ActionRecord | null; write: number | undefined }>()
+    const kinds = new Map<string, string | undefined>()
+    for (const message of messages) {
+      const change = readChange(message, state.blueprint?._meta.guid)
+      if (!change) continue
+      const { method, guid, block, type, typeHash } = change
+      noteAuthor(block?.modified_user, !isOwn && !isSystem)
+      if (method !== 'component-updated') {
+        const isRemoved = method === 'removed'
+        if ((isOwn && isKnown(change)) || !(isRemoved || block) || !gives(change, isOwn, isSystem)) continue
+        news.set(guid, { block: isRemoved ? null : block, write: writes.writeOf(guid) })
+      }
+      if (type && (typeHash || !kinds.has(type))) kinds.set(type, typeHash)
+    }
+
+    await Promise.all([...kinds].map(([type, hash]) => types.getType(type, hash)))
+    // What has been changed here meanwhile is newer.
+    const current = [...news].filter(([guid, { write }]) => !writes.isOnItsWay(guid) && writes.writeOf(guid) === write)
+    blocks.put(current.flatMap(([, { block }]) => block ?? []))
+    blocks.remove(current.flatMap(([guid, { block }]) => (block ? [] : guid)))
+  }
+
+  const take = (changes: unknown[], sender: unknown): Promise<void> =>
+    (turn = turn.then(() => apply(changes, sender)).catch((error) => log.error('Could not take a change:', error)))
+
+  return {
+    aiActivity,
+    broadcastUnsaved: ({ message, websocket_id }: Broadcast) => take([message], websocket_id),
+    broadcastUnsavedBulk: ({ message, websocket_id }: Broadcast) =>
+      take(Array.isArray(message) ? message : [], websocket_id),
+
+    noteSocket(previous: unknown): void {
+      if (previous) ownIds.add(previous)
+    },
+
+    /** The operator saves: what the cluster then says of held blocks is no news. */
+    noteOwnCommit(): void {
+      ownCommitUntil = Date.now() + OWN_SAVE_MS
+    },
+  }
+}
+
+export type Broadcasts = ReturnType<typeof createBroadcasts>

@@ -1,0 +1,447 @@
+// @vitest-environment happy-dom
+import { NoAnswerError } from '#core/cluster-rest'
+import { createEventhub } from '#core/eventhub'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createFoundation } from '../foundation'
+import { createJournal } from '../journal/journal'
+import { createUndo } from '../journal/undo'
+import { getActions } from '../loading/read-blocks'
+import type { ActionRecord } from '../model/records'
+import { block, wire } from '../test-blocks'
+import { createDrafts } from './drafts'
+
+interface Request {
+  path: string
+  body: ActionRecord[]
+  answer(result?: unknown): Promise<void>
+  fail(error: Error): Promise<void>
+}
+
+/** A cluster that answers when the test says so. */
+function setUp(mayEdit = true) {
+  const requests: Request[] = []
+  const settle = async () => void (await vi.advanceTimersByTimeAsync(0))
+  const cluster = {
+    websocket_id: 'mine',
+    request: (_method: string, path: string, { body }: { body?: unknown } = {}) =>
+      new Promise<unknown>((resolve, reject) => {
+        const answer = (result: unknown = {}) => (resolve(result), settle())
+        requests.push({ path, body: body as ActionRecord[], answer, fail: (error) => (reject(error), settle()) })
+      }),
+  }
+  const hub = createEventhub()
+  const notices: string[] = []
+  hub.on('notifications:open', ({ body }: { body: string }) => notices.push(body))
+  const ground = createFoundation({
+    cluster: cluster as never,
+    hub,
+    auth: { user: { username: 'me' }, hasAccessTo: () => mayEdit } as never,
+    colors: () => ({}) as never,
+    coreVersion: async () => '?',
+    embedPreview: false,
+  })
+  const { blocks, state } = ground
+  Object.assign(state, { isLoading: false, blueprint: { _meta: { guid: 'bp' }, tags: [] } })
+  vi.spyOn(ground.types, 'loadTypesFromCache').mockResolvedValue()
+  vi.spyOn(ground.types, 'getType').mockResolvedValue(null)
+  const journal = createJournal()
+  const drafts = createDrafts({ ...ground, journal })
+  blocks.put([block('a'), block('b'), block('c')])
+  const edit = (guid: string, value: unknown) =>
+    drafts.updateActionWithData({ ...blocks.records.get(guid)!, value })
+  const hear = (method: string, websocket_id: string, ...records: ActionRecord[]) =>
+    drafts.broadcastUnsavedBulk({
+      websocket_id,
+      message: records.map((record) => ({ method, data: { blueprint_guid: 'bp', ...record } })),
+    })
+  return {
+    ...{ blocks, cluster, drafts, hub, notices, requests, state, edit, hear },
+    types: ground.types,
+    readAgain: () => getActions('bp', { ...ground, isPending: drafts.isPending }),
+    undo: createUndo({ ...ground, journal, drafts }),
+    valueOf: (guid: string) => blocks.records.get(guid)?.value,
+    marks: () =>
+      Object.fromEntries([...drafts.validation.marks].map(([guid, { findings }]) => [guid, findings[0]!.code])),
+  }
+}
+
+const PAUSE = 500
+const pass = (ms = PAUSE) => vi.advanceTimersByTimeAsync(ms)
+const sentIn = (request: Request | undefined) =>
+  request?.body.map(({ _meta, value }) => `${_meta.guid}=${value}`).join(' ')
+const refusal = (...guids: string[]) =>
+  Object.assign(new Error('VALIDATION_FAILED'), {
+    error: 'VALIDATION_FAILED',
+    items: guids.map((guid) => ({ guid, errors: [{ code: 'invalid_pin' }] })),
+  })
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test('a burst of edits is one write, half a second after the last', async () => {
+  const { edit, requests } = setUp()
+  edit('a', 1)
+  await pass(400)
+  edit('b', 1)
+  edit('a', 2)
+  await pass(499)
+  expect(requests).toHaveLength(0)
+  await pass(1)
+  expect(requests.map(({ path }) => path)).toEqual(['blueprintactions/bulkunsaved'])
+  expect(sentIn(requests[0])).toBe('a=2 b=1')
+})
+
+test('an edit is not lost when the page goes within the pause', async () => {
+  const { edit, drafts, blocks, requests } = setUp()
+  edit('a', 1)
+  drafts.dispose()
+  blocks.remove(['a', 'b'])
+  await pass(0)
+  expect(sentIn(requests[0])).toBe('a=1')
+})
+
+test('what could not be sent when the page was left goes later, and a refusal is told', async () => {
+  const { edit, drafts, requests, notices } = setUp()
+  edit('a', 1)
+  drafts.dispose()
+  await pass(0)
+  await requests[0]!.fail(new NoAnswerError())
+  await pass()
+  await requests[1]!.fail(refusal('a'))
+  expect([sentIn(requests[1]), notices]).toEqual(['a=1', [expect.stringContaining('could not be saved')]])
+})
+
+test('a window that closes sends what waits, also past a write that is on its way', async () => {
+  const { edit, requests } = setUp()
+  edit('a', 1)
+  window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  await pass(0)
+  edit('a', 2)
+  window.dispatchEvent(new Event('pagehide'))
+  await pass(0)
+  expect(requests.map(sentIn)).toEqual(['a=1', 'a=2'])
+})
+
+test.each([
+  ['nothing waits', () => {}, false],
+  ['a refused change is only here', ({ drafts }: Editor) => void drafts.validation.held.add('a'), true],
+  ['the last edit can be sent', ({ edit }: Editor) => edit('a', 1), false],
+  [
+    'there is no connection to send by',
+    ({ edit, hub }: Editor) => (hub.emit('connection:state', 'closed'), edit('a', 1)),
+    true,
+  ],
+])('closing the window asks when work would be lost: %s', (_, prepare, asks) => {
+  const editor = setUp()
+  prepare(editor)
+  expect(window.dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(!asks)
+  editor.drafts.dispose()
+})
+type Editor = ReturnType<typeof setUp>
+
+test('there is one write at a time: the cluster might keep the older copy', async () => {
+  const { edit, drafts, requests } = setUp()
+  edit('a', 1)
+  await pass()
+  edit('a', 2)
+  await pass(5000)
+  expect(requests).toHaveLength(1)
+  const drained = drafts.drain()
+  await requests[0]!.answer()
+  expect(sentIn(requests[1])).toBe('a=2')
+  await requests[1]!.answer()
+  expect(await drained).toBe(true)
+})
+
+test('a write without an answer goes again, but never over a newer edit', async () => {
+  const { edit, drafts, requests, notices } = setUp()
+  edit('a', 'lost')
+  edit('b', 'lost')
+  await pass()
+  edit('a', 'newer')
+  const drained = drafts.drain()
+  await requests[0]!.fail(new NoAnswerError())
+  expect(sentIn(requests[1])).toBe('a=newer b=lost')
+  await requests[1]!.fail(new NoAnswerError())
+  expect(await drained).toBe(false)
+  await pass()
+  expect(sentIn(requests[2])).toBe('a=newer b=lost')
+  expect([notices, drafts.validation.held.size]).toEqual([[], 0])
+})
+
+test('a request that the cluster swallows does not hold up the next, unless there is no connection', async () => {
+  const { edit, hub, requests } = setUp()
+  edit('a', 1)
+  await pass()
+  hub.emit('connection:state', 'closed')
+  await pass(60_000)
+  expect(requests).toHaveLength(1)
+  hub.emit('connection:state', 'open')
+  await pass(20_500)
+  expect(sentIn(requests[1])).toBe('a=1')
+})
+
+test('a write that was given up and comes after its successor is written over again', async () => {
+  const { edit, hear, cluster, hub, requests, valueOf } = setUp()
+  edit('a', 'old')
+  await pass()
+  edit('a', 'new')
+  await requests[0]!.fail(new NoAnswerError())
+  cluster.websocket_id = 'mine again'
+  hub.emit('connection:socket:changed', 'mine', 'mine again')
+  await pass()
+  await hear('updated', 'mine again', block('a', { value: 'new' }))
+  await requests[1]!.answer()
+  await hear('updated', 'mine', block('a', { value: 'old' }))
+  await pass()
+  expect([valueOf('a'), sentIn(requests[2])]).toEqual(['new', 'a=new'])
+  await requests[2]!.answer()
+  await hear('updated', 'mine again', block('a', { value: 'as the cluster likes it' }))
+  await pass()
+  expect(requests).toHaveLength(3)
+})
+
+test('a refused block is held with those wired to it, and the others go once more', async () => {
+  const { edit, drafts, blocks, requests, marks, valueOf } = setUp()
+  blocks.put([block('a', { out_pins: [wire('b', 'o', 'i')] }), block('b', { in_pins: [wire('a', 'o', 'i')] })])
+  for (const guid of ['a', 'b', 'c']) edit(guid, 1)
+  await pass()
+  await requests[0]!.fail(refusal('b'))
+  expect([marks(), sentIn(requests[1])]).toEqual([{ b: 'invalid_pin', a: 'HELD_WITH' }, 'c=1'])
+  await requests[1]!.fail(refusal('x'))
+  expect([[...drafts.validation.held], requests.length, valueOf('c')]).toEqual([['b', 'a', 'c'], 2, 1])
+
+  // A held block is written with its whole group, and released with it.
+  edit('a', 2)
+  await pass()
+  expect(sentIn(requests[2])).toBe('a=2 b=1')
+  await requests[2]!.answer()
+  expect([...drafts.validation.held]).toEqual(['c'])
+  void drafts.retryHeldWrites()
+  await pass(0)
+  await requests[3]!.answer()
+  expect([sentIn(requests[3]), marks()]).toEqual(['c=1', {}])
+})
+
+test('a wire that was cut here still holds its blocks together while the cluster has it', async () => {
+  const { drafts, blocks, requests } = setUp()
+  const joined = [block('a', { out_pins: [wire('b', 'o', 'i')] }), block('b', { in_pins: [wire('a', 'o', 'i')] })]
+  blocks.put(joined)
+  drafts.updateActions([block('a'), block('b')])
+  await pass()
+  await requests[0]!.fail(refusal('b'))
+  expect([[...drafts.validation.held], requests.length]).toEqual([['b', 'a'], 1])
+})
+
+test('a block that the cluster took but could not store is held', async () => {
+  const { edit, requests, marks } = setUp()
+  edit('a', 1)
+  edit('b', 1)
+  await pass()
+  await requests[0]!.answer({ failed: { a: 'message=No room' } })
+  expect(marks()).toEqual({ a: 'NOT_STORED' })
+})
+
+test('a change from elsewhere is shown, unless a change made here is still on its way', async () => {
+  const { edit, valueOf, requests, hear } = setUp()
+  await hear('updated', 'theirs', block('a', { value: 'theirs' }))
+  expect(valueOf('a')).toBe('theirs')
+  edit('a', 'mine')
+  await hear('updated', 'theirs', block('a', { value: 'theirs again' }))
+  await pass()
+  await hear('removed', 'theirs', block('a'))
+  expect(valueOf('a')).toBe('mine')
+  await requests[0]!.answer()
+  await hear('updated', 'mine', block('a', { value: 'old echo' }))
+  expect(valueOf('a')).toBe('mine')
+  await hear('updated', 'mine', block('b', { value: 'from the canvas that was here before' }))
+  expect(valueOf('b')).toBe('from the canvas that was here before')
+  await hear('undo', 'mine', block('a', { value: 'reset' }))
+  expect(valueOf('a')).toBe('reset')
+  await hear('removed', 'system', block('a'))
+  expect(valueOf('a')).toBeUndefined()
+})
+
+test('somebody else changes a held block: theirs counts, and its group goes back to what the cluster has', async () => {
+  const { edit, drafts, requests, hear, hub, notices, valueOf } = setUp()
+  for (const guid of ['a', 'b']) edit(guid, 'refused')
+  await pass()
+  await requests[0]!.fail(new Error('INTERNAL_ERROR'))
+  expect([drafts.validation.unreadable, drafts.isPending('a')]).toEqual([true, true])
+
+  // The echo of the operator's own save is nobody else's change.
+  hub.emit('bp:save:started')
+  await hear('updated', 'system', block('a', { value: 'saved' }))
+  expect(valueOf('a')).toBe('refused')
+
+  await hear('updated', 'theirs', block('a', { value: 'theirs', label: '<b>' }))
+  await requests[1]!.answer(block('b', { value: 'stored' }))
+  expect([valueOf('a'), valueOf('b'), requests[1]!.path]).toEqual(['theirs', 'stored', 'blueprintactions/unsaved/b'])
+  expect([drafts.validation.held.size, drafts.validation.dropped.length]).toEqual([0, 2])
+  expect(notices.some((notice) => notice.includes('Your change was dropped'))).toBe(true)
+})
+
+test('the operator hears of others once in five minutes, never of the cluster or another blueprint', async () => {
+  const { blocks, hear, notices } = setUp()
+  const by = (modified_user: string) => block('a', { modified_user })
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+  await hear('created', 'theirs', { ...block('x'), blueprint_guid: 'other' })
+  await hear('updated', 'system', by('nobody'))
+  expect([blocks.records.has('x'), notices]).toEqual([false, []])
+  await hear('updated', 'theirs', by('ines'))
+  await pass(299_000)
+  await hear('updated', 'theirs', by('otto'))
+  await pass(2000)
+  await hear('updated', 'theirs', by('mo'))
+  expect(notices.map((notice) => /by (\w+)/.exec(notice)?.[1])).toEqual(['ines', 'mo'])
+})
+
+test('an edit that was written while a change from elsewhere waited for its block type is the newer one', async () => {
+  const { edit, hear, types, requests, valueOf } = setUp()
+  let know = () => {}
+  vi.mocked(types.getType).mockReturnValue(new Promise((resolve) => (know = () => resolve(null))))
+  const heard = hear('updated', 'theirs', block('a', { value: 'theirs' }))
+  await pass(0)
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  know()
+  await heard
+  expect(valueOf('a')).toBe('mine')
+})
+
+test('a block type that has changed is read again', async () => {
+  const { drafts, types } = setUp()
+  const getType = vi.mocked(types.getType)
+  const data = { ...block('a', { type: 'component_x' }), blueprint_guid: 'bp' }
+  const message = { method: 'component-updated', component_type: 'component_x', component_update_hash: 'new', data }
+  await drafts.broadcastUnsaved({ websocket_id: 'system', message })
+  expect(getType.mock.calls).toEqual([['component_x', 'new']])
+})
+
+test('reading the blocks again takes what was missed and keeps what was done here since the question', async () => {
+  const { readAgain, blocks, edit, valueOf, requests } = setUp()
+  blocks.put([block('gone')])
+  const reading = readAgain()
+  edit('a', 'while reading')
+  await pass()
+  await requests[1]!.answer()
+  const rows = [block('a', { value: 'old' }), block('b', { value: 'missed' }), { _meta: { guid: 'x' } }, null]
+  await requests[0]!.answer(rows)
+  await reading
+  expect([valueOf('a'), valueOf('b'), [...blocks.records.keys()]]).toEqual(['while reading', 'missed', ['a', 'b']])
+})
+
+test('who may not edit changes nothing', async () => {
+  const { edit, drafts, valueOf, requests } = setUp(false)
+  expect(edit('a', 1)).toBe(false)
+  expect(await drafts.storeAction(block('new'))).toBeUndefined()
+  await pass(1000)
+  expect([valueOf('a'), requests.length]).toEqual([undefined, 0])
+})
+
+test('a new block is shown as the cluster answered it, without the _meta that it was copied from', async () => {
+  const { drafts, blocks, requests } = setUp()
+  const made = drafts.storeAction({ ...block('old'), position: undefined, group: 'custom', searchvalue: 'x' })
+  await pass(0)
+  const sent = { position: [50_000, 50_000], default_value: 'x', blueprint_guid: 'bp', active: false }
+  expect(requests[0]!.body).toMatchObject(sent)
+  expect(Object.keys(requests[0]!.body)).not.toContain('_meta')
+  const unsaved = { type: 'value_default', is_created: true }
+  await requests[0]!.answer({ _meta: { guid: 'new' }, type: 'value_default', unsaved })
+  expect(await made).toBe(blocks.records.get('new'))
+  expect(blocks.records.get('new')).toMatchObject({ is_created: true, in_pins: [] })
+})
+
+test('a block whose creation got no answer is looked for before it is made again', async () => {
+  const { drafts, requests } = setUp()
+  const stored = (guid: string) => block(guid, { is_created: true, modified_user: 'me', position: [32, 64] })
+  const made = drafts.storeAction({ type: 'value_default', position: [32, 64] })
+  await pass(0)
+  await requests[0]!.fail(new NoAnswerError())
+  await pass()
+  expect(requests[1]!.path).toBe('blueprintactions/search')
+  await requests[1]!.answer([stored('a'), { ...stored('other'), position: [0, 0] }, stored('new')])
+  expect([(await made)?._meta.guid, requests.length]).toEqual(['new', 2])
+})
+
+test('a refused block is told with the words of the cluster, as text', async () => {
+  const { drafts, requests, notices } = setUp()
+  const made = drafts.storeAction({ type: 'value_default' }).catch((error: Error) => error.message)
+  await pass(0)
+  const validation_errors = [{ code: 'unknown_type', message: '<img> is no type' }]
+  await requests[0]!.fail(Object.assign(refusal(), { items: undefined, validation_errors }))
+  expect([await made, notices]).toEqual([
+    'VALIDATION_FAILED',
+    ['<strong>The block could not be added</strong><br />&lt;img&gt; is no type'],
+  ])
+})
+
+test('the blueprint is switched on with the blocks that start it, then saved; a refusal changes nothing', async () => {
+  const { drafts, blocks, state, requests, notices } = setUp()
+  const save = vi.fn()
+  drafts.onSwitched(save)
+  state.buttonActivationEvents = ['starts']
+  blocks.put([block('a', { type: 'starts' })])
+  void drafts.activate()
+  await requests[0]!.fail(new Error('INSUFFICIENT_PERMISSIONS'))
+  expect([state.blueprint?.active, notices.length]).toEqual([undefined, 1])
+
+  void drafts.activate()
+  await requests[1]!.answer()
+  const areActive = ['a', 'b'].map((guid) => blocks.records.get(guid)!.active)
+  expect([state.blueprint?.active, areActive]).toEqual([true, [true, undefined]])
+  await pass(300)
+  expect([save.mock.calls.length, notices.at(-1)]).toEqual([1, 'Activated'])
+})
+
+test("the blueprint's summary is written when it is another, and again when that failed", async () => {
+  const { drafts, blocks, state, requests } = setUp()
+  await drafts.updateBlueprint()
+  expect(requests).toHaveLength(0)
+  const fields = (...names: string[]) => names.map((field) => ({ field, type: 'value' }))
+  const page = { type: 'uicomponent_page', event: 'shop', bp_fields: fields('z', '') }
+  blocks.put([
+    block('a', { ...page, storages: ['orders', ''] }),
+    block('b', { ...page, bp_fields: fields('B') }),
+    block('c', { type: 'on_startup_register_uri_get', event: '/orders' }),
+  ])
+  const info = { urls: ['shop'], fields: ['B', 'z'], events: ['/orders'], storages: ['orders'] }
+  void drafts.updateBlueprint()
+  await requests[0]!.fail(new Error('INTERNAL_ERROR'))
+  void drafts.updateBlueprint()
+  expect(requests[1]!.body).toEqual([{ type: 'set.field', key: 'info', value: info }])
+  await requests[1]!.answer({ _meta: { guid: 'bp' }, info })
+  expect(state.blueprint).toMatchObject({ info, tags: [] })
+  await drafts.updateBlueprint()
+  expect(requests).toHaveLength(2)
+})
+
+test('undo takes back the last step, but not what a colleague has changed since', async () => {
+  const { edit, undo, valueOf, hear, requests, notices } = setUp()
+  edit('a', 1)
+  edit('a', 2)
+  undo.undoRecent()
+  expect(valueOf('a')).toBe(1)
+  undo.redoRecent()
+  expect(valueOf('a')).toBe(2)
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'system', block('a', { value: 'theirs' }))
+  undo.undoRecent()
+  expect(valueOf('a')).toBe('theirs')
+  expect(notices).toHaveLength(1)
+})
+
+test('undo removes a wire from both blocks or from none', async () => {
+  const { drafts, blocks, undo, hear, requests } = setUp()
+  const [a, b] = [blocks.records.get('a')!, blocks.records.get('b')!]
+  const joined = [{ ...a, out_pins: [wire('b', 'o', 'i')] }, { ...b, in_pins: [wire('a', 'o', 'i')] }]
+  drafts.updateActions(joined, { kind: 'connect', description: 'Connected actions' })
+  await pass()
+  await requests[0]!.answer()
+  const in_pins = [wire('a', 'o', 'i'), { in_id: 'x', value: 1 }]
+  await hear('updated', 'theirs', { ...blocks.records.get('b')!, in_pins })
+  undo.undoRecent()
+  expect([blocks.records.get('a')!.out_pins.length, blocks.records.get('b')!.in_pins.length]).toEqual([1, 2])
+})

@@ -1,0 +1,89 @@
+import { Logger } from '#core/logger'
+import { escapeHtml } from '#components/format/escape-html'
+import { isObject, messageOf } from '#libs/values'
+import type { Foundation } from '../foundation'
+import { readBlock } from '../model/read-block'
+import type { ActionRecord } from '../model/records'
+import { dismissDropped, dropHeld, heldGroupMembers, heldGuids, settleWritten } from './validation-state'
+import type { ValidationState } from './validation-state'
+import type { Writes } from './writes'
+
+export type HeldBlocksOptions = Pick<Foundation, 'blocks' | 'cluster' | 'notify' | 'types'> & {
+  validation: ValidationState
+  writes: Pick<Writes, 'bulkUpdateAction' | 'isOnItsWay' | 'sendBulkUpdate'>
+}
+
+const log = new Logger('BlueprintView')
+
+export const isGone = (error: unknown): boolean =>
+  isObject(error) && (error.error === 'DOCUMENT_NOT_FOUND' || error.error === 'NOT_FOUND')
+
+/** Blocks that the cluster refused: written again, or put back to what the cluster has. */
+export function createHeldBlocks(options: HeldBlocksOptions) {
+  const { blocks, cluster, notify, types, validation, writes } = options
+
+  /** What a sentence about the block calls it. */
+  function validationName(guid: string): string {
+    const block = blocks.records.get(guid)
+    if (!block) return 'a block'
+    return String(block.label ?? '').trim() || types.types[block.type]?.text || block.type
+  }
+
+  /** The cluster's copy: the draft where there is one. Null when it sent none; a block that is gone fails. */
+  const readCoreVersion = async (guid: string): Promise<ActionRecord | null> =>
+    readBlock(await cluster.request('GET', `blueprintactions/unsaved/${encodeURIComponent(guid)}`))
+
+  /** Puts the cluster's copy on the canvas. What has been edited meanwhile stays, and the answer is false. */
+  async function restoreFromCore(guid: string): Promise<boolean> {
+    const before = blocks.records.get(guid)
+    let version: ActionRecord | null = null
+    try {
+      version = await readCoreVersion(guid)
+      if (!version) return false
+    } catch (error) {
+      if (!isGone(error)) {
+        log.warn("Could not read core's version of", guid, messageOf(error))
+        return false
+      }
+    }
+    if (blocks.records.get(guid) !== before || writes.isOnItsWay(guid)) return false
+    if (version) blocks.put([version])
+    else blocks.remove([guid])
+    return true
+  }
+
+  return {
+    validationName,
+    readCoreVersion,
+    restoreFromCore,
+
+    /** Somebody else has changed the block: theirs counts, and what was held with it goes back too. */
+    async drop(guid: string): Promise<void> {
+      const [, ...others] = heldGroupMembers(validation, guid)
+      const more = others.length ? ` and ${others.length} more` : ''
+      const why = 'Your change was dropped: someone else changed this block.'
+      notify(`<strong>${escapeHtml(validationName(guid))}${more}</strong><br />${why}`, 'orange')
+      dropHeld(validation, guid, validationName(guid))
+      for (const other of others) {
+        const name = validationName(other)
+        if (await restoreFromCore(other)) dropHeld(validation, other, name)
+      }
+    },
+
+    async retryHeldWrites(): Promise<void> {
+      writes.bulkUpdateAction(heldGuids(validation))
+      await writes.sendBulkUpdate()
+    },
+
+    async resetHeldBlocks(): Promise<void> {
+      for (const guid of heldGuids(validation)) {
+        const block = blocks.records.get(guid)
+        if (block && (await restoreFromCore(guid))) settleWritten(validation, [block], [])
+      }
+    },
+
+    dismissValidationNote: (guid: string): void => dismissDropped(validation, guid),
+  }
+}
+
+export type HeldBlocks = ReturnType<typeof createHeldBlocks>

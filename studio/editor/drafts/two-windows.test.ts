@@ -1,0 +1,151 @@
+// @vitest-environment happy-dom
+import { ClusterRest } from '#core/cluster-rest'
+import { createClusterSocket } from '#core/cluster-socket'
+import { createEventhub } from '#core/eventhub'
+import { openTransport } from '#core/socket-transport'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import { createCluster } from '../../../packages/dev-cluster/server'
+import { ask, play, tokenFor } from '../../../packages/dev-cluster/test-client'
+import { createFoundation } from '../foundation'
+import { readBlock } from '../model/read-block'
+import type { ActionRecord } from '../model/records'
+import { createDrafts } from './drafts'
+
+const HOST = '127.0.21.1'
+const WRITE = { method: 'PUT', path: 'blueprintactions/bulkunsaved', times: 1 }
+const server = createCluster({ address: HOST, quiet: true })
+const windows: { close(): void }[] = []
+let blueprint = ''
+
+beforeAll(() => {
+  vi.stubGlobal('WebSocket', WebSocket)
+  ClusterRest.customHost = HOST
+  return server.start()
+})
+afterAll(async () => {
+  for (const { close } of windows) close()
+  await server.stop()
+})
+beforeEach(async () => {
+  await play(server.url, 'reset')
+  const token = await tokenFor(server.url)
+  const { body } = await ask(server.url, 'POST', 'blueprints/search', { token, body: { limit: 1 } })
+  blueprint = body[0]._meta.guid
+})
+
+/** Everything between one window's canvas and the cluster, on a connection of its own. */
+async function openWindow(username: string) {
+  const hub = createEventhub()
+  const token = await tokenFor(server.url, username)
+  const cluster = createClusterSocket({
+    ...{ hub, open: openTransport, rest: { customHost: HOST, ready: async () => {} } },
+    auth: { access_token: token, tokenFor: () => token, isDeadTokenError: () => false, logout: async () => {} },
+    page: { isAtStart: () => true, goToStart() {}, loadStart() {} },
+  })
+  const auth = { user: { username }, hasAccessTo: () => true }
+  const ground = createFoundation({
+    ...{ cluster, hub, auth: auth as never, embedPreview: false },
+    colors: () => ({}) as never,
+    coreVersion: async () => '?',
+  })
+  const { blocks, state } = ground
+  const drafts = createDrafts({ ...ground, journal: { record() {}, isAsSaved: () => false } })
+
+  /** As loading does after each connection. */
+  async function read(): Promise<void> {
+    const body = { term: { blueprint_guid: blueprint }, limit: 5000 }
+    const rows = await cluster.request<unknown[]>('POST', 'blueprintactions/search', { body })
+    blocks.put(rows.flatMap((row) => readBlock(row) ?? []).filter(({ _meta }) => !drafts.isPending(_meta.guid)))
+  }
+  hub.on('broadcast', ({ event, ...broadcast }: { event: string }) => {
+    if (event === 'guid-unsaved') void drafts.broadcastUnsaved(broadcast)
+    if (event === 'bulk-unsaved') void drafts.broadcastUnsavedBulk(broadcast)
+  })
+  hub.on('connection:state', async (connection: string) => {
+    if (connection !== 'open') return
+    await cluster.subscribe(`blueprintactions:updates:${blueprint}`).catch(() => {})
+    await drafts.drain()
+    await read().catch(() => {})
+  })
+  await cluster.request('GET', 'info')
+  state.blueprint = { _meta: { guid: blueprint }, tags: [] }
+  await read()
+
+  const close = () => (drafts.dispose(), cluster.closeConnection())
+  windows.push({ close })
+  return {
+    ...{ blocks, drafts, close },
+    guids: [...blocks.records.keys()],
+    edit: (guid: string, value: unknown) =>
+      drafts.updateActionWithData({ ...blocks.records.get(guid)!, note: value } as ActionRecord),
+    notes: () => Object.fromEntries([...blocks.records.values()].map(({ _meta, note }) => [_meta.guid, note])),
+  }
+}
+
+async function storedNotes(): Promise<object> {
+  const body = { term: { blueprint_guid: blueprint }, limit: 5000 }
+  const rows = await ask(server.url, 'POST', 'blueprintactions/search', { token: await tokenFor(server.url), body })
+  const stored: ActionRecord[] = rows.body.map(readBlock)
+  return Object.fromEntries(stored.map(({ _meta, note }) => [_meta.guid, note]))
+}
+
+/** The same row of numbers at every run. */
+function createDice(seed: number) {
+  return (sides: number) => {
+    seed = (seed * 1103515245 + 12345) % 2147483648
+    return Math.floor((seed / 2147483648) * sides)
+  }
+}
+
+const rest = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+test.each([
+  ['each on their own blocks: no edit is missing', true],
+  ['both on the same blocks: everybody has the same in the end', false],
+])('two windows on a cluster that refuses, delays and drops, %s', { timeout: 60_000 }, async (_, isApart) => {
+  const both = [await openWindow('demo'), await openWindow('tomas')] as const
+  const guids = both[0].guids.slice(0, 8)
+  const dice = createDice(7)
+  const latest: Record<string, unknown> = {}
+  const faults = [
+    { ...WRITE, code: 'INTERNAL_ERROR' },
+    { ...WRITE, code: 'VALIDATION_FAILED', fields: { items: [{ index: 0, errors: [{ code: 'invalid_pin' }] }] } },
+    { ...WRITE, delay: 700 },
+  ]
+  for (let turn = 0; turn < 50; turn++) {
+    const who = dice(2)
+    const at = dice(guids.length / 2) * 2 + (isApart ? who : dice(2))
+    both[who]!.edit(guids[at]!, (latest[guids[at]!] = `${who} in turn ${turn}`))
+    if (turn % 5 === 0) await play(server.url, 'fail', faults[dice(faults.length)])
+    if (turn === 25) await play(server.url, 'drop')
+    await rest(dice(150))
+  }
+
+  await rest(800)
+  // What was refused is tried again.
+  await vi.waitFor(
+    async () => {
+      for (const { drafts } of both) await drafts.retryHeldWrites()
+      expect(both.some(({ drafts }) => drafts.validation.held.size || drafts.hasUnsent())).toBe(false)
+      const stored = await storedNotes()
+      expect(both.map(({ notes }) => notes())).toEqual([stored, stored])
+    },
+    { timeout: 10_000, interval: 300 },
+  )
+  if (isApart) expect(await storedNotes()).toMatchObject(latest)
+})
+
+test('a write that is carried out after a newer one does not stand', { timeout: 40_000 }, async () => {
+  const [mine, theirs] = [await openWindow('demo'), await openWindow('tomas')]
+  const guid = mine.guids[0]!
+  await play(server.url, 'fail', { ...WRITE, delay: 3000 })
+  mine.edit(guid, 'older')
+  await rest(600)
+  mine.edit(guid, 'newest')
+  await play(server.url, 'drop')
+  await vi.waitFor(() => expect(theirs.notes()[guid]).toBe('newest'), 10_000)
+  await vi.waitFor(() => expect(theirs.notes()[guid]).toBe('older'), 10_000)
+  await vi.waitFor(() => expect(theirs.notes()[guid]).toBe('newest'), 10_000)
+  expect([mine.notes()[guid], await storedNotes()]).toMatchObject(['newest', { [guid]: 'newest' }])
+})

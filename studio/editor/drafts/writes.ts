@@ -1,0 +1,204 @@
+import { isNoAnswer, NoAnswerError } from '#core/cluster-rest'
+import { Logger } from '#core/logger'
+import { messageOf } from '#libs/values'
+import type { Blocks, BlockChange } from '../blocks'
+import type { Cluster } from '../cluster'
+import type { ActionRecord } from '../model/records'
+import { findingsFromRefusal, findingsFromWriteResult } from './findings'
+import { planHold, wiredGuids } from './hold-plan'
+import { heldGroupMembers, markHeld, settleWritten, type ValidationState } from './validation-state'
+
+const PATH = 'blueprintactions/bulkunsaved'
+const PAUSE_MS = 500
+/** A request that the cluster swallowed must not hold up all later ones. Doubled for a cluster that is only slow. */
+const PATIENCE_MS = 20_000
+
+const log = new Logger('BlueprintView')
+
+export interface WritesOptions {
+  blocks: Pick<Blocks, 'records'>
+  cluster: Pick<Cluster, 'request'>
+  validation: ValidationState
+  /** The window still works on the cluster that these blocks are of. */
+  isAtHome(): boolean
+  isConnected(): boolean
+}
+
+/**
+ * Changed blocks go to the cluster whole, in one request, a moment after the last change of a burst. There is one write
+ * at a time: a cluster that works on two at once may keep the older copy.
+ */
+export function createWrites({ blocks, cluster, validation, isAtHome, isConnected }: WritesOptions) {
+  /** Copies, not guids: what was changed is written even when the canvas is gone by then. */
+  const waiting = new Map<string, ActionRecord>()
+  let sent: ReadonlyMap<string, ActionRecord> = new Map()
+  /** The write that is on its way, and whoever waits for its end. */
+  let last: Promise<void> = Promise.resolve()
+  let pause: ReturnType<typeof setTimeout> | undefined
+  let patience = PATIENCE_MS
+  let isAnswered = true
+  /** How the cluster has wired the blocks that are ahead of it here. */
+  const corePeers = new Map<string, readonly string[]>()
+  /** The newest write that carried each block. */
+  const writeOf = new Map<string, number>()
+  let writeSeq = 0
+  /** A write of these got no answer: the cluster may still carry it out, later than newer ones. */
+  const doubtful = new Set<string>()
+
+  const isOnItsWay = (guid: string): boolean => waiting.has(guid) || sent.has(guid)
+  const isPending = (guid: string): boolean => isOnItsWay(guid) || validation.held.has(guid)
+
+  function queue(copies: Iterable<ActionRecord>): void {
+    for (const copy of copies) waiting.set(copy._meta.guid, copy)
+    clearTimeout(pause)
+    pause = waiting.size ? setTimeout(sendBulkUpdate, PAUSE_MS) : undefined
+  }
+
+  /** Ends the pause. Never fails: whoever needs the cluster up to date goes on after a refusal too. */
+  function sendBulkUpdate(): Promise<void> {
+    clearTimeout(pause)
+    return (last = last.then(write))
+  }
+
+  async function write(): Promise<void> {
+    if (!waiting.size) return
+    if (!isAtHome()) return queue([])
+    let copies = takeWaiting()
+    for (const isRetry of [false, true]) {
+      sent = new Map(copies.map((copy) => [copy._meta.guid, copy]))
+      if (!sent.size) return
+      writeSeq++
+      for (const guid of sent.keys()) writeOf.set(guid, writeSeq)
+      const request = patiently(cluster.request('PUT', PATH, { body: copies.map(cleanForWrite) }))
+      copies = await request.then(
+        (result) => accepted(copies, result),
+        (error) => (isNoAnswer(error) ? unanswered(copies) : refused(copies, error, isRetry)),
+      )
+    }
+    sent = new Map()
+  }
+
+  /** Held blocks go with all that is held with them. */
+  function takeWaiting(): ActionRecord[] {
+    const together = (guid: string) => (validation.held.has(guid) ? heldGroupMembers(validation, guid) : guid)
+    const guids = new Set([...waiting.keys()].flatMap(together))
+    const copies = [...guids].flatMap((guid) => waiting.get(guid) ?? blocks.records.get(guid) ?? [])
+    waiting.clear()
+    return copies
+  }
+
+  function accepted(copies: ActionRecord[], result: unknown): ActionRecord[] {
+    isAnswered = true
+    patience = PATIENCE_MS
+    const findings = findingsFromWriteResult(result, copies)
+    settleWritten(validation, copies, findings)
+    for (const copy of copies) {
+      const { guid } = copy._meta
+      if (validation.held.has(guid)) continue
+      if (waiting.has(guid)) corePeers.set(guid, wiredGuids(copy))
+      else corePeers.delete(guid)
+    }
+    return []
+  }
+
+  /** No answer is no refusal: the same goes again, or what has become of it since. */
+  function unanswered(copies: ActionRecord[]): ActionRecord[] {
+    isAnswered = false
+    for (const { _meta } of copies) doubtful.add(_meta.guid)
+    queue(copies.filter(({ _meta }) => !waiting.has(_meta.guid)))
+    return []
+  }
+
+  /** Answers what can go again without the others. A second refusal holds everything. */
+  function refused(copies: ActionRecord[], error: unknown, isRetry: boolean): ActionRecord[] {
+    isAnswered = true
+    const reading = findingsFromRefusal(error, copies)
+    const plan = planHold(copies, reading, (guid) => corePeers.get(guid) ?? [])
+    const hold = isRetry ? copies.map(({ _meta }) => _meta.guid) : plan.hold
+    const found = `${reading.findings.length} finding(s), holding`
+    log.warn('Core refused a canvas write:', messageOf(error), found, hold.length, 'block(s)')
+    markHeld(validation, reading, hold, copies, isRetry ? [hold] : plan.groups)
+    return isRetry ? [] : [...(plan.merged ?? plan.resend)]
+  }
+
+  function patiently<T>(request: Promise<T>): Promise<T> {
+    return new Promise((resolve, reject) => {
+      let timer: ReturnType<typeof setTimeout>
+      function giveUp(): void {
+        // Without a connection it hasn't been sent, and goes with the next one.
+        if (!isConnected()) return wait()
+        patience *= 2
+        reject(new NoAnswerError())
+      }
+      const wait = () => void (timer = setTimeout(giveUp, patience))
+      wait()
+      request.then(resolve, reject).finally(() => clearTimeout(timer))
+    })
+  }
+
+  return {
+    sendBulkUpdate,
+    isOnItsWay,
+    /** The newest state of the block is here and not on the cluster: reading the blocks again must not replace it. */
+    isPending,
+
+    /** The operator's changes, once they are on the canvas. */
+    queueChanges(changes: readonly Pick<BlockChange, 'before' | 'after'>[]): void {
+      for (const { before, after } of changes) {
+        if (before && after && !isPending(after._meta.guid)) corePeers.set(after._meta.guid, wiredGuids(before))
+      }
+      queue(changes.flatMap(({ after }) => after ?? []))
+    },
+
+    /** Writes blocks as they stand on the canvas. */
+    bulkUpdateAction: (guids: Iterable<string>): void =>
+      queue([...guids].flatMap((guid) => blocks.records.get(guid) ?? [])),
+
+    /** Everything that has been changed until now is with the cluster, or is held. False: it can't be reached. */
+    async drain(): Promise<boolean> {
+      await sendBulkUpdate()
+      return isAnswered
+    },
+
+    /** Ends when nothing waits any more: without a connection, when there is one again. */
+    async sendAll(): Promise<void> {
+      for (;;) {
+        await sendBulkUpdate()
+        if (!waiting.size) return
+        await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
+      }
+    },
+
+    /**
+     * For a page that may be gone in a moment: what waits goes at once, also past a write that is on its way. Should
+     * the page stay, the usual write follows.
+     */
+    flush(): void {
+      if (!waiting.size || !isAtHome() || !isConnected()) return
+      if (sent.size) cluster.request('PUT', PATH, { body: [...waiting.values()].map(cleanForWrite) }).catch(() => {})
+      else void sendBulkUpdate()
+    },
+
+    /** Changes that would be lost if the window closed now. */
+    hasUnsent: (): boolean => waiting.size + sent.size > 0,
+
+    /** Another number than before: this window has written the block since. */
+    writeOf: (guid: string): number | undefined => writeOf.get(guid),
+
+    /** The cluster tells of a copy that it has. */
+    noteCoreCopy(copy: ActionRecord): void {
+      if (corePeers.has(copy._meta.guid)) corePeers.set(copy._meta.guid, wiredGuids(copy))
+    },
+
+    /** An echo doesn't match the canvas: true once when it may be of a write that was given up and came after all. */
+    takeDoubt: (guid: string): boolean => !isOnItsWay(guid) && doubtful.delete(guid),
+  }
+}
+
+export type Writes = ReturnType<typeof createWrites>
+
+/** Without what only this window knows: which words of the block were searched for. */
+export function cleanForWrite(copy: Partial<ActionRecord>): Partial<ActionRecord> {
+  const { searchresults: _, ...block } = copy
+  return block
+}

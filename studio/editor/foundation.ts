@@ -1,0 +1,83 @@
+import type { AuthClient } from '#core/auth'
+import type { Eventhub } from '#core/eventhub'
+import { shallowReactive, type Component } from 'vue'
+import { createBlocks } from './blocks'
+import { createSelection } from './canvas/selection'
+import { createTextWidth } from './canvas/text-width'
+import type { Cluster } from './cluster'
+import type { TypeColors } from './model/colors'
+import { createHelpTexts } from './help-texts'
+import { createShapes } from './shapes'
+import { createState } from './state'
+import { createActionTypes } from './types/action-types'
+
+export interface EditorOptions {
+  cluster: Cluster
+  hub: Pick<Eventhub, 'emit' | 'on' | 'off'>
+  auth: Pick<AuthClient, 'user' | 'hasAccessTo'>
+  colors(): TypeColors
+  /** "?" when the cluster doesn't say. */
+  coreVersion(): Promise<number | '?'>
+  embedPreview: boolean
+  /** What runs in production is to be seen, not the drafts. */
+  production?: boolean
+}
+
+/** A header, a dialog, a bar: whatever the page shows besides its canvas. */
+export interface Panel {
+  readonly component: Component
+  readonly shown: () => unknown
+}
+
+/** What every room stands on. A room names in its own options which of this it uses. */
+export function createFoundation({ cluster, hub, auth, colors, coreVersion, embedPreview, production }: EditorOptions) {
+  const { state, isReadOnly } = createState(embedPreview, production)
+  const username = (): string => auth.user?.username || '_'
+  const isEditor = (): boolean => auth.hasAccessTo('setting_edit_blueprints')
+  const canEdit = (): boolean => !isReadOnly.value && isEditor()
+  const notify = (body: string, tone: 'red' | 'orange' | 'green' | 'blue' = 'blue') =>
+    hub.emit('notifications:open', { timeout: 8, body, classes: `notification-${tone}` })
+
+  const help = createHelpTexts(localStorage)
+  const types = createActionTypes(cluster)
+  const blocks = createBlocks()
+  const selection = createSelection()
+  const shapes = createShapes({
+    blocks,
+    typeOf: (type) => types.types[type],
+    textWidth: createTextWidth(),
+    coreVersion: () => state.currentCoreVersion,
+    timezone: () => state.timezone,
+    isAlone: selection.isAlone,
+  })
+
+  // The only selected block shows more pins.
+  let alone = ''
+  selection.onChange(() => {
+    const [only = ''] = selection.activeActions.size === 1 ? selection.activeActions : []
+    if (only !== alone) shapes.refresh([alone, only])
+    alone = only
+  })
+
+  return {
+    ...{ cluster, hub, colors, coreVersion, state, isReadOnly, username, canEdit, notify, types, blocks, selection, shapes },
+    ...help,
+    /** Rooms add theirs. */
+    panels: shallowReactive<Panel[]>([]),
+    /** Also where nothing can be changed now. */
+    isEditor,
+    canSave: (): boolean => !isReadOnly.value && auth.hasAccessTo('setting_save_blueprints'),
+
+    /** Asked once by every command that changes blocks, never by a mere press. Says why when it answers no. */
+    mayEdit(): boolean {
+      if (!canEdit()) notify('You may not change this blueprint.', 'orange')
+      return canEdit()
+    },
+    dispose(): void {
+      help.removeHelpText()
+      shapes.dispose()
+    },
+  }
+}
+
+export type Foundation = ReturnType<typeof createFoundation>

@@ -1,0 +1,44 @@
+import { isObject } from '#libs/values'
+import { shallowRef } from 'vue'
+
+const TIPS_KEY = 'tips_counter_state'
+const COUNTED_TO = 5
+const SHOWN = 2
+const TIP_MS = 5000
+
+/** The line that tells the operator what to do next. A tip names itself, and is shown the first two times only. */
+export function createHelpTexts(storage: Pick<Storage, 'getItem' | 'setItem'>) {
+  /** Simple markup. */
+  const helptext = shallowRef<string | null>(null)
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function count(tip: string): number {
+    let counts: Record<string, unknown> = {}
+    try {
+      const stored: unknown = JSON.parse(storage.getItem(TIPS_KEY) ?? '{}')
+      if (isObject(stored)) counts = stored
+    } catch {
+      // Counted from the start again.
+    }
+    const times = Math.min(COUNTED_TO, (Number(counts[tip]) || 0) + 1)
+    storage.setItem(TIPS_KEY, JSON.stringify({ ...counts, [tip]: times }))
+    return times
+  }
+
+  function removeHelpText(): void {
+    clearTimeout(timer)
+    helptext.value = null
+  }
+
+  return {
+    helptext,
+    removeHelpText,
+    /** Without a time it stays until something removes it: a key does. */
+    setHelpText(text: string, { tip, ms = tip ? TIP_MS : 0 }: { tip?: string; ms?: number } = {}): void {
+      if (tip && count(tip) > SHOWN) return
+      clearTimeout(timer)
+      helptext.value = text
+      if (ms) timer = setTimeout(removeHelpText, ms)
+    },
+  }
+}

@@ -1,0 +1,13 @@
+/** Until the release the pointer's moves belong to the pressed element, wherever they go. */
+export function holdPointer(press: PointerEvent, move: (event: PointerEvent) => void, end = () => {}): void {
+  press.preventDefault()
+  const element = press.currentTarget as HTMLElement
+  const hold = new AbortController()
+  const release = () => {
+    hold.abort()
+    end()
+  }
+  element.setPointerCapture(press.pointerId)
+  element.addEventListener('pointermove', move, { signal: hold.signal })
+  element.addEventListener('lostpointercapture', release, { signal: hold.signal })
+}

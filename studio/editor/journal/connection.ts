@@ -1,0 +1,30 @@
+import { NoAnswerError } from '#core/cluster-rest'
+import type { Eventhub } from '#core/eventhub'
+
+/** Whether the window can reach its cluster, for whoever wants to wait until it can. */
+export function createConnection(hub: Pick<Eventhub, 'on' | 'off'>) {
+  let isOffline = false
+  const waiting: (() => void)[] = []
+
+  function follow(state: string): void {
+    isOffline = state !== 'open'
+    if (!isOffline) for (const goOn of waiting.splice(0)) goOn()
+  }
+  hub.on('connection:state', follow)
+
+  return {
+    isOffline: () => isOffline,
+    open: () => new Promise<void>((resolve) => (isOffline ? waiting.push(resolve) : resolve())),
+    dispose: () => hub.off('connection:state', follow),
+  }
+}
+
+export type Connection = ReturnType<typeof createConnection>
+
+/** An answer that comes later is no answer. */
+export function within<T>(ms: number, answer: Promise<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new NoAnswerError()), ms)
+    answer.then(resolve, reject).finally(() => clearTimeout(timer))
+  })
+}

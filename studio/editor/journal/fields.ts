@@ -1,0 +1,25 @@
+import type { ActionRecord } from '../model/records'
+
+/** One field of a block, before and after; undefined where the block had none. */
+export interface FieldChange {
+  readonly key: string
+  readonly previousValue?: unknown
+  readonly newValue?: unknown
+}
+
+/** Who wrote it, when, and how large it is drawn are no work of the operator's. */
+const NO_WORK = /^(?:_.*|searchresults|modified_(?:user|at|date)|placeholder_(?:width|height)|min_width)$/
+
+/** Pins also carry the labels that they were last drawn with. */
+const asText = (value: unknown) => JSON.stringify(value, (key, inner) => (key === 'out_state' ? undefined : inner))
+
+export const isSameValue = (one: unknown, other: unknown): boolean => one === other || asText(one) === asText(other)
+
+type Fields = Partial<ActionRecord>
+
+export function diffFields(previous: Fields, next: Fields): FieldChange[] {
+  const keys = new Set([...Object.keys(previous), ...Object.keys(next)])
+  return [...keys]
+    .filter((key) => !NO_WORK.test(key) && !isSameValue(previous[key], next[key]))
+    .map((key) => ({ key, previousValue: previous[key], newValue: next[key] }))
+}

@@ -1,0 +1,183 @@
+// @vitest-environment happy-dom
+import 'fake-indexeddb/auto'
+import { ClusterRest } from '#core/cluster-rest'
+import { createClusterSocket } from '#core/cluster-socket'
+import { createEventhub } from '#core/eventhub'
+import { openTransport } from '#core/socket-transport'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import { createCluster } from '../../../packages/dev-cluster/server'
+import { ask, play, tokenFor } from '../../../packages/dev-cluster/test-client'
+import { createBlocks } from '../blocks'
+import { createDrafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import { readBlock } from '../model/read-block'
+import type { ActionRecord } from '../model/records'
+import { createState } from '../state'
+import { createHistory } from './history'
+import { createJournal } from './journal'
+
+const HOST = '127.0.22.1'
+const server = createCluster({ address: HOST, quiet: true })
+const channelOf = (guid: string) => `blueprintactions:updates:${guid}`
+let blueprint: string
+let open: (() => void)[] = []
+
+beforeAll(() => {
+  vi.stubGlobal('WebSocket', WebSocket)
+  ClusterRest.customHost = HOST
+  return server.start()
+})
+afterAll(server.stop)
+beforeEach(async () => {
+  await play(server.url, 'reset')
+  const token = await tokenFor(server.url)
+  const { body } = await ask(server.url, 'POST', 'blueprints/search', { token, body: { limit: 1 } })
+  blueprint = body[0]._meta.guid
+})
+afterEach(() => open.splice(0).forEach((close) => close()))
+
+/** One window on the blueprint: everything between the canvas and the cluster. */
+async function openEditor(username: string) {
+  const hub = createEventhub()
+  const token = await tokenFor(server.url, username)
+  const socket = createClusterSocket({
+    ...{ hub, open: openTransport, rest: { customHost: HOST, ready: async () => {} } },
+    auth: { access_token: token, tokenFor: () => token, isDeadTokenError: () => false, logout: async () => {} },
+    page: { isAtStart: () => true, goToStart() {}, loadStart() {} },
+  })
+  const notices: string[] = []
+  const blocks = createBlocks()
+  const { state, isReadOnly } = createState(false)
+  const ground = {
+    ...{ blocks, cluster: socket, hub, state, isReadOnly, panels: [], username: () => username },
+    ...{ canEdit: () => true, canSave: () => true, mayEdit: () => true, notify: (body: string) => notices.push(body) },
+    types: { types: {}, loadTypesFromCache: async () => {}, getType: async () => null },
+    shapes: { refresh() {} },
+  } as unknown as Foundation
+  const journal = createJournal()
+  const drafts = createDrafts({ ...ground, journal })
+  const history = createHistory({ ...ground, journal, drafts })
+
+  hub.on('notifications:open', ({ body }: { body: string }) => void notices.push(body))
+  hub.on('broadcast', (broadcast: { event: string }) => {
+    if (broadcast.event === 'guid-unsaved') void drafts.broadcastUnsaved(broadcast)
+    if (broadcast.event === 'bulk-unsaved') void drafts.broadcastUnsavedBulk(broadcast)
+  })
+  const subscribe = (connection: string) => connection === 'open' && socket.subscribe(channelOf(blueprint))
+  hub.on('connection:state', subscribe)
+  await socket.request('GET', 'info')
+
+  const rows = await socket.request<unknown[]>('POST', 'blueprintactions/search', {
+    body: { term: { blueprint_guid: blueprint }, limit: 5000 },
+  })
+  state.blueprint = { _meta: { guid: blueprint }, tags: [] }
+  state.isLoading = false
+  blocks.put(rows.flatMap((row) => readBlock(row) ?? []))
+
+  function close(): void {
+    history.dispose()
+    drafts.dispose()
+    socket.closeConnection()
+  }
+  open.push(close)
+  const block = (guid: string) => blocks.records.get(guid)!
+  return {
+    ...{ journal, drafts, history, notices, block, close },
+    guids: [...blocks.records.keys()],
+    edit: (guid: string, fields: Partial<ActionRecord>) =>
+      drafts.updateActionWithData({ ...block(guid), ...fields } as ActionRecord),
+    own: () => [...history.selfChangedActions],
+  }
+}
+
+const stored = async (guid: string) =>
+  (await ask(server.url, 'GET', `blueprintactions/${guid}`, { token: await tokenFor(server.url) })).body
+
+async function saves(): Promise<number> {
+  const { calls } = (await ask(server.url, 'GET', '/dev/calls')).body
+  return calls.filter((call: { path: string }) => call.path.startsWith('blueprintactions/unsaved/')).length
+}
+
+test('a save takes what was changed here until then, and nothing of a colleague', async () => {
+  const [mine, theirs] = [await openEditor('demo'), await openEditor('tomas')]
+  const [a, b] = mine.guids as [string, string]
+  theirs.edit(b, { label: 'by tomas' })
+  await vi.waitFor(() => expect(mine.block(b).label).toBe('by tomas'))
+  mine.edit(a, { label: 'by demo' })
+  expect([mine.own(), [...mine.history.changedActions]]).toEqual([[a], [b, a]])
+
+  await mine.history.save()
+  expect(mine.notices.at(-1)).toBe('Successfully saved')
+  expect([mine.own(), theirs.own()]).toEqual([[], [b]])
+  expect(await stored(a)).toMatchObject({ label: 'by demo' })
+  expect(await stored(b)).toMatchObject({ unsaved: { label: 'by tomas', modified_user: 'tomas' } })
+  await vi.waitFor(() => expect(theirs.block(a)).toMatchObject({ label: 'by demo' }))
+})
+
+test('undo leaves what a colleague has changed since, and takes back the rest', async () => {
+  const [mine, theirs] = [await openEditor('demo'), await openEditor('tomas')]
+  const guid = mine.guids[0]!
+  const { label: before, position } = mine.block(guid)
+  mine.edit(guid, { label: 'mine', position: [0, 0] })
+  await vi.waitFor(() => expect(theirs.block(guid).label).toBe('mine'))
+  theirs.edit(guid, { label: 'theirs' })
+  await vi.waitFor(() => expect(mine.block(guid).label).toBe('theirs'))
+
+  mine.history.undoRecent()
+  expect(mine.block(guid)).toMatchObject({ label: 'theirs', position })
+  expect(mine.notices.at(-1)).toContain('changed since')
+  await mine.drafts.drain()
+  expect(await stored(guid)).toMatchObject({ unsaved: { label: 'theirs', position } })
+  expect(before).not.toBe('theirs')
+})
+
+test('an edit made while a save is on its way stays unsaved, also where the save had to be sent twice', async () => {
+  const mine = await openEditor('demo')
+  const guid = mine.guids[0]!
+  await play(server.url, 'fail', { method: 'POST', path: 'blueprintactions/unsaved', delay: 300, times: 1 })
+  mine.edit(guid, { label: 'saved' })
+  const before = await saves()
+  const saving = mine.history.save()
+  await vi.waitFor(async () => expect(await saves()).toBe(before + 1))
+  mine.edit(guid, { label: 'newer' })
+  await play(server.url, 'drop')
+  await saving
+  expect([mine.notices, await saves()]).toEqual([['Successfully saved'], before + 2])
+
+  // Whichever of the two the cluster saved: the newest edit is on its canvas, and saved once it is asked for.
+  await mine.history.save()
+  expect(await stored(guid)).toMatchObject({ label: 'newer' })
+  expect((await stored(guid)).unsaved).toBeUndefined()
+  expect([mine.own(), mine.block(guid).label]).toEqual([[], 'newer'])
+})
+
+test('reset puts the saved blocks back in every window, and undo has nothing left', async () => {
+  const [mine, theirs] = [await openEditor('demo'), await openEditor('tomas')]
+  const [a, b] = mine.guids as [string, string]
+  const { label } = mine.block(a)
+  theirs.edit(b, { label: 'by tomas' })
+  mine.edit(a, { label: 'by demo' })
+  await vi.waitFor(() => expect([theirs.block(a).label, mine.block(b).label]).toEqual(['by demo', 'by tomas']))
+  await mine.history.reset()
+  expect([mine.own(), mine.block(a).label, mine.block(b).label]).toEqual([[], label, 'by tomas'])
+  expect(mine.journal.revisionState.canUndo).toBe(false)
+  await vi.waitFor(() => expect(theirs.block(a).label).toBe(label))
+})
+
+test('steps outlive the page, and undo works on the blocks as they come back', async () => {
+  const first = await openEditor('demo')
+  const guid = first.guids[0]!
+  const { label } = first.block(guid)
+  first.edit(guid, { label: 'before the reload' })
+  await first.drafts.drain()
+  first.close()
+
+  const second = await openEditor('demo')
+  await vi.waitFor(() => expect(second.journal.revisionState.canUndo).toBe(true))
+  second.history.undoRecent()
+  expect(second.block(guid).label).toBe(label)
+  await second.drafts.drain()
+  await second.history.save()
+  expect((await stored(guid)).label).toBe(label)
+})

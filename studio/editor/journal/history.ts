@@ -1,0 +1,54 @@
+import { ClusterRest } from '#core/cluster-rest'
+import { defineAsyncComponent, watch } from 'vue'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import { createLifetime } from '../lifetime'
+import { createChangedActions } from './changed-actions'
+import { createConnection } from './connection'
+import type { Journal } from './journal'
+import { keepJournal } from './keep-journal'
+import { createReset } from './reset'
+import { createSave } from './save'
+import { createNotices } from './toasts'
+import { createUndo } from './undo'
+
+type HistoryOptions = Foundation & { journal: Journal; drafts: Drafts }
+
+/** The room of what becomes of the operator's changes once they are made: undone, saved or reset. */
+export function createHistory(options: HistoryOptions) {
+  const { blocks, canEdit, hub, isReadOnly, journal, drafts, panels, state } = options
+  const lifetime = createLifetime()
+  lifetime.own(blocks.onChange(journal.savePoint.follow))
+
+  const changes = createChangedActions(options)
+  const connection = createConnection(hub)
+  const notices = createNotices(hub)
+  lifetime.own(changes.dispose)
+  lifetime.own(connection.dispose)
+
+  const { save, savingActions } = createSave({ ...options, changes, connection, notices })
+  const { reset, resettingActions } = createReset({ ...options, changes, notices })
+  lifetime.own(drafts.onSwitched(save))
+
+  const host = ClusterRest.customHost
+  const keep = (blueprintGuid = '') => {
+    if (blueprintGuid && !isReadOnly.value) lifetime.own(keepJournal(journal, { host, blueprintGuid }))
+  }
+  lifetime.own(watch(() => state.blueprint?._meta.guid, keep))
+
+  const { selfChangedActions } = changes
+  const hasUse = () => selfChangedActions.size > 0 || savingActions.value || journal.revisionState.canRedo
+  panels.push({
+    component: defineAsyncComponent(() => import('./BPFooter.vue')),
+    shown: () => canEdit() && !state.isLoading && hasUse(),
+  })
+
+  return {
+    ...createUndo(options),
+    ...{ save, savingActions, reset, resettingActions },
+    ...{ changedActions: changes.changedActions, selfChangedActions },
+    dispose: lifetime.dispose,
+  }
+}
+
+export type History = ReturnType<typeof createHistory>

@@ -1,0 +1,150 @@
+import * as fc from 'fast-check'
+import { expect, test } from 'vitest'
+import type { ActionRecord, PinEntry } from '../model/records'
+import { block, wire } from '../test-blocks'
+import { changeList } from './change-list'
+import { createJournal, type EditKind } from './journal'
+import { reversed, takeBack } from './take-back'
+
+function setUp() {
+  const journal = createJournal()
+  const edit = (before: ActionRecord, after: ActionRecord, kind: EditKind = 'update') =>
+    journal.record({ kind, changes: [{ before, after }] })
+  return { journal, edit, state: journal.revisionState }
+}
+
+test('a hundred steps are kept, and a new one ends what could be done again', () => {
+  const { journal, edit, state } = setUp()
+  for (let value = 0; value <= 100; value++) edit(block('a', { value }), block('a', { value: value + 1 }))
+  expect(journal.content()).toMatchObject({ currentIndex: 99, transactions: { length: 100 } })
+  journal.move('undo')
+  journal.move('undo')
+  expect(state.canRedo).toBe(true)
+  edit(block('a'), block('a', { label: 'new' }))
+  expect([state.canRedo, journal.content().transactions.length]).toEqual([false, 99])
+})
+
+test.each<[string, EditKind, Partial<ActionRecord>, string | null]>([
+  ['one field', 'update', { value: 1 }, 'Changed value (0123abcd)'],
+  ['several fields', 'update', { value: 1, label: 'x' }, 'Updated 2 fields (0123abcd)'],
+  ['a place', 'move', { position: [1, 1] }, 'Moved action (0123abcd)'],
+  ['what drawing measures', 'update', { min_width: 300, placeholder_width: 300, modified_user: 'me' }, null],
+])('an edit of %s is called by it', (_name, kind, fields, description) => {
+  const { edit, state } = setUp()
+  const before = block('0123abcd-ef')
+  edit(before, { ...before, ...fields }, kind)
+  expect(state.undoDescription).toBe(description)
+})
+
+/** Joins a and b, and b and c, then lets somebody else change blocks, then undoes it. */
+function undoWires(...since: ActionRecord[]) {
+  const joined = [
+    block('a', { out_pins: [wire('b', 'o', 'i')] }),
+    block('b', { in_pins: [wire('a', 'o', 'i')], out_pins: [wire('c', 'o', 'i')], label: 'mine' }),
+    block('c', { in_pins: [wire('b', 'o', 'i')] }),
+  ]
+  const { journal } = setUp()
+  journal.record({ kind: 'connect', changes: joined.map((after) => ({ before: block(after._meta.guid), after })) })
+  const records = new Map([...joined, ...since].map((record) => [record._meta.guid, record]))
+  const { operations } = journal.next('undo')!
+  const { blocks, isWhole } = takeBack(operations, records)
+  for (const changed of blocks) records.set(changed._meta.guid, changed)
+  const wires = [...records.values()].flatMap(({ _meta, in_pins, out_pins }) => [
+    ...in_pins.filter(({ action_guid }) => action_guid).map(({ action_guid }) => `${action_guid}>${_meta.guid}`),
+    ...out_pins.map(({ action_guid }) => `${_meta.guid}>${action_guid}`),
+  ])
+  return { operations, records, wires: wires.sort(), isWhole }
+}
+
+test('undo takes every wire from both of its blocks or from none, whoever changed one of them since', () => {
+  expect(undoWires()).toMatchObject({ wires: [], isWhole: true })
+  const constant = { in_id: 'x', value: 1 }
+  const c = block('c', { in_pins: [wire('b', 'o', 'i'), constant] })
+  const { records, wires, isWhole } = undoWires(c)
+  expect([wires, isWhole]).toEqual([['b>c', 'b>c'], false])
+  expect([records.get('b')!.label, records.get('c')]).toEqual([undefined, c])
+})
+
+test('a removed block comes back without its wires to one that a colleague has removed since', () => {
+  const [a, b] = [block('a', { out_pins: [wire('b', 'o', 'i')] }), block('b', { in_pins: [wire('a', 'o', 'i')] })]
+  const removed = [block('a', { is_removed: true }), block('b')]
+  const { journal } = setUp()
+  journal.record({ kind: 'delete', changes: [{ before: a, after: removed[0]! }, { before: b, after: removed[1]! }] })
+  const records = new Map([['a', removed[0]!], ['b', block('b', { is_removed: true })]])
+  expect(takeBack(journal.next('undo')!.operations, records)).toEqual({ blocks: [block('a')], isWhole: false })
+})
+
+test('whatever two people do, and however much of it one of them undoes, no wire is left on one block only', () => {
+  const pair = fc.constantFrom<[string, string]>(['a', 'b'], ['b', 'c'], ['a', 'c'])
+  const what = fc.constantFrom('wire', 'value', 'undo', 'redo')
+  const deed = fc.record({ who: fc.constantFrom('me', 'colleague'), what, pair })
+  const run = (deeds: readonly { who: string; what: string; pair: [string, string] }[]) => {
+    const { journal } = setUp()
+    const records = new Map(['a', 'b', 'c'].map((guid) => [guid, block(guid)]))
+    const put = (blocks: readonly ActionRecord[]) => blocks.forEach((block) => records.set(block._meta.guid, block))
+    const toggle = (pins: readonly PinEntry[], guid: string) =>
+      pins.some(({ action_guid }) => action_guid === guid)
+        ? pins.filter(({ action_guid }) => action_guid !== guid)
+        : [...pins, wire(guid, 'o', 'i')]
+    deeds.forEach(({ who, what, pair: [from, to] }, value) => {
+      if (what === 'undo' || what === 'redo') {
+        const step = journal.next(what)
+        if (!step) return
+        put(takeBack(what === 'undo' ? step.operations : step.operations.map(reversed), records).blocks)
+        return journal.move(what)
+      }
+      const [source, sink] = [records.get(from)!, records.get(to)!]
+      const constants = [...sink.in_pins.filter(({ action_guid }) => action_guid), { in_id: 'x', value }]
+      const changed =
+        what === 'value'
+          ? [{ ...sink, in_pins: constants }]
+          : [{ ...source, out_pins: toggle(source.out_pins, to) }, { ...sink, in_pins: toggle(sink.in_pins, from) }]
+      const changes = changed.map((after) => ({ before: records.get(after._meta.guid)!, after }))
+      if (who === 'me') journal.record({ kind: 'update', changes })
+      put(changed)
+    })
+    const ends = (side: 'in_pins' | 'out_pins') =>
+      [...records].flatMap(([guid, record]) =>
+        record[side].flatMap(({ action_guid }) => (action_guid ? [[guid, action_guid].sort().join()] : [])),
+      )
+    expect(ends('in_pins').sort()).toEqual(ends('out_pins').sort())
+  }
+  fc.assert(fc.property(fc.array(deed, { maxLength: 30 }), run), { numRuns: 500 })
+})
+
+test('a step that was undone can be done again', () => {
+  const { operations, records } = undoWires()
+  const { blocks } = takeBack(operations.map(reversed), records)
+  expect(blocks[1]).toEqual(
+    block('b', { in_pins: [wire('a', 'o', 'i')], out_pins: [wire('c', 'o', 'i')], label: 'mine' }),
+  )
+})
+
+test('a block counts as saved only against a saved state that was seen', () => {
+  const { savePoint, isAsSaved } = createJournal()
+  const show = (after: ActionRecord) => savePoint.follow([{ guid: after._meta.guid, before: undefined, after }])
+  const draft = block('a', { value: 2, modified_user: 'me' })
+  show(draft)
+  expect(isAsSaved(draft)).toBe(false)
+  show(block('a', { value: 1 }))
+  show(draft)
+  expect([isAsSaved(draft), isAsSaved(block('a', { value: 1, modified_user: 'me' }))]).toEqual([false, true])
+  expect(isAsSaved(block('a', { value: 1, is_removed: true }))).toBe(false)
+})
+
+test('the list of changes says what was done to each block', () => {
+  const { savePoint } = createJournal()
+  const before = block('a')
+  savePoint.follow([{ guid: 'a', before: undefined, after: before }])
+  const summaries = [
+    { ...before, position: [5, 5] as const },
+    { ...before, in_pins: [{ in_id: 'x', value: 1 }], label: 'l', position: [5, 5] as const, event: 'e', name: 'n' },
+    { ...before, is_removed: true },
+    { ...before, modified_user: 'me' },
+    block('new', { is_created: true }),
+  ].map((changed) => {
+    const operations = savePoint.operationsOn([changed])
+    return changeList([changed], { operations, typeOf: () => undefined, colors: {} })[0]!.summary
+  })
+  expect(summaries).toEqual(['Moved', 'Edited position, in pins, label, +2 more', 'Removed', 'Modified', 'Added'])
+})

@@ -1,0 +1,64 @@
+import 'fake-indexeddb/auto'
+import { IDBFactory } from 'fake-indexeddb'
+import { openDB } from 'idb'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { block } from '../test-blocks'
+import { createJournal } from './journal'
+import { keepJournal } from './keep-journal'
+
+const HOST = 'Cluster.example'
+const NAME = 'blueprint-revisions-cluster.example'
+
+beforeEach(() => void vi.stubGlobal('indexedDB', new IDBFactory()))
+
+/** A page that was left again once everything was written. */
+async function visit(use: (journal: ReturnType<typeof createJournal>) => void = () => {}, blueprintGuid = 'bp') {
+  const journal = createJournal()
+  const leave = keepJournal(journal, { host: HOST, blueprintGuid })
+  use(journal)
+  await leave()
+  return journal.content()
+}
+
+const edit = (value: number) => (journal: ReturnType<typeof createJournal>) => {
+  const changes = [{ before: block('a'), after: block('a', { value }) }]
+  journal.record({ kind: 'update', description: `Step ${value}`, changes })
+}
+
+test('the steps of a blueprint come back after a reload, before those made in the meantime', async () => {
+  await visit(edit(1))
+  await visit(edit(2))
+  await visit(edit(9), 'other')
+  const { transactions, currentIndex } = await visit()
+  expect([transactions.map(({ description }) => description), currentIndex]).toEqual([['Step 1', 'Step 2'], 1])
+})
+
+test('a hundred steps survive, and what was undone stays undone', async () => {
+  await visit((journal) => {
+    for (let value = 0; value < 120; value++) edit(value)(journal)
+    journal.move('undo')
+  })
+  const { transactions, currentIndex } = await visit()
+  expect([transactions.length, currentIndex, transactions[0]?.description]).toEqual([100, 98, 'Step 20'])
+})
+
+test.each([
+  ['no step', { description: 7 }],
+  ['a step whose pins are no list', {
+    ...{ description: '', timestamp: 1 },
+    operations: [{ type: 'update', actionGuid: 'a', changes: [{ key: 'in_pins', previousValue: null, newValue: [] }] }],
+  }],
+])('a journal with %s in it is given up, and a new one begins', async (_, damaged) => {
+  await visit(edit(1))
+  const db = await openDB(NAME)
+  await db.put('transactions', { ...damaged, id: 'x', blueprintGuid: 'bp' })
+  db.close()
+  expect((await visit()).transactions).toEqual([])
+  await visit(edit(2))
+  expect((await visit()).transactions).toMatchObject([{ description: 'Step 2' }])
+})
+
+test('without a database the journal works for as long as the page stands', async () => {
+  vi.stubGlobal('indexedDB', undefined)
+  expect((await visit(edit(1))).transactions).toHaveLength(1)
+})

@@ -1,0 +1,57 @@
+import { isNoAnswer } from '#core/cluster-rest'
+import { isObject, messageOf } from '#libs/values'
+import { shallowRef } from 'vue'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import type { ActionRecord } from '../model/records'
+import type { ChangedActions } from './changed-actions'
+import type { Journal } from './journal'
+import type { Notices } from './toasts'
+
+export type ResetOptions = Pick<Foundation, 'blocks' | 'cluster' | 'mayEdit' | 'state'> & {
+  journal: Pick<Journal, 'savePoint' | 'clear'>
+  drafts: Pick<Drafts, 'drain' | 'isPending' | 'resetHeldBlocks' | 'updateBlueprint' | 'validation'>
+  changes: ChangedActions
+  notices: Notices
+}
+
+/** Throws the operator's drafts away. */
+export function createReset(options: ResetOptions) {
+  const { blocks, cluster, mayEdit, state, journal, drafts, changes, notices } = options
+  const resettingActions = shallowRef(false)
+
+  async function reset(): Promise<void> {
+    const hasWork = changes.selfChangedActions.size > 0 || drafts.validation.held.size > 0
+    if (resettingActions.value || !state.blueprint || !hasWork || !mayEdit()) return
+    resettingActions.value = true
+    try {
+      await drafts.drain()
+      const own = [...changes.selfChangedActions].flatMap((guid) => blocks.records.get(guid) ?? [])
+      const path = `blueprintactions/unsaved/${encodeURIComponent(state.blueprint._meta.guid)}`
+      const answer = await cluster.request('DELETE', path, { body: { user: 'me' } })
+      if (isObject(answer) && answer.error) throw new Error(String(answer.error))
+      putBack(own)
+      await drafts.resetHeldBlocks()
+      journal.clear()
+      void drafts.updateBlueprint()
+    } catch (error) {
+      const reason = isNoAnswer(error) ? 'Kelm did not answer.' : messageOf(error) || 'unknown error'
+      notices.failed(`Could not reset changes: ${reason}`)
+    } finally {
+      resettingActions.value = false
+    }
+  }
+
+  /** At once where the saved state is known here. The cluster's own word follows for all of them. */
+  function putBack(own: readonly ActionRecord[]): void {
+    const untouched = own.filter(({ _meta }) => !drafts.isPending(_meta.guid))
+      .filter((block) => blocks.records.get(block._meta.guid) === block)
+    const saved = untouched.flatMap(({ _meta }) => journal.savePoint.savedCopy(_meta.guid) ?? [])
+    const isKnown = new Set(saved.map(({ _meta }) => _meta.guid))
+    blocks.put(saved)
+    const neverSaved = untouched.filter(({ _meta, is_created }) => is_created && !isKnown.has(_meta.guid))
+    blocks.remove(neverSaved.map(({ _meta }) => _meta.guid))
+  }
+
+  return { reset, resettingActions }
+}

@@ -1,0 +1,50 @@
+import type { BlockChange } from '../blocks'
+import type { ActionRecord } from '../model/records'
+import { diffFields } from './fields'
+import type { RevisionOperation } from './journal'
+
+/** The blocks as the cluster has saved them, as far as this window has seen. */
+export function createSavePoint() {
+  /** Of a block that came here with unsaved work, that work: nothing older is known. */
+  const seen = new Map<string, ActionRecord>()
+
+  /** None for a block that was never saved, or whose saved state this window hasn't seen. */
+  function savedCopy(guid: string): ActionRecord | undefined {
+    const block = seen.get(guid)
+    return block?.modified_user ? undefined : block
+  }
+
+  function operationOn(block: ActionRecord): RevisionOperation {
+    const before = seen.get(block._meta.guid)
+    const type = block.is_removed ? 'delete' : before ? 'update' : 'create'
+    return { type, actionGuid: block._meta.guid, changes: diffFields(before ?? {}, block) }
+  }
+
+  return {
+    savedCopy,
+
+    /** Sees every block that comes to the canvas. One without unsaved work names nobody. */
+    follow(changes: readonly BlockChange[]): void {
+      for (const { guid, after } of changes) {
+        if (!after) seen.delete(guid)
+        else if (!after.modified_user || (!seen.has(guid) && !after.is_created)) seen.set(guid, after)
+      }
+    },
+
+    /** For a block that was saved, and has been changed again since. */
+    put: (block: ActionRecord): void => void seen.set(block._meta.guid, block),
+
+    /** An edit that was taken back by hand leaves no unsaved work. */
+    isAsSaved(block: ActionRecord): boolean {
+      const saved = savedCopy(block._meta.guid)
+      if (!saved || block.is_removed) return false
+      return diffFields(saved, block).every(({ key }) => key === 'is_created')
+    },
+
+    /** What was done to these blocks since they were saved. */
+    operationsOn: (blocks: readonly ActionRecord[]): RevisionOperation[] =>
+      blocks.map(operationOn).filter(({ changes }) => changes.length),
+  }
+}
+
+export type SavePoint = ReturnType<typeof createSavePoint>

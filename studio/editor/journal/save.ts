@@ -1,0 +1,120 @@
+import { isNoAnswer, NoAnswerError } from '#core/cluster-rest'
+import { isObject } from '#libs/values'
+import { shallowRef } from 'vue'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import type { ActionRecord } from '../model/records'
+import type { ChangedActions } from './changed-actions'
+import { within, type Connection } from './connection'
+import type { Journal } from './journal'
+import { refusalCode, saveRefusalText } from './refusal-text'
+import { revisionRecord } from './revision-record'
+import type { Notices } from './toasts'
+
+export type SaveOptions = Pick<Foundation, 'blocks' | 'canSave' | 'cluster' | 'hub' | 'state'> & {
+  journal: Pick<Journal, 'savePoint'>
+  drafts: Pick<Drafts, 'drain' | 'isPending' | 'updateBlueprint' | 'validation'>
+  changes: ChangedActions
+  connection: Connection
+  notices: Notices
+}
+
+const ANSWER_MS = 10_000
+const TRIES = 3
+const NO_RIGHT = 'You need Kelm Production Developer permissions to save blueprints.'
+
+/** Makes the operator's drafts the saved blueprint. */
+export function createSave(options: SaveOptions) {
+  const { blocks, canSave, cluster, hub, state, journal, drafts, connection, notices } = options
+  const { changedActions, selfChangedActions } = options.changes
+  const savingActions = shallowRef(false)
+
+  async function save(): Promise<void> {
+    if (savingActions.value || !state.blueprint) return
+    if (!canSave()) return notices.forbidden(NO_RIGHT)
+    savingActions.value = true
+    try {
+      await saveChanges(`blueprintactions/unsaved/${encodeURIComponent(state.blueprint._meta.guid)}`)
+    } catch (error) {
+      notices.failed(`Could not save changes: ${saveRefusalText(error)}`)
+    } finally {
+      savingActions.value = false
+    }
+  }
+
+  /** A save without an answer is asked for again, with what was changed meanwhile. The cluster takes one twice. */
+  async function saveChanges(path: string): Promise<void> {
+    let guids: readonly string[] = []
+    for (let triesLeft = TRIES; triesLeft; ) {
+      await connection.open()
+      const isRetry = guids.length > 0
+      try {
+        if (!(await drafts.drain())) throw new NoAnswerError()
+        guids = [...new Set([...guids, ...selfChangedActions])].filter((guid) => !isTheirs(guid))
+        if (!guids.length) return sayNothingToSave()
+        const own = [...selfChangedActions].flatMap((guid) => blocks.records.get(guid) ?? [])
+        // What the cluster doesn't have yet, or refuses to take, this save can't settle.
+        const sent = own.filter(({ _meta }) => !drafts.isPending(_meta.guid))
+        const operations = journal.savePoint.operationsOn(own)
+        const revisions = operations.length ? [revisionRecord(operations)] : []
+        hub.emit('bp:save:started')
+        const request = cluster.request('POST', path, { body: { guids, commit_message: '', revisions } })
+        return settle(sent, await within(ANSWER_MS, request))
+      } catch (error) {
+        // The save that seems to be somebody else's is the one that was asked for first.
+        const isOwnLock = isRetry && refusalCode(error) === 'DRAFT_LOCKED'
+        if (!isNoAnswer(error) && !isOwnLock) throw error
+        if (isOwnLock) await new Promise((resolve) => setTimeout(resolve, ANSWER_MS))
+        if (!connection.isOffline()) triesLeft--
+      }
+    }
+    throw new NoAnswerError()
+  }
+
+  const isTheirs = (guid: string) => changedActions.has(guid) && !selfChangedActions.has(guid)
+
+  function sayNothingToSave(): void {
+    const { size } = changedActions
+    const [belongs, them] = size === 1 ? ['change belongs', 'it'] : ['changes belong', 'them']
+    if (!size) return
+    const whose = `${belongs} to another user, who has to save ${them}`
+    notices.info(`Nothing of yours to save: the ${size} pending ${whose}.`)
+  }
+
+  function settle(sent: readonly ActionRecord[], answer: unknown): void {
+    const { change_doc, failed } = isObject(answer) ? answer : {}
+    const notStored = isObject(failed) ? failed : {}
+    markSaved(sent.filter(({ _meta }) => !Object.hasOwn(notStored, _meta.guid)))
+    if (change_doc) hub.emit('bp:save:completed', change_doc)
+    void drafts.updateBlueprint()
+    const problem = notSavedText(drafts.validation.held.size, Object.keys(notStored).length)
+    if (problem) notices.info(problem)
+    else notices.done('Successfully saved')
+  }
+
+  /** An edit made since the save was sent stays an unsaved one. */
+  function markSaved(sent: readonly ActionRecord[]): void {
+    const settled: ActionRecord[] = []
+    const removed: string[] = []
+    for (const block of sent) {
+      const { guid } = block._meta
+      const current = blocks.records.get(guid)
+      // Otherwise the cluster's own word of the save was here first.
+      if (!current?.modified_user) continue
+      const { modified_user: _user, is_created: _created, is_removed, ...saved } = block
+      if (current !== block) journal.savePoint.put(saved)
+      else if (is_removed) removed.push(guid)
+      else settled.push(saved)
+    }
+    blocks.put(settled)
+    blocks.remove(removed)
+  }
+
+  return { save, savingActions }
+}
+
+export function notSavedText(held: number, failed: number): string {
+  if (held === 1) return 'Saved. 1 block was not saved because Kelm refused it. It is marked on the canvas.'
+  if (held) return `Saved. ${held} blocks were not saved because Kelm refused them. They are marked on the canvas.`
+  return failed ? `Saved, except ${failed} ${failed === 1 ? 'block' : 'blocks'} Kelm could not store.` : ''
+}

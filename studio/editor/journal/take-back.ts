@@ -1,0 +1,57 @@
+import type { ActionRecord, PinEntry } from '../model/records'
+import { diffFields, isSameValue, type FieldChange } from './fields'
+
+export interface Changed {
+  readonly actionGuid: string
+  readonly changes: readonly FieldChange[]
+}
+
+const WIRED: readonly string[] = ['in_pins', 'out_pins']
+const isAboutPins = ({ key }: FieldChange) => key.endsWith('pins')
+
+/**
+ * The blocks with a step's changes taken back, as far as they still stand. A field that somebody changed since stays as
+ * it is. Where that is a list of pins, or the block was removed, all its pins stay, and so do the wires of other blocks
+ * to it: a wire stands on both of its blocks or on none.
+ */
+export function takeBack(operations: readonly Changed[], records: ReadonlyMap<string, ActionRecord>) {
+  const stands = (block: ActionRecord | undefined, { key, newValue }: FieldChange) =>
+    block !== undefined && isSameValue(block[key], newValue)
+  const stuck = new Set<string>()
+  for (const { actionGuid, changes } of operations) {
+    const block = records.get(actionGuid)
+    const isRemovedSince = block?.is_removed && !changes.some(({ key }) => key === 'is_removed')
+    const pins = changes.filter(isAboutPins)
+    if (isRemovedSince || !pins.every((change) => stands(block, change))) stuck.add(actionGuid)
+  }
+  const isStuck = ({ action_guid = '' }: PinEntry) => stuck.has(action_guid)
+
+  let isWhole = true
+  const blocks = operations.flatMap(({ actionGuid, changes }) => {
+    const block = records.get(actionGuid)
+    const free = changes.filter((change) => (isAboutPins(change) ? !stuck.has(actionGuid) : stands(block, change)))
+    if (free.length < changes.length) isWhole = false
+    if (!block) return []
+    const fields: Record<string, unknown> = { ...block }
+    for (const { key, previousValue } of free) {
+      if (previousValue === undefined) delete fields[key]
+      else if (WIRED.includes(key)) {
+        const [before, now] = [previousValue, block[key]] as PinEntry[][]
+        fields[key] = [...before!.filter((entry) => !isStuck(entry)), ...now!.filter(isStuck)]
+      } else fields[key] = previousValue
+    }
+    const changed = fields as unknown as ActionRecord
+    return diffFields(block, changed).length ? [changed] : []
+  })
+  return { blocks, isWhole }
+}
+
+/** What takes the taking back back. */
+export const reversed = ({ actionGuid, changes }: Changed): Changed => ({
+  actionGuid,
+  changes: changes.map(({ key, ...values }) => ({
+    key,
+    previousValue: values.newValue,
+    newValue: values.previousValue,
+  })),
+})

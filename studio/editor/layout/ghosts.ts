@@ -1,0 +1,45 @@
+import type { Canvas } from '../canvas/canvas'
+import type { Foundation } from '../foundation'
+import { CENTER_POINT } from '../model/records'
+import { createMarks } from '../remote/marks'
+import type { LayoutMove, LayoutPlace } from './records'
+
+export interface GhostsOptions extends Pick<Foundation, 'blocks' | 'shapes'> {
+  canvas: Pick<Canvas, 'scene' | 'stage' | 'overlays'>
+}
+
+const PREVIEWED = 'is-layout-preview'
+
+/** Draws blocks where a layout would put them, wires included. Their records stay as they are. */
+export function createGhosts(options: GhostsOptions) {
+  const { blocks, shapes, canvas } = options
+  const { mark, marksOf } = createMarks({ [PREVIEWED]: { color: '--text-soft', isDashed: true } }, options)
+  let places: ReadonlyMap<string, LayoutPlace> = new Map()
+
+  function draw(guids: Iterable<string>): void {
+    for (const guid of guids) {
+      const [top, left] = blocks.records.get(guid)?.position ?? [CENTER_POINT, CENTER_POINT]
+      const [toTop, toLeft] = places.get(guid)?.position ?? [top, left]
+      canvas.scene.move([guid], toLeft - left, toTop - top)
+    }
+  }
+
+  function show(moves: readonly LayoutMove[]): void {
+    const before = places
+    places = new Map(moves.map(({ guid, after }) => [guid, after]))
+    const frames = moves.filter(({ after }) => after.width !== undefined)
+    shapes.resize(new Map(frames.map(({ guid, after: { width, height } }) => [guid, { width, height }])))
+    draw(new Set([...before.keys(), ...places.keys()]))
+    mark(PREVIEWED, places.keys())
+  }
+
+  return {
+    show,
+    clear: (): void => show([]),
+    marksOf,
+    /** A changed block is drawn at its record's place: what is previewed of it counts for longer. */
+    dispose: blocks.onChange((changes) => draw(changes.flatMap(({ guid }) => (places.has(guid) ? guid : [])))),
+  }
+}
+
+export type Ghosts = ReturnType<typeof createGhosts>

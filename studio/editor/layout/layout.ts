@@ -1,0 +1,110 @@
+import { ClusterInfo } from '#core/cluster-info'
+import { computed, defineAsyncComponent, h, shallowRef } from 'vue'
+import type { Canvas } from '../canvas/canvas'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import type { History } from '../journal/history'
+import type { Journal } from '../journal/journal'
+import { createLifetime } from '../lifetime'
+import { blocksInFrame } from '../model/frames'
+import type { Remote } from '../remote/remote'
+import type { Wiring } from '../wiring/wiring'
+import { createGhosts } from './ghosts'
+import { layoutTarget, modeOf, type LayoutRequest } from './layout-request'
+import { followPresses } from './presses'
+import { isRemoved, type LayoutTarget } from './records'
+import { createRuns } from './runs'
+import { createUnwired } from './unwired'
+
+export type LayoutOptions = Foundation & {
+  canvas: Canvas
+  drafts: Drafts
+  journal: Journal
+  history: Pick<History, 'undoRecent'>
+  wiring: Pick<Wiring, 'removeActions'>
+  remote: Pick<Remote, 'canvasFit' | 'showDraftBar'>
+}
+
+const LayoutBar = defineAsyncComponent(() => import('./LayoutBar.vue'))
+const LayoutCompareModal = defineAsyncComponent(() => import('./LayoutCompareModal.vue'))
+
+/**
+ * The room that has blocks laid out. The cluster works out the places and keeps them as drafts; here is decided what is
+ * laid out, and whether the operator sees it first.
+ */
+export function createLayout(options: LayoutOptions) {
+  const { blocks, selection, canEdit, hub, panels, state: page, journal, history, remote } = options
+  const lifetime = createLifetime()
+  let isOpen = true
+  const layoutAllowed = (): boolean => isOpen && canEdit() && !page.servingFromCache && page.blueprint !== null
+
+  const ghosts = createGhosts(options)
+  const runs = createRuns({ ...options, ghosts, layoutAllowed, clusterVersion: ClusterInfo.getVersion })
+  const { state, closeLayoutBar, tidyBlueprint, keepLayoutPreview, compareLayout } = runs
+  const { showUnwiredBlocks, deleteUnwiredBlocks } = createUnwired({ ...options, ...runs })
+
+  const lastStep = shallowRef(journal.next('undo')?.id)
+  lifetime.own(journal.onChange(() => void (lastStep.value = journal.next('undo')?.id)))
+  /** Once something else was done, undo would take that back. */
+  const layoutCanUndo = computed(() => Boolean(lastStep.value) && state.layoutBar?.transactionId === lastStep.value)
+
+  function targetOf(request: LayoutRequest): LayoutTarget {
+    const frame = blocks.records.get(String(request.frame))
+    if (!frame) return layoutTarget(request, selection.activeActions)
+    const inside = blocksInFrame(frame, blocks.records.values()).filter((block) => !isRemoved(block))
+    return { mode: modeOf(request.mode), kind: 'frame', scope: inside.map(({ _meta }) => _meta.guid) }
+  }
+
+  function onLayoutRequest(request: LayoutRequest = {}): void {
+    if (layoutAllowed()) void tidyBlueprint(targetOf(request))
+  }
+
+  function undoLayout(): void {
+    if (layoutCanUndo.value) history.undoRecent()
+    closeLayoutBar()
+  }
+
+  const cancelLayoutPreview = (): void => void (state.layoutPreview && closeLayoutBar())
+
+  lifetime.follow(hub, 'bp:layout', onLayoutRequest)
+  followPresses({ ...options, lifetime, cancelLayoutPreview, isBusy: () => state.layoutBusy })
+  lifetime.own(ghosts.dispose)
+  lifetime.own(() => void (isOpen = false))
+
+  const events = {
+    onUndo: undoLayout,
+    onRetry: () => state.layoutBar && tidyBlueprint(state.layoutBar.target),
+    onKeep: keepLayoutPreview,
+    onCancel: closeLayoutBar,
+    onCompare: compareLayout,
+    onShowUnwired: showUnwiredBlocks,
+    onDeleteUnwired: deleteUnwiredBlocks,
+    onClose: closeLayoutBar,
+  }
+  panels.push(
+    {
+      component: () => state.layoutBar && h(LayoutBar, { bar: state.layoutBar, canUndo: layoutCanUndo.value, ...events }),
+      shown: () => state.layoutBar,
+    },
+    {
+      component: () => {
+        const { layoutCompareImage: image } = state
+        return image && h(LayoutCompareModal, { image, onClose: () => void (state.layoutCompareImage = null) })
+      },
+      shown: () => state.layoutCompareImage,
+    },
+  )
+  remote.showDraftBar(() => !state.layoutBar)
+
+  return {
+    layoutAllowed,
+    keepLayoutPreview,
+    cancelLayoutPreview,
+    /** Keys are about it while it stands. */
+    isPreviewing: (): boolean => state.layoutPreview !== null && !state.layoutCompareImage,
+    marksOf: ghosts.marksOf,
+    dispose: lifetime.dispose,
+  }
+}
+
+export type Layout = ReturnType<typeof createLayout>

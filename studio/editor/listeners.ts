@@ -1,0 +1,13 @@
+/** One kind of news and who wants it. */
+export function createListeners<Args extends unknown[]>() {
+  const listeners = new Set<(...args: Args) => void>()
+  return {
+    add(listener: (...args: Args) => void): () => void {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    tell(...args: Args): void {
+      for (const listener of listeners) listener(...args)
+    },
+  }
+}

@@ -1,0 +1,42 @@
+import { shouldCache, shouldPaintStale, shouldReadCache, toCacheRecord } from '#libs/blueprint-cache-policy'
+import { syncPromoteCurrent } from '#core/desktop'
+import type { Foundation } from '../foundation'
+import { readBlock } from '../model/read-block'
+import type { ActionRecord, BlueprintRecord } from '../model/records'
+import { getCachedFlow, putCachedFlow, touchCachedFlow } from './flow-cache'
+
+/** A blueprint as this device saw it last. */
+export interface Copy {
+  readonly blueprint: BlueprintRecord
+  readonly actions: readonly ActionRecord[]
+}
+
+type CopiesOptions = Pick<Foundation, 'isReadOnly' | 'types'> & { host: string }
+
+/** The copies of blueprints that this device keeps, as far as the canvas can show them. */
+export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
+  return {
+    async read(guid: string): Promise<Copy | null> {
+      if (!shouldReadCache({ isReadOnly: isReadOnly.value })) return null
+      const [cached] = await Promise.all([getCachedFlow(host, guid), types.ensureRegistryLoaded()])
+      if (!shouldPaintStale({ isReadOnly: isReadOnly.value, cached })) return null
+      const actions = cached!.actions.flatMap((row) => readBlock(row) ?? [])
+      if (!actions.every(({ type }) => type === 'group' || types.types[type])) return null
+      // Blocks know whether their blueprint runs; the copy doesn't.
+      const active = actions.some((block) => block.active)
+      return { blueprint: { _meta: { guid: cached!.guid }, title: cached!.title, active, tags: [] }, actions }
+    },
+
+    /** The blocks as the cluster sent them. */
+    async keep(blueprint: BlueprintRecord, actions: Record<string, unknown>[]): Promise<void> {
+      if (!shouldCache({ isReadOnly: isReadOnly.value, actionCount: actions.length, blueprint })) return
+      await putCachedFlow(host, toCacheRecord(blueprint, actions))
+    },
+
+    /** Copies of what is used stay, and the background sync takes this blueprint first. */
+    noteOpened(guid: string): void {
+      void touchCachedFlow(host, guid)
+      void syncPromoteCurrent(guid)
+    },
+  }
+}

@@ -1,0 +1,31 @@
+import { IDBFactory, IDBObjectStore } from 'fake-indexeddb'
+import 'fake-indexeddb/auto'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { getCachedFlow, putCachedFlow, touchCachedFlow } from './flow-cache'
+
+const flow = (title: string) => ({ guid: 'bp', title, category: 'page', updated: 1, actions: [{ type: 'state_page' }] })
+
+beforeEach(() => void vi.stubGlobal('indexedDB', new IDBFactory()))
+
+test('a copy counts as kept once it is committed; until then the older one stands', async () => {
+  expect(await putCachedFlow('Shop.example', flow('older'))).toBe(true)
+  const { put } = IDBObjectStore.prototype
+  // As when the disk turns out to be full.
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementationOnce(function (this: IDBObjectStore, ...record) {
+    const request = put.apply(this, record)
+    request.addEventListener('success', () => this.transaction.abort())
+    return request
+  })
+  expect(await putCachedFlow('shop.example', flow('newer'))).toBe(false)
+  expect((await getCachedFlow('shop.example', 'bp'))?.title).toBe('older')
+})
+
+test.each(['', '..', 'shop/example', 'shop-'])('the host %j has no copies, and no database', async (host) => {
+  expect([await putCachedFlow(host, flow('any')), await getCachedFlow(host, 'bp')]).toEqual([false, null])
+  expect(await indexedDB.databases()).toEqual([])
+})
+
+test('without a guid there is nothing to keep or to note', async () => {
+  const answers = [putCachedFlow('shop.example', { ...flow('any'), guid: '' }), touchCachedFlow('shop.example', '')]
+  expect(await Promise.all(answers)).toEqual([false, false])
+})

@@ -1,0 +1,18 @@
+import { messageOf } from '#libs/values'
+
+const GONE = 'It does not exist on this cluster, or not any more.'
+const FORBIDDEN = "You don't have permission for this."
+
+const TEXTS: Record<string, string> = {
+  DOCUMENT_NOT_FOUND: GONE,
+  NOT_FOUND: GONE,
+  INSUFFICIENT_PERMISSIONS: FORBIDDEN,
+  SCOPE_ACCESS_FORBIDDEN: FORBIDDEN,
+  NO_ANSWER: 'The cluster did not answer.',
+}
+
+/** Why a blueprint can't be shown. */
+export function loadErrorText(error: unknown): string {
+  const reason = messageOf(error)
+  return TEXTS[reason] ?? `The cluster says: ${reason}`
+}

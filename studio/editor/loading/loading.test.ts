@@ -1,0 +1,158 @@
+// @vitest-environment happy-dom
+import 'fake-indexeddb/auto'
+import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
+import { createEventhub } from '#core/eventhub'
+import { IDBFactory } from 'fake-indexeddb'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createFoundation } from '../foundation'
+import { block } from '../test-blocks'
+import { getCachedFlow } from './flow-cache'
+import { createLoading } from './loading'
+
+const HOST = 'cluster.example'
+
+beforeEach(() => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  localStorage.clear()
+  ClusterRest.customHost = HOST
+})
+
+const stored = (guid: string, value: unknown, update_hash = String(value)) => ({
+  ...block(guid, { value, blueprint_guid: 'bp' }),
+  _meta: { guid, update_hash },
+})
+
+/** Cluster and browser stay, pages come and go. */
+function setUp() {
+  const cluster = {
+    rows: [stored('a', 1), stored('b', 1)] as unknown,
+    /** In place of an answer. */
+    troubles: {} as Record<string, Error | Promise<unknown> | undefined>,
+    heard: [] as string[],
+  }
+  async function request(_method: string, path: string, { body }: { body?: { scroll?: 1 } } = {}) {
+    cluster.heard.push(path)
+    const trouble = cluster.troubles[body?.scroll ? 'scroll' : path]
+    if (trouble instanceof Error) throw trouble
+    await trouble
+    if (path.startsWith('blueprints/')) return { _meta: { guid: 'bp' }, title: 'Orders' }
+    if (path === 'blueprintactions/search') return cluster.rows
+    if (path === 'blueprintactiontypes/search') return [{ type: 'value_default', _meta: { update_hash: '1' } }]
+    return path === 'blueprintactiontypes/types' ? [{ type: 'value_default', _meta: { update_hash: '1' } }] : []
+  }
+
+  function visit(pending: string[] = []) {
+    const hub = createEventhub()
+    const ground = createFoundation({
+      ...{ cluster: { request } as never, hub, colors: () => ({}), coreVersion: async () => 200100, embedPreview: false },
+      auth: { user: { username: 'me' }, hasAccessTo: () => true } as never,
+    })
+    const view = { restore: vi.fn(), storePosition: vi.fn() }
+    const drafts = { drain: vi.fn(async () => true), isPending: (guid: string) => pending.includes(guid) }
+    const subscribe = async (channel: string) => void cluster.heard.push(channel)
+    const loading = createLoading({ ...ground, drafts, canvas: { view } as never }, subscribe)
+    const shown = () => [...ground.blocks.records.values()].map(({ _meta, value }) => `${_meta.guid}${value}`).join(' ')
+    return { ...ground, hub, loading, shown, view, drafts }
+  }
+
+  /** So that the next visit finds a copy. */
+  async function visitBefore(): Promise<void> {
+    await visit().loading.open('bp')
+    await vi.waitFor(async () => expect(await getCachedFlow(HOST, 'bp')).not.toBeNull())
+  }
+  return { cluster, visit, visitBefore }
+}
+
+const SEARCH = 'blueprintactions/search'
+
+test('the last copy is shown until the cluster answers; what is edited meanwhile stays', async () => {
+  const { cluster, visit, visitBefore } = setUp()
+  await visitBefore()
+  cluster.rows = [stored('a', 2), stored('b', 2), stored('c', 2)]
+  let answer = () => {}
+  cluster.troubles[SEARCH] = new Promise<void>((resolve) => (answer = resolve))
+
+  const page = visit()
+  const opened = page.loading.open('bp')
+  await vi.waitFor(() => expect(page.state.isLoading).toBe(false))
+  expect(page.shown()).toBe('a1 b1')
+  expect(page.state.servingFromCache).toBe(true)
+  page.blocks.put([{ ...page.blocks.records.get('b')!, value: 'mine' }])
+
+  answer()
+  await opened
+  expect(page.shown()).toBe('a2 bmine c2')
+  expect(page.state.servingFromCache).toBe(false)
+  expect(page.view.restore).toHaveBeenCalledOnce()
+  // Whoever asks first misses what changes before the subscription.
+  expect(cluster.heard.lastIndexOf('blueprintactions:updates:bp')).toBeLessThan(cluster.heard.lastIndexOf(SEARCH))
+})
+
+const failures: [name: string, path: string, error: Error, text: string][] = [
+  ['a blueprint that is gone', 'blueprints/bp', new Error('DOCUMENT_NOT_FOUND'), 'not exist'],
+  ['blocks that are refused', SEARCH, new Error('SEARCH_FAILED'), 'SEARCH_FAILED'],
+  ['no answer', SEARCH, new NoAnswerError(), 'did not answer'],
+]
+test.each(failures)('%s is a failure and no empty blueprint', async (_name, path, error, text) => {
+  const { cluster, visit } = setUp()
+  cluster.troubles[path] = error
+  const { loading, state } = visit()
+  await loading.open('bp')
+  expect(state.loadError).toContain(text)
+  expect(state.blueprintTitleModal).toBe(false)
+
+  cluster.troubles = {}
+  await loading.reload()
+  expect([state.loadError, state.isLoading]).toEqual(['', false])
+})
+
+test('without an answer the copy stands, and the next connection brings the rest', async () => {
+  const { cluster, visit, visitBefore } = setUp()
+  await visitBefore()
+  cluster.troubles = { [SEARCH]: new NoAnswerError() }
+  cluster.rows = [stored('a', 1), stored('b', 3), stored('c', 3)]
+  const page = visit(['a'])
+  await page.loading.open('bp')
+  expect([page.shown(), page.state.servingFromCache, page.state.loadError]).toEqual(['a1 b1', true, ''])
+
+  cluster.troubles = {}
+  cluster.rows = [stored('a', 3), stored('c', 3)]
+  page.hub.emit('connection:state', 'open')
+  await vi.waitFor(() => expect(page.shown()).toBe('a1 c3'))
+  expect(page.drafts.drain).toHaveBeenCalledOnce()
+  expect(page.state.servingFromCache).toBe(false)
+})
+
+test('only the cluster itself can say that a blueprint is empty, and the copy survives such an answer', async () => {
+  const { cluster, visit, visitBefore } = setUp()
+  await visitBefore()
+  cluster.rows = []
+  const page = visit()
+  await page.loading.open('bp')
+  expect([page.shown(), page.state.blueprintTitleModal]).toEqual(['', true])
+  expect((await getCachedFlow(HOST, 'bp'))!.actions).toHaveLength(2)
+})
+
+test('a page of blocks that may be cut off is read again whole, or not shown at all', async () => {
+  const { cluster, visit } = setUp()
+  cluster.rows = Array.from({ length: 5000 }, (_, index) => stored(`b${index}`, 1))
+  cluster.troubles.scroll = new Error('TOO_MUCH')
+  const page = visit()
+  await page.loading.open('bp')
+  expect([page.shown(), page.state.loadError]).toEqual(['', 'The cluster says: TOO_MUCH'])
+  expect(await getCachedFlow(HOST, 'bp')).toBeNull()
+})
+
+test('a page that was left while it loaded does nothing more', async () => {
+  const { cluster, visit } = setUp()
+  let answer = () => {}
+  cluster.troubles['blueprints/bp'] = new Promise<void>((resolve) => (answer = resolve))
+  const page = visit()
+  const opened = page.loading.open('bp')
+  page.loading.dispose()
+  answer()
+  await opened
+  expect(cluster.heard).not.toContain(SEARCH)
+  expect(page.state.blueprint).toBeNull()
+  expect(page.view.storePosition).not.toHaveBeenCalled()
+})

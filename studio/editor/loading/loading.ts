@@ -1,0 +1,165 @@
+import { ClusterRest, isNoAnswer } from '#core/cluster-rest'
+import { ClusterSocket } from '#core/cluster-socket'
+import { escapeHtml } from '#components/format/escape-html'
+import type { Canvas } from '../canvas/canvas'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import { createLifetime } from '../lifetime'
+import type { BlueprintRecord } from '../model/records'
+import { getBlueprint, readClusterSettings } from './blueprint-record'
+import { createCopies, type Copy } from './copy'
+import { loadErrorText } from './load-error'
+import { createPreviewCanvas, PREVIEW } from './preview-canvas'
+import { fetchActions, getActions, type Rows } from './read-blocks'
+
+type LoadingOptions = { drafts: Pick<Drafts, 'drain' | 'isPending'>; canvas: Pick<Canvas, 'canvasSettled' | 'view'> } & Pick<
+  Foundation,
+  'blocks' | 'canEdit' | 'cluster' | 'coreVersion' | 'hub' | 'isReadOnly' | 'notify' | 'shapes' | 'state' | 'types'
+>
+
+/** The channel of everybody's changes to a blueprint. */
+export const updatesOf = (guid: string): string => `blueprintactions:updates:${guid}`
+
+/** After this time the blueprint is shown as this device knows it. */
+const PATIENCE_MS = 1500
+
+/** The room that opens a blueprint, and reads it again after the connection was gone. */
+export function createLoading(
+  { drafts, canvas, ...options }: LoadingOptions,
+  subscribe: (channel: string) => Promise<unknown> = ClusterSocket.subscribe,
+) {
+  const { blocks, canEdit, cluster, coreVersion, hub, isReadOnly, notify, shapes, state, types } = options
+  const lifetime = createLifetime()
+  const copies = createCopies({ ...options, host: ClusterRest.customHost })
+  /** After every wait the page may be gone, or have begun anew. */
+  let visit: object | null = null
+  let address = ''
+
+  async function readRecord(guid: string): Promise<BlueprintRecord> {
+    const [blueprint, version] = await Promise.all([getBlueprint(cluster, guid, isReadOnly.value), coreVersion()])
+    await types.refresh(version)
+    if (version !== '?') noteVersion(version)
+    return blueprint
+  }
+
+  function noteVersion(version: number): void {
+    if (state.currentCoreVersion === version) return
+    state.currentCoreVersion = version
+    shapes.refresh([...blocks.records.keys()])
+  }
+
+  /** Who asks first and listens then misses what happens in between. */
+  async function askForActions(guid: string): Promise<Rows> {
+    await subscribe(updatesOf(guid)).catch(() => {}) // the next connection subscribes again
+    return fetchActions(cluster, guid, isReadOnly.value)
+  }
+
+  async function readActions(guid: string, asked = askForActions(guid)): Promise<void> {
+    const rows = await getActions(guid, { ...options, isPending: drafts.isPending }, asked)
+    state.servingFromCache = false
+    void copies.keep(state.blueprint!, rows)
+  }
+
+  function paint({ actions }: Copy): void {
+    state.servingFromCache = true
+    blocks.put(actions)
+    show()
+  }
+
+  function show(): void {
+    if (!state.isLoading) return
+    canvas.view.restore(state.blueprint!._meta.guid)
+    state.isLoading = false
+  }
+
+  const openPreview = createPreviewCanvas({ ...options, canvas }, lifetime)
+
+  async function open(guid: string): Promise<void> {
+    if (guid === PREVIEW) return openPreview()
+    const own = (visit = {})
+    const isHere = () => visit === own
+    address = guid
+    Object.assign(state, { isLoading: true, loadError: '', servingFromCache: false })
+    try {
+      const record = handled(readRecord(guid))
+      let copy = await copies.read(guid)
+      const first = await (copy ? Promise.race([record, later(PATIENCE_MS, copy.blueprint)]) : record)
+      if (!isHere()) return
+      state.blueprint = first
+      copies.noteOpened(first._meta.guid)
+      const rows = handled(askForActions(first._meta.guid))
+      // The address may have named the blueprint by its short id.
+      copy ??= await copies.read(first._meta.guid)
+      if (!isHere()) return
+      if (copy) paint(copy)
+      // From here on the operator may edit.
+      const reading = handled(readActions(first._meta.guid, rows).catch(keepCopy))
+
+      state.blueprint = await record
+      if (!isHere()) return
+      void readClusterSettings(cluster, state)
+      await reading
+      if (!isHere()) return
+      show()
+      // Only the cluster itself can say that there is nothing yet.
+      if (!blocks.records.size && canEdit()) state.blueprintTitleModal = true
+    } catch (error) {
+      if (isHere()) fail(error)
+    }
+  }
+
+  function keepCopy(error: unknown): void {
+    if (!state.servingFromCache) throw error
+    if (!isNoAnswer(error)) notify(escapeHtml(`The newest version could not be read. ${loadErrorText(error)}`), 'red')
+  }
+
+  function fail(error: unknown): void {
+    // The next connection tries again.
+    if (state.servingFromCache && isNoAnswer(error)) return
+    Object.assign(state, { isLoading: false, loadError: loadErrorText(error) })
+  }
+
+  /** While there was no connection, changes here were not sent and changes elsewhere not heard of. */
+  async function catchUp(connection: string): Promise<void> {
+    const guid = state.blueprint?._meta.guid
+    if (connection !== 'open' || !visit || !guid || state.isLoading) return
+    const own = visit
+    await drafts.drain()
+    try {
+      const blueprint = await readRecord(guid)
+      if (visit !== own) return
+      state.blueprint = blueprint
+      await readActions(guid)
+    } catch {
+      // The next connection tries again.
+    }
+  }
+  lifetime.follow(hub, 'connection:state', catchUp)
+
+  function redraw(changedTypes: readonly string[]): void {
+    const changed = new Set(changedTypes)
+    shapes.refresh([...blocks.records.values()].flatMap(({ type, _meta }) => (changed.has(type) ? _meta.guid : [])))
+  }
+  lifetime.own(types.onChange(redraw))
+
+  function storePosition(): void {
+    if (visit && state.blueprint && !state.isLoading) canvas.view.storePosition(state.blueprint._meta.guid)
+  }
+  lifetime.listen(window, 'pagehide', storePosition)
+  lifetime.own(() => {
+    storePosition()
+    visit = null
+  })
+
+  return { open, reload: () => open(address), dispose: lifetime.dispose }
+}
+
+export type Loading = ReturnType<typeof createLoading>
+
+/** A promise that is waited for later may fail before. */
+function handled<T>(promise: Promise<T>): Promise<T> {
+  promise.catch(() => {})
+  return promise
+}
+
+const later = <T>(ms: number, value: T): Promise<T> => new Promise((resolve) => setTimeout(resolve, ms, value))

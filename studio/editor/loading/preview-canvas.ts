@@ -1,0 +1,49 @@
+import type { Canvas } from '../canvas/canvas'
+import type { Foundation } from '../foundation'
+import type { Lifetime } from '../lifetime'
+import { readBlock } from '../model/read-block'
+
+type PreviewOptions = Pick<Foundation, 'blocks' | 'hub' | 'state' | 'types'> & {
+  canvas: Pick<Canvas, 'canvasSettled' | 'view'>
+}
+
+/** The address of a canvas without a blueprint. */
+export const PREVIEW = 'canvas'
+
+/** What the window was handed, or else what its address carries. */
+export function previewBlocks(handed: unknown, query: URLSearchParams): unknown[] {
+  const given = [handed, window.__kelmPreviewBlocks].find(Array.isArray)
+  if (given) return given
+  try {
+    const bytes = Uint8Array.from(atob(query.get('blocks') ?? ''), (character) => character.charCodeAt(0))
+    const blocks: unknown = JSON.parse(new TextDecoder().decode(bytes))
+    return Array.isArray(blocks) ? blocks : []
+  } catch {
+    return []
+  }
+}
+
+/** Shows blocks that another page or the host process hands over, as often as they do. */
+export function createPreviewCanvas({ blocks, hub, state, types, canvas }: PreviewOptions, lifetime: Lifetime) {
+  async function draw(handed?: unknown): Promise<void> {
+    const fresh = previewBlocks(handed, new URLSearchParams(location.search)).flatMap((row) => readBlock(row) ?? [])
+    await types.loadTypesFromCache(fresh.map(({ type }) => type)).catch(() => {})
+    blocks.put(fresh)
+  }
+
+  async function onPreviewBlocks(handed: unknown): Promise<void> {
+    await draw(handed)
+    canvas.view.goToCenter()
+    await canvas.canvasSettled()
+    hub.emit('blueprint:preview-blocks-complete', { rendered: blocks.records.size })
+  }
+
+  return async function openPreview(): Promise<void> {
+    state.is_canvas = true
+    state.blueprint = { _meta: { guid: 'CANVAS' }, name: 'CANVAS', is_public: true, tags: [] }
+    lifetime.follow(hub, 'kelm-preview-blocks', onPreviewBlocks)
+    await draw()
+    canvas.view.goToCenter()
+    state.isLoading = false
+  }
+}

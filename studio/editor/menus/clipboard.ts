@@ -1,0 +1,155 @@
+import { Logger } from '#core/logger'
+import { isObject } from '#libs/values'
+import { shallowRef } from 'vue'
+import type { Canvas } from '../canvas/canvas'
+import type { Cluster } from '../cluster'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import { blocksInFrame } from '../model/frames'
+import { readBlock } from '../model/read-block'
+import type { ActionRecord, PinEntry, Position } from '../model/records'
+
+/** All windows share it, so blocks go from blueprint to blueprint. */
+const CLIPBOARD = 'blueprint:clipboard'
+/** So many blocks are created at the same time. */
+const AT_ONCE = 10
+/** A larger paste takes long enough to say so. */
+const FEW = 10
+
+export interface ClipboardOptions extends Pick<Foundation, 'blocks' | 'selection' | 'mayEdit' | 'notify'> {
+  types: Pick<Foundation['types'], 'types'>
+  cluster: Pick<Cluster, 'request'>
+  canvas: { pointer: Pick<Canvas['pointer'], 'last'> }
+  drafts: Pick<Drafts, 'storeAction' | 'updateActions'>
+  storage: Pick<Storage, 'getItem' | 'setItem'>
+}
+
+const log = new Logger('BlueprintView')
+
+/** Copies blocks, and pastes them as new ones that are wired among each other as their originals were. */
+export function createClipboard(options: ClipboardOptions) {
+  const { blocks, selection, mayEdit, notify, types, cluster, canvas, drafts, storage } = options
+  /** How many blocks are being pasted; 0 when that is nothing to wait for. */
+  const pasting = shallowRef(0)
+
+  function copy(): void {
+    const selected = [...selection.activeActions].flatMap((guid) => blocks.records.get(guid) ?? [])
+    const [only] = selected
+    const isFrame = selected.length === 1 && only!.type === 'group'
+    const chosen = isFrame ? blocksInFrame(only!, blocks.records.values()) : selected
+    const isKnown = ({ type }: ActionRecord) => type === 'group' || (types.types[type] && !types.types[type].deprecated)
+    try {
+      storage.setItem(CLIPBOARD, JSON.stringify(chosen.filter((block) => !block.is_removed && isKnown(block))))
+    } catch (error) {
+      log.error('Could not copy', error)
+      return notify('These are too many blocks to copy at once.', 'red')
+    }
+    selection.select([])
+  }
+
+  function copied(): ActionRecord[] {
+    try {
+      const rows: unknown = JSON.parse(storage.getItem(CLIPBOARD) ?? '[]')
+      return Array.isArray(rows) ? rows.flatMap((row) => readBlock(row) ?? []) : []
+    } catch {
+      return []
+    }
+  }
+
+  /** The leftmost block comes under the pointer, the others keep their places beside it. */
+  function actionPositionDiff(records: readonly ActionRecord[]): Position {
+    const places = records.flatMap(({ position }) => (position ? [position] : []))
+    const point = canvas.pointer.last?.point
+    if (!point || !places.length) return [0, 0]
+    const [top, left] = places.reduce((first, place) => (place[1] < first[1] ? place : first))
+    return [point.y - top, point.x - left]
+  }
+
+  /** A function of another blueprint can be called only when it is public; of one that isn't there nothing is known. */
+  function createFunctionCheck(): (guid: string) => Promise<boolean> {
+    const asked = new Map<string, Promise<boolean>>()
+    const ask = async (guid: string) => {
+      const answer = await cluster.request('GET', `blueprintactions/${encodeURIComponent(guid)}`).catch(() => null)
+      return isObject(answer) && readBlock(answer)?.is_public === true
+    }
+    return (guid) => {
+      if (blocks.records.has(guid)) return Promise.resolve(true)
+      if (!asked.has(guid)) asked.set(guid, ask(guid))
+      return asked.get(guid)!
+    }
+  }
+
+  async function pasteAction(
+    record: ActionRecord,
+    [down, right]: Position,
+    mayCall: (guid: string) => Promise<boolean>,
+  ): Promise<ActionRecord | undefined> {
+    const { position, function: called, ...fields } = withoutOrigin(record)
+    const isCallable = called && (!called._meta?.guid || (await mayCall(called._meta.guid)))
+    return drafts.storeAction({
+      ...fields,
+      ...(isCallable && { function: called }),
+      ...(position && { position: [position[0] + down, position[1] + right] as const }),
+      // Wires follow once all blocks are there: until then they would lead to the originals.
+      in_pins: record.in_pins.filter(({ action_guid }) => !action_guid),
+      out_pins: [],
+    })
+  }
+
+  async function copyActions(records: readonly ActionRecord[]): Promise<void> {
+    const offset = actionPositionDiff(records)
+    const mayCall = createFunctionCheck()
+    const pasted = new Map<string, ActionRecord>()
+    for (let from = 0; from < records.length; from += AT_ONCE) {
+      const some = records.slice(from, from + AT_ONCE)
+      const made = await Promise.allSettled(some.map((record) => pasteAction(record, offset, mayCall)))
+      made.forEach((result, index) => {
+        const block = result.status === 'fulfilled' && result.value
+        if (block) pasted.set(some[index]!._meta.guid, block)
+        else log.error('copyActions: Could not pasteAction', result)
+      })
+    }
+
+    const rewired = (entries: readonly PinEntry[]) =>
+      entries.flatMap((entry) => {
+        const other = entry.action_guid && pasted.get(entry.action_guid)
+        return other ? { ...entry, action_guid: other._meta.guid } : []
+      })
+    const wired = records.flatMap((record) => {
+      const guid = pasted.get(record._meta.guid)?._meta.guid
+      const block = guid && blocks.records.get(guid)
+      const [ins, outs] = [rewired(record.in_pins), rewired(record.out_pins)]
+      if (!block || !(ins.length + outs.length)) return []
+      return { ...block, in_pins: [...block.in_pins, ...ins], out_pins: [...block.out_pins, ...outs] }
+    })
+    drafts.updateActions(wired, { kind: 'create', skipUndo: true })
+    selection.select([...pasted.values()].map(({ _meta }) => _meta.guid))
+  }
+
+  return {
+    pasting,
+    copy,
+
+    async paste(): Promise<void> {
+      const records = copied()
+      if (!records.length || pasting.value || !mayEdit()) return
+      selection.select([])
+      if (records.length > FEW) pasting.value = records.length
+      try {
+        await copyActions(records)
+      } finally {
+        pasting.value = 0
+      }
+    },
+  }
+}
+
+export type Clipboard = Pick<ReturnType<typeof createClipboard>, 'copy' | 'paste'>
+
+/** What a block has from the flow that it was copied from, and what the cluster gives it anew. */
+const OF_ORIGIN = ['_meta', 'function_return_pins', 'function_return_guids', 'blueprint_title', 'modified_user']
+
+const withoutOrigin = (record: ActionRecord): Partial<ActionRecord> & Pick<ActionRecord, 'type'> => ({
+  ...Object.fromEntries(Object.entries(record).filter(([field]) => !OF_ORIGIN.includes(field))),
+  type: record.type,
+})

@@ -1,0 +1,156 @@
+// @vitest-environment happy-dom
+import { holdKeyboard } from '#core/desktop'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createBlocks } from '../blocks'
+import { createSelection } from '../canvas/selection'
+import { block } from '../test-blocks'
+import { createKeys } from './keys'
+import { createRemoveSelected } from './remove-selected'
+
+const ran = vi.fn<(what: string) => void>()
+const says = (what: string) => () => ran(what)
+let dispose: () => void
+let setBlocks: (count: number, selected: number) => void
+
+beforeEach(() => {
+  ran.mockClear()
+  const blocks = createBlocks()
+  const selection = createSelection()
+  const removeActions = (guids: Iterable<string>) => (ran(`remove ${[...guids].length}`), true)
+  const wiring = { clearHighlight: says('clear highlight'), removeActions }
+  setBlocks = (count, selected) => {
+    const made = Array.from({ length: count }, (_, at) => block(`b${at}`))
+    blocks.put(made)
+    selection.select(made.slice(0, selected).map(({ _meta }) => _meta.guid))
+  }
+  ;({ dispose } = createKeys({
+    ...{ blocks, selection, wiring, removeHelpText() {} },
+    hub: { emit() {}, on() {}, off() {} } as never,
+    canvas: {
+      camera: { panViewX: (dx = 0, dy = 0) => ran(`pan ${dx} ${dy}`), zoomBy: (by: number) => ran(`zoom ${by}`) },
+      pointer: { last: { place: { x: 0, y: 0 } } },
+    } as never,
+    history: { save: async () => ran('save'), undoRecent: says('undo'), redoRecent: says('redo') },
+    layout: { isPreviewing: () => false, keepLayoutPreview: async () => {}, cancelLayoutPreview() {} },
+    tools: {
+      arranging: {
+        groupItems: async () => ran('group'),
+        horizontalAlignItems: says('row'),
+        verticalAlignItems: says('column'),
+        spaceItems: says('space'),
+      },
+      finder: { openSearch: says('find') },
+      sideMenu: { toggleMenu: says('menu') },
+    },
+    clipboard: { copy: says('copy'), paste: async () => ran('paste') },
+    removeSelected: createRemoveSelected({
+      ...{ blocks, selection, wiring, canEdit: () => true },
+      ask: async ({ text }) => (ran(text), false),
+    }),
+  }))
+})
+afterEach(() => {
+  dispose()
+  document.body.replaceChildren()
+})
+
+function press(keys: string, target: Element = document.body): boolean {
+  const [key = '', ...held] = keys.split(' ').reverse()
+  const has = (name: string) => held.includes(name)
+  const modifiers = { ctrlKey: has('Ctrl'), metaKey: has('Cmd'), shiftKey: has('Shift'), altKey: has('Alt') }
+  const init = { key, ...modifiers, repeat: has('again'), bubbles: true, cancelable: true }
+  return target.dispatchEvent(new KeyboardEvent('keydown', init))
+}
+const field = (value = '') => {
+  const input = document.createElement('input')
+  input.value = value
+  document.body.append(input)
+  input.focus()
+  return input
+}
+const runs = () => ran.mock.calls.flat()
+
+test.each([
+  ['Ctrl =', ['zoom 0.05']],
+  ['Cmd -', ['zoom -0.05']],
+  ['Ctrl s', ['save']],
+  ['Cmd z', ['undo']],
+  ['Ctrl Shift Z', ['redo']],
+  ['Ctrl y', ['redo']],
+  ['Ctrl c', ['copy']],
+  ['Ctrl v', ['paste']],
+  ['Delete', ['remove 1']],
+  ['Backspace', ['remove 1']],
+  ['Escape', ['clear highlight']],
+  ['Ctrl p', []],
+  ['v', []],
+  ['Ctrl Alt v', []],
+])('%s with a block selected', (keys, expected) => {
+  setBlocks(12, 1)
+  press(keys)
+  expect(runs()).toEqual(expected)
+})
+
+test.each([
+  ['m', 0, ['menu']],
+  ['Cmd f', 0, ['find']],
+  ['Shift', 0, []],
+  ['Shift', 1, ['space']],
+  ['g', 1, []],
+  ['Cmd g', 2, ['group']],
+  ['v', 2, ['column']],
+  ['Cmd v', 2, ['paste']],
+  ['h', 2, ['row']],
+  ['Ctrl h', 2, []],
+])('%s with %d blocks selected', (keys, selected, expected) => {
+  setBlocks(12, selected)
+  press(keys)
+  expect(runs()).toEqual(expected)
+})
+
+test('in a field, what is typed is text', () => {
+  setBlocks(3, 1)
+  const input = field('text')
+  for (const keys of ['v', 'Backspace', 'Delete', 'ArrowLeft', 'Ctrl v', 'Ctrl z', 'Ctrl a']) {
+    expect([keys, press(keys, input)]).toEqual([keys, true])
+  }
+  expect(runs()).toEqual([])
+})
+
+test('saving from a field takes its edit first', () => {
+  const input = field('text')
+  press('Ctrl s', input)
+  expect([runs(), document.activeElement]).toEqual([[], document.body])
+})
+
+test.each([
+  ['more than half of a large blueprint goes after a question', 12, 7, ['Are you sure you want to remove 7 blocks?']],
+  ['half of it goes at once', 12, 6, ['remove 6']],
+  ['as does all of a small one', 10, 10, ['remove 10']],
+])('%s, by Delete on the canvas and in an empty field', async (_, count, selected, expected) => {
+  setBlocks(count, selected)
+  press('Delete')
+  await Promise.resolve()
+  press('again Delete', field())
+  press('Delete', field())
+  await Promise.resolve()
+  expect(runs()).toEqual([...expected, ...expected])
+})
+
+test('two held arrows pan at an angle', () => {
+  press('ArrowLeft')
+  press('ArrowUp')
+  window.dispatchEvent(new KeyboardEvent('keyup', { key: 'ArrowLeft' }))
+  press('ArrowUp')
+  expect(runs()).toEqual(['pan -50 0', 'pan -50 0', 'pan 0 -50', 'pan 0 -50'])
+})
+
+test('whoever holds the keyboard has it, and so has a dialog', () => {
+  setBlocks(3, 1)
+  const release = holdKeyboard('picker')
+  press('Delete')
+  release()
+  document.body.innerHTML = '<div aria-modal="true"><button></button></div>'
+  press('Delete', document.querySelector('button')!)
+  expect(runs()).toEqual([])
+})

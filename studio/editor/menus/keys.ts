@@ -1,0 +1,123 @@
+import { keyboardHeld } from '#core/desktop'
+import type { Canvas } from '../canvas/canvas'
+import type { Foundation } from '../foundation'
+import type { History } from '../journal/history'
+import type { Layout } from '../layout/layout'
+import { createLifetime } from '../lifetime'
+import type { Tools } from '../tools'
+import type { Wiring } from '../wiring/wiring'
+import { createArrowKeys } from './arrow-keys'
+import type { Clipboard } from './clipboard'
+
+interface KeyRule {
+  pressed(event: KeyboardEvent): unknown
+  run(event: KeyboardEvent): unknown
+  /** The browser does with the key what it always does. */
+  isBrowsers?: true
+}
+
+export type KeysOptions = Pick<Foundation, 'blocks' | 'hub' | 'selection' | 'removeHelpText'> & {
+  canvas: Pick<Canvas, 'camera' | 'pointer'>
+  history: Pick<History, 'save' | 'undoRecent' | 'redoRecent'>
+  layout: Pick<Layout, 'isPreviewing' | 'keepLayoutPreview' | 'cancelLayoutPreview'>
+  wiring: Pick<Wiring, 'clearHighlight'>
+  tools: {
+    arranging: Pick<Tools['arranging'], 'groupItems' | 'horizontalAlignItems' | 'spaceItems' | 'verticalAlignItems'>
+    finder: Pick<Tools['finder'], 'openSearch'>
+    sideMenu: Pick<Tools['sideMenu'], 'toggleMenu'>
+  }
+  clipboard: Clipboard
+  removeSelected(): void
+}
+
+const key = (...keys: string[]) => (event: KeyboardEvent) => keys.includes(event.key)
+
+/** With Ctrl and Alt together many keyboards write characters: that is no command. */
+const command = (name: string, shift = false) => (event: KeyboardEvent) =>
+  (event.ctrlKey || event.metaKey) && !event.altKey && event.shiftKey === shift && event.key.toLowerCase() === name
+
+/** With Cmd it is the browser's, but for what Cmd may come with. */
+const letter = (name: string, withCmd = false) => (event: KeyboardEvent) =>
+  event.key.toLowerCase() === name && !event.ctrlKey && !event.altKey && !event.repeat && (withCmd || !event.metaKey)
+
+/** What takes characters, or has a use of its own for the keys that move. */
+function fieldOf({ target }: Event): HTMLElement | null {
+  if (!(target instanceof HTMLElement)) return null
+  return target.matches('input:not([type="checkbox"]), textarea, select') || target.isContentEditable ? target : null
+}
+
+const isOnButton = ({ target }: Event) => target instanceof Element && target.closest('button, a')
+
+/** Any other key ends what is only previewed. */
+const LEAVES_PREVIEW = ['Enter', 'Tab', 'Shift', 'Control', 'Alt', 'Meta']
+
+/** A held key that has just emptied the field goes no further. */
+const isDeleteInEmptyField = (event: KeyboardEvent): boolean => {
+  const field = fieldOf(event)
+  return event.key === 'Delete' && !event.repeat && field !== null && 'value' in field && field.value === ''
+}
+
+/** Keys of the whole page. The first rule that fits has the key. */
+export function createKeys(options: KeysOptions) {
+  const { blocks, hub, selection, removeHelpText, canvas, history, layout } = options
+  const { wiring, tools, clipboard, removeSelected } = options
+  const lifetime = createLifetime()
+  const { camera, pointer } = canvas
+  const arrows = createArrowKeys(camera)
+  const zoom = (change: number) => pointer.last && camera.zoomBy(change, pointer.last.place)
+  const hasSelection = () => selection.activeActions.size > 0
+  const several = (pressed: KeyRule['pressed']) => (event: KeyboardEvent) =>
+    selection.activeActions.size > 1 && pressed(event)
+
+  function selectAll(): void {
+    selection.select([...blocks.records.values()].flatMap(({ is_removed, _meta }) => (is_removed ? [] : _meta.guid)))
+  }
+
+  const tidy = (mode: string) => hub.emit('bp:layout', { mode, scope: 'selection' })
+
+  const rules: readonly KeyRule[] = [
+    { pressed: (event) => command('=')(event) || command('+', event.shiftKey)(event), run: () => zoom(0.05) },
+    { pressed: command('-'), run: () => zoom(-0.05) },
+    // A field's edit is taken when it loses the keyboard; the next press saves.
+    { pressed: command('s'), run: (event) => (fieldOf(event) ? fieldOf(event)!.blur() : history.save()) },
+    { pressed: command('f'), run: tools.finder.openSearch },
+    { pressed: (event) => isDeleteInEmptyField(event) && hasSelection(), run: removeSelected },
+    { pressed: fieldOf, run() {}, isBrowsers: true },
+
+    { pressed: (event) => key('Enter')(event) && layout.isPreviewing() && !isOnButton(event), run: layout.keepLayoutPreview },
+    { pressed: (event) => key('Escape')(event) && layout.isPreviewing(), run: layout.cancelLayoutPreview },
+    { pressed: key('Escape'), run: wiring.clearHighlight, isBrowsers: true },
+    { pressed: (event) => key('Shift')(event) && hasSelection(), run: tools.arranging.spaceItems, isBrowsers: true },
+    { pressed: letter('m', true), run: tools.sideMenu.toggleMenu },
+    { pressed: several(letter('g', true)), run: tools.arranging.groupItems },
+    { pressed: several(letter('v')), run: tools.arranging.verticalAlignItems },
+    { pressed: several(letter('h')), run: tools.arranging.horizontalAlignItems },
+    { pressed: letter('l'), run: ({ shiftKey }) => tidy(shiftKey ? 'arrange' : 'tidy') },
+    { pressed: command('a'), run: selectAll },
+    { pressed: arrows.isArrow, run: arrows.press },
+    { pressed: command('z', true), run: history.redoRecent },
+    { pressed: command('z'), run: history.undoRecent },
+    { pressed: command('y'), run: history.redoRecent },
+    { pressed: (event) => key('Delete', 'Backspace')(event) && hasSelection(), run: removeSelected },
+    { pressed: (event) => command('c')(event) && hasSelection(), run: clipboard.copy },
+    { pressed: command('v'), run: clipboard.paste },
+    // Paper shows nothing of a canvas.
+    { pressed: command('p'), run() {} },
+  ]
+
+  function keydown(event: KeyboardEvent): void {
+    const inDialog = event.target instanceof Element && event.target.closest('[aria-modal="true"]')
+    if (keyboardHeld() || inDialog) return
+    if (!fieldOf(event)) removeHelpText()
+    const rule = rules.find(({ pressed }) => pressed(event))
+    if (layout.isPreviewing() && !fieldOf(event) && !LEAVES_PREVIEW.includes(event.key)) layout.cancelLayoutPreview()
+    if (!rule) return
+    if (!rule.isBrowsers) event.preventDefault()
+    rule.run(event)
+  }
+  lifetime.listen(window, 'keydown', keydown, { capture: true })
+  lifetime.listen(window, 'keyup', arrows.release, { capture: true })
+  lifetime.listen(window, 'blur', arrows.releaseAll)
+
+  return { dispose: lifetime.dispose }
+}

@@ -1,0 +1,71 @@
+import { ask } from '#core/question'
+import { defineAsyncComponent, h } from 'vue'
+import type { Canvas } from '../canvas/canvas'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import type { History } from '../journal/history'
+import type { Layout } from '../layout/layout'
+import { createLifetime } from '../lifetime'
+import type { Pickers } from '../pickers/pickers'
+import type { Presence } from '../presence/presence'
+import type { Tools } from '../tools'
+import type { Wiring } from '../wiring/wiring'
+import { createCanvasMenu } from './canvas-menu'
+import { createClipboard } from './clipboard'
+import { createContextMenu } from './context-menu'
+import { createValueFocus, firstPopups } from './first-settings'
+import { createKeys } from './keys'
+import { createRemoveSelected } from './remove-selected'
+
+type MenusOptions = Foundation & {
+  canvas: Canvas
+  drafts: Drafts
+  history: History
+  layout: Layout
+  wiring: Wiring
+  popups: Pickers
+  presence: Presence
+  tools: Tools
+}
+
+const ConfirmAlignmentModal = defineAsyncComponent(() => import('./ConfirmAlignmentModal.vue'))
+const ContextmenuView = defineAsyncComponent(() => import('./ContextmenuView.vue'))
+const PastingNotice = defineAsyncComponent(() => import('./PastingNotice.vue'))
+
+/** The room of keys and menus: the ways to reach what the other rooms can do. */
+export function createMenus(options: MenusOptions) {
+  const { hub, panels, wiring, popups, tools } = options
+  const lifetime = createLifetime()
+
+  const clipboard = createClipboard({ ...options, storage: localStorage })
+  const { pasting } = clipboard
+  panels.push({ component: () => h(PastingNotice, { count: pasting.value }), shown: () => pasting.value })
+
+  const { contextMenu } = createContextMenu(hub, lifetime)
+  const onClose = () => void (contextMenu.value = null)
+  panels.push({
+    component: () => contextMenu.value && h(ContextmenuView, { menu: contextMenu.value, onClose }),
+    shown: () => contextMenu.value,
+  })
+  const { pendingAlignment, handleAlignmentConfirm: onConfirm, closeAlignmentModal } = tools.arranging
+  panels.push({
+    component: () => {
+      const { type: alignmentType, count: itemCount } = pendingAlignment.value!
+      return h(ConfirmAlignmentModal, { alignmentType, itemCount, onConfirm, onClose: closeAlignmentModal })
+    },
+    shown: () => pendingAlignment.value,
+  })
+  createCanvasMenu({ ...options, lifetime, reload: () => location.reload() })
+
+  lifetime.own(createKeys({ ...options, clipboard, removeSelected: createRemoveSelected({ ...options, ask }) }).dispose)
+  const { focusFieldAtAction, dispose } = createValueFocus()
+  lifetime.own(dispose)
+  lifetime.own(
+    wiring.onCreated((block, definition) => {
+      focusFieldAtAction(block._meta.guid)
+      for (const type of firstPopups(block, definition)) popups.togglePopup(block._meta.guid, { type, open: true })
+    }),
+  )
+
+  return { dispose: lifetime.dispose }
+}

@@ -1,0 +1,52 @@
+import { bodyShape, PIN_HEIGHT, type BodyShape } from './body-shape'
+import { headShape, type HeadShape } from './head-shape'
+import type { PinContext } from './pins'
+import type { Side } from './records'
+import type { SettingContext } from './setting-lines'
+
+/** What a block shows and how large that is: worked out from its record, never measured on the page. */
+export interface BlockShape extends HeadShape, BodyShape {
+  readonly width: number
+  readonly height: number
+}
+
+export type Font = 'label' | 'title' | 'code'
+export type TextWidth = (text: string, font: Font) => number
+
+// The measures of the style sheet's `.item`: change them there and here together.
+const FIRST_PIN = 90
+const HEAD = 58
+const SETTING_HEIGHT = 32
+const PIN_INSET = 30
+const BORDER = 4
+const MIN_WIDTH = 200
+
+/** Where a wire ends, from the block's top left corner. A pin that the block doesn't show counts as its first. */
+export const pinPlace = (shape: BlockShape, side: Side, id: string): { x: number; y: number } =>
+  rowPlace(shape, side, Math.max(0, shape[side].findIndex((pin) => String(pin.id) === id)))
+
+/** Rows count from 0; the one behind the last pin is where the next would stand. */
+export const rowPlace = (shape: BlockShape, side: Side, row: number): { x: number; y: number } => ({
+  x: side === 'in' ? PIN_INSET : shape.width - PIN_INSET,
+  y: firstPin(shape) + PIN_HEIGHT * row,
+})
+
+type Headed = Pick<BlockShape, 'settings'>
+
+const firstPin = ({ settings }: Headed) => FIRST_PIN + SETTING_HEIGHT * settings.length
+/** From the block's top to the end of its head. */
+export const headHeight = ({ settings }: Headed): number => HEAD + SETTING_HEIGHT * settings.length
+
+export function blockShape(context: PinContext & SettingContext, textWidth: TextWidth): BlockShape {
+  const { block } = context
+  const head = headShape(context, textWidth)
+  const body = bodyShape(context, textWidth)
+  const shape = { ...head, ...body }
+  if (block.type === 'group') return { ...shape, width: block.width || 50, height: block.height || 50 }
+  if (block.type === 'comment_warning_icon') return { ...shape, width: block.width || 50, height: 80 }
+  return {
+    ...shape,
+    width: Math.ceil(Math.max(MIN_WIDTH, body.width, head.width)) + 2 * BORDER,
+    height: headHeight(head) + body.height + BORDER,
+  }
+}

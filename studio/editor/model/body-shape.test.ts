@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { block, type, wire } from '../test-blocks'
+import { blockShape } from './block-shape'
+import { commentsOf, addComment } from './comments'
+import type { ActionRecord, ActionTypeDefinition } from './records'
+import { isOneLine } from './value-box'
+
+const measure = (fields: Partial<ActionRecord>, definition: ActionTypeDefinition) =>
+  blockShape({ block: block('a', fields), definition, coreVersion: 0, active: false }, (text) => text.length * 10)
+const ROW = 33
+
+test.each<[string, Partial<ActionRecord>, ActionTypeDefinition, number]>([
+  ['one more pin', { type: 'x' }, type(['value', 'value2'], ['flow']), ROW],
+  ['buttons beside the longer column take no room', { type: 'x' }, type([], ['flow'], { add_custom_out_pins: true }), 0],
+  ['buttons under it take a row', { type: 'x' }, type(['flow'], [], { add_elseif_pins: true }), ROW],
+  ['a box of one line stands in the first row', { type: 'value_default' }, type([], ['value']), 0],
+  ['a box of many lines is a higher row', { type: 'value_default', height: 100 }, type([], ['value']), 106 - ROW],
+  ['a box over pins stands below them', { type: 'value_default_dynamic' }, type([], ['value']), 27 + 6],
+  ['a long list scrolls', { type: 'x', fields: Array(50).fill('a') }, type([], ['array']), 238],
+])('%s', (_, fields, definition, more) => {
+  expect(measure(fields, definition).height - measure({ type: 'x' }, type(['value'], [])).height).toBe(more)
+})
+
+test('a block is as wide as its names and what its wires and constants bring', () => {
+  const definition = type(['value', 'number'], ['flow'])
+  const wide = measure({ type: 'x', in_pins: [{ in_id: 'number', value: 'a'.repeat(16) }] }, definition).width
+  const wider = measure({ type: 'x', in_pins: [{ ...wire('b', 'o', 'value'), out_state: 'a'.repeat(40) }] }, definition).width
+  expect([wide, wider > wide]).toEqual([8 + 96 + 60 + 18 + 180 + 40, true])
+})
+
+test.each([
+  ['a'.repeat(34), true],
+  ['a'.repeat(35), false],
+  ['a b', false],
+  ['a\n', false],
+])('%j stays on one line: %s', (text, expected) => {
+  expect(isOneLine(text)).toBe(expected)
+})
+
+test('the oldest comment makes room for the twenty-first', () => {
+  let own = block('a', { type: 'comment_chat' })
+  for (let timestamp = 1; timestamp <= 21; timestamp++) own = addComment(own, { username: 'joost', text: 'x', timestamp })
+  expect([commentsOf(own).length, commentsOf(own)[0]!.timestamp]).toEqual([20, 2])
+})

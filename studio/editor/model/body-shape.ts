@@ -1,0 +1,103 @@
+import type { TextWidth } from './block-shape'
+import { bodyButtons, type BodyButton } from './body-buttons'
+import { THREAD_WIDTH, threadHeight } from './comments'
+import { shortLiteralText } from './literals'
+import { getPinsAtAction, type PinContext, type VisiblePin } from './pins'
+import type { ActionRecord, ActionTypeDefinition } from './records'
+import { newestType } from './upgrades'
+import { valueBox, type ValueBox } from './value-box'
+
+/** What a block shows under its head. */
+export interface BodyShape {
+  /** Large, behind the pins: a sign that says what the block does. */
+  readonly signs: readonly string[]
+  readonly in: readonly VisiblePin[]
+  readonly out: readonly VisiblePin[]
+  readonly valueBox: ValueBox | null
+  /** In one row, under the in-pins. */
+  readonly inButtons: readonly BodyButton[]
+  /** The texts of a list block. */
+  readonly list: readonly unknown[]
+  /** In one row, under everything else. */
+  readonly lastButtons: readonly BodyButton[]
+  readonly isUpgradable: boolean
+}
+
+// The measures of the style sheet's `.pins`: change them there and here together.
+export const PIN_HEIGHT = 33
+const PADDING = 15.5 + 10
+/** From the edge of a block to the text of a pin, and behind the text. */
+const BESIDE_LABEL = 48
+const BOX_EDGE = 12
+const BOX_GAP = 6
+/** A button without its text. */
+const BUTTON = 36
+const SWITCH_WIDTH = 300
+export const UPGRADE = 'Upgrade to newest version'
+const LIST_ROW = 28
+const LIST_HEIGHT = 238
+
+export function bodyShape(context: PinContext, textWidth: TextWidth): BodyShape & { width: number; height: number } {
+  const { block, definition } = context
+  const ins = getPinsAtAction('in', context)
+  const outs = getPinsAtAction('out', context)
+  const body = {
+    signs: signsOf(definition),
+    in: ins,
+    out: outs,
+    valueBox: valueBox(block, definition, { in: ins.length, out: outs.length }),
+    list: listOf(block),
+    ...bodyButtons(context),
+    isUpgradable: newestType(block, definition) !== null,
+  }
+  if (block.type === 'comment_chat') return { ...body, width: THREAD_WIDTH, height: threadHeight(block, textWidth) }
+  const least = block.type === 'switch' ? SWITCH_WIDTH : 0
+  return { ...body, width: Math.max(least, widthOf(body, textWidth)), height: heightOf(body) }
+}
+
+const signsOf = ({ text, bg, bg_text }: ActionTypeDefinition): string[] =>
+  text ? [bg === true && text, bg_text].filter((sign) => typeof sign === 'string' && sign !== '').map(String) : []
+
+const listOf = ({ fields, type }: ActionRecord): readonly unknown[] =>
+  Array.isArray(fields) && type !== 'fieldvalidation_filetype' ? fields : []
+
+function widthOf(body: BodyShape, textWidth: TextWidth): number {
+  const { in: ins, out: outs, valueBox: box, inButtons, lastButtons, isUpgradable } = body
+  const labelWidth = (pin: VisiblePin) => {
+    const { label, lead, strong } = pinText(pin)
+    const incoming = textWidth(lead, 'label') + textWidth(strong, 'title') * (13 / 15) + (label && strong ? 4 : 0)
+    return textWidth(label, 'label') + incoming + (pin.inline ? 18 + textWidth(shortLiteralText(pin.inline.value), 'code') : 0)
+  }
+  const widest = (pins: readonly VisiblePin[]) => pins.reduce((width, pin) => Math.max(width, labelWidth(pin)), 2)
+  // The box stands where the labels of the other column would.
+  const pins = box && box.at !== 'below' ? 0 : widest(ins) + widest(outs) + 2 * BESIDE_LABEL
+  const beside = box && box.at !== 'below' ? BOX_EDGE + box.width + BESIDE_LABEL - 8 : 0
+  const below = box?.at === 'below' ? box.width + 2 * BOX_EDGE : 0
+  const rowWidth = (buttons: readonly Pick<BodyButton, 'text'>[]) =>
+    buttons.reduce((width, { text = '' }) => width + BUTTON + textWidth(text, 'label'), BUTTON)
+  const buttons = Math.max(inButtons.length && rowWidth(inButtons) + widest(outs) + BESIDE_LABEL, rowWidth(lastButtons))
+  return Math.max(pins, beside, below, buttons, isUpgradable ? rowWidth([{ text: UPGRADE }]) : 0)
+}
+
+function heightOf(body: BodyShape): number {
+  const { in: ins, out: outs, valueBox: box, inButtons, list, lastButtons, isUpgradable } = body
+  const rows = Math.max(ins.length + Math.min(inButtons.length, 1), outs.length)
+  const boxHeight = box ? box.height + BOX_GAP : 0
+  const columns = box?.at === 'below' ? rows * PIN_HEIGHT + boxHeight : Math.max(rows * PIN_HEIGHT, boxHeight)
+  const listHeight = Math.min(LIST_HEIGHT, list.length * LIST_ROW)
+  return PADDING + columns + listHeight + PIN_HEIGHT * (Math.min(lastButtons.length, 1) + Number(isUpgradable))
+}
+
+/** What stands beside a pin: its name, and in bold what its wire brings. */
+export interface PinText {
+  readonly label: string
+  readonly lead: string
+  readonly strong: string
+}
+
+export function pinText({ label, incoming, type, take_over_incoming_state }: VisiblePin): PinText {
+  // Such a pin has no name of its own while its source has one.
+  if (incoming && type === 'value' && take_over_incoming_state) return { label: '', lead: '', strong: incoming }
+  const [, lead = '', strong = ''] = /^(setting |field )?(.*)$/s.exec(incoming) ?? []
+  return { label, lead, strong }
+}

@@ -1,0 +1,36 @@
+import { addPin, type PinChangeContext } from './pin-changes'
+import { pinSuffix } from './pins'
+import type { ActionRecord, ActionTypeDefinition, PinEnd, Side } from './records'
+import { opposite } from './wires'
+
+/** A pin that a block would make for the wire that is dragged beside it. */
+export interface DropGhost {
+  readonly side: Side
+  readonly type: string
+  readonly label: string
+  /** The operator describes the new pin first. */
+  readonly isCustom: boolean
+}
+
+/** No pins of these types can be described. */
+const NEVER_CUSTOM = ['flow', 'function', 'seperator', 'execute_function', 'onevent']
+
+export function dragGhostPin(
+  { action, pin, method }: PinEnd,
+  block: ActionRecord,
+  definition: ActionTypeDefinition,
+): DropGhost | null {
+  const side = opposite(method)
+  const isMore = side === 'in' && definition.create_more_pins === pin.type
+  const isCustom = Boolean(definition[`add_custom_${side}_pins`]) && !NEVER_CUSTOM.includes(pin.type)
+  if (action._meta.guid === block._meta.guid || (!isMore && !isCustom)) return null
+  return { side, type: pin.type, label: pin.state || pin.id || pin.type, isCustom: !isMore }
+}
+
+/** The block with one more numbered pin, as the end that a wire can be joined to. */
+export function extraPinEnd(context: PinChangeContext): PinEnd | null {
+  const type = context.definition.create_more_pins
+  const [action] = addPin(context)
+  if (!type || !action) return null
+  return { action, pin: { id: type + pinSuffix(action, action.extended_pins! - 1), type }, method: 'in', type }
+}

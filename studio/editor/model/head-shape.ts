@@ -1,0 +1,64 @@
+import { textOf } from '#libs/values'
+import type { TextWidth } from './block-shape'
+import { headTools, type HeadTool } from './head-tools'
+import { invalidReason } from './invalid-reason'
+import { settingLines, type SettingContext, type SettingLine } from './setting-lines'
+import { isNamedFunction } from './setting-rows/type-groups'
+
+/** What a block shows above its pins. */
+export interface HeadShape {
+  readonly group: string
+  readonly title: string
+  readonly tools: readonly HeadTool[]
+  readonly settings: readonly SettingLine[]
+  /** What the block still needs before it can run. */
+  readonly invalid: string
+  readonly isDeprecated: boolean
+}
+
+// The measures of the style sheet's `.item > .box > header`: change them there and here together.
+const BESIDE_TITLE = 24
+const BESIDE_LINE = 32
+const ICON = 21
+const BUTTON = 24
+/** A line with more letters is cut off at that width. */
+const LONG = { letters: 40, width: 280 }
+
+export const isLong = ({ text, value = '' }: SettingLine): boolean => text.length + value.length > LONG.letters
+
+export function headShape(context: SettingContext, textWidth: TextWidth): HeadShape & { width: number } {
+  const head = {
+    ...titlesOf(context),
+    tools: headTools(context),
+    settings: settingLines(context),
+    invalid: invalidReason(context),
+    isDeprecated: context.definition.deprecated === true,
+  }
+  const lineWidth = (line: SettingLine) => {
+    const { icon, text, value, isNeeded, isIndented, buttons = [] } = line
+    const icons = [icon, isNeeded, isIndented].filter(Boolean).length + (value ? 1 : 0)
+    const texts = isLong(line) ? LONG.width : textWidth(text, 'label') + textWidth(value ?? '', 'label')
+    return BESIDE_LINE + texts + icons * ICON + buttons.length * BUTTON
+  }
+  const width = Math.max(
+    BESIDE_TITLE + textWidth(head.title, 'title'),
+    BESIDE_TITLE + textWidth(head.group, 'label') + head.tools.length * BUTTON,
+    ...head.settings.map(lineWidth),
+  )
+  return { ...head, width }
+}
+
+const spaced = (name: string) => name.replaceAll('_', ' ')
+
+function titlesOf({ block, definition }: SettingContext): Pick<HeadShape, 'group' | 'title'> {
+  const { type } = block
+  if (isNamedFunction(block)) {
+    const title = block.is_public ? 'public' : 'private'
+    return { group: type.startsWith('state') ? 'state function' : 'function', title }
+  }
+  const group = definition.group ?? ''
+  if (type === 'group') return { group, title: textOf(block.name) }
+  if (type === 'storage_event') return { group, title: spaced(block.event ?? '') }
+  if (type === 'comment_chat') return { group, title: '\u00a0' }
+  return { group, title: definition.text || spaced(type) }
+}

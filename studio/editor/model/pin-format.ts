@@ -1,0 +1,41 @@
+import { isObject } from '#libs/values'
+import type { ActionRecord, ActionTypeDefinition, PinDef, Side } from './records'
+import { entriesOf, idOf } from './wires'
+
+const CALLING = [
+  'function_execute',
+  'function_execute_from_trigger',
+  'function_custom_execute',
+  'function_custom_execute_from_trigger',
+]
+
+const formatsOf = ({ choose_field_formats: formats }: PinDef | ActionTypeDefinition): readonly unknown[] =>
+  Array.isArray(formats) ? formats : []
+
+/** Whether a pin that only suits some formats suits what its block works on. */
+export function isFormat(pin: PinDef, side: Side, block: ActionRecord, definition: ActionTypeDefinition): boolean {
+  const formats = formatsOf(pin)
+  if (!formats.length) return true
+  if (block.type === 'function_custom_execute_from_queue' && side === 'out') return false
+  if (CALLING.includes(block.type)) {
+    const { return_types } = block.function ?? {}
+    return formats.includes((Array.isArray(return_types) && return_types[0]) || '')
+  }
+  if (isObject(block.field)) {
+    const { is_array, format } = block.field
+    return (Boolean(is_array) && formats.includes('array')) || (!(is_array && side === 'out') && formats.includes(format))
+  }
+  // The very list, not one like it: then it is this pin that is wired.
+  const connected = formatsOfConnected(side, block, definition)
+  return !connected.length || connected === formats
+}
+
+/** Without a field the first wired pin decides. */
+function formatsOfConnected(side: Side, block: ActionRecord, definition: ActionTypeDefinition): readonly unknown[] {
+  const own = formatsOf(definition)
+  if (own.length) return own
+  const wired = definition[`${side}_pins`]?.find(
+    (pin) => formatsOf(pin).length && entriesOf(block, side).some((entry) => idOf(entry, side) === String(pin.id)),
+  )
+  return wired ? formatsOf(wired) : []
+}

@@ -1,0 +1,26 @@
+import type { ActionRecord, PinDef, PinEnd, PinEntry, Side } from './records'
+import { entriesOf, idOf, isPinLiteral } from './wires'
+
+export type Refusal = 'removed' | 'same side' | 'same block' | 'literal' | 'filled' | 'flow' | 'type'
+
+/** Removed for this operator: on the cluster, or in a draft of their own. */
+export const isRemovedFor = (username: string, { _meta, is_removed, modified_user }: ActionRecord): boolean =>
+  Boolean(_meta.removed) || (is_removed === true && modified_user === username)
+
+const holdersOf = (block: ActionRecord, side: Side, pin: PinDef): readonly PinEntry[] =>
+  entriesOf(block, side).filter((entry) => !entry.dragging && idOf(entry, side) === String(pin.id))
+
+/** What stands in the way of a wire between two pins; null: nothing. The first reason counts. */
+export function canAttachToPin(target: PinEnd, dragged: PinEnd, username: string): Refusal | null {
+  if (isRemovedFor(username, target.action)) return 'removed'
+  if (target.method === dragged.method && !target.action.type.includes('_line_stop')) return 'same side'
+  if (target.action._meta.guid === dragged.action._meta.guid) return 'same block'
+
+  const sink = target.method === 'in' ? target : dragged
+  const source = dragged.method === 'out' ? dragged : target
+  const filling = holdersOf(sink.action, 'in', sink.pin)
+  if (filling.some(isPinLiteral)) return 'literal'
+  if (filling.length) return 'filled'
+  if (target.pin.type === 'flow' && holdersOf(source.action, 'out', source.pin).length) return 'flow'
+  return target.pin.type === dragged.pin.type ? null : 'type'
+}

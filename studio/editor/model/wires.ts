@@ -1,0 +1,71 @@
+import type { ActionRecord, ActionTypeDefinition, PinEnd, PinEntry, Side, WireEntry } from './records'
+
+export const isWire = (entry: PinEntry): entry is WireEntry =>
+  typeof entry.action_guid === 'string' && entry.in_id !== undefined && entry.out_id !== undefined
+
+/** A constant that an in-pin holds in place of a wire. */
+export const isPinLiteral = (entry: PinEntry): boolean =>
+  !entry.action_guid && !entry.dragging && Object.hasOwn(entry, 'value')
+
+export const opposite = (side: Side): Side => (side === 'in' ? 'out' : 'in')
+export const entriesOf = (block: ActionRecord, side: Side): readonly PinEntry[] =>
+  side === 'in' ? block.in_pins : block.out_pins
+export const idOf = (entry: PinEntry, side: Side): string | undefined => (side === 'in' ? entry.in_id : entry.out_id)
+
+export const withEntries = (block: ActionRecord, side: Side, entries: readonly PinEntry[]): ActionRecord =>
+  side === 'in' ? { ...block, in_pins: entries } : { ...block, out_pins: entries }
+
+/** Who a block is wired to, in the order of its pins, repeats kept. */
+export const wiredGuids = (block: ActionRecord): string[] =>
+  [...block.in_pins, ...block.out_pins].flatMap(({ action_guid }) => action_guid || [])
+
+/** Names one wire among all of a blueprint. Guids and pin ids may hold any character but this separator. */
+export const lineKey = (from: string, to: string, { out_id, in_id }: Pick<WireEntry, 'out_id' | 'in_id'>): string =>
+  [from, to, out_id, in_id].join('\u0000')
+
+/** Which kind of things an array wire carries. */
+function elementType({ action, pin }: PinEnd, sink: PinEnd): string | undefined {
+  const types = [action.type, sink.action.type]
+  if (pin.type !== 'array') return pin.type_subtype ?? sink.pin.type_subtype
+  if (types.includes('array_values_numbers')) return 'number'
+  if (types.includes('array_values_default')) return 'value'
+  return action.bp_field_type || (pin.type_subtype ?? sink.pin.type_subtype)
+}
+
+/** Both blocks with a wire from an out-pin to an in-pin: it stands on both or on none. */
+export function joinPins(source: PinEnd, sink: PinEnd, definition?: ActionTypeDefinition): ActionRecord[] {
+  const { type, id } = sink.pin
+  const type_subtype = elementType(source, sink)
+  // Pin ids are kept as text, also where a definition has a number.
+  const wire = { type, out_id: String(source.pin.id), in_id: String(id), ...(type_subtype && { type_subtype }) }
+  const toSource = { action_guid: source.action._meta.guid, ...wire }
+  const toSink = { action_guid: sink.action._meta.guid, ...wire }
+  const { storages } = source.action
+  const target = type === 'storage' && storages ? { ...sink.action, storages: [...storages] } : sink.action
+  return [
+    withEntries(source.action, 'out', withFunctionPins([...source.action.out_pins, toSink], source, definition)),
+    withEntries(target, 'in', [...target.in_pins, toSource]),
+  ]
+}
+
+/** Wires to a function say how many of its pins the calling block brings. */
+function withFunctionPins(entries: PinEntry[], { pin }: PinEnd, definition?: ActionTypeDefinition): PinEntry[] {
+  const own = definition?.out_pins?.find(({ id, type }) => id === pin.id && type === 'execute_function')
+  const skip_custom_pins = own?.custom_function_required_pins?.length
+  if (!skip_custom_pins) return entries
+  return entries.map((entry) => (entry.type === 'execute_function' ? { ...entry, skip_custom_pins } : entry))
+}
+
+/** The blocks of a wire without it, as far as they are there. `side` is that of the pin on the first. */
+export function partBlocks(
+  own: ActionRecord,
+  other: ActionRecord | undefined,
+  { action_guid, in_id, out_id }: WireEntry,
+  side: Side,
+): ActionRecord[] {
+  const without = (block: ActionRecord, at: Side, guid: string) => {
+    const isIt = (entry: PinEntry) => entry.action_guid === guid && entry.in_id === in_id && entry.out_id === out_id
+    return withEntries(block, at, entriesOf(block, at).filter((entry) => !isIt(entry)))
+  }
+  return [without(own, side, action_guid), ...(other ? [without(other, opposite(side), own._meta.guid)] : [])]
+}

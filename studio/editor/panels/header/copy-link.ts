@@ -1,0 +1,26 @@
+import { ClusterRest } from '#core/cluster-rest'
+import { isDesktop } from '#core/desktop'
+import { Logger } from '#core/logger'
+import type { Foundation } from '../../foundation'
+
+const log = new Logger('BlueprintView')
+
+/** An address that opens the blueprint, at the selected block when there is one. */
+export function linkTo(host: string, guid: string, block?: string): string {
+  const path = `/${host.toLowerCase()}/blueprints/view/${encodeURIComponent(guid)}`
+  return (isDesktop() ? 'kelm:/' : location.origin) + path + (block ? `?a=${encodeURIComponent(block)}` : '')
+}
+
+export const createCopyLink = ({ hub, selection, state }: Pick<Foundation, 'hub' | 'selection' | 'state'>) =>
+  async function copyBlueprintLink(): Promise<void> {
+    if (!state.blueprint) return
+    const [block] = selection.activeActions
+    try {
+      await navigator.clipboard.writeText(linkTo(ClusterRest.customHost, state.blueprint._meta.guid, block))
+    } catch (error) {
+      return void log.warn('could not write the link to the clipboard', error)
+    }
+    const what = block ? 'Blueprint, focused on the selected block.' : 'Blueprint.'
+    const body = `<strong>Link copied</strong><br />${what}`
+    hub.emit('notifications:open', { timeout: 3, body, classes: 'notification-green' })
+  }

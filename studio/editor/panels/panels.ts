@@ -1,0 +1,32 @@
+import { defineAsyncComponent, h } from 'vue'
+import type { Canvas } from '../canvas/canvas'
+import type { Foundation } from '../foundation'
+import type { Loading } from '../loading/loading'
+import LoadFailure from './LoadFailure.vue'
+import LoadingOverlay from './LoadingOverlay.vue'
+import PinTooltip from './PinTooltip.vue'
+
+type PanelsOptions = Pick<Foundation, 'panels' | 'state' | 'isReadOnly' | 'helptext'> & {
+  canvas: Pick<Canvas, 'layers'>
+  loading: Pick<Loading, 'reload'>
+}
+
+/** The room of the bars, dialogs and notices around the canvas. */
+export function createPanels({ panels, state, isReadOnly, helptext, canvas, loading }: PanelsOptions) {
+  canvas.layers.push(PinTooltip)
+  panels.push(
+    { component: LoadingOverlay, shown: () => state.isLoading },
+    {
+      component: () =>
+        h(LoadFailure, { title: "This blueprint can't be shown", reason: state.loadError, onAgain: loading.reload }),
+      shown: () => state.loadError,
+    },
+    { component: defineAsyncComponent(() => import('./OfflineBanner.vue')), shown: () => state.servingFromCache },
+    { component: defineAsyncComponent(() => import('./HelpText.vue')), shown: () => helptext.value },
+    {
+      component: defineAsyncComponent(() => import('./title/TitleModal.vue')),
+      shown: () => state.blueprintTitleModal && !isReadOnly.value,
+    },
+  )
+  return {}
+}

@@ -1,0 +1,56 @@
+import type { ActionRecord, PinDef, Side } from '../model/records'
+
+export interface PinHelp {
+  readonly title: string
+  readonly badges: readonly string[]
+  /** What the pin takes, as label and text. */
+  readonly facts: readonly (readonly [label: string, text: string])[]
+  readonly example: string
+  /** May hold markup of whoever described the type. */
+  readonly markup: readonly string[]
+  readonly description: string
+  readonly type: string
+  readonly documentation: string
+}
+
+const CHANGEABLE =
+  'It is possible to change the in pin types. This allows you to either use values, objects or arrays as values.'
+
+/** 110300 as "v11.3.0". */
+export const showVersion = (version: number): string =>
+  `v${[Math.floor(version / 10_000), Math.floor(version / 100) % 100, Math.floor(version) % 100].join('.')}`
+
+const textOf = (value: unknown): string => (value ? String(value) : '')
+
+/** Only pages of the web: the address comes from whoever described the type. */
+function webAddress(value: unknown): string {
+  const url = URL.parse(String(value ?? ''))
+  return url && /^https?:$/.test(url.protocol) ? url.href : ''
+}
+
+/** What the operator can learn about a pin; null where there is nothing to say. */
+export function pinHelp(pin: PinDef, method: Side, block: ActionRecord): PinHelp | null {
+  if (pin.deprecated || !pin.state) return null
+  const isRequired = pin.required || pin.optional === undefined
+  const version = Number(pin.deprecated_from_version)
+  const filled = [pin.hide_when_filled ?? []].flat().join(', or ')
+  const facts = [
+    ['Default', textOf(pin.default_value)],
+    ['Min.', textOf(pin.min_value)],
+    ['Max.', textOf(pin.max_value)],
+    ['Deprecated at', version ? showVersion(version) : ''],
+    ['Cannot be used when', filled && `${filled} is filled`],
+  ] as const
+  const contents = Array.isArray(block.content_pins) ? block.content_pins : []
+  const typeInfo = contents.some((entry) => entry?.content === pin.id) ? CHANGEABLE : textOf(pin.typeinfo)
+  return {
+    title: pin.state,
+    badges: [pin.optional ? 'optional' : '', isRequired ? (method === 'in' ? 'required' : 'primary') : ''].filter(Boolean),
+    facts: facts.filter(([, text]) => text),
+    example: textOf(pin.example),
+    markup: [textOf(pin.info), typeInfo].filter(Boolean),
+    description: textOf(pin.description),
+    type: pin.type,
+    documentation: webAddress(pin.service_documentation),
+  }
+}

@@ -1,0 +1,58 @@
+import { isObject, textOf } from '#libs/values'
+import type { Foundation } from '../foundation'
+import type { Lifetime } from '../lifetime'
+import { updatesOf } from '../loading/loading'
+import type { Fields, Sessions } from './sessions'
+
+export interface ChannelOptions extends Pick<Foundation, 'cluster' | 'hub' | 'state'> {
+  sessions: Pick<Sessions, 'count' | 'has'>
+  lifetime: Lifetime
+  isConnected(): boolean
+  /** This window only listens. */
+  isSilent: boolean
+}
+
+export type Handler = (message: Fields, from: string) => void
+
+/** What the windows on one blueprint tell each other. The cluster adds who has sent a message. */
+export function createChannel(options: ChannelOptions) {
+  const { cluster, hub, state, sessions, lifetime, isConnected, isSilent } = options
+  /** Late echoes still carry the name of a connection that is gone. */
+  const formerIds = new Set<string>()
+  const isOwn = (id: string): boolean => id === cluster.websocket_id || formerIds.has(id)
+
+  function tell(event: string, message: object): void {
+    // What is told later is of no use to anybody.
+    if (isSilent || !state.blueprint || !isConnected()) return
+    const path = `blueprintactions/realtime/${encodeURIComponent(state.blueprint._meta.guid)}`
+    cluster.request('POST', path, { body: { event, message } }).catch(() => {})
+  }
+
+  const hasCompany = (): boolean => sessions.count > 1 && sessions.has(cluster.websocket_id)
+
+  return {
+    ...{ isOwn, tell, hasCompany },
+
+    /** Only when somebody is there to hear it. */
+    tellOthers(event: string, message: object): void {
+      if (hasCompany()) tell(event, message)
+    },
+
+    noteFormerId: (id: string): void => void formerIds.add(id),
+
+    /** What this window has sent itself reaches only the handlers in `echoes`. */
+    hear(handlers: Readonly<Record<string, Handler>>, echoes: Readonly<Record<string, Handler>>): void {
+      lifetime.follow(hub, 'broadcast', (item: unknown) => {
+        if (!isObject(item) || !state.blueprint) return
+        if (item.channel_id && item.channel_id !== updatesOf(state.blueprint._meta.guid)) return
+        const message = isObject(item.message) ? item.message : {}
+        const from = textOf(item.websocket_id)
+        const name = textOf(item.event).replaceAll('_', '-')
+        const known = isOwn(from) ? echoes : { ...handlers, ...echoes }
+        if (Object.hasOwn(known, name)) known[name]!(message, from)
+      })
+    },
+  }
+}
+
+export type Channel = ReturnType<typeof createChannel>

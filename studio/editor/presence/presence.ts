@@ -1,0 +1,124 @@
+import { Auth } from '#core/auth'
+import { ClusterRest } from '#core/cluster-rest'
+import { ClusterSocket } from '#core/cluster-socket'
+import { onAgentDriving } from '#core/desktop'
+import { h, watch } from 'vue'
+import type { Canvas } from '../canvas/canvas'
+import type { Foundation } from '../foundation'
+import { createLifetime } from '../lifetime'
+import AddBlockMirror from '../pickers/add-block/AddBlockMirror.vue'
+import type { Pickers } from '../pickers/pickers'
+import type { Wiring } from '../wiring/wiring'
+import { createAttendance } from './attendance'
+import CanvasMarkers from './CanvasMarkers.vue'
+import { createChannel, type Handler } from './channel'
+import { createDraggedWires } from './dragged-wires'
+import { createEdgeScroll } from './edge-scroll'
+import { createLivePointers } from './live-pointers'
+import LivePointers from './LivePointers.vue'
+import { createMarkers, MARKER_COLOR } from './markers'
+import { createOwnPointer } from './own-pointer'
+import { createSessions } from './sessions'
+import { createSharedPickers } from './shared-pickers'
+import { createTyping } from './typing'
+import { getUserColorByGuid, userPalette } from './user-color'
+
+export type PresenceOptions = Foundation & {
+  canvas: Canvas
+  wiring: Pick<Wiring, 'dragged'>
+  popups: { addBlock: Pick<Pickers['addBlock'], 'flow' | 'pickerState'> }
+}
+
+/** The room of working together: who else is here, and what they are doing right now. */
+export function createPresence(options: PresenceOptions) {
+  const { canvas, cluster, colors, state, wiring, popups } = options
+  const lifetime = createLifetime()
+  const query = new URLSearchParams(location.search)
+  const isConsole = query.has('console')
+  const userGuid = () => Auth.user?._meta?.guid ?? ''
+  const isChoosing = () => popups.addBlock.flow.value !== null
+  const isConnected = () => ClusterSocket.state === 'open'
+
+  const sessions = createSessions({
+    colorOf: (guid) => getUserColorByGuid(guid, userPalette(window.pin_draw_types ?? [], colors())),
+    clock: Date.now,
+  })
+  const { activeSessions, activeUsersList } = sessions
+  const channel = createChannel({ ...options, sessions, lifetime, isConnected, isSilent: isConsole })
+  const pointers = createLivePointers(canvas.camera)
+  const markers = createMarkers(() => new Audio('/static/marker_sound.mp3'))
+  const shared = { ...options, channel, lifetime, userGuid, isChoosing }
+  const ownPointer = createOwnPointer(shared)
+  const typing = createTyping({ ...shared, pointers, noteActivity: () => attendance.comeBack() })
+  const wires = createDraggedWires(shared)
+  const pickers = createSharedPickers(shared)
+
+  function addOwnSession(): void {
+    const { websocket_id } = cluster
+    if (websocket_id && userGuid()) sessions.see(websocket_id, { ...Auth.user, user_guid: userGuid() }, ownPointer.agent)
+  }
+  const attendance = createAttendance({
+    ...{ ...shared, sessions, isConnected, addOwnSession, clock: Date.now },
+    isCounted: query.get('skip_activity') !== 'true',
+  })
+
+  /** Nobody acts here who isn't here: so what a window shows goes with its session. */
+  const of = (handler: Handler): Handler => (message, from) => void (sessions.see(from, message) && handler(message, from))
+  channel.hear(
+    {
+      'user-joined': (message, from) => void sessions.see(from, message, false),
+      'user-left': (_, from) => sessions.drop(from),
+      'user-position-update': (message, from) => {
+        if (sessions.see(from, message, message.agent === true)) pointers.take(message, from)
+      },
+      'user-typing': of(typing.broadcastUserTyping),
+      draggingline: of(wires.broadcastDraggingLine),
+      dragginglinereset: (_, from) => wires.drop(from),
+      flow: of(pickers.broadcastFlow),
+      cancelflow: (_, from) => pickers.drop(from),
+    },
+    { marker: markers.broadcastMarker },
+  )
+  lifetime.own(sessions.onGone((id) => [pointers, typing, wires, pickers].forEach(({ drop }) => drop(id))))
+
+  lifetime.own(pointers.dispose)
+  lifetime.own(markers.dispose)
+  lifetime.own(createEdgeScroll({ ...canvas, isDragging: ownPointer.isCarrying }))
+  lifetime.own(canvas.pointer.onMove(attendance.comeBack))
+  lifetime.own(
+    onAgentDriving((event) => {
+      if (event?.host !== ClusterRest.customHost.toLowerCase() || event.active === ownPointer.agent) return
+      ownPointer.drivenByAgent(event.active)
+      if (sessions.has(cluster.websocket_id)) addOwnSession()
+    }),
+  )
+
+  canvas.layers.push(
+    LivePointers,
+    () => [...pickers.flows].map(([id, flow]) => h(AddBlockMirror, { key: id, flow })),
+    CanvasMarkers,
+  )
+
+  const stopWaiting = watch(
+    () => state.blueprint && !state.isLoading && !state.loadError && !state.is_canvas,
+    (isOpen) => {
+      if (!isOpen) return
+      stopWaiting()
+      if (!isConsole) attendance.start()
+    },
+  )
+  lifetime.own(stopWaiting)
+
+  return {
+    ...{ activeSessions, activeUsersList, pointers, typedInto: typing.typedInto, markers: markers.markers },
+
+    /** Everybody sees it, this window included: as the cluster relays it. */
+    addMarker(): void {
+      const own = activeSessions.get(cluster.websocket_id ?? '')
+      channel.tell('marker', { color: own ? `rgb(${own.color})` : MARKER_COLOR, ...canvas.pointer.last?.point })
+    },
+    dispose: lifetime.dispose,
+  }
+}
+
+export type Presence = ReturnType<typeof createPresence>

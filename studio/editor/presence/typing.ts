@@ -1,0 +1,63 @@
+import { textOf } from '#libs/values'
+import { shallowReactive, toRaw } from 'vue'
+import type { Foundation } from '../foundation'
+import type { Lifetime } from '../lifetime'
+import type { Channel, Handler } from './channel'
+import type { LivePointers } from './live-pointers'
+
+export interface TypingOptions extends Pick<Foundation, 'blocks'> {
+  channel: Pick<Channel, 'tellOthers'>
+  pointers: Pick<LivePointers, 'mark'>
+  lifetime: Lifetime
+  /** The operator types. */
+  noteActivity(): void
+}
+
+/** The box in which a block's value is typed. */
+const FIELD = 'input-'
+const SHOWN = 20
+/** As much as such a box takes. */
+const LONGEST = 10_000
+const PAUSE_MS = 2000
+
+/**
+ * What others are typing into the value box of a block is seen there, and never reaches the block's record: only what
+ * they have finished does, as a draft.
+ */
+export function createTyping({ blocks, channel, pointers, lifetime, noteActivity }: TypingOptions) {
+  const texts = shallowReactive(new Map<string, { readonly text: string; readonly from: string }>())
+  const timers = new Map<string, ReturnType<typeof setTimeout>>()
+
+  function updateTextValue({ target }: Event): void {
+    if (!(target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement)) return
+    const guid = target.id.startsWith(FIELD) ? target.id.slice(FIELD.length) : ''
+    if (!blocks.records.has(guid)) return
+    noteActivity()
+    channel.tellOthers('user-typing', { guid, value: target.value })
+  }
+  lifetime.listen(window, 'input', updateTextValue, { capture: true })
+
+  // The finished text has come, or the block is another one now.
+  lifetime.own(blocks.onChange((changes) => changes.forEach(({ guid }) => texts.delete(guid))))
+  lifetime.own(() => timers.forEach(clearTimeout))
+
+  const broadcastUserTyping: Handler = ({ guid: block, value }, from) => {
+    const guid = textOf(block)
+    if (typeof value !== 'string' || !blocks.records.has(guid)) return
+    texts.set(guid, { text: value.slice(0, LONGEST), from })
+    pointers.mark(from, { typed: value.length > SHOWN ? `${value.slice(0, SHOWN)}...` : value })
+    clearTimeout(timers.get(from))
+    timers.set(from, setTimeout(() => pointers.mark(from, { typed: null }), PAUSE_MS))
+  }
+
+  return {
+    broadcastUserTyping,
+    /** What somebody else is typing into a block now. */
+    typedInto: (guid: string): string | undefined => texts.get(guid)?.text,
+    drop(id: string): void {
+      clearTimeout(timers.get(id))
+      timers.delete(id)
+      for (const [guid, { from }] of [...toRaw(texts)]) if (from === id) texts.delete(guid)
+    },
+  }
+}

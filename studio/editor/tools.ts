@@ -1,0 +1,35 @@
+import { defineAsyncComponent, h, Transition } from 'vue'
+import { createArranging, type ArrangingOptions } from './arranging/arranging'
+import { createFinder, type FinderOptions } from './finder/finder'
+import type { Foundation } from './foundation'
+import { createLifetime } from './lifetime'
+import { createPerformanceTip } from './panels/performance-tip'
+import { createSideMenu } from './side-menu/side-menu'
+
+type ToolsOptions = Foundation & ArrangingOptions & FinderOptions
+
+const BlueprintMenu = defineAsyncComponent(() => import('./side-menu/BlueprintMenu.vue'))
+const BpMinimap = defineAsyncComponent(() => import('./minimap/BpMinimap.vue'))
+const SearchActions = defineAsyncComponent(() => import('./finder/SearchActions.vue'))
+
+/** What helps whoever lives on a canvas: its map, its menu, the finder, and the hand tools for a selection. */
+export function createTools(options: ToolsOptions) {
+  const { panels, state } = options
+  const lifetime = createLifetime()
+  const arranging = createArranging(options)
+  const finder = createFinder(options)
+  const sideMenu = createSideMenu(options)
+  for (const { dispose } of [arranging, finder, sideMenu]) lifetime.own(dispose)
+
+  const slide = { name: 'editor-menu' }
+  panels.push(
+    { component: BpMinimap, shown: () => state.blueprint && !state.embedPreview },
+    { component: () => h(Transition, slide, () => sideMenu.active.value && h(BlueprintMenu)), shown: () => true },
+    { component: SearchActions, shown: () => finder.isOpen.value && state.blueprint },
+  )
+  createPerformanceTip(options)
+
+  return { arranging, finder, sideMenu, dispose: lifetime.dispose }
+}
+
+export type Tools = ReturnType<typeof createTools>

@@ -1,0 +1,108 @@
+import { ClusterRest } from '#core/cluster-rest'
+import { Logger } from '#core/logger'
+import { scopedStorageKey } from '#core/scoped-storage'
+import { messageOf } from '#libs/values'
+import { shallowReactive } from 'vue'
+import type { Cluster } from '../cluster'
+import { createListeners } from '../listeners'
+import type { ActionTypeDefinition } from '../model/records'
+import { isNamedType, openActionTypeDb, type ActionTypeDb, type NamedType } from './action-type-db'
+import { LEGACY_TYPES } from './legacy-types'
+import { takeOlderTypes } from './older-types'
+
+interface ActionTypesPlace {
+  host?: string
+  storage?: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
+}
+
+const log = new Logger('Action Type Cache')
+
+/** The definitions of all block types that this browser has met on the cluster. */
+export function createActionTypes(
+  cluster: Pick<Cluster, 'request'>,
+  { host = ClusterRest.customHost, storage = localStorage }: ActionTypesPlace = {},
+) {
+  const types = shallowReactive<Record<string, ActionTypeDefinition>>({ ...LEGACY_TYPES })
+  const known = new Map<string, NamedType>()
+  const changed = createListeners<[types: readonly string[]]>()
+  const versionKey = scopedStorageKey(host || '_nohost', 'action_types:core:version')
+  let database: Promise<ActionTypeDb> | undefined
+  let loading: Promise<void> | undefined
+
+  /** Without a database the definitions come from the cluster each time. */
+  const stored = <T>(use: (db: ActionTypeDb) => Promise<T>): Promise<T | void> =>
+    (database ??= openActionTypeDb(host)).then(use).catch((error) => log.error('No stored types:', messageOf(error)))
+
+  function take(definitions: readonly NamedType[]): void {
+    const replaced = definitions.filter(({ type }) => types[type]).map(({ type }) => type)
+    for (const definition of definitions) {
+      known.set(definition.type, definition)
+      types[definition.type] = definition
+    }
+    if (replaced.length) changed.tell(replaced)
+  }
+
+  /** What this browser has kept, so that blocks can be drawn before the cluster answers. */
+  const ensureRegistryLoaded = (): Promise<void> =>
+    (loading ??= stored((db) => db.all()).then((kept) => take((kept ?? []).filter(({ type }) => !known.has(type)))))
+
+  async function fetchTypes(names: readonly string[]): Promise<NamedType[]> {
+    if (!names.length) return []
+    const answer = await cluster.request('POST', 'blueprintactiontypes/types', { body: { types: names } })
+    return Array.isArray(answer) ? answer.filter(isNamedType) : []
+  }
+
+  const hashOf = (type: string) => known.get(type)?._meta?.update_hash
+
+  async function getType(type: string, updateHash?: string): Promise<ActionTypeDefinition | null> {
+    if (known.has(type) && (!updateHash || hashOf(type) === updateHash)) return known.get(type)!
+    try {
+      const fetched = await fetchTypes([type])
+      take(fetched)
+      void stored((db) => db.put(fetched))
+      return fetched[0] ?? null
+    } catch (error) {
+      log.warn('Could not ask for', type, messageOf(error))
+      return types[type] ?? null
+    }
+  }
+
+  return {
+    types: types as Readonly<Record<string, ActionTypeDefinition>>,
+    getAllTypeValues: (): ReadonlyMap<string, ActionTypeDefinition> => known,
+    getType,
+    hasWebPages: async (): Promise<boolean> => (await getType('web_page')) !== null,
+    ensureRegistryLoaded,
+    /** Blocks of these types may look different now. */
+    onChange: changed.add,
+
+    /** Another version of the cluster describes its types anew. */
+    async refresh(coreVersion: number | '?'): Promise<void> {
+      if (coreVersion === '?') return
+      const older = takeOlderTypes(storage)
+      if (older.length) await stored((db) => db.put(older))
+      await ensureRegistryLoaded()
+      const version = String(coreVersion)
+      if (storage.getItem(versionKey) === version) return
+      storage.setItem(versionKey, version)
+      known.clear()
+      await stored((db) => db.clear())
+    },
+
+    /** Makes sure of the definitions that a blueprint needs, with two requests at most. */
+    async loadTypesFromCache(names: Iterable<string> = []): Promise<void> {
+      await ensureRegistryLoaded()
+      const wanted = [...new Set(names)]
+      if (!wanted.length || (wanted.length === 1 && known.has(wanted[0]!))) return
+      const must = [{ terms: { 'type.keyword': wanted } }]
+      const body = { bool: { must }, fields: ['type'], limit: 5000 }
+      const answer = await cluster.request('POST', 'blueprintactiontypes/search', { body })
+      const current = Array.isArray(answer) ? answer.filter(isNamedType) : []
+      const isNews = ({ type, _meta }: NamedType) => !known.has(type) || hashOf(type) !== _meta?.update_hash
+      take(await fetchTypes(current.filter(isNews).map(({ type }) => type)))
+      void stored((db) => db.put(current.flatMap(({ type }) => known.get(type) ?? [])))
+    },
+  }
+}
+
+export type ActionTypes = ReturnType<typeof createActionTypes>

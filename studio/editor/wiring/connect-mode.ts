@@ -1,0 +1,47 @@
+import { escapeHtml } from '#components/format/escape-html'
+import type { Foundation } from '../foundation'
+import type { PinEnd } from '../model/records'
+
+const DOUBLE_MS = 800
+
+const isSame = (one: PinEnd | null, other: PinEnd): boolean =>
+  one?.action._meta.guid === other.action._meta.guid && one.method === other.method && one.pin.id === other.pin.id
+
+/** A pin tapped twice is joined with the next one that is clicked: for whoever can't drag that far. */
+export function createConnectMode(
+  { setHelpText, removeHelpText }: Pick<Foundation, 'setHelpText' | 'removeHelpText'>,
+  clock: () => number = () => performance.now(),
+) {
+  let tapped: PinEnd | null = null
+  let tappedAt = 0
+  let joining: PinEnd | null = null
+
+  function end(): void {
+    if (joining) removeHelpText()
+    tapped = joining = null
+  }
+
+  return {
+    end,
+
+    press(pin: PinEnd): void {
+      if (isSame(tapped, pin) && clock() - tappedAt <= DOUBLE_MS) {
+        joining = pin
+        const name = escapeHtml(String(pin.pin.id))
+        setHelpText(`You are connecting pin ${name}, click to connect.<br>Right-click to stop.`)
+      }
+      tapped = pin
+      tappedAt = clock()
+    },
+
+    /** The pin that a click on this one joins; the mode ends with it. */
+    take(clicked: PinEnd): PinEnd | null {
+      const waiting = joining
+      if (!waiting || waiting.action._meta.guid === clicked.action._meta.guid) return null
+      end()
+      return waiting
+    },
+  }
+}
+
+export type ConnectMode = ReturnType<typeof createConnectMode>

@@ -1,0 +1,136 @@
+import { Logger } from '#core/logger'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import { startFlowActions } from '../model/flow'
+import {
+  CENTER_POINT,
+  type ActionRecord,
+  type ActionTypeDefinition,
+  type PinDef,
+  type PinEnd,
+  type Position,
+} from '../model/records'
+import { entriesOf, isWire, opposite } from '../model/wires'
+import type { ChainPins } from './chain-pins'
+import { meetingPin, takenOver, type NewBlockType, type SubBlock } from './new-block'
+
+export interface NewAction {
+  /** The block's type; without one, that of the pin it is made for. */
+  readonly type?: string
+  readonly fields?: Partial<ActionRecord>
+  /** Where the wire ends when the type itself has no pin that fits. */
+  readonly connectPin?: Pick<PinDef, 'id' | 'type'>
+  /** In place of those that the type names. */
+  readonly subBlocks?: readonly SubBlock[]
+}
+
+export interface CreateOptions extends Pick<Foundation, 'blocks' | 'selection' | 'state' | 'mayEdit' | 'notify'> {
+  getType(type: string): Promise<ActionTypeDefinition | null>
+  /** Rejects, after telling the operator, when the cluster doesn't take the block. */
+  storeAction: Drafts['storeAction']
+  chainPins: ChainPins
+  /** The block stands on the canvas, with its wire. */
+  created(block: ActionRecord, definition: ActionTypeDefinition): void
+}
+
+const log = new Logger('BlueprintView')
+
+/** Makes a block, wires it to the pin that it was made for, and brings the blocks that its type asks for. */
+export function createCreateAction(options: CreateOptions) {
+  const { blocks, selection, state, mayEdit, notify, getType, storeAction, chainPins, created } = options
+
+  /** The head under the pointer, not the corner, and on the grid. */
+  function placeFor(position: Position): Position {
+    const [top, left] = blocks.records.size ? position : [CENTER_POINT, CENTER_POINT]
+    const snap = (value: number) => Math.round(value / state.grid_size) * state.grid_size
+    return [snap(top - 70), snap(left - 20)]
+  }
+
+  /** Feeds an in-pin from where the next block downstream, of one of these types, gets the same. */
+  function connectWithActionsUpper(block: ActionRecord, pin: PinDef, types: readonly string[]): boolean {
+    const seen = new Set<string>()
+    const sourceBelow = (guid: string): PinEnd | null => {
+      const reached = blocks.records.get(guid)
+      if (!reached || seen.has(guid)) return null
+      seen.add(guid)
+      const wire = types.includes(reached.type) && reached.in_pins.find(({ in_id }) => in_id === String(pin.id))
+      const action = wire && isWire(wire) && blocks.records.get(wire.action_guid)
+      if (action) return { action, method: 'out', pin: { id: wire.out_id!, type: wire.type! } }
+      for (const { action_guid } of entriesOf(reached, 'out')) {
+        const found = action_guid && sourceBelow(action_guid)
+        if (found) return found
+      }
+      return null
+    }
+    const source = sourceBelow(block._meta.guid)
+    return source !== null && chainPins(source, { action: block, method: 'in', pin })
+  }
+
+  /** A block that renders a page answers the request that the page began with. */
+  function connectPageRequest(block: ActionRecord): void {
+    const [start] = startFlowActions(block, blocks.records)
+    if (start?.type !== 'state_page') return
+    const pin = { id: 'connection', type: 'httpconnection' }
+    chainPins({ action: start, method: 'out', pin }, { action: block, method: 'in', pin })
+  }
+
+  async function createSubBlocks(block: ActionRecord, definition: NewBlockType, wanted: readonly SubBlock[]) {
+    const [top, left] = block.position!
+    let counter = 0
+    for (const { id, method = 'in', action_type: type, body: fields, auto_create_subtype: subBlocks } of wanted) {
+      const own = type.startsWith('component_') ? undefined : block.custom_pins
+      const pin = definition[`${method}_pins`]?.find((pin) => pin.id === id) ?? own?.find((pin) => pin.id === id)
+      if (pin) {
+        const position: Position = [top + 20 + 140 * counter, method === 'in' ? left - 350 : left + 500]
+        await createAction({ action: block, pin, method }, position, { type, fields, subBlocks })
+      } else log.error('Unable to find in_pin by ID', id, type)
+      counter++
+    }
+  }
+
+  /** Answers nothing when there is no such block to be had: the operator has been told why. */
+  async function createAction(
+    end: PinEnd | null,
+    position: Position,
+    { type = end?.pin.type ?? '', fields, connectPin, subBlocks }: NewAction = {},
+  ): Promise<ActionRecord | undefined> {
+    if (!mayEdit()) return undefined
+    const definition: NewBlockType | null = await getType(type).catch(() => null)
+    if (!definition) {
+      log.error('Has no type for', type)
+      notify('The block could not be added: its type could not be read.', 'red')
+      return undefined
+    }
+    const { component_name, template_guid } = definition
+    const record = {
+      position: placeFor(position),
+      type,
+      in_pins: [],
+      out_pins: [],
+      ...fields,
+      ...(end && takenOver(end, definition)),
+      ...(type.startsWith('state_custom_') && component_name && template_guid ? { component_name, template_guid } : {}),
+    }
+    // It has told the operator why.
+    const block = await storeAction(record).catch(() => undefined)
+    if (!block) return undefined
+    log.debug('Created action', block._meta.guid, type)
+
+    const pin = end && meetingPin(end, definition, record, connectPin)
+    if (pin) chainPins(end, { action: block, method: opposite(end.method), pin })
+    for (const pin of definition.in_pins ?? [])
+      if (Array.isArray(pin.autoconnect_types)) connectWithActionsUpper(block, pin, pin.autoconnect_types)
+    if (type === 'state_render_page') connectPageRequest(blocks.records.get(block._meta.guid)!)
+    selection.select([block._meta.guid])
+    created(block, definition)
+
+    const wanted = subBlocks?.length ? subBlocks : (definition.auto_create_subtype ?? [])
+    const isFree = (sub: SubBlock) => sub && sub.id !== end?.pin.id && sub.id !== pin?.id
+    await createSubBlocks(block, definition, wanted.filter(isFree))
+    return blocks.records.get(block._meta.guid)
+  }
+
+  return createAction
+}
+
+export type CreateAction = ReturnType<typeof createCreateAction>

@@ -1,0 +1,85 @@
+import type { Gesture, Moment, PinMark, Release } from '../canvas/pointer'
+import { pinOf } from '../canvas/pointer'
+import type { Foundation } from '../foundation'
+import type { PinEnd } from '../model/records'
+import type { ConnectMode } from './connect-mode'
+import type { DragWire } from './drag-wire'
+import { isWithin } from './snap'
+
+/** The pin that an element of the page stands for. */
+export type EndAt = (mark: PinMark | null) => PinEnd | null
+
+export interface PinPressOptions extends Pick<Foundation, 'canEdit' | 'setHelpText'> {
+  endAt: EndAt
+  dragWire: Pick<DragWire, 'start' | 'follow' | 'drop' | 'resetDragging'>
+  connectMode: ConnectMode
+  /** Joins two pins without a drag between them. */
+  join(dragged: PinEnd, target: PinEnd): void
+  clearPin(pin: PinEnd): void
+  highlight(pin: PinEnd): void
+  explain(pin: PinEnd, event: PointerEvent): void
+}
+
+/** A press becomes a drag when it lasts this long, or goes this far on either axis. */
+const DRAG_MS = 500
+const DRAG_REACH = 20
+/** Pins for which a wire dragged with the right button brings a block at once. */
+const WITH_DEFAULT = ['value', 'array', 'number', 'object']
+
+/** What a press on a pin becomes: a click, or a wire. */
+export function createPinPress(options: PinPressOptions) {
+  const { canEdit, setHelpText, endAt, dragWire, connectMode, join, clearPin, highlight, explain } = options
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function click(pressed: PinEnd, { event, target }: Release): void {
+    const clicked = endAt(target && pinOf(target))
+    if (event.button === 2) return void (clicked && clearPin(clicked))
+    const waiting = clicked && connectMode.take(clicked)
+    if (waiting) join(waiting, clicked)
+    else highlight(pressed)
+  }
+
+  const gesture: Gesture = ({ event, pin, point: from }) => {
+    const { button } = event
+    if (button === 2) connectMode.end()
+    const pressed = canEdit() && button !== 1 ? endAt(pin) : null
+    if (!pressed) return null
+    if (event.ctrlKey || event.metaKey) return { move() {}, release() {} }
+    if (button === 0) connectMode.press(pressed)
+    let isDrag = false
+
+    function drag(): void {
+      clearTimeout(timer)
+      isDrag = true
+      explain(pressed!, event)
+      if (pressed!.pin.deprecated) return
+      dragWire.start(pressed!, from)
+      const { type } = pressed!.pin
+      if (button !== 0 || !WITH_DEFAULT.includes(type)) return
+      const tip = `<strong>TIP</strong><br />Right-click & drag to auto-select default ${type}.`
+      setHelpText(tip, { tip: 'right_click_auto_select' })
+    }
+    timer = setTimeout(drag, DRAG_MS)
+
+    return {
+      move(at: Moment) {
+        if (!isDrag && !isWithin(DRAG_REACH, at.point, from)) drag()
+        if (isDrag) dragWire.follow(at)
+      },
+      release(at: Release) {
+        clearTimeout(timer)
+        if (at.event.type === 'pointercancel') return dragWire.resetDragging()
+        if (!isDrag) {
+          explain(pressed, event)
+          return click(pressed, at)
+        }
+        const target = button === 2 ? endAt(at.target && pinOf(at.target)) : null
+        if (!target) return dragWire.drop(at)
+        dragWire.resetDragging()
+        clearPin(target)
+      },
+    }
+  }
+
+  return { gesture, dispose: () => clearTimeout(timer) }
+}

@@ -1,0 +1,91 @@
+import { ask } from '#core/question'
+import { escapeHtml } from '#components/format/escape-html'
+import type { Canvas } from '../canvas/canvas'
+import type { Moment } from '../canvas/pointer'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import { createListeners } from '../listeners'
+import type { ActionRecord, ActionTypeDefinition, PinEnd } from '../model/records'
+import type { Refusal } from '../model/wire-rules'
+import { createChainPins } from './chain-pins'
+import { createConnectMode } from './connect-mode'
+import { createCreateAction, type CreateOptions } from './create-action'
+import { createDisconnect } from './disconnect'
+import { createDragWire } from './drag-wire'
+import { createHighlight } from './highlight'
+import { createPinPress, type EndAt } from './pin-press'
+import { createRemoveActions } from './remove-action'
+
+export interface WiringOptions
+  extends Pick<Foundation, 'blocks' | 'shapes' | 'selection' | 'state' | 'hub' | 'colors' | 'username' | 'canEdit'>,
+    Pick<Foundation, 'mayEdit' | 'notify' | 'setHelpText' | 'removeHelpText'> {
+  types: Pick<Foundation['types'], 'types'> & Pick<CreateOptions, 'getType'>
+  drafts: Pick<Drafts, 'updateActions' | 'storeAction'>
+  canvas: Pick<Canvas, 'scene' | 'gestures' | 'overlays'> & { stage: Pick<Canvas['stage'], 'redraw'> }
+}
+
+/** What the operator reads. The other reasons need no word: the wire just doesn't hold. */
+const REASONS: Partial<Record<Refusal, string>> = {
+  literal: 'This pin carries a value<br />Clear it (right-click the pin) before connecting.',
+  filled: 'Disconnect pin before reconnecting<br />You cannot provide multiple in-pins.',
+  flow: 'Disconnect pin before reconnecting<br />You cannot multi-connect flow pins.',
+}
+
+/** The room of making and removing wires and blocks. */
+export function createWiring(options: WiringOptions) {
+  const { blocks, shapes, hub, canvas, drafts, types, setHelpText } = options
+  const { scene, stage: { redraw } } = canvas
+  const missed = createListeners<[dragged: PinEnd, at: Moment]>()
+  const offered = createListeners<[dragged: PinEnd, guid: string]>()
+  const created = createListeners<[block: ActionRecord, definition: ActionTypeDefinition]>()
+
+  const endAt: EndAt = (mark) => {
+    const action = mark && blocks.records.get(mark.guid)
+    const pin = action && shapes.of(mark.guid)[mark.method].find(({ id }) => String(id) === mark.id)
+    return pin ? { action, pin, method: mark.method, type: pin.type } : null
+  }
+  const refused = (refusal: Refusal, { pin }: PinEnd) =>
+    REASONS[refusal] && setHelpText(`<strong>${escapeHtml(pin.type)}</strong><br />${REASONS[refusal]}`, { ms: 2500 })
+
+  const chainPins = createChainPins({ ...options, refused })
+  const disconnect = createDisconnect({ ...options, ask })
+  const highlight = createHighlight({ ...options, scene, redraw })
+  const dragWire = createDragWire({
+    ...{ ...options, scene, redraw, endAt, chainPins },
+    offered: offered.tell,
+    missed: missed.tell,
+  })
+  const pinPress = createPinPress({
+    ...{ ...options, ...disconnect, endAt, dragWire },
+    connectMode: createConnectMode(options),
+    join: chainPins,
+    highlight: highlight.toggle,
+    explain: ({ pin, action, method }, event) => hub.emit('bp-action-tooltip:open', { pin, action, method, event }),
+  })
+  canvas.gestures.unshift(pinPress.gesture)
+  canvas.overlays.push(highlight.paint, dragWire.paint)
+
+  const createAction = createCreateAction({
+    ...{ ...options, ...drafts, ...types, chainPins },
+    created: created.tell,
+  })
+  const removeActions = createRemoveActions(options)
+  const { dragged, dragNearestActionGuid, resetDragging } = dragWire
+  const { disconnectPin, disconnectPins } = disconnect
+
+  return {
+    ...{ chainPins, disconnectPin, disconnectPins, createAction, removeActions },
+    ...{ dragged, dragNearestActionGuid, resetDragging },
+    removeAction: (guid: string): boolean => removeActions([guid]),
+    clearHighlight: highlight.clear,
+    /** A wire was let go where there is no pin: whoever can offer a block for it does, and resets the drag. */
+    onMissed: missed.add,
+    /** A wire was let go on the new pin that this block offers. */
+    onOffered: offered.add,
+    /** A new block stands on the canvas, with its wire: whoever asks for its settings does. */
+    onCreated: created.add,
+    dispose: pinPress.dispose,
+  }
+}
+
+export type Wiring = ReturnType<typeof createWiring>
