@@ -1,5 +1,6 @@
 import { ClusterRest } from '#core/cluster-rest'
 import { beforeEach, expect, test } from 'vitest'
+import type { WireEntry } from '../model/records'
 import { block, wire } from '../test-blocks'
 import { endpointAddress, pageAddress } from './addresses'
 import { grantAddress } from './grant-access'
@@ -18,21 +19,25 @@ test.each([
 })
 
 test('an endpoint takes path and version from its wires', () => {
-  const records = new Map([['path', block('path', { value: '//orders//{id}/' })], ['two', block('two', { value: 'v2' })]])
-  const wires = (...in_pins: ReturnType<typeof wire>[]) => endpointAddress(block('a', { event: '/stock/', in_pins }), records)
-  expect(wires()).toBe(`${home}api/v1/stock?development`)
-  expect(wires(wire('path', 'value', 'uri'), wire('two', 'value', 'version'))).toBe(`${home}api/v2/orders/{id}?development`)
+  const sources = [block('path', { value: '//orders//{id}/' }), block('two', { value: 'v2' })]
+  const records = new Map(sources.map((source) => [source._meta.guid, source]))
+  const of = (...in_pins: WireEntry[]) => endpointAddress(block('a', { event: '/stock/', in_pins }), records)
+  expect(of()).toBe(`${home}api/v1/stock?development`)
+  const wires = [wire('path', 'value', 'uri'), wire('two', 'value', 'version')]
+  expect(of(...wires)).toBe(`${home}api/v2/orders/{id}?development`)
   expect(endpointAddress(block('a'), records)).toBeNull()
 })
 
 test('a provider is told who asks, and leads back to the block', () => {
+  const asking = block('guid>>>', { type: 'carrier' })
   const of = (endpoint: string, client: object) =>
-    new URL(grantAddress(block('guid>>>', { type: 'carrier' }), endpoint, { client_id: 'kelm', appid: 'app', ...client }))
+    new URL(grantAddress(asking, endpoint, { client_id: 'kelm', appid: 'app', ...client }))
   const bare = of('https://login.example/go?a=1', {})
   expect(bare.search).toMatch(/^\?a=1&clientid=kelm&client_id=kelm&appid=app&deviceid=/)
   expect(atob(bare.searchParams.get('state')!)).toBe('httpshop.example|carrier|guid>>>')
   expect([bare.searchParams.get('response_type'), bare.searchParams.has('scope')]).toEqual(['code', false])
-  const full = of('https://login.example/go', { response_type: 'token', scope: 'a b', redirect_uri: 'https://back.example/?x' })
+  const client = { response_type: 'token', scope: 'a b', redirect_uri: 'https://back.example/?x' }
+  const full = of('https://login.example/go', client)
   expect([...full.searchParams].slice(-3)).toEqual([
     ['response_type', 'token'],
     ['redirect_uri', 'https://back.example/?x'],

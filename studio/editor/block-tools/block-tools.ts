@@ -1,5 +1,5 @@
 import { Logger } from '#core/logger'
-import { messageOf } from '#libs/values'
+import { isObject, messageOf } from '#libs/values'
 import type { Controls } from '../block/controls'
 import type { Drafts } from '../drafts/drafts'
 import { cleanForWrite } from '../drafts/writes'
@@ -53,8 +53,8 @@ export function createBlockTools(options: BlockToolsOptions) {
       if (!block || !mayEdit()) return
       try {
         const body = [cleanForWrite({ ...block, is_removed: false })]
-        const answer = await cluster.request<{ updated?: unknown } | null>('PUT', 'blueprintactions/bulkunsaved', { body })
-        if (answer?.updated !== 1) throw new Error('NOT_STORED')
+        const answer = await cluster.request('PUT', 'blueprintactions/bulkunsaved', { body })
+        if (!isObject(answer) || answer.updated !== 1) throw new Error('NOT_STORED')
         const { is_removed: _, ...current } = blocks.records.get(guid) ?? block
         drafts.updateActionWithData({ ...(current as ActionRecord), _meta: { ...block._meta, removed: 0 } })
       } catch (error) {

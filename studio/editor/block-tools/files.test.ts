@@ -32,7 +32,8 @@ test('files that the cluster took, refused, and never answered for', { timeout: 
   await new Promise((resolve) => setTimeout(resolve, 100))
   expect(names()).toEqual(['older.pdf'])
 
-  await handleFiles('files', [new File(['a,b'], 'prices & more.csv', { type: 'text/csv' }), new File(['x'], 'setup.exe')])
+  const prices = new File(['a,b'], 'prices & more.csv', { type: 'text/csv' })
+  await handleFiles('files', [prices, new File(['x'], 'setup.exe')])
   expect(blocks.records.get('files')!.assets).toEqual([
     { type: 'text/csv', name: 'prices & more.csv', assets_guid: expect.any(String) },
     { name: 'FILE_TYPE_NOT_ALLOWED' },

@@ -33,9 +33,9 @@ export function createFiles({ blocks, mayEdit, drafts, lifetime, upload = upload
       drafts.updateActionWithData({ ...block, assets: arrived }, { description: 'Uploaded files' })
     }
 
-    const all = Promise.all(files.map(async (file, index) => void (assets[index] = await upload(guid, file, leaving.signal))))
     const timer = setInterval(write, TOGETHER_MS)
-    await all
+    const take = async (file: File, index: number) => void (assets[index] = await upload(guid, file, leaving.signal))
+    await Promise.all(files.map(take))
     clearInterval(timer)
     write()
   }
@@ -43,7 +43,8 @@ export function createFiles({ blocks, mayEdit, drafts, lifetime, upload = upload
   /** Opens the system's file chooser. */
   function clickFileInput({ _meta: { guid } }: ActionRecord): void {
     if (!mayEdit()) return
-    const input = Object.assign(document.createElement('input'), { type: 'file', multiple: true, id: `file_input_${guid}` })
+    const input = document.createElement('input')
+    Object.assign(input, { type: 'file', multiple: true, id: `file_input_${guid}` })
     input.addEventListener('change', () => void handleFiles(guid, [...(input.files ?? [])]))
     input.click()
   }

@@ -37,7 +37,8 @@ export const createGrantAccess = ({ cluster, notify, types }: GrantOptions) =>
       const clients = await cluster.request('GET', 'blueprintactions/oauth-clients')
       const client = (Array.isArray(clients) ? clients.filter(isObject) : []).find(({ type }) => type === block.type)
       // Any other kind of address would run in this window.
-      if (!client || !/^https?:/i.test(endpoint)) return notify('This cluster has no access to that provider set up.', 'orange')
+      const canOpen = client && /^https?:/i.test(endpoint)
+      if (!canOpen) return notify('This cluster has no access to that provider set up.', 'orange')
       window.open(grantAddress(block, endpoint, client), 'oauth', 'menubar=false,toolbar=false,location=false')
     } catch (error) {
       notify(`The provider could not be looked up: ${escapeHtml(messageOf(error))}`, 'red')

@@ -81,7 +81,8 @@ test('a return joins with its pins and leaves without them, wherever the flow is
   connect('step > end')
   expect([returned('start'), given('call')]).toEqual(['a', 'a'])
   edit({ ...get('start'), out_pins: [] }, { ...get('step'), in_pins: [] })
-  expect([returned('start'), given('call'), taken('end'), get('start').function_return_guids]).toEqual(['', '', 'a', []])
+  expect([returned('start'), given('call'), taken('end')]).toEqual(['', '', 'a'])
+  expect(get('start').function_return_guids).toEqual([])
 })
 
 test('functions that share a return give the same', () => {

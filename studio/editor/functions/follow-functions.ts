@@ -63,7 +63,8 @@ function resetFunctionReturnPins({ before, now: { records }, set }: Plan, trigge
   const pinsBefore = ({ _meta }: ActionRecord) => (before.records.get(_meta.guid)?.custom_pins ?? []).filter(Boolean)
   const edited = ends.filter((end) => !isSame(end.custom_pins, pinsBefore(end)))
   // The other returns still carry what was taken from one.
-  const gone = edited.flatMap((end) => pinsBefore(end).filter(({ id }) => !end.custom_pins?.some((pin) => pin?.id === id)))
+  const hasPin = ({ custom_pins }: ActionRecord, id: string) => custom_pins?.some((pin) => pin?.id === id)
+  const gone = edited.flatMap((end) => pinsBefore(end).filter(({ id }) => !hasPin(end, id)))
   const pins = returnPins(ends, edited).filter(({ id }) => !gone.some((pin) => pin.id === id))
   for (const end of ends) set(end._meta.guid, { custom_pins: returnPinsOn(end, pins) })
   for (const guid of triggers) set(guid, { function_return_guids: returns, function_return_pins: pins })

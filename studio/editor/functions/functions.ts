@@ -66,8 +66,8 @@ export function createFunctions<D extends Pick<Drafts, 'updateActions'>>(options
   }
 
   /**
-   * Two people who change a function in the same moment each write what follows from their own half. Whoever has work in
-   * it puts the halves together; both come to the same result.
+   * Two people who change a function in the same moment each write what follows from their own half. Whoever has work
+   * in it puts the halves together; both come to the same result.
    */
   function mend(): void {
     const mended = canEdit() ? mendFunctions([...shared], scenery()) : []

@@ -83,7 +83,7 @@ async function openWindow(username: string, blueprint: string) {
 
 const idsOf = (pins: unknown) => ((pins ?? []) as readonly PinDef[]).map(({ id }) => id)
 
-test('two people change one function in the same moment, and its pins are in step again', { timeout: 20_000 }, async () => {
+test('two people change one function in the same moment: its pins get in step', { timeout: 20_000 }, async () => {
   const { _meta, blueprint_guid } = await functionNamed('reserve_stock')
   const [mine, theirs] = [await openWindow('demo', blueprint_guid!), await openWindow('tomas', blueprint_guid!)]
   const start = _meta.guid
@@ -104,15 +104,15 @@ test('two people change one function in the same moment, and its pins are in ste
         const trigger = await get(start)
         const ends = [await get(end!), await get(added!._meta.guid)]
         expect(trigger.function_return_guids).toHaveLength(2)
-        expect([trigger.function_return_pins, ...ends.map(({ custom_pins }) => custom_pins)].map((list) => idsOf(list).sort()))
-          .toEqual([pins, pins, pins])
+        const lists = [trigger.function_return_pins, ...ends.map(({ custom_pins }) => custom_pins)]
+        expect(lists.map((list) => idsOf(list).sort())).toEqual([pins, pins, pins])
       }
     },
     { timeout: 10_000, interval: 200 },
   )
 })
 
-test('a function of another blueprint gets its pins in its own draft, beside what somebody else does there', async () => {
+test('a function of another blueprint gets its pins beside what somebody else does there', async () => {
   const far = await functionNamed('reserve_stock')
   const home = (await functionNamed('discount_for')).blueprint_guid!
   const there = await openWindow('tomas', far.blueprint_guid!)
@@ -125,10 +125,13 @@ test('a function of another blueprint gets its pins in its own draft, beside wha
   const required = ['item', 'index'].map((id) => ({ id, type: 'value' }))
   const loop = { id: 'execute_function', type: 'execute_function', custom_function_required_pins: required }
   const each = await store({ type: 'function_foreach', custom_out_pins: [loop] })
-  const run = await store({ type: 'function_custom_execute_from_trigger', function: { _meta: far._meta, event: far.event } })
+  const called = { _meta: far._meta, event: far.event }
+  const run = await store({ type: 'function_custom_execute_from_trigger', function: called })
   here.wire(each, run, 'execute_function')
 
-  await vi.waitFor(async () => expect(idsOf((await storedBlock(far._meta.guid)).pre_custom_out_pins)).toEqual(['item', 'index']))
+  await vi.waitFor(async () => {
+    expect(idsOf((await storedBlock(far._meta.guid)).pre_custom_out_pins)).toEqual(['item', 'index'])
+  })
   expect(await storedBlock(far._meta.guid)).toMatchObject({ description: 'their unsaved words', event: far.event })
   expect(here.blocks.records.has(far._meta.guid)).toBe(false)
   await vi.waitFor(() => expect(idsOf(there.get(far._meta.guid).pre_custom_out_pins)).toEqual(['item', 'index']))
@@ -137,7 +140,8 @@ test('a function of another blueprint gets its pins in its own draft, beside wha
 test('whether a function is public reaches its callers everywhere, and no others', async () => {
   const target = await functionNamed('find_customer')
   const { guid } = target._meta
-  const callers = (await search({ term: { type: 'function_custom_execute' }, limit: 5000 })).filter(({ function: called }) => called)
+  const executing = await search({ term: { type: 'function_custom_execute' }, limit: 5000 })
+  const callers = executing.filter(({ function: called }) => called)
   const isCaller = (block: ActionRecord) => block.function!._meta!.guid === guid
   const before = new Map(callers.map((block) => [block._meta.guid, block.function!.is_public]))
   expect(callers.filter(isCaller).length).toBeGreaterThan(1)

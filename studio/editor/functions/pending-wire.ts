@@ -26,7 +26,8 @@ export function matchExecuteFunctionFromTrigger(
 ): readonly ActionRecord[] {
   const { tmp_pin_out: pending, ...rest } = block
   const { function: called, type, out_pins } = block
-  if (type !== 'function_custom_execute_from_trigger' || !called?.event || out_pins.length || !isPending(pending)) return []
+  if (type !== 'function_custom_execute_from_trigger' || !called?.event) return []
+  if (out_pins.length || !isPending(pending)) return []
   const fitting = (called.function_return_pins ?? []).filter((pin) => pin?.type === pending.pin.type)
   if (!fitting.length) {
     log.warn('Found no matching pins. Keep tmp_pin_out in action for:', type, block._meta.guid)

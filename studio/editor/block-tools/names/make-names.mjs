@@ -11,7 +11,8 @@ const write = (name, list) => writeFileSync(new URL(name, import.meta.url), `${J
 
 const properties = Object.keys(JSON.parse(read('mdn-data/css/properties.json')))
 const startingWith = (prefix) => properties.filter((name) => name.startsWith(prefix))
-const groups = [['--*'], ...['-ms-', '-moz-', '-webkit-'].map(startingWith), properties.filter((name) => /^\w/.test(name))]
+const plainProperties = properties.filter((name) => /^\w/.test(name))
+const groups = [['--*'], ...['-ms-', '-moz-', '-webkit-'].map(startingWith), plainProperties]
 write('css-properties.json', groups.flat())
 
 const [, icons] = /type IconName\s*=([^;]*);/.exec(read('@fortawesome/fontawesome-common-types/index.d.ts'))
@@ -20,6 +21,8 @@ const names = icons.match(/[\w-]+/g)
 const families = Object.entries(JSON.parse(read('@fortawesome/fontawesome-free/metadata/icon-families.json')))
 const isBrand = ([, { familyStylesByLicense: { free } }]) => free.some(({ style }) => style === 'brands')
 const brands = new Set(families.filter(isBrand).flatMap(([name, { aliases }]) => [name, ...(aliases?.names ?? [])]))
+// Two that today's font no longer knows.
+brands.add('acquisitions-incorporated').add('penny-arcade')
 const plain = [...new Set(names)].filter((name) => !brands.has(name)).sort()
 write('icon-names.json', plain)
 
