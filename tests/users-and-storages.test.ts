@@ -1,12 +1,12 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { cleanUp, newDataDir, startCluster, startStudio } from './support/studio'
+import { cleanUp, newDataDir, ownAddress, startCluster, startStudio } from './support/studio'
 
 let cluster: Awaited<ReturnType<typeof startCluster>>
 let studio: Awaited<ReturnType<typeof startStudio>>
 const data = newDataDir()
 
 beforeAll(async () => {
-  cluster = await startCluster('127.0.0.17')
+  cluster = await startCluster(ownAddress())
   studio = await startStudio(data)
 })
 afterAll(cleanUp)

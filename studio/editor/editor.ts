@@ -14,7 +14,10 @@ import { createPanels } from './panels/panels'
 import { createPickers } from './pickers/pickers'
 import { createPresence } from './presence/presence'
 import { createRemote } from './remote/remote'
+import { createRunning } from './running/running'
 import { createTools } from './tools'
+import { createValidation } from './validation/validation'
+import { createViews } from './views'
 import { createWiring } from './wiring/wiring'
 
 /**
@@ -34,8 +37,10 @@ export function createEditor(options: EditorOptions) {
   const second = { ...first, history: room(createHistory(first)), canvas: room(createCanvas(first)) }
   const third = { ...second, loading: room(createLoading(second)), wiring: room(createWiring(second)) }
   const fourth = { ...third, popups: room(createPickers(third)), remote: room(createRemote(third)) }
-  const fifth = { ...fourth, layout: room(createLayout(fourth)), presence: room(createPresence(fourth)) }
-  const editor = { ...fifth, controls: room(createControls(fourth)), tools: room(createTools(fourth)) }
+  const running = room(createRunning(fourth))
+  const fifth = { ...fourth, running, layout: room(createLayout(fourth)), presence: room(createPresence(fourth)) }
+  const sixth = { ...fifth, controls: room(createControls(fourth)), tools: room(createTools(fifth)) }
+  const editor = { ...sixth, views: room(createViews(fifth)), validation: room(createValidation(fifth)) }
   room(createPanels(editor))
   room(createMenus(editor))
 

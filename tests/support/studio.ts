@@ -72,6 +72,9 @@ export function launch(dataDir: string, args: string[] = []) {
   return { process: child, output: () => output, ended: () => ended, gone }
 }
 
+/** An address that no other run uses at the same time: local clusters are all reached on port 8000. */
+export const ownAddress = () => `127.${1 + (process.pid >> 16)}.${(process.pid >> 8) & 255}.${process.pid & 255}`
+
 /** A cluster under an address of its own, so that tests, a demo and other runs stand side by side on one port. */
 export async function startCluster(host: string) {
   const address = host === 'localhost' ? '127.0.0.1' : host

@@ -40,7 +40,7 @@ describe('a block by itself', () => {
     [
       'with a blank in the id of a pin of its own',
       { type: 'log', custom_pins: [{ id: 'total' }, { id: 'final price' }] },
-      [{ path: 'custom_pins[1].id', code: 'whitespace_id', did_you_mean: 'finalprice' }],
+      [{ path: 'custom_pins[1].id', code: 'whitespace_id', did_you_mean: 'final_price' }],
     ],
     [
       'with constants and a wire that is being dragged',

@@ -66,7 +66,7 @@ const idErrors = (block: BlockFields): ShapeError[] =>
     listIn<{ id?: unknown }>(block[list]).flatMap((pin, index) => {
       const id = String(pin?.id ?? '')
       if (!/\s/.test(id)) return []
-      return [{ path: `${list}[${index}].id`, code: 'whitespace_id', did_you_mean: id.replace(/\s+/g, '') }]
+      return [{ path: `${list}[${index}].id`, code: 'whitespace_id', did_you_mean: id.trim().replace(/\s+/g, '_') }]
     }),
   )
 

@@ -23,8 +23,10 @@ export const blueprints: Resource = (cluster) => {
   const blocksOf = (blueprint: string) => blocks.all().filter((block) => block.blueprint_guid === blueprint)
   const changesOf = (blueprint: string) => changes.all().filter((change) => change.blueprint_guid === blueprint)
 
-  function show(blueprint: Stored<Blueprint>): Stored<Blueprint> {
-    const last = changesOf(blueprint._meta.guid).at(-1)
+  const lastChanges = () => new Map(changes.all().map((change) => [change.blueprint_guid, change]))
+
+  function show(blueprint: Stored<Blueprint>, lastOf = lastChanges()): Stored<Blueprint> {
+    const last = lastOf.get(blueprint._meta.guid)
     if (!last) return blueprint
     return { ...blueprint, last_modified: { created_by: last.created_by, created: last._meta.created } }
   }
@@ -72,7 +74,8 @@ export const blueprints: Resource = (cluster) => {
   return {
     'POST blueprints/search': ({ body }) => {
       emptyTrash()
-      return search(records.all().map(show), body)
+      const lastOf = lastChanges()
+      return search(records.all().map((blueprint) => show(blueprint, lastOf)), body)
     },
     'POST blueprints': (call) => {
       requirePermission(call.user, 'setting_edit_blueprints')

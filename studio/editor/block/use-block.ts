@@ -3,7 +3,7 @@ import { useEditor } from '../use-editor'
 
 /** What every drawing of a block needs: its record, its shape, and its place on the canvas while it is on the page. */
 export function useBlock(guid: string, root: Readonly<ShallowRef<HTMLElement | null>>) {
-  const { blocks, shapes, canvas, drafts, isReadOnly, layout, popups, remote, selection, tools, username } = useEditor()
+  const { blocks, shapes, canvas, drafts, isReadOnly, layout, popups, remote, running, selection, tools, username } = useEditor()
   let leave = () => {}
   onMounted(() => {
     const drawn = canvas.scene.blocks.get(guid)
@@ -33,6 +33,7 @@ export function useBlock(guid: string, root: Readonly<ShallowRef<HTMLElement | n
         ...tools.finder.marksOf(guid),
         ...remote.marksOf(guid),
         ...layout.marksOf(guid),
+        ...running.marksOf(guid),
       }
     }),
   }

@@ -3,6 +3,7 @@ import type { BlockChange } from '../blocks'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { createLifetime } from '../lifetime'
+import { nameInAddress } from './address'
 import { createCamera, type View } from './camera'
 import { createElements } from './elements'
 import { preFocusElementCheck } from './focus-field'
@@ -15,18 +16,21 @@ import { createRememberedView } from './remembered-view'
 import { createScene } from './scene'
 import { createSettled } from './settled'
 import { createStage, type StageElements } from './stage'
+import { listenToPinch } from './touch'
 import { listenToWheel } from './wheel'
 
-type CanvasOptions = Pick<Foundation, 'blocks' | 'shapes' | 'selection' | 'colors' | 'canEdit' | 'setHelpText'> & {
+type CanvasOptions = Pick<Foundation, 'blocks' | 'shapes' | 'selection' | 'colors' | 'canEdit' | 'setHelpText' | 'state'> & {
   drafts: Pick<Drafts, 'updateActionPositionBulk'>
 }
+
+const DELETE = '<strong>TIP</strong><br />Press <kbd>backspace</kbd> to delete this block.'
 
 /** The room of everything that is seen and moved. Other rooms hang theirs into it: see what it returns. */
 export function createCanvas(options: CanvasOptions) {
   const { blocks, shapes, selection, colors, canEdit, drafts } = options
   const lifetime = createLifetime()
   const camera = createCamera()
-  const elements = createElements()
+  const elements = createElements({ isKept: selection.isAlone })
   const scene = createScene({
     blocks,
     shapes,
@@ -45,7 +49,7 @@ export function createCanvas(options: CanvasOptions) {
   })
   const rubberBand = createRubberBand(scene, options)
   const gestures: Gesture[] = [
-    createMoveBlocks({ scene, selection, canEdit, ...drafts }),
+    createMoveBlocks({ camera, scene, selection, canEdit, ...drafts }),
     rubberBand.gesture,
     createPan(camera, selection),
   ]
@@ -69,6 +73,13 @@ export function createCanvas(options: CanvasOptions) {
     camera.show(middle, { x: width / 2, y: height / 2 })
   }
 
+  function noteSelected(): void {
+    const [guid, ...more] = selection.activeActions
+    if (!guid || more.length || !options.state.blueprint) return
+    nameInAddress(guid)
+    if (canEdit()) options.setHelpText(DELETE, { tip: 'backspace_to_delete' })
+  }
+
   const dropElements = (changes: readonly BlockChange[]) =>
     elements.drop(new Set(changes.flatMap(({ guid, after }) => (after ? [] : guid))))
 
@@ -76,6 +87,7 @@ export function createCanvas(options: CanvasOptions) {
   lifetime.own(scene.dispose)
   lifetime.own(stage.dispose)
   lifetime.own(selection.onChange(stage.redraw))
+  lifetime.own(selection.onChange(noteSelected))
 
   return {
     ...{ camera, elements, scene, stage, pointer, view, focusAction, preFocusElementCheck },
@@ -91,6 +103,7 @@ export function createCanvas(options: CanvasOptions) {
 
     mount(page: StageElements): void {
       lifetime.own(stage.mount(page))
+      listenToPinch(page.main, camera, lifetime)
       pointer.listen(page.main, lifetime)
       listenToWheel(page.main, camera, () => pointer.isHeld, lifetime)
     },

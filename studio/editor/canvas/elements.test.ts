@@ -7,7 +7,7 @@ const drawn = (guid: string) => ({ guid, x: 0, y: 0 }) as DrawnBlock
 const blocks = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => drawn(`${from + index}`))
 
 test('elements come a few at a time, the first wanted first, and go when there are too many', () => {
-  const elements = createElements(() => 0)
+  const elements = createElements({ clock: () => 0 })
   /** What the page does with the list. */
   const show = () => {
     for (const guid of elements.shown.value) if (!elements.has(guid)) elements.attach(drawn(guid), document.createElement('i'))

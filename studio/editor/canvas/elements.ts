@@ -8,12 +8,13 @@ const SPARE = 40
  * Which blocks have an element on the page. They come a few a frame, so that no frame is late; until its turn a block
  * is painted on the canvas. What components don't decide, where their elements stand, is kept here too.
  */
-export function createElements(clock: () => number = () => performance.now()) {
+export function createElements({ clock = () => performance.now(), isKept = (_guid: string) => false } = {}) {
   const shown = shallowRef<readonly string[]>([])
   const elements = new Map<string, HTMLElement>()
   let perBlock = 1
 
-  const hasFocus = (guid: string) => elements.get(guid)?.contains(document.activeElement) ?? false
+  /** The operator works in this one: it stays, wherever the view goes. */
+  const isInUse = (guid: string) => isKept(guid) || (elements.get(guid)?.contains(document.activeElement) ?? false)
 
   function place({ guid, x, y }: DrawnBlock): void {
     const element = elements.get(guid)
@@ -41,7 +42,7 @@ export function createElements(clock: () => number = () => performance.now()) {
 
     /**
      * Brings the page closer to the blocks that should have an element, the first of them first, within so many
-     * milliseconds. Answers whether there is more to do.
+     * milliseconds; without time, not at all. Answers whether there is more to do.
      */
     approach(wanted: readonly DrawnBlock[], budget: number): boolean {
       const missing = wanted.filter(({ guid }) => !elements.has(guid))
@@ -49,10 +50,11 @@ export function createElements(clock: () => number = () => performance.now()) {
       const spare = shown.value.length - wanted.length - SPARE
       const room = Math.max(1, Math.floor(budget / perBlock))
       const near = new Set(spare > 0 ? wanted.map(({ guid }) => guid) : [])
-      const gone = spare > 0 ? shown.value.filter((guid) => !near.has(guid) && !hasFocus(guid)) : []
+      const gone = spare > 0 ? shown.value.filter((guid) => !near.has(guid) && !isInUse(guid)) : []
       const leaving = new Set(gone.slice(0, Math.min(spare, room)))
       const coming = missing.slice(0, room).map(({ guid }) => guid)
       if (!coming.length && !leaving.size) return false
+      if (!budget) return true
       const start = clock()
       shown.value = [...shown.value.filter((guid) => !leaving.has(guid)), ...coming]
       void nextTick(() => {

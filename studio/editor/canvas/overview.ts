@@ -1,5 +1,6 @@
 import type { TypeColors } from '../model/colors'
-import { paintBlocks, paintLines, type Brush } from './paint'
+import { paintLines, type Brush } from './paint'
+import { paintBlocks } from './paint-blocks'
 import type { Box, Scene } from './scene'
 
 /** Below this zoom the picture stands for all. It has that size. */

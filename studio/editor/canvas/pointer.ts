@@ -4,6 +4,7 @@ import { headHeight } from '../model/block-shape'
 import type { Side } from '../model/records'
 import type { Point } from '../model/wire-path'
 import type { Camera } from './camera'
+import { frameTitledAt } from './frame-titles'
 import type { Scene } from './scene'
 
 /** The pin under the pointer, as its element names it. */
@@ -49,8 +50,8 @@ export type Gesture = (press: Press) => Hold | null
 const OWN = 'input, textarea, select, option, button, a, .action-header-modal, .console-scroll, [draggable="true"]'
 
 export interface PointerOptions {
-  camera: Pick<Camera, 'toCanvas'>
-  scene: Pick<Scene, 'blockAt'>
+  camera: Pick<Camera, 'toCanvas' | 'view'>
+  scene: Pick<Scene, 'blockAt' | 'blocks'>
   /** The first that takes a press has it until the release. */
   gestures(): readonly Gesture[]
 }
@@ -71,6 +72,8 @@ export function createPointer({ camera, scene, gestures }: PointerOptions) {
     const head = target.closest('[bp-action-header]')
     if (head) return head.getAttribute('bp-action-guid')
     // A painted block has no elements to press.
+    const frame = frameTitledAt(scene.blocks.values(), point, camera.view.zoom)
+    if (frame) return frame.guid
     const block = target.closest('[bp-action-guid]') ? null : scene.blockAt(point)
     return block && point.y < block.y + headHeight(block.shape) ? block.guid : null
   }
@@ -111,6 +114,8 @@ export function createPointer({ camera, scene, gestures }: PointerOptions) {
         if (!hold) return
         const ended = hold
         hold = null
+        // The browser has taken the pointer away, and doesn't say where it was.
+        if (event.type === 'pointercancel' && last) return ended.release({ ...last, event, target: null })
         last = momentOf(event, main)
         ended.move(last)
         ended.release({ ...last, target: document.elementFromPoint(event.clientX, event.clientY) })

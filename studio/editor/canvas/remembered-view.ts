@@ -4,12 +4,16 @@ import type { Scene } from './scene'
 
 export interface RememberedViewOptions {
   camera: Camera
-  scene: Pick<Scene, 'blocks'>
+  scene: Pick<Scene, 'bounds'>
   size(): { width: number; height: number }
   storage: Pick<Storage, 'getItem' | 'setItem'>
   /** The query of the page's address; it may name a view as "position.<field>". */
   query(): URLSearchParams
 }
+
+/** Around all blocks, in window pixels; the footer floats over the canvas. */
+const MARGIN = 40
+const FOOTER = 80
 
 /** Each blueprint opens where it was left. */
 export function createRememberedView({ camera, scene, size, storage, query }: RememberedViewOptions) {
@@ -24,19 +28,26 @@ export function createRememberedView({ camera, scene, size, storage, query }: Re
     }
   }
 
+  /** All blocks, as large as they fit between header and footer. */
   function goToCenter(): void {
-    const blocks = [...scene.blocks.values()]
+    const box = scene.bounds()
+    if (!box) return camera.reset()
+    const { left, top, right, bottom } = box
     const { width, height } = size()
-    camera.reset()
-    if (!blocks.length) return
-    const farthest = (of: 'x' | 'y') => blocks.reduce((most, block) => Math.max(most, block[of]), -Infinity)
-    camera.applyPosition({ blueprintOffsetX: farthest('x'), blueprintOffsetY: farthest('y') })
-    camera.zoomBy(-0.9, { x: width / 2, y: (height + 30) / 2 })
+    const zoom = Math.min((width - 2 * MARGIN) / (right - left), (height - MARGIN - FOOTER) / (bottom - top))
+    const middle = { x: (left + right) / 2, y: (top + bottom) / 2 }
+    camera.show(middle, { x: width / 2, y: (height + MARGIN - FOOTER) / 2 }, zoom)
   }
 
   return {
     goToCenter,
-    storePosition: (guid: string) => storage.setItem(keyOf(guid), JSON.stringify(camera.getPosition())),
+    storePosition(guid: string): void {
+      try {
+        storage.setItem(keyOf(guid), JSON.stringify(camera.getPosition()))
+      } catch {
+        // A full storage is no reason to keep the page from ending.
+      }
+    },
 
     restore(guid: string): void {
       const linked = [...query()].flatMap(([name, value]) =>

@@ -118,6 +118,21 @@ export function createScene({ blocks, shapes, changed, moved }: SceneOptions) {
       changed()
     },
 
+    /** Around all blocks; null where there are none. */
+    bounds(): Box | null {
+      let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
+      for (const block of drawn.values()) {
+        const { x, y, record } = block
+        left = Math.min(left, x)
+        top = Math.min(top, y)
+        // As in `blocksIn`: most shapes needn't be worked out for this.
+        if (x + (record.width ?? LARGEST) <= right && y + (record.height ?? LARGEST) <= bottom) continue
+        right = Math.max(right, x + block.shape.width)
+        bottom = Math.max(bottom, y + block.shape.height)
+      }
+      return drawn.size ? { left, top, right, bottom } : null
+    },
+
     blocksIn({ left, top, right, bottom }: Box): DrawnBlock[] {
       const found: DrawnBlock[] = []
       for (const block of drawn.values()) {

@@ -1,8 +1,10 @@
 import type { TypeColors } from '../model/colors'
 import type { Camera, View } from './camera'
 import type { Elements } from './elements'
+import { paintFrameTitles } from './frame-titles'
 import { createOverview, FAR } from './overview'
-import { paintBlocks, paintLines, paintSelected, type Brush } from './paint'
+import { paintLines, type Brush } from './paint'
+import { paintBlocks, paintSelected } from './paint-blocks'
 import type { Box, DrawnBlock, Scene } from './scene'
 
 /** From this zoom on blocks near the view have elements. */
@@ -11,8 +13,8 @@ export const NEAR = 0.35
 const STILL_AFTER_MS = 150
 /** Around the view, in window pixels: blocks there have elements too. */
 const MARGIN = 200
-/** What new elements may take of a frame, in milliseconds. */
-const BUDGET = { moving: 5, still: 30 }
+/** What new elements may take of a frame, in milliseconds. While the view zooms, those of now may soon be too many. */
+const BUDGET = { zooming: 0, panning: 4, still: 30 }
 
 export interface StageElements {
   /** Fills the page and takes the pointer. */
@@ -41,9 +43,12 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
   let page: StageElements | null = null
   let brush: CanvasRenderingContext2D
   let frame = 0
+  let movement: keyof typeof BUDGET = 'still'
   let movedAt = 0
+  let zoom = camera.view.zoom
   let size = { width: 0, height: 0, ratio: 1 }
   let background = ''
+  let isThin = false
 
   function redraw(): void {
     if (page) frame ||= requestAnimationFrame(draw)
@@ -61,7 +66,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
     clear(view)
     const seen = seenBy(view)
     if (view.zoom < FAR && overview.draw(brush, seen)) return finish(view)
-    paintLines(brush, scene.linesIn(seen), view.zoom, colors())
+    paintLines(brush, scene.linesIn(seen), view.zoom, colors(), isThin)
     const bare = scene.blocksIn(seen).filter(({ guid }) => view.zoom < NEAR || !elements.has(guid))
     paintBlocks(brush, bare, view.zoom, colors())
     finish(view)
@@ -78,9 +83,9 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
     if (view.zoom < NEAR) return
     world.style.transform = place
     if (wasCovered) for (const guid of elements.shown.value) placeElement(scene.blocks.get(guid))
-    const isMoving = performance.now() - movedAt < STILL_AFTER_MS
+    if (performance.now() - movedAt > STILL_AFTER_MS) movement = 'still'
     const near = scene.blocksIn(seenBy(view, MARGIN))
-    if (elements.approach(byDistance(near, view), isMoving ? BUDGET.moving : BUDGET.still)) redraw()
+    if (elements.approach(byDistance(near, view), BUDGET[movement])) redraw()
   }
 
   /** Far out nobody sees the elements: they are put in their places on return. */
@@ -90,6 +95,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
 
   function finish(view: View): void {
     if (view.zoom < NEAR) paintSelected(brush, [...selected].flatMap((guid) => scene.blocks.get(guid) ?? []), view.zoom)
+    paintFrameTitles(brush, scene.blocks.values(), view.zoom)
     paintOver(brush, view)
   }
 
@@ -131,7 +137,9 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
     redraw()
   }
 
-  const stop = camera.onMove(() => {
+  const stop = camera.onMove((view) => {
+    movement = view.zoom === zoom ? 'panning' : 'zooming'
+    zoom = view.zoom
     movedAt = performance.now()
     redraw()
   })
@@ -143,6 +151,11 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
     /** Blocks or wires are not where they were: the prepared picture is made anew. */
     changed(): void {
       overview.forget()
+      redraw()
+    },
+    /** All wires are thin, while an overlay shows some of them in full. */
+    thinWires(wanted: boolean): void {
+      isThin = wanted
       redraw()
     },
     /** The colours or the background have changed. */

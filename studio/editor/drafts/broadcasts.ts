@@ -77,7 +77,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
     // The last edits of a canvas that this window has left meanwhile.
     if (writes.writeOf(guid) === undefined) return false
     // A write that was given up came after all, and later than the one that took its place.
-    if (diffFields(shown, block).length && writes.takeDoubt(guid)) writes.bulkUpdateAction([guid])
+    const isOther = !state.timelineMode && diffFields(shown, block).length > 0
+    if (isOther && writes.takeDoubt(guid)) writes.bulkUpdateAction([guid])
     return true
   }
 

@@ -365,15 +365,15 @@ test('a block whose creation got no answer is looked for before it is made again
   expect([(await made)?._meta.guid, requests.length]).toEqual(['new', 2])
 })
 
-test('a refused block is told with the words of the cluster, as text', async () => {
+test('a refused block is told in words, what the cluster says as text', async () => {
   const { drafts, requests, notices } = setUp()
   const made = drafts.storeAction({ type: 'value_default' }).catch((error: Error) => error.message)
   await pass(0)
-  const validation_errors = [{ code: 'unknown_type', message: '<img> is no type' }]
+  const validation_errors = [{ code: 'missing_selector', path: '<img>' }]
   await requests[0]!.fail(Object.assign(refusal(), { items: undefined, validation_errors }))
   expect([await made, notices]).toEqual([
     'VALIDATION_FAILED',
-    ['<strong>The block could not be added</strong><br />&lt;img&gt; is no type'],
+    ['<strong>The block could not be added</strong><br />This block still needs its &lt;img&gt; picked.'],
   ])
 })
 

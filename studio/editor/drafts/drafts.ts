@@ -1,5 +1,5 @@
 import { ClusterRest } from '#core/cluster-rest'
-import { defineAsyncComponent, reactive } from 'vue'
+import { reactive } from 'vue'
 import type { Foundation } from '../foundation'
 import type { Journal } from '../journal/journal'
 import { createLifetime } from '../lifetime'
@@ -17,7 +17,7 @@ export type DraftsOptions = Foundation & { journal: Pick<Journal, 'record' | 'is
 
 /** The room between the canvas and the cluster: it keeps the two alike, and knows nothing of how blocks are drawn. */
 export function createDrafts(options: DraftsOptions) {
-  const { hub, isReadOnly, notify, panels } = options
+  const { hub, notify } = options
   const lifetime = createLifetime()
   const home = ClusterRest.customHost
   const isAtHome = () => ClusterRest.customHost === home
@@ -51,11 +51,6 @@ export function createDrafts(options: DraftsOptions) {
     await writes.sendAll()
     leaving.dispose()
     if (validation.held.size > size) notify('Your last changes to the blueprint you left could not be saved.', 'red')
-  })
-
-  panels.push({
-    component: defineAsyncComponent(() => import('./HeldBlocks.vue')),
-    shown: () => !isReadOnly.value,
   })
 
   return {

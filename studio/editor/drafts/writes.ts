@@ -3,6 +3,7 @@ import { Logger } from '#core/logger'
 import { messageOf } from '#libs/values'
 import type { Blocks, BlockChange } from '../blocks'
 import type { Cluster } from '../cluster'
+import { createListeners } from '../listeners'
 import type { ActionRecord } from '../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from './findings'
 import { planHold, wiredGuids } from './hold-plan'
@@ -44,6 +45,7 @@ export function createWrites({ blocks, cluster, validation, isAtHome, isConnecte
   let writeSeq = 0
   /** A write of these got no answer: the cluster may still carry it out, later than newer ones. */
   const doubtful = new Set<string>()
+  const judged = createListeners<[guids: readonly string[]]>()
 
   const isOnItsWay = (guid: string): boolean => waiting.has(guid) || sent.has(guid)
   const isPending = (guid: string): boolean => isOnItsWay(guid) || validation.held.has(guid)
@@ -91,7 +93,9 @@ export function createWrites({ blocks, cluster, validation, isAtHome, isConnecte
     isAnswered = true
     patience = PATIENCE_MS
     const findings = findingsFromWriteResult(result, copies)
+    const isJudged = findings.length || copies.some(({ _meta }) => validation.marks.has(_meta.guid))
     settleWritten(validation, copies, findings)
+    if (isJudged) judged.tell(copies.map(({ _meta }) => _meta.guid))
     for (const copy of copies) {
       const { guid } = copy._meta
       if (validation.held.has(guid)) continue
@@ -139,6 +143,8 @@ export function createWrites({ blocks, cluster, validation, isAtHome, isConnecte
   return {
     sendBulkUpdate,
     isOnItsWay,
+    /** Hears of written blocks when there was something wrong with one of them, or is now. */
+    onJudged: judged.add,
     /** The newest state of the block is here and not on the cluster: reading the blocks again must not replace it. */
     isPending,
 

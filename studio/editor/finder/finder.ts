@@ -5,7 +5,7 @@ import { createLifetime } from '../lifetime'
 import type { Point } from '../model/wire-path'
 import { createNavigation, type NavigationOptions } from './navigation'
 
-export interface FinderOptions extends Pick<NavigationOptions, 'blocks' | 'cluster' | 'hub' | 'state'> {
+export interface FinderOptions extends Pick<NavigationOptions, 'blocks' | 'cluster' | 'hub' | 'running' | 'state'> {
   canvas: Pick<Canvas, 'focusAction' | 'overlays' | 'scene' | 'stage'>
 }
 

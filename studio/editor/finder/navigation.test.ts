@@ -28,6 +28,7 @@ function setUp(query = '') {
   const navigation = createNavigation({
     ...{ blocks, state, lifetime, openWindow, storage: localStorage, hub: createEventhub() },
     canvas: { focusAction },
+    running: { handOver: () => ({}) },
     cluster: { request, websocket_id: '' } as never,
     query: () => new URLSearchParams(query),
   })

@@ -6,6 +6,7 @@ import { watch } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
 import type { Lifetime } from '../lifetime'
+import type { Running } from '../running/running'
 import { referenceOf, type Reference } from './references'
 
 /** All windows share it: a guid that is left here is gone to by the window that opens next. */
@@ -15,6 +16,7 @@ const SHORT = 8
 
 export interface NavigationOptions extends Pick<Foundation, 'blocks' | 'cluster' | 'hub' | 'state'> {
   canvas: Pick<Canvas, 'focusAction'>
+  running: Pick<Running, 'handOver'>
   lifetime: Lifetime
   storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
   query(): URLSearchParams
@@ -25,20 +27,21 @@ const log = new Logger('BlueprintView')
 
 /** The one way to a block: on this canvas, or in another window on that of its own blueprint. */
 export function createNavigation(options: NavigationOptions) {
-  const { blocks, cluster, hub, state, canvas, lifetime, storage, query, openWindow } = options
+  const { blocks, cluster, hub, state, canvas, running, lifetime, storage, query, openWindow } = options
 
   function focusAction(guid: unknown): void {
     if (guid) canvas.focusAction(String(guid))
     else log.error('focusAction: Could not find guid')
   }
 
-  async function goToFunction({ guid, blueprint_guid }: Reference): Promise<void> {
+  /** `from` is the block that refers to it. */
+  async function goToFunction({ guid, blueprint_guid }: Reference, from = ''): Promise<void> {
     if (blocks.records.has(guid)) return canvas.focusAction(guid)
     if (!blueprint_guid || blueprint_guid === state.blueprint?._meta.guid) return
     try {
       const answer = await cluster.request('GET', `blueprints/${encodeURIComponent(blueprint_guid)}`)
       const name = (isObject(answer) && textOf(answer.short_id)) || blueprint_guid
-      const query = new URLSearchParams({ a: guid.slice(0, SHORT) })
+      const query = new URLSearchParams({ a: guid.slice(0, SHORT), ...running.handOver(from, guid) })
       storage.setItem(HAND_OVER, guid)
       openWindow(`/${ClusterRest.customHost}/blueprints/view/${encodeURIComponent(name)}?${query}`)
     } catch (error) {
@@ -52,7 +55,7 @@ export function createNavigation(options: NavigationOptions) {
     const head = target?.closest('button, input') ? null : target?.closest('[bp-action-header]')
     const block = blocks.records.get(head?.getAttribute('bp-action-guid') ?? '')
     const reference = block && referenceOf(block, blocks.records.values())
-    if (reference) void goToFunction(reference)
+    if (reference) void goToFunction(reference, block._meta.guid)
   }
 
   /** The blocks that the address and other windows name. The last that is here is gone to. */

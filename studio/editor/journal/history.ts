@@ -1,5 +1,6 @@
 import { ClusterRest } from '#core/cluster-rest'
 import { defineAsyncComponent, watch } from 'vue'
+import { createConsoleFeed } from '../console/console-feed'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { createLifetime } from '../lifetime'
@@ -37,7 +38,9 @@ export function createHistory(options: HistoryOptions) {
   lifetime.own(watch(() => state.blueprint?._meta.guid, keep))
 
   const { selfChangedActions } = changes
-  const hasUse = () => selfChangedActions.size > 0 || savingActions.value || journal.revisionState.canRedo
+  const consoleFeed = createConsoleFeed(options)
+  const hasUse = () =>
+    selfChangedActions.size || savingActions.value || journal.revisionState.canRedo || consoleFeed.consoleMessageCount.value
   panels.push({
     component: defineAsyncComponent(() => import('./BPFooter.vue')),
     shown: () => canEdit() && !state.isLoading && hasUse(),
@@ -46,7 +49,7 @@ export function createHistory(options: HistoryOptions) {
   return {
     ...createUndo(options),
     ...{ save, savingActions, reset, resettingActions },
-    ...{ changedActions: changes.changedActions, selfChangedActions },
+    ...{ changedActions: changes.changedActions, selfChangedActions, consoleFeed },
     dispose: lifetime.dispose,
   }
 }

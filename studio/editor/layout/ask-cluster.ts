@@ -89,7 +89,10 @@ export function createAskCluster({ blocks, cluster, shapes, state, drafts }: Ask
 export function logLayoutDiagnostics({ warnings, drift }: LayoutResult): void {
   for (const warning of warnings) log.warn('Layout:', warning)
   if (!drift.length) return
-  const types = drift.map((record) => String((isObject(record) && record.type) || 'unknown'))
-  const counts = Object.fromEntries([...new Set(types)].map((type) => [type, types.filter((one) => one === type).length]))
+  const counts: Record<string, number> = {}
+  for (const record of drift) {
+    const type = String((isObject(record) && record.type) || 'unknown')
+    counts[type] = (counts[type] ?? 0) + 1
+  }
   log.info('Layout: pin model drift by block type', counts, drift)
 }

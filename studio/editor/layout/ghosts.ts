@@ -1,11 +1,11 @@
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
 import { CENTER_POINT } from '../model/records'
-import { createMarks } from '../remote/marks'
+import { createMarks, type MarksOptions } from '../remote/marks'
 import type { LayoutMove, LayoutPlace } from './records'
 
 export interface GhostsOptions extends Pick<Foundation, 'blocks' | 'shapes'> {
-  canvas: Pick<Canvas, 'scene' | 'stage' | 'overlays'>
+  canvas: MarksOptions['canvas'] & { scene: Pick<Canvas['scene'], 'move'> }
 }
 
 const PREVIEWED = 'is-layout-preview'

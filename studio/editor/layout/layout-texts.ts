@@ -33,18 +33,23 @@ export function previewHeadline({ moves, unwired }: LayoutResult, mode: LayoutMo
   return `${WORDS[mode].name} would ${what}.`
 }
 
-export function layoutSummary({ moves, leftInPlace, newFrames, unwired }: LayoutResult, mode: LayoutMode): LayoutSummary {
-  const [conflicts, foreign, failed] = [leftInPlace.conflicts.length, leftInPlace.foreign.length, leftInPlace.failed.length]
+export function layoutSummary(result: LayoutResult, mode: LayoutMode): LayoutSummary {
+  const { moves, leftInPlace, newFrames, unwired } = result
+  const conflicts = leftInPlace.conflicts.length
+  const foreign = leftInPlace.foreign.length
+  const failed = leftInPlace.failed.length
+  const has = foreign === 1 ? 'has' : 'have'
   const notes: [isSaid: unknown, text: string][] = [
     [conflicts, `${blocks(conflicts)} changed meanwhile and ${was(conflicts)} left in place.`],
-    [foreign, `${blocks(foreign)} ${foreign === 1 ? 'has' : 'have'} someone else's edit and ${was(foreign)} left in place.`],
+    [foreign, `${blocks(foreign)} ${has} someone else's edit and ${was(foreign)} left in place.`],
     [failed, `${blocks(failed)} could not be moved.`],
     [newFrames.some(isUnstaged), 'The frame for the unwired blocks could not be added.'],
   ]
+  const are = unwired.length === 1 ? 'is' : 'are'
   return {
     headline: moves.length ? `${WORDS[mode].done} ${blocks(moves.length)}.` : WORDS[mode].same,
     notes: notes.flatMap(([isSaid, text]) => (isSaid ? text : [])),
-    unwired: unwired.length ? `${blocks(unwired.length)} ${unwired.length === 1 ? 'is' : 'are'} wired to nothing.` : null,
+    unwired: unwired.length ? `${blocks(unwired.length)} ${are} wired to nothing.` : null,
     retry: conflicts + failed > 0,
   }
 }

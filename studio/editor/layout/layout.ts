@@ -1,6 +1,5 @@
 import { ClusterInfo } from '#core/cluster-info'
 import { computed, defineAsyncComponent, h, shallowRef } from 'vue'
-import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import type { History } from '../journal/history'
@@ -9,15 +8,15 @@ import { createLifetime } from '../lifetime'
 import { blocksInFrame } from '../model/frames'
 import type { Remote } from '../remote/remote'
 import type { Wiring } from '../wiring/wiring'
-import { createGhosts } from './ghosts'
+import { createGhosts, type GhostsOptions } from './ghosts'
 import { layoutTarget, modeOf, type LayoutRequest } from './layout-request'
-import { followPresses } from './presses'
+import { followPresses, type PressesOptions } from './presses'
 import { isRemoved, type LayoutTarget } from './records'
 import { createRuns } from './runs'
 import { createUnwired } from './unwired'
 
 export type LayoutOptions = Foundation & {
-  canvas: Canvas
+  canvas: GhostsOptions['canvas'] & PressesOptions['canvas']
   drafts: Drafts
   journal: Journal
   history: Pick<History, 'undoRecent'>
@@ -36,7 +35,8 @@ export function createLayout(options: LayoutOptions) {
   const { blocks, selection, canEdit, hub, panels, state: page, journal, history, remote } = options
   const lifetime = createLifetime()
   let isOpen = true
-  const layoutAllowed = (): boolean => isOpen && canEdit() && !page.servingFromCache && page.blueprint !== null
+  const isComplete = () => page.blueprint && !page.isLoading && !page.servingFromCache
+  const layoutAllowed = (): boolean => Boolean(isOpen && canEdit() && isComplete())
 
   const ghosts = createGhosts(options)
   const runs = createRuns({ ...options, ghosts, layoutAllowed, clusterVersion: ClusterInfo.getVersion })
@@ -83,7 +83,10 @@ export function createLayout(options: LayoutOptions) {
   }
   panels.push(
     {
-      component: () => state.layoutBar && h(LayoutBar, { bar: state.layoutBar, canUndo: layoutCanUndo.value, ...events }),
+      component: () => {
+        const { layoutBar: bar } = state
+        return bar && h(LayoutBar, { bar, canUndo: layoutCanUndo.value, ...events })
+      },
       shown: () => state.layoutBar,
     },
     {
@@ -94,10 +97,11 @@ export function createLayout(options: LayoutOptions) {
       shown: () => state.layoutCompareImage,
     },
   )
-  remote.showDraftBar(() => !state.layoutBar)
+  remote.showDraftBar(() => !state.layoutBar && !page.timelineMode)
 
   return {
     layoutAllowed,
+    closeLayoutBar,
     keepLayoutPreview,
     cancelLayoutPreview,
     /** Keys are about it while it stands. */

@@ -75,7 +75,12 @@ export function createRuns(options: RunsOptions) {
     setBar({ state: 'error', target, headline: texts.layoutErrorText(error, target.mode), retry: true })
   }
 
-  function showLayoutResult(target: LayoutTarget, result: LayoutResult, transactionId: string | null, frames: string[]): void {
+  function showLayoutResult(
+    target: LayoutTarget,
+    result: LayoutResult,
+    transactionId: string | null = null,
+    frames: readonly string[] = [],
+  ): void {
     const { headline, notes, retry, unwired: text } = texts.layoutSummary(result, target.mode)
     const unwired = text ? { text, guids: result.unwired, frames } : null
     setBar({ state: 'result', target, headline, notes, retry, transactionId, unwired })
@@ -85,7 +90,7 @@ export function createRuns(options: RunsOptions) {
     const { target } = preview
     const result = readLayoutResult(reply, blocks.records)
     logLayoutDiagnostics(result)
-    if (!result.moves.length && !result.newFrames.length) return showLayoutResult(target, result, null, [])
+    if (!result.moves.length && !result.newFrames.length) return showLayoutResult(target, result)
     ghosts.show(result.moves)
     state.layoutPreview = preview
     const { unwired } = texts.layoutSummary(result, target.mode)
@@ -114,8 +119,9 @@ export function createRuns(options: RunsOptions) {
     drafts.bulkUpdateAction(moved.map(({ after }) => after._meta.guid).filter(isChanged))
 
     const last = journal.next('undo')?.id
-    const made = frames.map((frame) => ({ kind: 'create' as const, before: { ...frame, is_removed: true }, after: frame }))
-    journal.record({ kind: 'move', description: texts.stepText(target.mode, moved.length), changes: [...moved, ...made] })
+    const added = frames.map((after) => ({ kind: 'create' as const, before: { ...after, is_removed: true }, after }))
+    const description = texts.stepText(target.mode, moved.length)
+    journal.record({ kind: 'move', description, changes: [...moved, ...added] })
     const step = journal.next('undo')?.id ?? null
     showLayoutResult(target, result, step === last ? null : step, frames.map(({ _meta }) => _meta.guid))
   }

@@ -31,12 +31,14 @@ export function createLoading(
   const { blocks, canEdit, cluster, coreVersion, hub, isReadOnly, notify, shapes, state, types } = options
   const lifetime = createLifetime()
   const copies = createCopies({ ...options, host: ClusterRest.customHost })
+  /** The timeline also allows no edits, but what it returns to are the drafts. */
+  const isProduction = () => isReadOnly.value && !state.timelineMode
   /** After every wait the page may be gone, or have begun anew. */
   let visit: object | null = null
   let address = ''
 
   async function readRecord(guid: string): Promise<BlueprintRecord> {
-    const [blueprint, version] = await Promise.all([getBlueprint(cluster, guid, isReadOnly.value), coreVersion()])
+    const [blueprint, version] = await Promise.all([getBlueprint(cluster, guid, isProduction()), coreVersion()])
     await types.refresh(version)
     if (version !== '?') noteVersion(version)
     return blueprint
@@ -51,7 +53,7 @@ export function createLoading(
   /** Who asks first and listens then misses what happens in between. */
   async function askForActions(guid: string): Promise<Rows> {
     await subscribe(updatesOf(guid)).catch(() => {}) // the next connection subscribes again
-    return fetchActions(cluster, guid, isReadOnly.value)
+    return fetchActions(cluster, guid, isProduction())
   }
 
   async function readActions(guid: string, asked = askForActions(guid)): Promise<void> {
@@ -119,20 +121,22 @@ export function createLoading(
     Object.assign(state, { isLoading: false, loadError: loadErrorText(error) })
   }
 
+  /** Sends what was changed here, then brings the canvas in line with the cluster. */
+  async function refresh(): Promise<void> {
+    const guid = state.blueprint?._meta.guid
+    const own = visit
+    if (!guid || !own) return
+    await drafts.drain()
+    const blueprint = await readRecord(guid)
+    if (visit !== own) return
+    state.blueprint = blueprint
+    await readActions(guid)
+  }
+
   /** While there was no connection, changes here were not sent and changes elsewhere not heard of. */
   async function catchUp(connection: string): Promise<void> {
-    const guid = state.blueprint?._meta.guid
-    if (connection !== 'open' || !visit || !guid || state.isLoading) return
-    const own = visit
-    await drafts.drain()
-    try {
-      const blueprint = await readRecord(guid)
-      if (visit !== own) return
-      state.blueprint = blueprint
-      await readActions(guid)
-    } catch {
-      // The next connection tries again.
-    }
+    // A reading that fails is tried again with the next connection.
+    if (connection === 'open' && !state.isLoading) await refresh().catch(() => {})
   }
   lifetime.follow(hub, 'connection:state', catchUp)
 
@@ -151,7 +155,7 @@ export function createLoading(
     visit = null
   })
 
-  return { open, reload: () => open(address), dispose: lifetime.dispose }
+  return { open, refresh, reload: () => open(address), dispose: lifetime.dispose }
 }
 
 export type Loading = ReturnType<typeof createLoading>

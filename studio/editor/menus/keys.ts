@@ -73,6 +73,7 @@ export function createKeys(options: KeysOptions) {
     selection.select([...blocks.records.values()].flatMap(({ is_removed, _meta }) => (is_removed ? [] : _meta.guid)))
   }
 
+  const previewing = (pressed: KeyRule['pressed']) => (event: KeyboardEvent) => layout.isPreviewing() && pressed(event)
   const tidy = (mode: string) => hub.emit('bp:layout', { mode, scope: 'selection' })
 
   const rules: readonly KeyRule[] = [
@@ -84,8 +85,8 @@ export function createKeys(options: KeysOptions) {
     { pressed: (event) => isDeleteInEmptyField(event) && hasSelection(), run: removeSelected },
     { pressed: fieldOf, run() {}, isBrowsers: true },
 
-    { pressed: (event) => key('Enter')(event) && layout.isPreviewing() && !isOnButton(event), run: layout.keepLayoutPreview },
-    { pressed: (event) => key('Escape')(event) && layout.isPreviewing(), run: layout.cancelLayoutPreview },
+    { pressed: previewing((event) => key('Enter')(event) && !isOnButton(event)), run: layout.keepLayoutPreview },
+    { pressed: previewing(key('Escape')), run: layout.cancelLayoutPreview },
     { pressed: key('Escape'), run: wiring.clearHighlight, isBrowsers: true },
     { pressed: (event) => key('Shift')(event) && hasSelection(), run: tools.arranging.spaceItems, isBrowsers: true },
     { pressed: letter('m', true), run: tools.sideMenu.toggleMenu },

@@ -66,7 +66,8 @@ function widthOf(body: BodyShape, textWidth: TextWidth): number {
   const labelWidth = (pin: VisiblePin) => {
     const { label, lead, strong } = pinText(pin)
     const incoming = textWidth(lead, 'label') + textWidth(strong, 'title') * (13 / 15) + (label && strong ? 4 : 0)
-    return textWidth(label, 'label') + incoming + (pin.inline ? 18 + textWidth(shortLiteralText(pin.inline.value), 'code') : 0)
+    const literal = pin.inline ? 18 + textWidth(shortLiteralText(pin.inline.value), 'code') : 0
+    return textWidth(label, 'label') + incoming + literal
   }
   const widest = (pins: readonly VisiblePin[]) => pins.reduce((width, pin) => Math.max(width, labelWidth(pin)), 2)
   // The box stands where the labels of the other column would.

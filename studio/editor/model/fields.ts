@@ -112,7 +112,7 @@ const REQUIRED: Readonly<Record<string, (type: string) => PinDef[]>> = {
   component_table_fields: () => [{ type: 'object', state: 'Row', id: 'object' }],
 }
 
-/** A block that gives each field a function has a pin for each; what the function gets follows from where it is used. */
+/** A block that gives each field a function has a pin for each. What the function gets follows from its use. */
 export function updateFieldfunctions(block: ActionRecord, wiredTo: WiredTo): ActionRecord {
   if (!block.type.startsWith('fieldfunctions')) return block
   const { custom_pins: _, ...without } = block

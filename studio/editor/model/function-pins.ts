@@ -3,8 +3,8 @@ import { getPinsAtAction } from './pins'
 import type { ActionRecord, ActionTypeDefinition, PinDef, PinEntry, Side } from './records'
 import { entriesOf } from './wires'
 
-// The pins of a function stand on several blocks: on the trigger that starts its flow, on the returns that end it, and on
-// the blocks that call it. Here stands what follows from what; `functions/follow-functions.ts` carries it out.
+// The pins of a function stand on several blocks: on the trigger that starts its flow, on the returns that end it, and
+// on the blocks that call it. Here stands what follows from what; `functions/follow-functions.ts` carries it out.
 
 type Records = ReadonlyMap<string, ActionRecord>
 

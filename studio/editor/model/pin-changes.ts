@@ -70,7 +70,8 @@ function withoutPinsFrom(first: number, { block, definition, records }: PinChang
   return renamePins(fewer, records, (id, side) => (sides.includes(side) && pinNumber(id) >= first ? null : id))
 }
 
-export const removePin: PinChange = (context) => withoutPinsFrom(Math.max(0, (context.block.extended_pins ?? 0) - 1), context)
+export const removePin: PinChange = (context) =>
+  withoutPinsFrom(Math.max(0, (context.block.extended_pins ?? 0) - 1), context)
 
 export const removeElseifPin =
   ({ id }: PinDef): PinChange =>
@@ -93,7 +94,8 @@ export const removeSwitchPin =
   }
 
 /** The functions that a block calls side by side, and an empty place for the next while there is room. */
-export function parallelFunctionSlots({ block, definition }: Omit<PinChangeContext, 'records'>): (FunctionRef | null)[] {
+export function parallelFunctionSlots(context: Omit<PinChangeContext, 'records'>): (FunctionRef | null)[] {
+  const { block, definition } = context
   const most = definition.choose_functions_max || 1
   const chosen = (block.selected_functions ?? []).filter(Boolean).slice(0, most)
   return chosen.length < most ? [...chosen, null] : chosen
@@ -125,5 +127,6 @@ export const clearFunctionSlot =
       if (side === 'in') return inPins.has(was) ? `f${inPins.get(was)}${rest}` : null
       return was === cleared ? null : `result_${was > cleared ? was - 1 : was}`
     }
-    return renamePins({ ...block, selected_functions, custom_pins: buildParallelInPins(selected_functions) }, records, rename)
+    const custom_pins = buildParallelInPins(selected_functions)
+    return renamePins({ ...block, selected_functions, custom_pins }, records, rename)
   }

@@ -23,7 +23,8 @@ export function isFormat(pin: PinDef, side: Side, block: ActionRecord, definitio
   }
   if (isObject(block.field)) {
     const { is_array, format } = block.field
-    return (Boolean(is_array) && formats.includes('array')) || (!(is_array && side === 'out') && formats.includes(format))
+    if (is_array && formats.includes('array')) return true
+    return !(is_array && side === 'out') && formats.includes(format)
   }
   // The very list, not one like it: then it is this pin that is wired.
   const connected = formatsOfConnected(side, block, definition)

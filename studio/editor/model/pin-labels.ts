@@ -104,7 +104,7 @@ const READ: readonly (keyof ActionRecord)[] = [
   ...(['custom_out_pins', 'pre_custom_out_pins', 'bp_fields', 'in_pins'] as const),
 ]
 
-/** The blocks whose labels follow from one: what it is wired to, and beyond, since a comparison names its own sources. */
+/** The blocks whose labels follow from one: those it is wired to, and theirs, as a comparison names its own sources. */
 export function labelledBy(
   { before, after }: { before: ActionRecord | undefined; after: ActionRecord | undefined },
   records: ReadonlyMap<string, ActionRecord>,

@@ -10,7 +10,7 @@ function createPlan(changed: readonly ActionRecord[], records: Records) {
   const put = (block: ActionRecord) => void plan.set(block._meta.guid, block)
 
   /** On both ends of the wire. */
-  function changeOutWires({ _meta: { guid } }: ActionRecord, isMeant: (wire: PinEntry) => boolean, change: Partial<PinEntry>) {
+  function changeOutWires(guid: string, isMeant: (wire: PinEntry) => boolean, change: Partial<PinEntry>): void {
     const block = get(guid)!
     for (const wire of block.out_pins.filter(isMeant)) {
       const other = get(wire.action_guid)
@@ -47,7 +47,7 @@ export const chooseBPPinType =
       ...(block.type === 'uicomponent_datatable_filter_activate' && { custom_pins: filterPins(type) }),
     }
     const plan = createPlan([chosen], records)
-    plan.changeOutWires(chosen, (wire) => wire.type === 'array', { type_subtype: type })
+    plan.changeOutWires(chosen._meta.guid, (wire) => wire.type === 'array', { type_subtype: type })
 
     const caller = plan.get(block.out_pins.find((wire) => wire.type === 'execute_function')?.action_guid)
     const called = plan.get(caller?.function?._meta?.guid)
@@ -68,9 +68,10 @@ export function withReducedTypes(changed: readonly ActionRecord[], records: Reco
       plan.put({ ...caller, pre_function: { ...(caller.pre_function as object | undefined), array_type: type } })
       const called = plan.get(caller.function?._meta?.guid)
       if (called?.type !== 'trigger_custom_function') continue
-      const pre_custom_out_pins = called.pre_custom_out_pins?.map((pin) => (pin.id === 'value' ? { ...pin, type } : pin))
+      const typed = (pin: PinDef) => (pin.id === 'value' ? { ...pin, type } : pin)
+      const pre_custom_out_pins = called.pre_custom_out_pins?.map(typed)
       plan.put({ ...called, ...(pre_custom_out_pins && { pre_custom_out_pins }) })
-      plan.changeOutWires(called, ({ out_id }) => out_id === 'value', { type })
+      plan.changeOutWires(called._meta.guid, ({ out_id }) => out_id === 'value', { type })
     }
   }
   return plan.blocks()

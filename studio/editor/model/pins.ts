@@ -195,8 +195,8 @@ function withChosenType(side: Side, { block, definition }: PinContext, pins: Pin
 function fieldPins(side: Side, context: PinContext, isHeld: Held): PinDef[] {
   const { block, definition } = context
   if (!block.bp_fields || definition.field_selector_type !== side || !definition.field_allow_multiple) return []
-  const { field_selector_type_pin_type: pinType, field_selector_type_pin_custom_function_required_pins: pinsOfFunction } =
-    definition
+  const { field_selector_type_pin_type: pinType } = definition
+  const pinsOfFunction = definition.field_selector_type_pin_custom_function_required_pins
   const fields = block.bp_fields.filter(Boolean)
   if (!pinType) fields.sort((one, other) => (one.field < other.field ? -1 : one.field > other.field ? 1 : 0))
   if (definition.duplicate_bpfields) {
@@ -248,10 +248,11 @@ const FIELD_PINS: Record<string, (ref: FieldRef, base: PinDef, isShown: Held) =>
         ...{ type: 'array', type_subtype: 'value', ...optional },
         ...{ id: `${field}_options`, state: `${state}: options`, info: OPTIONS },
       },
-      ...(holdsRecords
-        ? [{ type: 'anthropicschema', id: `${field}_items`, state: `${state}: item template`, info: ITEMS, ...optional }]
-        : []),
-    ]
+      {
+        ...{ type: 'anthropicschema', ...optional },
+        ...{ id: `${field}_items`, state: `${state}: item template`, info: ITEMS },
+      },
+    ].slice(0, holdsRecords ? 3 : 2)
   },
 }
 

@@ -14,7 +14,12 @@ const NUMBERS = ['number_default', 'float_default']
 const TEXTS = ['value_default', 'value_default_dynamic', 'value_default_icon']
 const LINE = 27
 
-export function valueBox(block: ActionRecord, definition: ActionTypeDefinition, pins: Record<Side, number>): ValueBox | null {
+/** `pins`: how many stand on each side. */
+export function valueBox(
+  block: ActionRecord,
+  definition: ActionTypeDefinition,
+  pins: Record<Side, number>,
+): ValueBox | null {
   const { type } = block
   const isClass = Boolean(definition.requires_class) && type !== 'uiclass_fontawesome'
   if (!type.startsWith('value_default') && !NUMBERS.includes(type) && type !== 'date_default' && !isClass) return null

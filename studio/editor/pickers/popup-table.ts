@@ -11,5 +11,8 @@ const TextPopup = defineAsyncComponent(() => import('./text/TextPopup.vue'))
 export const POPUPS: Readonly<Record<string, Component>> = {
   ...Object.fromEntries(Object.keys(TEXT_POPUPS).map((type) => [type, TextPopup])),
   actionJSON: defineAsyncComponent(() => import('./ActionJson.vue')),
+  simulation: defineAsyncComponent(() => import('../running/SimulatedValue.vue')),
+  simulationsettings: defineAsyncComponent(() => import('../running/settings/SimulationSettings.vue')),
+  usersimulation: defineAsyncComponent(() => import('../running/settings/UserSimulationSelector.vue')),
   addValueModal: defineAsyncComponent(() => import('./AddValueToArray.vue')),
 }

@@ -2,6 +2,7 @@ import { isObject } from '#libs/values'
 import { shallowReactive, toRaw } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Point } from '../model/wire-path'
+import { createPace } from './pace'
 import type { Fields } from './sessions'
 
 /** What a pointer shows besides its place. */
@@ -12,6 +13,7 @@ export interface PointerMarks {
   readonly typed: string | null
 }
 
+const DRAWN_MS = 50
 const PLAIN: PointerMarks = { isHidden: false, isDragging: false, typed: null }
 
 /**
@@ -25,6 +27,7 @@ export function createLivePointers(camera: Pick<Canvas['camera'], 'view' | 'onMo
   const moved = new Set<string>()
   let zoom = camera.view.zoom
   let frame = 0
+  const pace = createPace(DRAWN_MS, () => (frame ||= requestAnimationFrame(draw)))
 
   function draw(): void {
     frame = 0
@@ -47,7 +50,7 @@ export function createLivePointers(camera: Pick<Canvas['camera'], 'view' | 'onMo
 
   function redraw(ids: Iterable<string>): void {
     for (const id of ids) moved.add(id)
-    if (moved.size) frame ||= requestAnimationFrame(draw)
+    pace.ask()
   }
 
   const stop = camera.onMove((view) => {

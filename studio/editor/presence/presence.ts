@@ -31,7 +31,7 @@ export type PresenceOptions = Foundation & {
 
 /** The room of working together: who else is here, and what they are doing right now. */
 export function createPresence(options: PresenceOptions) {
-  const { canvas, cluster, colors, state, wiring, popups } = options
+  const { canvas, cluster, colors, state, popups } = options
   const lifetime = createLifetime()
   const query = new URLSearchParams(location.search)
   const isConsole = query.has('console')

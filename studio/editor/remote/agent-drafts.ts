@@ -113,7 +113,9 @@ export function createAgentDrafts({ blocks, state, username, marks, lifetime, su
       draftBar.value = null
       lightAgentDraft(false)
     },
-    playedBy: (guid: string): Record<string, boolean> => ({ [`is-draft-${playing.get(guid)}`]: playing.has(guid) }),
+    /** The class that plays it. */
+    playedBy: (guid: string): Record<string, boolean> =>
+      playing.has(guid) ? { [`is-draft-${playing.get(guid)}`]: true } : {},
   }
 }
 

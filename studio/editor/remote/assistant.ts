@@ -7,7 +7,8 @@ import type { Lifetime } from '../lifetime'
 import type { AgentDraftSummary } from './agent-drafts'
 import { assistantDockSpace, type CanvasCommands } from './canvas-commands'
 
-export interface AssistantOptions extends Pick<Foundation, 'hub' | 'selection' | 'state'>, Pick<CanvasCommands, 'canvasSelectedGuids'> {
+export interface AssistantOptions extends Pick<Foundation, 'hub' | 'selection' | 'state'> {
+  canvasSelectedGuids: CanvasCommands['canvasSelectedGuids']
   drafts: Pick<Drafts, 'drain'>
   agentDraftSummary(): AgentDraftSummary | null
   lifetime: Lifetime
@@ -56,7 +57,7 @@ export function createAssistantContext(options: AssistantOptions) {
   lifetime.follow(hub, 'assistant:dock', (isDocked: unknown) => void (assistantDockOpen.value = isDocked === true))
   lifetime.own(
     watch(
-      () => [state.blueprint?._meta.guid, state.blueprint?.title, canvasSelectedGuids.value, ...selection.activeActions],
+      () => [state.blueprint, canvasSelectedGuids.value, ...selection.activeActions],
       publishAssistantContext,
     ),
   )

@@ -31,7 +31,7 @@ export function assistantDockSpace(): number {
   return space > 0 && Number.isFinite(space) ? space : 0
 }
 
-/** What others on the page, and through it the host process, do with this canvas. Each command tells when it is drawn. */
+/** What others on the page, and through it the host process, do with this canvas. A command tells when it is drawn. */
 export function createCanvasCommands({ hub, canvas, marks, lifetime }: CanvasCommandsOptions) {
   const { camera, scene, stage, canvasSettled } = canvas
   const canvasSelectedGuids = shallowRef<readonly string[]>([])

@@ -27,7 +27,8 @@ export function createRemote(options: RemoteOptions) {
   const commands = createCanvasCommands({ ...options, marks, lifetime })
   const { canvasFit, canvasSelect, canvasSelectedGuids } = commands
 
-  const drafts = createAgentDrafts({ ...options, marks, lifetime, summarised: () => assistant.publishAssistantContext() })
+  const summarised = () => assistant.publishAssistantContext()
+  const drafts = createAgentDrafts({ ...options, marks, lifetime, summarised })
   const assistant = createAssistantContext({ ...options, ...commands, ...drafts, lifetime })
   const { draftBar, agentDrafts, lightAgentDraft, closeDraftBar } = drafts
 

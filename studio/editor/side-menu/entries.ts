@@ -1,5 +1,6 @@
-import { AppWindow } from '@lucide/vue'
+import { Activity, AppWindow, Camera, History, SquareTerminal } from '@lucide/vue'
 import type { Component } from 'vue'
+import { openConsoleWindow } from '../console/console-feed'
 import type { Foundation } from '../foundation'
 
 export interface MenuEntry {
@@ -8,7 +9,7 @@ export interface MenuEntry {
   readonly text: string
   readonly icon: Component
   shown(editor: Pick<Foundation, 'state' | 'isReadOnly'>): unknown
-  run(editor: Pick<Foundation, 'hub'>): void
+  run(editor: Pick<Foundation, 'hub' | 'state'>): void
 }
 
 /** The address of a page that shows what runs in production, in place of the drafts. */
@@ -23,13 +24,40 @@ function viewProductionBP(): void {
   window.open(productionAddress(location.href), 'Blueprint Production', features)
 }
 
+/** Whatever opens takes the place of the menu. */
+const opens = (event: string) => ({ hub }: Pick<Foundation, 'hub'>) => {
+  hub.emit('bp:menu:close')
+  hub.emit(event)
+}
+
 /** What the menu leads to, in this order. */
 export const ENTRIES: readonly MenuEntry[] = [
+  {
+    section: 'actions',
+    text: 'View Console',
+    icon: SquareTerminal,
+    shown: ({ state }) => state.blueprint,
+    run: ({ state }) => void openConsoleWindow(state.blueprint!._meta.guid),
+  },
   {
     section: 'actions',
     text: 'View Production',
     icon: AppWindow,
     shown: ({ state, isReadOnly }) => !isReadOnly.value && state.blueprint?.last_deploy,
     run: viewProductionBP,
+  },
+  {
+    section: 'actions',
+    text: 'Timeline',
+    icon: History,
+    shown: ({ isReadOnly }) => !isReadOnly.value,
+    run: opens('bp:timeline:open'),
+  },
+  {
+    section: 'actions',
+    text: 'Snapshots',
+    icon: Camera,
+    shown: () => true,
+    run: opens('bp:snapshots:toggle'),
   },
 ]

@@ -35,7 +35,8 @@ export function seedBlueprints(cluster: Cluster): void {
     for (const [name, ref] of functions) library.functions.set(name, ref)
 
     const created = store.ago(age[0] * DAY)
-    const updated = store.ago(age[1] * DAY + 20 * MINUTE)
+    const minutes = age[1] > 0 ? store.random(`time ${title}`).int(20, 560) : 20
+    const updated = store.ago(age[1] * DAY + minutes * MINUTE)
     for (const [block, { draft, ...fields }] of all) {
       const unsaved = draft ? { unsaved: { ...fields, ...(draft as BlockFields) } } : {}
       const meta = { guid: block, created, updated, update_hash: hashes.get(block) }

@@ -77,13 +77,14 @@ export function seedLibrary({ store }: Cluster): Omit<Library, 'functions'> & { 
 
   const storages = store.collection<Storage>('storages')
   const random = store.random('storages')
-  for (const [name, doc_count, more] of STORAGES) {
+  for (const [i, [name, doc_count, more]] of STORAGES.entries()) {
     const statistics = {
       doc_size_in_bytes: doc_count * random.int(400, 2_400),
       memory_total_in_bytes: random.int(1, 40) * MEGABYTE,
       ...{ cache_hit_count: doc_count * 3, cache_miss_count: random.int(0, doc_count), active_shards: 1 },
     }
-    storages.seed({ name, dynamic: name !== 'scans', options: {}, doc_count, ...statistics, ...more }, { created })
+    const storage = { name, dynamic: name !== 'scans', options: {}, doc_count, ...statistics, ...more }
+    storages.seed(storage, { created: created + i * 19 * DAY })
   }
   const keys = store.collection<CacheKey>('redis_keys')
   for (const [key, cache_hit_count] of Object.entries(KEYS)) {

@@ -71,7 +71,7 @@ export const button = (shape: Component, title: string, run: () => void, content
       type: 'button',
       class: [BUTTON, tone, { 'btn-icon': content === undefined }],
       title,
-      'aria-label': content === undefined ? title : undefined,
+      'aria-label': title,
       onClick: onPlainClick(run),
     },
     [icon(shape), content],

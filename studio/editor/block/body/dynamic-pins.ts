@@ -7,8 +7,9 @@ type DynamicPinsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'notify'> & {
   drafts: Pick<Drafts, 'updateActionWithData'>
 }
 
-/** A key such as "order:{id:number}" asks for values: the block gets a pin for each, when the cluster has read the key. */
-export async function updateDynamicPins(guid: string, { blocks, cluster, notify, drafts }: DynamicPinsOptions): Promise<void> {
+/** A key such as "order:{id:number}" asks for values: the block gets a pin for each, once the cluster has read it. */
+export async function updateDynamicPins(guid: string, options: DynamicPinsOptions): Promise<void> {
+  const { blocks, cluster, notify, drafts } = options
   const key = blocks.records.get(guid)?.value
   let answer: unknown
   try {
@@ -20,7 +21,10 @@ export async function updateDynamicPins(guid: string, { blocks, cluster, notify,
   // Another key has been typed since.
   if (!block || block.value !== key) return
   const pins = isObject(answer) && Array.isArray(answer.pins) ? answer.pins.filter(isObject) : []
-  const custom_pins = pins.map(({ id, type }): PinDef => ({ id: `dynamic-${id}`, type: String(type), state: String(id) }))
+  const pinOf = ({ id, type }: Record<string, unknown>): PinDef => ({
+    ...{ id: `dynamic-${id}`, type: String(type), state: String(id) },
+  })
+  const custom_pins = pins.map(pinOf)
   if (JSON.stringify(custom_pins) !== JSON.stringify(block.custom_pins ?? []))
     drafts.updateActionWithData({ ...block, custom_pins }, { description: 'Changed pins' })
 }

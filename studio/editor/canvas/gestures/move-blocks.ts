@@ -1,10 +1,13 @@
 import type { Position } from '../../model/records'
 import type { Point } from '../../model/wire-path'
+import type { Camera } from '../camera'
+import { TITLED } from '../frame-titles'
 import type { Gesture } from '../pointer'
 import type { Scene } from '../scene'
 import type { Selection } from '../selection'
 
 export interface MoveOptions {
+  camera: Pick<Camera, 'view'>
   scene: Pick<Scene, 'blocks' | 'move'>
   selection: Selection
   /** Whoever may not edit pans from a block's head, as from anywhere. */
@@ -16,7 +19,7 @@ export interface MoveOptions {
 const SLOP = 2
 
 /** The left button on a block's head: the selected blocks follow the pointer, their records follow at the release. */
-export function createMoveBlocks({ scene, selection, canEdit, updateActionPositionBulk }: MoveOptions): Gesture {
+export function createMoveBlocks({ camera, scene, selection, canEdit, updateActionPositionBulk }: MoveOptions): Gesture {
   /** A frame that is selected alone takes along what lies in it. */
   function movedWith(guid: string): string[] {
     const frame = scene.blocks.get(guid)
@@ -27,21 +30,32 @@ export function createMoveBlocks({ scene, selection, canEdit, updateActionPositi
   }
 
   return ({ event, head, point: from }) => {
-    if (!head || event.button !== 0 || !canEdit()) return null
+    if (!head || !canEdit()) return null
+    // Of painted blocks only frames have a head for the right button: it moves them without what lies in them.
+    const isBare = event.button === 2 && scene.blocks.get(head)?.record.type === 'group' && camera.view.zoom <= TITLED
+    if (event.button !== 0 && !isBare) return null
     if (event.ctrlKey || event.metaKey) {
       if (selection.has(head)) selection.renderActionsInactive([head])
       else selection.renderActionsActive([head])
       return { move() {}, release() {} }
     }
-    if (!selection.has(head)) selection.select([head])
-    const moved = movedWith(head)
+    if (isBare || !selection.has(head)) selection.select([head])
+    const moved = isBare ? [head] : movedWith(head)
+    let isDropped = false
     return {
-      move: ({ point }) => scene.move(moved, point.x - from.x, point.y - from.y),
-      release({ point }) {
-        const [dx, dy] = [point.x - from.x, point.y - from.y]
-        if (Math.abs(dx) <= SLOP && Math.abs(dy) <= SLOP) return scene.move(moved, 0, 0)
-        const places = moved.flatMap((guid) => scene.blocks.get(guid) ?? [])
-        updateActionPositionBulk(new Map(places.map(({ guid, x, y }) => [guid, [y, x]])))
+      move({ event: { ctrlKey, metaKey }, point }) {
+        isDropped ||= ctrlKey || metaKey
+        if (isDropped) scene.move(moved, 0, 0)
+        else scene.move(moved, point.x - from.x, point.y - from.y)
+      },
+      release({ event: { type }, point }) {
+        const isClick = Math.abs(point.x - from.x) <= SLOP && Math.abs(point.y - from.y) <= SLOP
+        if (!isClick && !isDropped && type !== 'pointercancel') {
+          const places = moved.flatMap((guid) => scene.blocks.get(guid) ?? [])
+          updateActionPositionBulk(new Map(places.map(({ guid, x, y }) => [guid, [y, x]])))
+        }
+        // Where the records say, whatever became of the change.
+        scene.move(moved, 0, 0)
       },
     }
   }

@@ -31,8 +31,9 @@ export function createRubberBand(
     if (event.button !== 2) return null
     return {
       move: ({ point }) => void (band.value = bandOf(from, point)),
-      release({ point, place: end }) {
+      release({ event: { type }, point, place: end }) {
         band.value = null
+        if (type === 'pointercancel') return
         if (Math.abs(end.x - place.x) <= SLOP && Math.abs(end.y - place.y) <= SLOP) return
         const { x, y, width, height } = (recentSelectionGrid.value = bandOf(from, point))
         const isCaught = (at: Point) => at.x >= x && at.x <= x + width && at.y >= y && at.y <= y + height

@@ -1,0 +1,94 @@
+import { headHeight, rowPlace } from '../model/block-shape'
+import { blockColor, frameFill, pinColor, type TypeColors } from '../model/colors'
+import { frameTitle, TITLED } from './frame-titles'
+import { PLAIN, type Brush } from './paint'
+import type { DrawnBlock } from './scene'
+
+/** Around a block: its states are shown there. */
+const EDGE = 4
+/** From the left or right edge to the ground on which the texts stand. */
+const GLASS = 30
+const PIN = 12
+const SETTING = { top: 54, pitch: 32, height: 27, inset: 12 }
+
+const isFrame = ({ record }: DrawnBlock): boolean => record.type === 'group'
+
+/** Blocks without an element, as their elements look: far out all of them, close up those whose turn hasn't come yet. */
+export function paintBlocks(brush: Brush, all: readonly DrawnBlock[], zoom: number, colors: TypeColors): void {
+  // Nobody else ever saw them.
+  const blocks = all.filter(({ record }) => !(record.is_removed && record.is_created))
+  for (const { record, x, y, shape } of blocks.filter(isFrame)) {
+    brush.fillStyle = frameFill(record.color, colors) || 'rgba(128, 145, 167, 0.2)'
+    brush.fillRect(x, y, shape.width, shape.height)
+  }
+  const solid = blocks.filter((block) => !isFrame(block))
+  const heads = byColor(solid, ({ record }) => blockColor(record, colors))
+  brush.fillStyle = zoom < PLAIN ? '#1f2123' : 'rgba(31, 33, 37, 0.6)'
+  for (const { x, y, shape } of solid) brush.fillRect(x + EDGE, y + EDGE, shape.width - 2 * EDGE, shape.height - 2 * EDGE)
+  for (const [color, same] of heads) {
+    brush.fillStyle = `rgb(${color.split(',').map((channel) => Math.round(Number(channel) * 0.6 + 8))})`
+    for (const { x, y, shape } of same) brush.fillRect(x + EDGE, y + EDGE, shape.width - 2 * EDGE, headHeight(shape) - EDGE)
+  }
+  if (zoom >= PLAIN) paintDetails(brush, solid, colors)
+  paintRefused(brush, solid, zoom)
+  if (zoom >= PLAIN) paintTexts(brush, blocks, zoom)
+}
+
+function byColor<Item>(items: Iterable<Item>, colorOf: (item: Item) => string): Map<string, Item[]> {
+  const found = new Map<string, Item[]>()
+  for (const item of items) {
+    const color = colorOf(item)
+    const same = found.get(color)
+    if (same) same.push(item)
+    else found.set(color, [item])
+  }
+  return found
+}
+
+function paintDetails(brush: Brush, blocks: readonly DrawnBlock[], colors: TypeColors): void {
+  brush.fillStyle = '#1c1d20'
+  for (const { x, y, shape } of blocks) {
+    const head = headHeight(shape)
+    brush.fillRect(x + GLASS, y + head, shape.width - 2 * GLASS, shape.height - head - EDGE)
+  }
+  brush.fillStyle = 'rgba(0, 0, 0, 0.26)'
+  for (const { x, y, shape } of blocks) {
+    for (let line = 0; line < shape.settings.length; line++) {
+      const top = y + SETTING.top + SETTING.pitch * line
+      brush.fillRect(x + SETTING.inset, top, shape.width - 2 * SETTING.inset, SETTING.height)
+    }
+  }
+  const pins = blocks.flatMap(({ x, y, shape }) =>
+    (['in', 'out'] as const).flatMap((side) =>
+      shape[side].flatMap(({ type }, row) => {
+        const place = rowPlace(shape, side, row)
+        return type === 'seperator' ? [] : { type, x: x + place.x - PIN / 2, y: y + place.y - PIN / 2 }
+      }),
+    ),
+  )
+  for (const [color, same] of byColor(pins, ({ type }) => pinColor(type, colors))) {
+    brush.fillStyle = `rgb(${color})`
+    for (const { x, y } of same) brush.fillRect(x, y, PIN, PIN)
+  }
+}
+
+function paintRefused(brush: Brush, blocks: readonly DrawnBlock[], zoom: number): void {
+  brush.strokeStyle = '#e74c3c'
+  brush.lineWidth = Math.max(4, 2 / zoom)
+  for (const { x, y, shape } of blocks) if (shape.invalid) brush.strokeRect(x + 2, y + 2, shape.width - 4, shape.height - 4)
+}
+
+function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], zoom: number): void {
+  brush.fillStyle = '#fff'
+  brush.font = '600 15px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif'
+  for (const block of blocks) {
+    if (!isFrame(block)) brush.fillText(block.shape.title, block.x + 16, block.y + 43)
+    else if (zoom > TITLED) brush.fillText(frameTitle(block), block.x + 20, block.y + 25)
+  }
+}
+
+export function paintSelected(brush: Brush, blocks: readonly DrawnBlock[], zoom: number): void {
+  brush.strokeStyle = '#f0913a'
+  brush.lineWidth = Math.max(4, 2 / zoom)
+  for (const { x, y, shape } of blocks) brush.strokeRect(x + 2, y + 2, shape.width - 4, shape.height - 4)
+}

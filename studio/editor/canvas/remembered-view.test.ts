@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { createCamera } from './camera'
+import { createRememberedView } from './remembered-view'
+import type { Box } from './scene'
+
+const size = { width: 1600, height: 940 }
+
+function open(bounds: Box | null, query = '', stored: Record<string, string> = {}) {
+  const camera = createCamera()
+  const storage = {
+    getItem: (key: string) => stored[key] ?? null,
+    setItem: (key: string, text: string) => void (stored[key] = text),
+  }
+  const view = createRememberedView({
+    ...{ camera, storage },
+    scene: { bounds: () => bounds },
+    size: () => size,
+    query: () => new URLSearchParams(query),
+  })
+  view.restore('flow')
+  return { camera, view, stored }
+}
+
+test.each([
+  ['a small flow', { left: 1000, top: 2000, right: 1400, bottom: 2200 }, 1],
+  ['a wide one', { left: 0, top: 0, right: 15200, bottom: 300 }, 0.1],
+  ['a huge one', { left: 0, top: 0, right: 90000, bottom: 90000 }, 0.05],
+])('%s without a stored view is shown whole, in the middle of the free area', (_, box, zoom) => {
+  const { camera } = open(box)
+  const { view } = camera
+  const middle = { x: ((box.left + box.right) / 2) * zoom + view.x, y: ((box.top + box.bottom) / 2) * zoom + view.y }
+  expect(view.zoom).toBe(zoom)
+  expect(Math.abs(middle.x - 800)).toBeLessThan(1)
+  expect(Math.abs(middle.y - 450)).toBeLessThan(1)
+})
+
+test('a blueprint opens where it was left, and an address has the last word', () => {
+  const box = { left: 0, top: 0, right: 100, bottom: 100 }
+  const first = open(box)
+  first.camera.panViewX(-300, 50)
+  first.camera.zoomTo(0.4, { x: 10, y: 10 })
+  first.view.storePosition('flow')
+  expect(open(box, '', first.stored).camera.view).toEqual(first.camera.view)
+  expect(open(box, 'position.zoomScale=0.6', first.stored).camera.getPosition()).toEqual({ ...first.camera.getPosition(), zoomScale: 0.6 })
+  expect(open(box, '', { 'blueprint-position:flow': '{"zoomScale":' }).camera.view.zoom).toBe(1)
+})

@@ -1,0 +1,50 @@
+import { getTypeFromBlock, getTypeFromName, type TypeColors } from '../../model/colors'
+import type { ActionRecord } from '../../model/records'
+import type { Brush } from '../paint'
+
+/** In surface pixels. */
+export interface Rect {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
+const FALLBACK = '90, 100, 120'
+const FAMILY = "'IBM Plex Sans', -apple-system, system-ui, sans-serif"
+
+export function blockColorOf(block: ActionRecord, colors: TypeColors): string {
+  const isPublic = Boolean(block.is_public || block.function?.is_public)
+  const key = getTypeFromBlock({ ...block, function: { ...block.function, is_public: isPublic } })
+  return colors[`${key}_main`] ?? colors.function_main ?? FALLBACK
+}
+
+/** `shade` "50d" is that of a label's text. */
+export function pinColorOf(type: string | undefined, colors: TypeColors, shade: 'main' | '50d' = 'main'): string {
+  const key = getTypeFromName(type ?? '').replace('private_function', 'execute_function')
+  return colors[`${key}_${shade}`] ?? colors[`function_${shade}`] ?? FALLBACK
+}
+
+export function traceRounded(brush: Brush, { x, y, width, height }: Rect, radius: number | number[]): void {
+  brush.beginPath()
+  brush.roundRect(x, y, width, height, radius)
+}
+
+export const setFont = (brush: Brush, weight: number, size: number): void =>
+  void (brush.font = `${weight} ${size}px ${FAMILY}`)
+
+/** The text, or as much of its beginning as fits with an ellipsis. */
+export function fitText(brush: Brush, text: string, width: number): string {
+  if (brush.measureText(text).width <= width) return text
+  let kept = text
+  while (kept.length > 1 && brush.measureText(`${kept}…`).width > width) kept = kept.slice(0, -1)
+  return `${kept}…`
+}
+
+/** Centred on a line. */
+export function drawText(brush: Brush, text: string, x: number, y: number, color: string): void {
+  brush.textBaseline = 'middle'
+  brush.fillStyle = color
+  brush.fillText(text, x, y)
+  brush.textBaseline = 'alphabetic'
+}

@@ -1,0 +1,53 @@
+import type { Lifetime } from '../lifetime'
+import type { Point } from '../model/wire-path'
+import type { Camera } from './camera'
+
+/** Fingers that tremble less than this on the screen don't zoom. */
+const LEAST = 1.5
+const STEP = 0.04
+
+/** Two fingers zoom about the point where they began. One finger is a pointer like any other. */
+export function listenToPinch(main: HTMLElement, camera: Pick<Camera, 'zoomBy'>, lifetime: Lifetime): void {
+  const fingers = new Map<number, Point>()
+  let middle: Point | null = null
+  let far = 0
+
+  const placeOf = ({ clientX, clientY }: PointerEvent): Point => ({ x: clientX, y: clientY })
+  const distance = ([one, other]: Point[]) => Math.hypot(one!.x - other!.x, one!.y - other!.y)
+
+  function press(event: PointerEvent): void {
+    if (event.pointerType !== 'touch') return
+    if (event.isPrimary) fingers.clear()
+    fingers.set(event.pointerId, placeOf(event))
+    if (fingers.size < 2) return
+    event.stopImmediatePropagation()
+    // What the first finger had begun is given up.
+    if (fingers.size === 2) main.dispatchEvent(new PointerEvent('pointercancel'))
+    const [one, other] = [...fingers.values()] as [Point, Point]
+    const { left, top } = main.getBoundingClientRect()
+    middle = { x: (one.x + other.x) / 2 - left, y: (one.y + other.y) / 2 - top }
+    far = distance([one, other])
+  }
+
+  function move(event: PointerEvent): void {
+    if (!fingers.has(event.pointerId)) return
+    fingers.set(event.pointerId, placeOf(event))
+    if (!middle) return
+    event.stopImmediatePropagation()
+    if (fingers.size !== 2) return
+    const now = distance([...fingers.values()])
+    if (Math.abs(now - far) <= LEAST) return
+    camera.zoomBy(now > far ? STEP : -STEP, middle)
+    far = now
+  }
+
+  function release(event: PointerEvent): void {
+    fingers.delete(event.pointerId)
+    if (fingers.size < 2) middle = null
+  }
+
+  lifetime.listen(main, 'pointerdown', press, { capture: true })
+  lifetime.listen(main, 'pointermove', move, { capture: true })
+  lifetime.listen(main, 'pointerup', release, { capture: true })
+  lifetime.listen(main, 'pointercancel', release, { capture: true })
+}

@@ -1,0 +1,85 @@
+import { isObject } from '#libs/values'
+import type { Iteration } from '../values/run-records'
+import { PIN } from '../values/value-sets'
+
+export interface IterationChip {
+  readonly key: string
+  readonly value: string
+  readonly type: 'array' | 'null' | 'true' | 'false' | 'number' | 'string'
+}
+
+const EXPOSED = `${PIN}exposed_data`
+const MOST_CHIPS = 5
+const BOOKKEEPING = new Set(['_meta', 'guid', 'update_hash'])
+
+export const cut = (text: string, most: number): string => (text.length > most ? `${text.slice(0, most)}…` : text)
+
+/** "3 (order 17)": a name, and something that says more about it. */
+const NAMED = /^(.*?)\s*\((.*)\)\s*$/s
+
+export function foreachItemTitle({ index }: Iteration, place: number): string {
+  if (typeof index !== 'string' || !index.trim()) return `Index ${place}`
+  const [, name, detail] = NAMED.exec(index) ?? []
+  return name === undefined ? `Index ${index.trim()}` : `Index ${name.trim()} — ${detail!.trim()}`
+}
+
+/** Lists and objects also come as text. */
+export function coerceForeachValue(value: unknown): unknown {
+  if (typeof value !== 'string' || !/^\s*(\{.*\}|\[.*\])\s*$/s.test(value)) return value
+  try {
+    return JSON.parse(value)
+  } catch {
+    return value
+  }
+}
+
+/** What stands for an iteration, or undefined: what its function was given to show, else its first list or object. */
+export function foreachItemValue({ values = {} }: Iteration, loop: string): unknown {
+  const keys = Object.keys(values)
+  const key =
+    keys.find((name) => name.startsWith(loop) && name.includes(EXPOSED)) ??
+    keys.find((name) => name.includes(EXPOSED)) ??
+    keys.find((name) => typeof (coerceForeachValue(values[name]) ?? '') === 'object')
+  return key === undefined ? undefined : coerceForeachValue(values[key])
+}
+
+export const foreachScalarPreview = (value: unknown, most = 40): string =>
+  cut(value === undefined ? '' : String(value), most)
+
+export function foreachValueType(value: unknown): IterationChip['type'] {
+  if (value === null || typeof value === 'boolean') return String(value) as 'null' | 'true' | 'false'
+  return typeof value === 'number' ? 'number' : 'string'
+}
+
+const isPlain = (value: unknown): boolean => value === null || typeof value !== 'object'
+
+function chipOf(key: string, value: unknown): IterationChip {
+  if (Array.isArray(value)) return { key, value: cut(JSON.stringify(value), 80), type: 'array' }
+  return { key, value: foreachScalarPreview(value), type: foreachValueType(value) }
+}
+
+/** The first things that one would look at: an object's own members, then those of the objects in it. */
+export function foreachSummaryChips(iteration: Iteration, loop: string): IterationChip[] {
+  const value = foreachItemValue(iteration, loop)
+  if (value === undefined) return []
+  if (!isObject(value)) return [chipOf('', value)]
+  const members = Object.entries(value).filter(([name]) => !BOOKKEEPING.has(name))
+  const own = members.filter(([, member]) => isPlain(member) || Array.isArray(member))
+  const inner = members.flatMap(([name, member]) =>
+    isObject(member)
+      ? Object.entries(member).flatMap(([part, plain]) => (isPlain(plain) ? [[`${name}.${part}`, plain] as const] : []))
+      : [],
+  )
+  return [...own, ...inner].slice(0, MOST_CHIPS).map(([name, member]) => chipOf(name, member))
+}
+
+export const foreachOriginal = (iteration: Iteration, loop: string): string =>
+  JSON.stringify(foreachItemValue(iteration, loop) ?? iteration.values ?? null, null, 2)
+
+/** Behind the name of a block's group. */
+export function formattedTime(ms = 0): string {
+  if (!ms) return ''
+  if (ms >= 1000) return ` (${(ms / 1000).toFixed(2)}s)`
+  if (ms >= 1) return ` (${Math.round(ms * 100) / 100}ms)`
+  return ` (${Math.round(ms * 1000) || '<1'}µs)`
+}

@@ -1,0 +1,107 @@
+import { Logger } from '#core/logger'
+import { messageOf } from '#libs/values'
+import { shallowReactive, shallowRef } from 'vue'
+import type { Foundation } from '../../foundation'
+import type { Performance } from '../performance/performance'
+import { readFlow, type BlockRun, type RunPath, type ValueSet } from '../values/run-records'
+import { isInside, type Layer, type ShownValues } from '../values/shown-values'
+import { splitValueSet } from '../values/value-sets'
+
+export interface IterationsOptions extends Pick<Foundation, 'cluster' | 'notify'> {
+  values: ShownValues
+  performance: Pick<Performance, 'addTimes'>
+}
+
+const log = new Logger('BlueprintAction')
+
+/** The path of the flow that an iteration began in. */
+const outerPath = (path: string): string => path.split('.').slice(0, -1).join('.')
+
+const timesOf = (blocks: ReadonlyMap<string, BlockRun>) =>
+  [...blocks].flatMap(([guid, { time }]) => (time ? [[guid, time] as const] : []))
+
+/** What a run left on the blocks, and which round of each loop is seen. */
+export function createIterations({ cluster, notify, values, performance }: IterationsOptions) {
+  /** By the loop's guid: the place of the iteration that it shows. */
+  const places = shallowReactive(new Map<string, number>())
+  const paths = new Map<string, string>()
+  /** The loop whose iterations are offered in a dialog. */
+  const choosing = shallowRef('')
+  /** The newest question of each loop. */
+  const asked = new Map<string, object>()
+
+  function layerOf(set: ValueSet, flow: readonly string[], more: Omit<Layer, 'blocks' | 'flow'>, parent?: string): Layer {
+    return { ...more, flow: new Set(flow), blocks: splitValueSet(set, parent) }
+  }
+
+  /** Every loop of a new layer shows its first iteration. */
+  function openLoops(layer: Layer): void {
+    for (const [guid, { iterations }] of layer.blocks) {
+      if (iterations?.length && !isInside(layer, guid)) void getSimulationData(guid, 0)
+    }
+  }
+
+  async function getSimulationData(loop: string, place: number, withSubFlows = false): Promise<void> {
+    const at = values.known.get(loop)
+    const iteration = at?.iterations?.[place]
+    if (!at?.layer.session || !iteration) return
+    const question = {}
+    asked.set(loop, question)
+    const { session, precompiled } = at.layer
+    try {
+      const answer = await cluster.request('POST', 'blueprints/simulating/data', {
+        query: { include_foreach: withSubFlows ? 'yes' : 'no' },
+        body: { inject: true, session, key: iteration.path },
+      })
+      // Another iteration was chosen since, or the loop itself shows another run.
+      if (asked.get(loop) !== question || !values.has(at.layer)) return
+      const { flow, values: found } = readFlow(answer)
+      const set = { ...found, ...iteration.values }
+      const layer = layerOf(set, flow, { session, precompiled, loop, outer: at.layer }, outerPath(iteration.path))
+      values.show({ ...layer, loop })
+      places.set(loop, place)
+      paths.set(loop, iteration.path)
+      performance.addTimes(timesOf(layer.blocks))
+      openLoops(layer)
+    } catch (error) {
+      log.error('Could not load an iteration:', messageOf(error))
+      if (asked.get(loop) === question && values.has(at.layer))
+        notify('The values of this iteration could not be loaded. The ones before are still shown.', 'red')
+    }
+  }
+
+  function forget(): void {
+    for (const map of [places, paths, asked]) map.clear()
+    choosing.value = ''
+  }
+
+  return {
+    ...{ choosing, places, getSimulationData },
+    /** The path of the iteration that a loop shows. */
+    pathOf: (loop: string): string => paths.get(loop) ?? '',
+
+    draw(found: readonly RunPath[]): void {
+      forget()
+      const layers = found.map(({ values: set, flow, session, precompiled }) =>
+        layerOf(set, flow, { session, precompiled: new Set(precompiled) }),
+      )
+      values.begin(layers)
+      performance.addTimes(layers.flatMap(({ blocks }) => timesOf(blocks)))
+      layers.forEach(openLoops)
+    },
+
+    /** One iteration of another window's run. */
+    join(session: string, guid: string, path: string): void {
+      const blocks = new Map([[guid, { values: new Map(), iterations: [{ path }] }]])
+      values.begin([{ blocks, flow: new Set(), session, precompiled: new Set() }])
+      void getSimulationData(guid, 0, true)
+    },
+
+    clear(): void {
+      forget()
+      values.clear()
+    },
+  }
+}
+
+export type Iterations = ReturnType<typeof createIterations>

@@ -1,0 +1,39 @@
+import { ClusterRest } from '#core/cluster-rest'
+import type { Foundation } from '../foundation'
+import { createListeners } from '../listeners'
+import type { PinDef } from '../model/records'
+import type { Pickers } from '../pickers/pickers'
+import { keptKey } from './values/run-records'
+import type { ShownValues } from './values/shown-values'
+
+interface OpenValueOptions extends Pick<Foundation, 'hub'> {
+  popups: Pick<Pickers, 'togglePopup'>
+  values: Pick<ShownValues, 'known'>
+  openWindow(address: string, name: string, features: string): Window | null
+}
+
+const FEATURES = 'resizable,scrollbars,status,width=1000,height=800'
+const BLOCKED =
+  '<strong>Window blocked</strong><br />This value opens in a new window. Allow pop-ups for this site to see it.'
+
+/** Shows a whole value: in a popup, or in a window of its own when it is so large that the cluster keeps it. */
+export function createOpenValue({ hub, popups, values, openWindow }: OpenValueOptions) {
+  const opened = createListeners<[window: Window, session: string, key: string]>()
+
+  return {
+    /** A window waits for the value that the cluster keeps under this key of this session. */
+    onValueWindow: opened.add,
+
+    openSimulation(guid: string, { id, state }: PinDef): void {
+      const shown = values.known.get(guid)
+      const key = keptKey(shown?.values.get(id))
+      if (!shown || !key) return popups.togglePopup(guid, { type: 'simulation', open: true, payload: id })
+      if (!shown.layer.session) return
+      const query = new URLSearchParams({ label: state || id, hidesidebar: 'true' })
+      const name = `bp_value_${guid.slice(0, 12)}_${id}`.replace(/\W/g, '_')
+      const window = openWindow(`/${ClusterRest.customHost}/blueprints/simulation-value?${query}`, name, FEATURES)
+      if (window) opened.tell(window, shown.layer.session, key)
+      else hub.emit('notifications:open', { timeout: 6, body: BLOCKED, classes: 'notification-red' })
+    },
+  }
+}

@@ -1,0 +1,137 @@
+import { isNoAnswer } from '#core/cluster-rest'
+import { Logger } from '#core/logger'
+import { escapeHtml } from '#components/format/escape-html'
+import { messageOf } from '#libs/values'
+import { shallowReactive } from 'vue'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import type { Performance } from './performance/performance'
+import type { RunSettings } from './settings/run-settings'
+import { readResult, type RunPath } from './values/run-records'
+import type { Layer } from './values/shown-values'
+
+export interface RunOptions extends Pick<Foundation, 'cluster' | 'state' | 'notify'> {
+  drafts: Pick<Drafts, 'drain'>
+  runSettings: Pick<RunSettings, 'settings' | 'checkSimulating' | 'runRequest'>
+  performance: Pick<Performance, 'forgetTimes' | 'loadPerformanceBaselines'>
+  /** Puts what came out on the canvas. */
+  draw(paths: readonly RunPath[]): void
+  clear(): void
+  /** In milliseconds. */
+  clock(): number
+}
+
+const SIMULATING = 'blueprints/simulating'
+const UNSENT = 'Your last changes have not reached the cluster yet. Try again when it is connected.'
+
+const log = new Logger('BlueprintView')
+
+/** Starts runs and ends them. What the newest one brings is shown; an answer to an older one is let go. */
+export function createRun({ cluster, state, notify, drafts, runSettings, performance, draw, clear, clock }: RunOptions) {
+  const run = shallowReactive({
+    /** A run is shown, or on its way. */
+    issimulating: false,
+    /** Its answer is here. */
+    simulateRunning: false,
+    /** In milliseconds. */
+    simulationtime: 0,
+    simulatingSessionId: '',
+    /** What it did beyond the canvas, in the cluster's words. */
+    simulationSideEffectsNote: null as string | null,
+    simulationError: null as unknown,
+  })
+  let newest = 0
+
+  function begin(): number {
+    Object.assign(run, { issimulating: true, simulateRunning: false, simulationSideEffectsNote: null, simulationError: null })
+    return ++newest
+  }
+
+  function fail(error: unknown): void {
+    log.error('Simulation failed', messageOf(error))
+    Object.assign(run, { issimulating: false, simulateRunning: false, simulatingSessionId: '', simulationError: error })
+    // With its bar gone, nothing could take an earlier run's values off the canvas.
+    clear()
+  }
+
+  /** The cluster keeps the values of a run until nobody wants them any more. */
+  function forget(session: string): void {
+    if (!session) return
+    cluster
+      .request('DELETE', `${SIMULATING}/data/${encodeURIComponent(session)}`)
+      .catch((error: unknown) => log.warn('Could not end a simulation:', messageOf(error)))
+  }
+
+  /** Null: it failed, or it is no longer wanted. */
+  async function simulate(body: object, path = SIMULATING, replay = false, number = begin()) {
+    const began = clock()
+    performance.forgetTimes()
+    try {
+      const isLive = !replay && runSettings.settings.simType === 'production'
+      const result = readResult(await cluster.request('POST', isLive ? 'blueprints/production' : path, { body }))
+      if (number !== newest) {
+        for (const session of new Set(result.paths.map((one) => one.session))) forget(session)
+        return null
+      }
+      draw(result.paths)
+      const time = result.paths.findLast((one) => one.time)?.time
+      run.simulatingSessionId = result.paths.at(-1)?.session ?? ''
+      run.simulationSideEffectsNote = result.note
+      run.simulationtime = time ? Math.round(time * 1000) / 1000 : clock() - began
+      run.simulateRunning = true
+      return result
+    } catch (error) {
+      if (number === newest) fail(error)
+      return null
+    }
+  }
+
+  async function startSimulating(): Promise<void> {
+    const start = runSettings.checkSimulating()
+    if (!start) return
+    const number = begin()
+    void performance.loadPerformanceBaselines()
+    if (await drafts.drain()) await simulate(runSettings.runRequest(start), SIMULATING, false, number)
+    else if (number === newest) fail(new Error(UNSENT))
+    if (number === newest && run.simulationError) notify(failureText(run.simulationError), 'red')
+  }
+
+  /** Also one that never got an answer, or no session: then there is nothing to end on the cluster. */
+  function stopSimulating(): void {
+    if (!run.issimulating) return
+    newest++
+    forget(run.simulatingSessionId)
+    Object.assign(run, { issimulating: false, simulateRunning: false, simulatingSessionId: '' })
+    clear()
+  }
+
+  return {
+    ...{ run, simulate, startSimulating, stopSimulating },
+
+    restartSimulating(): void {
+      stopSimulating()
+      void startSimulating()
+    },
+
+    /** Runs a request again that came in before. Answers what it changed. */
+    async replayTrafficEvent(id: string): Promise<string | null> {
+      stopSimulating()
+      void performance.loadPerformanceBaselines()
+      const guid = state.blueprint?._meta.guid ?? ''
+      const path = `blueprintactions/replay-events/${encodeURIComponent(guid)}/${encodeURIComponent(id)}/replay`
+      if (!(await simulate({}, path, true))) throw run.simulationError ?? new Error('Replay failed')
+      return run.simulationSideEffectsNote
+    },
+
+    /** A window that follows a run into this blueprint shows it too. */
+    join: (session: string): void =>
+      void Object.assign(run, { issimulating: true, simulateRunning: true, simulatingSessionId: session }),
+  }
+}
+
+export type Run = ReturnType<typeof createRun>
+
+function failureText(error: unknown): string {
+  const reason = isNoAnswer(error) ? 'The cluster did not answer.' : messageOf(error)
+  return `<strong>The run failed</strong><br />${escapeHtml(reason)}`
+}

@@ -1,0 +1,115 @@
+import { Logger } from '#core/logger'
+import type { UserRecord } from '#core/auth'
+import { isObject, messageOf } from '#libs/values'
+import { shallowReactive } from 'vue'
+import type { Foundation } from '../../foundation'
+import type { ActionRecord } from '../../model/records'
+import { PIN } from '../values/value-sets'
+import type { ExecutionMode } from './execution-modes'
+
+/** Blocks that make a blueprint one that can run. */
+const START_TYPES: ReadonlySet<string> = new Set([
+  'storage_event',
+  'uicomponent_page',
+  'schedule_repeating_event',
+  'email_event',
+  'state_page',
+  'web_page',
+  'web_action',
+  'trigger_function',
+  'trigger_custom_function',
+  'state_trigger_custom_function',
+])
+
+export interface RunSettingsOptions extends Pick<Foundation, 'blocks' | 'state'> {
+  storage: Pick<Storage, 'getItem' | 'setItem'>
+}
+
+const log = new Logger('BlueprintView')
+
+/** From which block the next run starts, with which values, how, where and as whom. */
+export function createRunSettings({ blocks, state, storage }: RunSettingsOptions) {
+  const settings = shallowReactive({
+    simType: 'simulation' as ExecutionMode,
+    /** The host of a cluster node; empty for the one that this window is connected to. */
+    targetNodeIp: '',
+    /** Null: whoever is signed in. */
+    simulatingUser: null as UserRecord | null,
+    /** Test values as JSON text, by "<block guid>_pin_out_<pin id>". */
+    simdata: {} as Readonly<Record<string, string>>,
+    startGuid: '',
+  })
+  const keyOf = (name: string) => `blueprint:${state.blueprint?._meta.guid}:${name}`
+
+  /** The block that runs start from. Gone from the canvas it is none. */
+  const activeSimulationAction = (): ActionRecord | undefined => blocks.records.get(settings.startGuid)
+
+  return {
+    settings,
+    activeSimulationAction,
+
+    getSimLocal(): void {
+      if (!state.blueprint) return
+      settings.simdata = {}
+      try {
+        const stored: unknown = JSON.parse(storage.getItem(keyOf('simdata')) ?? '{}')
+        const texts = isObject(stored) ? Object.entries(stored).filter(([, text]) => typeof text === 'string') : []
+        settings.simdata = Object.fromEntries(texts) as Record<string, string>
+      } catch (error) {
+        log.warn('The test values of this blueprint are unreadable:', messageOf(error))
+      }
+      const remembered = storage.getItem(keyOf('activesimulation')) ?? ''
+      if (!activeSimulationAction() && blocks.records.has(remembered)) settings.startGuid = remembered
+    },
+
+    updateSimLocal(key?: string, text = ''): void {
+      if (!state.blueprint) return
+      if (key) settings.simdata = { ...settings.simdata, [key]: text }
+      storage.setItem(keyOf('simdata'), JSON.stringify(settings.simdata))
+    },
+
+    useForSimulation({ _meta }: ActionRecord): void {
+      if (!blocks.records.has(_meta.guid)) return
+      settings.startGuid = _meta.guid
+      storage.setItem(keyOf('activesimulation'), _meta.guid)
+    },
+
+    /** Without a chosen block, the only one that can start a run is meant. */
+    checkSimulating(): ActionRecord | undefined {
+      const starts = activeSimulationAction() ? [] : [...blocks.records.values()].filter(({ type }) => START_TYPES.has(type))
+      if (starts.length === 1) settings.startGuid = starts[0]!._meta.guid
+      return activeSimulationAction()
+    },
+
+    setSimType: (mode: ExecutionMode): void => void (settings.simType = mode),
+    setTargetNodeIp: (host = ''): void => void (settings.targetNodeIp = host),
+    setSimulationUser: (user: UserRecord | null): void => void (settings.simulatingUser = user),
+
+    /** The body of a request to run. */
+    runRequest({ _meta }: ActionRecord) {
+      const { simdata, simulatingUser, targetNodeIp } = settings
+      return {
+        simulation_user: simulatingUser?._meta?.guid ?? null,
+        action_guids: [_meta.guid],
+        simulating_body: testValues(simdata, _meta.guid),
+        ...(targetNodeIp && { target_node_ip: targetNodeIp }),
+      }
+    },
+  }
+}
+
+export type RunSettings = ReturnType<typeof createRunSettings>
+
+/** What the start block's pins deliver. A text that is no JSON is left out. */
+export function testValues(simdata: Readonly<Record<string, string>>, guid: string): Record<string, unknown> {
+  const values: Record<string, unknown> = {}
+  for (const [key, text] of Object.entries(simdata)) {
+    if (!key.startsWith(guid + PIN) || !text.trim()) continue
+    try {
+      values[key] = JSON.parse(text)
+    } catch (error) {
+      log.error('Error during simulation', key, messageOf(error))
+    }
+  }
+  return values
+}

@@ -1,0 +1,59 @@
+import { isObject } from '#libs/values'
+
+export interface GeoPoint {
+  readonly lat: number
+  readonly lon: number
+}
+
+const PAIR = /^\s*(-?\d+(?:\.\d+)?)\s*,\s*(-?\d+(?:\.\d+)?)\s*$/
+
+function pairOf(text: string): GeoPoint | null {
+  const [, lat, lon] = PAIR.exec(text) ?? []
+  return lat === undefined ? null : { lat: Number(lat), lon: Number(lon) }
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** What the field shows while it is empty, by pin type. */
+export const PLACEHOLDERS: Readonly<Record<string, string>> = {
+  date: '1695507816 --UNIX TIMESTAMP IN SECONDS',
+  number: '1234',
+  condition: 'true',
+  array: '[ .. ]',
+  mutations: '[ ... ]',
+  object: '{ "key": "value" }',
+  string: '"your value"',
+  geo_point: '52.3702, 4.8952  or  { "lat": 52.3702, "lon": 4.8952 }',
+}
+
+export const isValidValue = (text: string, type: string): boolean =>
+  !text || parsed(text) !== undefined || (type === 'geo_point' && pairOf(text) !== null)
+
+/** A pair of numbers is kept as the point that it means, everything else as it was typed. */
+export function savedText(text: string, type: string): string {
+  const pair = type === 'geo_point' ? pairOf(text) : null
+  return pair ? JSON.stringify(pair) : text
+}
+
+export function pointOf(text: string): GeoPoint | null {
+  const value = parsed(text)
+  if (isObject(value) && typeof value.lat === 'number' && typeof value.lon === 'number')
+    return { lat: value.lat, lon: value.lon }
+  return pairOf(text)
+}
+
+export const pointText = ({ lat, lon }: GeoPoint): string => JSON.stringify({ lat, lon }, null, 4)
+
+const SHOWN = 42
+
+/** Beside the pin's name. */
+export function previewOf(text: string): string {
+  const line = text.replace(/\s+/g, ' ').trim()
+  return line.length > SHOWN ? `${line.slice(0, SHOWN)}…` : line
+}

@@ -1,0 +1,121 @@
+import { escapeHtml } from '#components/format/escape-html'
+import { messageOf } from '#libs/values'
+import { defineAsyncComponent, shallowRef } from 'vue'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import { createLifetime } from '../lifetime'
+import { createCaptureCard } from './capture-card'
+import { readSnapshot, type Snapshot } from './snapshot'
+
+export type SnapshotsOptions = Pick<Foundation, 'cluster' | 'hub' | 'isReadOnly' | 'panels' | 'state'> & {
+  drafts: Pick<Drafts, 'drain'>
+}
+
+const SnapshotsPanel = defineAsyncComponent(() => import('./SnapshotsPanel.vue'))
+
+/** The snapshots of the open blueprint: listed, taken, and returned to. */
+export function createSnapshots({ cluster, hub, isReadOnly, panels, state, drafts }: SnapshotsOptions) {
+  const lifetime = createLifetime()
+  const active = shallowRef(false)
+  /** The panel has been open: a snapshot that is shown beside the canvas stays when the list goes. */
+  const mounted = shallowRef(false)
+  const loading = shallowRef(false)
+  const creating = shallowRef(false)
+  const restoring = shallowRef(false)
+  const label = shallowRef('')
+  const snapshots = shallowRef<readonly Snapshot[]>([])
+  const confirmingRestore = shallowRef<string | null>(null)
+  const card = createCaptureCard()
+  lifetime.own(card.stop)
+  /** Of two answers the one to the later question counts. */
+  let asked = 0
+
+  const notify = (title: string, detail: string, tone: string) =>
+    hub.emit('notifications:open', {
+      timeout: 5,
+      body: `${title}<br />${escapeHtml(detail)}`,
+      classes: `notification-${tone}`,
+    })
+  const listPath = () => `blueprints/snapshots/${encodeURIComponent(state.blueprint!._meta.guid)}`
+
+  async function loadSnapshots(): Promise<void> {
+    const own = ++asked
+    loading.value = true
+    let list: readonly Snapshot[] = []
+    try {
+      const answer = await cluster.request('GET', listPath())
+      list = Array.isArray(answer) ? answer.flatMap((record) => readSnapshot(record) ?? []) : []
+    } catch (error) {
+      if (own === asked) notify('Could not load snapshots', messageOf(error), 'red')
+    }
+    if (own !== asked) return
+    snapshots.value = list
+    loading.value = false
+  }
+
+  function toggle(): void {
+    if (!state.blueprint) return
+    active.value = !active.value
+    mounted.value = true
+    if (active.value) void loadSnapshots()
+  }
+  lifetime.follow(hub, 'bp:snapshots:toggle', toggle)
+
+  /** The cluster copies, or gives up, what it has: so it gets what is still on its way from here. */
+  async function sendPending(): Promise<void> {
+    if (!(await drafts.drain())) throw new Error('The last changes could not be sent')
+  }
+
+  async function createSnapshot(): Promise<void> {
+    if (creating.value) return
+    creating.value = true
+    card.start()
+    try {
+      await sendPending()
+      const made = readSnapshot(await cluster.request('POST', listPath(), { body: { label: label.value } }))
+      if (!made) throw new Error('The cluster sent no snapshot')
+      label.value = ''
+      card.finish(made)
+      await loadSnapshots()
+    } catch (error) {
+      card.fail(messageOf(error))
+    }
+    creating.value = false
+  }
+
+  async function restoreSnapshot(guid: string): Promise<void> {
+    if (restoring.value || isReadOnly.value) return
+    restoring.value = true
+    try {
+      await sendPending()
+      const path = `blueprints/snapshot/${encodeURIComponent(guid)}/restore`
+      const result = await cluster.request<Record<string, object>>('POST', path, { body: { confirm: true } })
+      const [restored, recreated, removed, failed] = ['restored', 'recreated', 'removed', 'failed'].map(
+        (name) => Object.keys(result?.[name] ?? {}).length,
+      )
+      const summary = `${restored} restored, ${recreated} recreated, ${removed} removed`
+      const [detail, tone] = failed ? [`${summary}, ${failed} FAILED`, 'yellow'] : [summary, 'green']
+      notify('<strong>Snapshot restored</strong>', detail, tone)
+      confirmingRestore.value = null
+    } catch (error) {
+      notify('<strong>Restore failed</strong>', messageOf(error), 'red')
+    }
+    restoring.value = false
+  }
+
+  /** A question that stands is answered first. */
+  function close(): void {
+    if (confirmingRestore.value) confirmingRestore.value = null
+    else active.value = false
+  }
+
+  panels.push({ component: SnapshotsPanel, shown: () => mounted.value })
+
+  return {
+    ...{ active, loading, creating, restoring, label, snapshots, confirmingRestore, capture: card.capture },
+    ...{ toggle, close, loadSnapshots, createSnapshot, restoreSnapshot },
+    dispose: lifetime.dispose,
+  }
+}
+
+export type Snapshots = ReturnType<typeof createSnapshots>

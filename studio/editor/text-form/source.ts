@@ -1,0 +1,178 @@
+import { isObject, textOf } from '#libs/values'
+import { computed, shallowReactive } from 'vue'
+import type { Cluster } from '../cluster'
+import type { CodeEditor } from './code-editor'
+import { compileDiagnostics, countOf, diffSummary, notesIn } from './compile-result'
+import * as outcomes from './outcomes'
+
+const POSITIONS = 'kelm:bp-source-positions'
+
+export interface SourceOptions {
+  guid: string
+  cluster: Pick<Cluster, 'request'>
+  editor: Pick<CodeEditor, 'text' | 'setText' | 'setMarks'>
+  storage: Pick<Storage, 'getItem' | 'setItem'>
+  isReadOnly(): boolean
+  /** The cluster writes and reads what it has, so it gets what is still on its way from the canvas. */
+  sendPending(): Promise<boolean>
+  /** The cluster has changed blocks of the canvas. */
+  staged(): void
+}
+
+function readShowPositions(storage: SourceOptions['storage']): boolean {
+  try {
+    return storage.getItem(POSITIONS) !== '0'
+  } catch {
+    return true
+  }
+}
+
+function writeShowPositions(storage: SourceOptions['storage'], isShown: boolean): void {
+  try {
+    storage.setItem(POSITIONS, isShown ? '1' : '0')
+  } catch {
+    // Then it is shown again next time.
+  }
+}
+
+/** The text of a blueprint between the cluster, which knows the language, and the editor. */
+export function createSource(options: SourceOptions) {
+  const { guid, cluster, editor, storage, isReadOnly, staged } = options
+  const state = shallowReactive({
+    loading: false,
+    busyWith: '' as '' | 'check' | 'stage' | 'layout' | 'reload',
+    loaded: false,
+    dirty: false,
+    positions: readShowPositions(storage),
+    stats: null as unknown,
+    message: null as outcomes.SourceOutcome | null,
+    diffText: '',
+    notes: [] as readonly string[],
+  })
+  const busy = computed(() => state.loading || state.busyWith !== '')
+  const sourceReadOnly = computed(
+    () => isReadOnly() || !state.loaded || state.loading || !['', 'check'].includes(state.busyWith),
+  )
+  let baseline = ''
+  /** Of the last export; they go back as they came. */
+  let given: Readonly<Record<'lock' | 'update_hashes' | 'source_view', unknown>>
+
+  const path = `blueprints/${encodeURIComponent(guid)}/source`
+  async function ask(method: string, to: string, request: object): Promise<Record<string, unknown>> {
+    if (!(await options.sendPending())) throw new Error('The last changes on the canvas could not be sent')
+    const answer = await cluster.request(method, to, request)
+    return isObject(answer) ? answer : {}
+  }
+  const compile = (mode: 'dry_run' | 'stage', more: object = {}) => {
+    const body = { source: editor.text(), lock: given.lock, ...more }
+    return ask('POST', path, { query: { [mode]: '1', view: 'staged' }, body })
+  }
+  const failed = (what: string, error: unknown): outcomes.SourceOutcome => ({
+    ...{ tone: 'error', message: `${what}: ${outcomes.reasonOf(error)}` },
+  })
+
+  /** Reads the text anew. */
+  async function exportSource(): Promise<void> {
+    if (state.loading) return
+    state.loading = true
+    try {
+      const answer = await ask('GET', path, { query: { view: 'staged', positions: state.positions ? '1' : '0' } })
+      const { lock = null, update_hashes = null, source_view, stats = null, warnings } = answer
+      given = { lock, update_hashes, source_view: source_view || 'staged' }
+      baseline = textOf(answer.source)
+      editor.setText(baseline)
+      editor.setMarks([])
+      Object.assign(state, { stats, loaded: true, dirty: false, diffText: '', notes: notesIn(warnings), message: null })
+    } catch (error) {
+      state.loaded = false
+      state.message = failed('Could not export this blueprint', error)
+    }
+    state.loading = false
+  }
+
+  function showCompile(answer: Record<string, unknown>): void {
+    const { marks, notes } = compileDiagnostics(answer, editor.text())
+    editor.setMarks(marks)
+    state.notes = notes
+    state.diffText = countOf(answer.errors) ? '' : diffSummary(answer.diff)
+  }
+
+  /** One at a time. After a success the text is read anew, and the outcome still stands. */
+  async function work(name: 'check' | 'stage' | 'layout', run: () => Promise<outcomes.SourceOutcome>): Promise<void> {
+    state.busyWith = name
+    const outcome = await run()
+    if (name !== 'check' && outcome.tone === 'success') {
+      state.busyWith = 'reload'
+      await exportSource()
+    }
+    state.busyWith = ''
+    // A text that could not be read anew is what matters now.
+    if (state.loaded) state.message = outcome
+  }
+
+  const tellStaged = ({ staged: count }: Record<string, unknown>) => void (Number(count) > 0 && staged())
+
+  return {
+    state,
+    busy,
+    sourceReadOnly,
+    exportSource,
+
+    changed: (): void => void (state.dirty = editor.text() !== baseline),
+
+    async reload(): Promise<void> {
+      if (!busy.value) await exportSource()
+    },
+
+    async check(): Promise<void> {
+      if (busy.value || !state.loaded) return
+      await work('check', async () => {
+        try {
+          const answer = await compile('dry_run')
+          showCompile(answer)
+          return outcomes.checkOutcome(answer)
+        } catch (error) {
+          return failed('Check failed', error)
+        }
+      })
+    },
+
+    async stage(): Promise<void> {
+      if (busy.value || isReadOnly() || !state.dirty || !state.loaded) return
+      await work('stage', async () => {
+        try {
+          const { update_hashes, source_view } = given
+          const answer = await compile('stage', { update_hashes, source_view })
+          showCompile(answer)
+          tellStaged(answer)
+          return outcomes.stageOutcome(answer)
+        } catch (error) {
+          return outcomes.stageRefusal(error)
+        }
+      })
+    },
+
+    async placeUnpositioned(): Promise<void> {
+      if (busy.value || state.dirty || isReadOnly() || !state.loaded) return
+      await work('layout', async () => {
+        try {
+          const to = `blueprintactions/layout/${encodeURIComponent(guid)}`
+          const answer = await ask('POST', to, { body: { unpositioned: true } })
+          tellStaged(answer)
+          return outcomes.placeOutcome(answer)
+        } catch (error) {
+          return failed('Placing failed', error)
+        }
+      })
+    },
+
+    async togglePositions(): Promise<void> {
+      if (busy.value || state.dirty) return
+      state.positions = !state.positions
+      writeShowPositions(storage, state.positions)
+      await exportSource()
+    },
+  }
+}
+
+export type Source = ReturnType<typeof createSource>

@@ -1,0 +1,36 @@
+import { escapeHtml } from '#components/format/escape-html'
+import { messageOf } from '#libs/values'
+import { defineAsyncComponent, shallowRef } from 'vue'
+import type { Foundation } from '../foundation'
+import type { Loading } from '../loading/loading'
+
+export type TextFormOptions = Pick<Foundation, 'notify' | 'panels' | 'state'> & { loading: Pick<Loading, 'refresh'> }
+
+const BpSourceView = defineAsyncComponent(() => import('./BpSourceView.vue'))
+
+/** Which of its two views the page shows: the canvas, or the blueprint as text. */
+export function createTextForm({ notify, panels, state, loading }: TextFormOptions) {
+  const viewMode = shallowRef<'canvas' | 'code'>('canvas')
+  /** An edited text survives a visit to the canvas. */
+  const sourceViewMounted = shallowRef(false)
+  panels.push({ component: BpSourceView, shown: () => sourceViewMounted.value && state.blueprint })
+
+  return {
+    viewMode,
+
+    setViewMode(mode: 'canvas' | 'code'): void {
+      viewMode.value = mode
+      if (mode === 'code') sourceViewMounted.value = true
+    },
+
+    async onSourceStaged(): Promise<void> {
+      try {
+        await loading.refresh()
+      } catch (error) {
+        notify(`The canvas could not be read again: ${escapeHtml(messageOf(error))}`, 'red')
+      }
+    },
+  }
+}
+
+export type TextForm = ReturnType<typeof createTextForm>

@@ -1,0 +1,57 @@
+import { defineAsyncComponent, h, watch } from 'vue'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../foundation'
+import type { Layout } from '../layout/layout'
+import { createLifetime } from '../lifetime'
+import { createCheck } from './check'
+import { createPreview } from './preview'
+import type { ValidationContext } from './words'
+
+export type ValidationOptions = Pick<Foundation, 'blocks' | 'cluster' | 'notify' | 'panels' | 'state' | 'types'> & {
+  drafts: Drafts
+  layout: Pick<Layout, 'layoutAllowed'>
+}
+
+const ValidationFixPreview = defineAsyncComponent(() => import('./ValidationFixPreview.vue'))
+
+const AFTER_LOADING_MS = 1500
+const AFTER_WRITE_MS = 2000
+const AFTER_CHANGE_MS = 1500
+
+/** The room that says what the cluster holds against blocks, in words and with repairs. `drafts` keeps the marks. */
+export function createValidation(options: ValidationOptions) {
+  const { blocks, drafts, layout, panels, state, types } = options
+  const lifetime = createLifetime()
+  const isAllowed = layout.layoutAllowed
+  const context: ValidationContext = {
+    block: (guid) => blocks.map.get(guid),
+    typeName: (type) => types.types[type]?.text ?? null,
+  }
+  const check = createCheck({ ...options, validation: drafts.validation, isAllowed })
+  const { preview, ...previews } = createPreview({ ...options, ...check, context, isAllowed })
+  lifetime.own(check.dispose)
+
+  const isRead = () => !state.isLoading && !state.servingFromCache && state.blueprint !== null
+  lifetime.own(watch(isRead, (isDone) => isDone && check.scheduleValidationCheck(null, AFTER_LOADING_MS)))
+  lifetime.own(drafts.onJudged((guids) => check.scheduleValidationCheck(guids, AFTER_WRITE_MS)))
+  lifetime.own(
+    blocks.onChange((changes) => {
+      const marked = changes.filter(({ guid }) => drafts.validation.marks.get(guid)?.tone === 'amber')
+      if (marked.length) check.scheduleValidationCheck(marked.map(({ guid }) => guid), AFTER_CHANGE_MS)
+    }),
+  )
+
+  const events = { onApply: previews.applyValidationPreview, onCancel: previews.closeValidationPreview }
+  panels.push({
+    component: () => preview.value && h(ValidationFixPreview, { preview: preview.value, ...context, ...events }),
+    shown: () => preview.value,
+  })
+
+  return {
+    ...previews,
+    context,
+    dispose: lifetime.dispose,
+  }
+}
+
+export type Validation = ReturnType<typeof createValidation>
