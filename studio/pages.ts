@@ -7,6 +7,7 @@ export const pages: Pages = {
   BlueprintView: () => import('./editor/BlueprintView.vue'),
   SnapshotPreviewStandalone: () => import('./editor/snapshots/SnapshotPreviewStandalone.vue'),
   ConsoleStandalone: () => import('./editor/console/ConsoleStandalone.vue'),
+  SimulationValueStandalone: () => import('./editor/value-windows/SimulationValueStandalone.vue'),
   UsersOverview: () => import('./admin/users/UsersOverview.vue'),
   UserForm: () => import('./admin/users/UserForm.vue'),
   StoragesOverview: () => import('./admin/storages/StoragesOverview.vue'),

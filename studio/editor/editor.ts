@@ -14,6 +14,7 @@ import { createPanels } from './panels/panels'
 import { createPickers } from './pickers/pickers'
 import { createPresence } from './presence/presence'
 import { createRemote } from './remote/remote'
+import { createRunTools } from './run-tools'
 import { createRunning } from './running/running'
 import { createTools } from './tools'
 import { createValidation } from './validation/validation'
@@ -41,10 +42,11 @@ export function createEditor(options: EditorOptions) {
   const fifth = { ...fourth, running, layout: room(createLayout(fourth)), presence: room(createPresence(fourth)) }
   const sixth = { ...fifth, controls: room(createControls(fourth)), tools: room(createTools(fifth)) }
   const editor = { ...sixth, views: room(createViews(fifth)), validation: room(createValidation(fifth)) }
+  const runTools = room(createRunTools(fifth))
   room(createPanels(editor))
   room(createMenus(editor))
 
-  return { ...editor, blockTools: room(createBlockTools(editor)), dispose: lifetime.dispose }
+  return { ...editor, runTools, blockTools: room(createBlockTools(editor)), dispose: lifetime.dispose }
 }
 
 export type Editor = ReturnType<typeof createEditor>

@@ -2,16 +2,14 @@ import { loadavg } from 'node:os'
 import { chromium } from 'playwright-core'
 import { preview } from 'vite'
 import { afterAll, it } from 'vitest'
-import { createHand, noteFrames, type Place } from '../support/gestures'
 import { cleanUp, ownAddress, startCluster } from '../support/studio'
 
 const ROWS = 5000
-const MIDDLE: Place = [900, 600]
 const executablePath = process.env.KELM_STUDIO_BROWSER ?? '/usr/bin/chromium'
 
 afterAll(cleanUp)
 
-it(`a list with ${ROWS} rows loaded`, async () => {
+it('list page', async () => {
   const cluster = await startCluster(ownAddress())
   const pages = await preview({ preview: { host: 'localhost', port: 5244, strictPort: true }, logLevel: 'silent' })
   const asDemo = (path: string, body: object) => cluster.control('as', { user: 'demo', method: 'POST', path, body })
@@ -22,51 +20,68 @@ it(`a list with ${ROWS} rows loaded`, async () => {
   }
 
   const browser = await chromium.launch({ executablePath, chromiumSandbox: process.getuid?.() !== 0 })
-  const context = await browser.newContext({ viewport: { width: 1600, height: 1000 } })
-  await context.addInitScript(noteFrames)
-  const page = await context.newPage()
-  const hand = createHand(page, await context.newCDPSession(page))
-
-  async function measure(name: string, send: (part: number) => Promise<unknown>): Promise<void> {
-    await browser.startTracing(page, { categories: ['disabled-by-default-devtools.timeline'] })
-    const { worst, late } = await hand.watch(3000, send)
-    const task = longestTask(await browser.stopTracing())
-    const elements = await page.evaluate(() => document.querySelectorAll('*').length)
-    const frames = `longest frame ${worst.toFixed(0)} ms, ${late.toFixed(1)} % late`
-    console.log(`${name}: ${frames}, longest work ${task.toFixed(0)} ms, ${elements} elements`)
-  }
-  const wheel = (deltaY: number) => () => hand.mouse('mouseWheel', MIDDLE, { deltaX: 0, deltaY })
-
+  const page = await browser.newPage({ viewport: { width: 1600, height: 1000 } })
   const address = `http://localhost:5244/${cluster.host}`
   await page.goto(`${address}/access_token/${await cluster.token()}`)
   await page.waitForURL((url) => !url.pathname.includes('access_token'))
   await page.goto(`${address}/blueprints?limit=${ROWS}`)
-  await page.locator('.data-table .row-title').first().waitFor()
-  console.log(`Load of the machine: ${loadavg()[0]!.toFixed(1)}. Work is counted without the time that others took from it.`)
-  await measure('wheel', wheel(120))
-  await measure('wheel, as fast as it turns', wheel(700))
-  await measure('scroll bar', (part) =>
-    page.evaluate((part) => {
-      const area = document.querySelector('.content')!
-      area.scrollTop = area.scrollHeight * ((part * 37) % 1)
-    }, part),
-  )
-  await page.keyboard.press('Control+K')
-  const keys = [...'order intake active:tr']
-  let step = 0
-  await measure('typing', async () => step++ % 8 === 0 && page.keyboard.type(keys.shift() ?? ''))
-  if (keys.length > 0) throw new Error('Not everything was typed')
+  await page.locator('.data-table .sparkline').first().waitFor()
+
+  console.log(`${ROWS} rows loaded, load of the machine ${loadavg()[0]!.toFixed(1)}`)
+  for (const [name, { longest, elements }] of Object.entries(await page.evaluate(measureFrames))) {
+    console.log(`${name}: longest frame ${longest.toFixed(1)} ms, ${elements} elements`)
+  }
   await browser.close()
   await pages.close()
 })
 
-/** The most milliseconds of processor time that the page itself needed at a stretch. */
-function longestTask(trace: Buffer): number {
-  const { traceEvents } = JSON.parse(trace.toString()) as {
-    traceEvents: { name: string; pid: number; tid: number; tdur?: number; args: { name?: string } }[]
+/**
+ * Runs in the page: how long it works on each frame. Every gesture is made several times, and of each of its frames the
+ * quickest counts: what else the machine does hits another frame each time.
+ */
+async function measureFrames() {
+  const RUNS = 10
+  const FRAMES = 60
+  const area = document.querySelector('.content')!
+  const search = document.querySelector<HTMLInputElement>('.search-box input')!
+  const words = 'order intake 12 active:true order intake 12 active:true orde'
+  const scrollTo = (top: number) => (area.scrollTop = top)
+  const gestures: Record<string, (frame: number) => void> = {
+    'wheel, a notch a frame': (frame) => scrollTo(frame * 120),
+    'wheel, as fast as it turns': (frame) => scrollTo(frame * 700),
+    'scroll bar': (frame) => scrollTo(area.scrollHeight * ((frame * 0.37) % 1)),
+    typing(frame) {
+      began = performance.now()
+      search.value = words.slice(0, frame)
+      search.dispatchEvent(new InputEvent('input', { bubbles: true }))
+    },
   }
-  const main = traceEvents.filter(({ name, args }) => name === 'thread_name' && args.name === 'CrRendererMain')
-  const ofPage = new Set(main.map(({ pid, tid }) => `${pid} ${tid}`))
-  const tasks = traceEvents.filter(({ name, pid, tid }) => name === 'RunTask' && ofPage.has(`${pid} ${tid}`))
-  return Math.max(...tasks.map(({ tdur = 0 }) => tdur / 1000))
+
+  let began = 0
+  document.addEventListener('scroll', () => (began = performance.now()), true)
+  const { port1, port2 } = new MessageChannel()
+  const painted = () =>
+    new Promise<number>((done) =>
+      requestAnimationFrame(() => {
+        port1.onmessage = () => done(performance.now() - began)
+        port2.postMessage(null)
+      }),
+    )
+
+  const figures: Record<string, { longest: number; elements: number }> = {}
+  for (const [name, move] of Object.entries(gestures)) {
+    const quickest = Array<number>(FRAMES).fill(Infinity)
+    let elements = 0
+    for (let run = 0; run < RUNS; run++) {
+      scrollTo(0)
+      await new Promise((resolve) => setTimeout(resolve, 300))
+      for (let frame = 0; frame < FRAMES; frame++) {
+        move(frame + 1)
+        quickest[frame] = Math.min(quickest[frame]!, await painted())
+        elements = Math.max(elements, document.querySelectorAll('*').length)
+      }
+    }
+    figures[name] = { longest: Math.max(...quickest), elements }
+  }
+  return figures
 }

@@ -35,7 +35,6 @@ export function createHand(page: Page, browser: CDPSession) {
   const settle = () =>
     page.evaluate(() => new Promise<void>((done) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done, 100)))))
 
-  /** Calls `send` 60 times a second, with the part of the time that is over. */
   async function watch(ms: number, send: (part: number) => Promise<unknown>): Promise<Smoothness> {
     await settle()
     const from = await page.evaluate(() => performance.now())
@@ -64,7 +63,6 @@ export function createHand(page: Page, browser: CDPSession) {
   return {
     mouse,
     settle,
-    watch,
 
     /** Holds a button at a place and swings the mouse about it, ending a little off. */
     async swing(ms: number, [x, y]: Place, [width, height]: Place): Promise<Smoothness> {

@@ -8,7 +8,7 @@ const SPARE = 40
  * Which blocks have an element on the page. They come a few a frame, so that no frame is late; until its turn a block
  * is painted on the canvas. What components don't decide, where their elements stand, is kept here too.
  */
-export function createElements({ clock = () => performance.now(), isKept = (_guid: string) => false } = {}) {
+export function createElements({ clock = () => performance.now(), isKept = (_guid: string): boolean => false } = {}) {
   const shown = shallowRef<readonly string[]>([])
   const elements = new Map<string, HTMLElement>()
   let perBlock = 1

@@ -19,9 +19,7 @@ function titleBox(frame: DrawnBlock, zoom: number): Box | null {
   if (zoom > TITLED || frame.record.type !== 'group' || !title) return null
   const { x, y, shape } = frame
   const width = Math.min(shape.width, (title.length * LETTER + PADDING) / zoom)
-  const height = Math.min(shape.height, HEIGHT / zoom)
-  const [middleX, middleY] = [x + shape.width / 2, y + shape.height / 2]
-  return { left: middleX - width / 2, right: middleX + width / 2, top: middleY - height / 2, bottom: middleY + height / 2 }
+  return { left: x, right: x + width, top: y, bottom: y + Math.min(shape.height, HEIGHT / zoom) }
 }
 
 /** The frame whose large title lies at a canvas point. */

@@ -42,14 +42,15 @@ export function createChannel(options: ChannelOptions) {
 
     /** What this window has sent itself reaches only the handlers in `echoes`. */
     hear(handlers: Readonly<Record<string, Handler>>, echoes: Readonly<Record<string, Handler>>): void {
+      const [ofOthers, ofOwn] = [{ ...handlers, ...echoes }, echoes].map((table) => new Map(Object.entries(table)))
       lifetime.follow(hub, 'broadcast', (item: unknown) => {
         if (!isObject(item) || !state.blueprint) return
         if (item.channel_id && item.channel_id !== updatesOf(state.blueprint._meta.guid)) return
         const message = isObject(item.message) ? item.message : {}
         const from = textOf(item.websocket_id)
         const name = textOf(item.event).replaceAll('_', '-')
-        const known = isOwn(from) ? echoes : { ...handlers, ...echoes }
-        if (Object.hasOwn(known, name)) known[name]!(message, from)
+        const known = isOwn(from) ? ofOwn : ofOthers
+        known!.get(name)?.(message, from)
       })
     },
   }

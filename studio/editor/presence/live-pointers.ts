@@ -5,6 +5,11 @@ import type { Point } from '../model/wire-path'
 import { createPace } from './pace'
 import type { Fields } from './sessions'
 
+export interface LivePointersOptions {
+  camera: Pick<Canvas['camera'], 'view' | 'onMove'>
+  stage: Pick<Canvas['stage'], 'size'>
+}
+
 /** What a pointer shows besides its place. */
 export interface PointerMarks {
   readonly isHidden: boolean
@@ -13,21 +18,34 @@ export interface PointerMarks {
   readonly typed: string | null
 }
 
+/** As often as a window tells of its pointer: five of them then ask for no more frames than one. */
 const DRAWN_MS = 50
+/** Around the view, in window pixels: a name is about as long. */
+const MARGIN = 300
+
 const PLAIN: PointerMarks = { isHidden: false, isDragging: false, typed: null }
 
 /**
  * The pointers of the others. Where they are is kept outside reactivity: a move renders no component and paints nothing,
- * it shifts one element, once a frame.
+ * it shifts one element. A pointer out of view stays where it is until the view comes closer.
  */
-export function createLivePointers(camera: Pick<Canvas['camera'], 'view' | 'onMove'>) {
+export function createLivePointers({ camera, stage }: LivePointersOptions) {
   const marks = shallowReactive(new Map<string, PointerMarks>())
   const places = new Map<string, Point>()
   const elements = new Map<string, HTMLElement>()
   const moved = new Set<string>()
   let zoom = camera.view.zoom
   let frame = 0
-  const pace = createPace(DRAWN_MS, () => (frame ||= requestAnimationFrame(draw)))
+  const redraw = () => void (frame ||= requestAnimationFrame(draw))
+  const pace = createPace(DRAWN_MS, redraw)
+
+  function isSeen(place: Point | undefined): boolean {
+    if (!place) return false
+    const { x, y } = camera.view
+    const [left, top] = [x + place.x * zoom, y + place.y * zoom]
+    const { width, height } = stage.size
+    return left > -MARGIN && top > -MARGIN && left < width + MARGIN && top < height + MARGIN
+  }
 
   function draw(): void {
     frame = 0
@@ -48,15 +66,10 @@ export function createLivePointers(camera: Pick<Canvas['camera'], 'view' | 'onMo
     if (!isSame) marks.set(id, { ...before, ...changed })
   }
 
-  function redraw(ids: Iterable<string>): void {
-    for (const id of ids) moved.add(id)
-    pace.ask()
-  }
-
   const stop = camera.onMove((view) => {
-    if (view.zoom === zoom) return
+    if (view.zoom !== zoom) for (const id of elements.keys()) moved.add(id)
     zoom = view.zoom
-    redraw(elements.keys())
+    if (moved.size) redraw()
   })
 
   return {
@@ -69,9 +82,11 @@ export function createLivePointers(camera: Pick<Canvas['camera'], 'view' | 'onMo
     take({ visible, dragging, mouse }: Fields, id: string): void {
       const { x, y } = isObject(mouse) ? mouse : {}
       if (Number.isFinite(x) && Number.isFinite(y)) {
-        places.set(id, { x, y } as Point)
+        const [from, to] = [places.get(id), { x, y } as Point]
+        places.set(id, to)
+        moved.add(id)
         if (!toRaw(marks).has(id)) marks.set(id, PLAIN)
-        redraw([id])
+        if (isSeen(from) || isSeen(to)) pace.ask()
       }
       if (typeof visible === 'boolean') mark(id, { isHidden: !visible })
       if (typeof dragging === 'boolean') mark(id, { isDragging: dragging })
@@ -91,6 +106,7 @@ export function createLivePointers(camera: Pick<Canvas['camera'], 'view' | 'onMo
     },
     dispose(): void {
       stop()
+      pace.rest()
       cancelAnimationFrame(frame)
     },
   }

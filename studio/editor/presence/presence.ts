@@ -45,7 +45,7 @@ export function createPresence(options: PresenceOptions) {
   })
   const { activeSessions, activeUsersList } = sessions
   const channel = createChannel({ ...options, sessions, lifetime, isConnected, isSilent: isConsole })
-  const pointers = createLivePointers(canvas.camera)
+  const pointers = createLivePointers(canvas)
   const markers = createMarkers(() => new Audio('/static/marker_sound.mp3'))
   const shared = { ...options, channel, lifetime, userGuid, isChoosing }
   const ownPointer = createOwnPointer(shared)

@@ -1,10 +1,10 @@
 import type { View } from '../canvas/camera'
 import type { Canvas } from '../canvas/canvas'
 import { paintLines, type Brush } from '../canvas/paint'
+import type { DrawnBlock, DrawnLine } from '../canvas/scene'
 import { NEAR } from '../canvas/stage'
 import type { Foundation } from '../foundation'
-import type { Severity } from './performance/severity'
-import { SEVERITY_COLORS } from './performance/severity'
+import { SEVERITY_COLORS, type Severity } from './performance/severity'
 
 /** Of the dashes that run along a wire, in canvas pixels. */
 const DASH = 5
@@ -12,6 +12,9 @@ const SPEED = 50 / 1000
 /** The dashes move by less than their length between two pictures, and the machine has other things to do. */
 const PAUSE_MS = 33
 const SLOW: ReadonlySet<Severity | undefined> = new Set<Severity>(['slow', 'veryslow', 'critical'])
+
+/** Wires that say what comes next. */
+const isWay = ({ type }: DrawnLine): boolean => type === 'flow' || type === 'state'
 
 export interface PaintRunOptions extends Pick<Foundation, 'colors'> {
   canvas: Pick<Canvas, 'overlays' | 'scene' | 'stage'>
@@ -25,46 +28,53 @@ export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: Pai
   const { overlays, scene, stage } = canvas
   const isStill = matchMedia('(prefers-reduced-motion: reduce)')
   let frame = 0
-  let paintedAt = 0
+  let movedAt = 0
 
   function paint(brush: Brush, { x, y, zoom }: View): void {
     if (!isShown()) return
     const { width, height } = stage.size
     const seen = { left: -x / zoom, top: -y / zoom, right: (width - x) / zoom, bottom: (height - y) / zoom }
     const passed = scene.linesIn(seen).filter((line) => lit().has(`${line.from_action}_${line.to_action}`))
-    const isFlow = ({ type }: { type: string }) => type === 'flow' || type === 'state'
-    paintLines(brush, passed.filter((line) => !isFlow(line)), zoom, colors())
+    const ways = passed.filter(isWay)
+    paintLines(brush, passed.filter((line) => !isWay(line)), zoom, colors())
+    if (zoom >= NEAR) paintMoving(brush, ways, zoom)
+    else {
+      paintLines(brush, ways, zoom, colors())
+      for (const block of scene.blocksIn(seen)) paintSlow(brush, block, zoom)
+    }
+  }
+
+  function paintMoving(brush: Brush, ways: readonly DrawnLine[], zoom: number): void {
     brush.setLineDash([DASH, DASH])
     brush.lineDashOffset = isStill.matches ? 0 : -performance.now() * SPEED
-    paintLines(brush, passed.filter(isFlow), zoom, colors())
+    paintLines(brush, ways, zoom, colors())
     brush.setLineDash([])
-    if (zoom >= NEAR) return
-    for (const block of scene.blocksIn(seen)) {
-      const severity = severityOf(block.guid)
-      if (!severity || !SLOW.has(severity)) continue
-      brush.strokeStyle = SEVERITY_COLORS[severity].color
-      brush.lineWidth = 3 / zoom
-      brush.strokeRect(block.x, block.y, block.shape.width, block.shape.height)
+    if (ways.length && !isStill.matches) frame ||= requestAnimationFrame(move)
+  }
+
+  /** Its element would have a ring. */
+  function paintSlow(brush: Brush, { guid, x, y, shape }: DrawnBlock, zoom: number): void {
+    const severity = severityOf(guid)
+    if (!severity || !SLOW.has(severity)) return
+    brush.strokeStyle = SEVERITY_COLORS[severity].color
+    brush.lineWidth = 3 / zoom
+    brush.strokeRect(x, y, shape.width, shape.height)
+  }
+
+  /** The next picture, which asks for the one after it as long as something moves in view. */
+  function move(now: number): void {
+    frame = 0
+    if (now - movedAt < PAUSE_MS) frame = requestAnimationFrame(move)
+    else {
+      movedAt = now
+      stage.redraw()
     }
   }
   overlays.push(paint)
 
-  function move(now: number): void {
-    frame = 0
-    if (!isShown() || isStill.matches) return
-    if (now - paintedAt >= PAUSE_MS) {
-      paintedAt = now
-      stage.redraw()
-    }
-    frame = requestAnimationFrame(move)
-  }
-
   return {
     /** A run is shown now, or no longer. */
-    changed(): void {
-      stage.thinWires(isShown())
-      frame ||= requestAnimationFrame(move)
-    },
+    changed: (): void => stage.thinWires(isShown()),
     dispose: (): void => cancelAnimationFrame(frame),
   }
 }

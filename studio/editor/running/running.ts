@@ -58,7 +58,7 @@ export function createRunning(options: RunningOptions) {
   const openWindow = (address: string, name: string, features: string) => window.open(address, name, features)
 
   const severityOf = (guid: string) => (values.shown.has(guid) ? performance.severities.value.get(guid) : undefined)
-  const painted = createPaintRun({ ...options, isShown: () => run.issimulating, lit: () => values.lit, severityOf })
+  const painted = createPaintRun({ ...options, isShown: () => run.issimulating, lit: values.lit, severityOf })
   lifetime.own(painted.dispose)
   lifetime.own(watch(() => [run.issimulating, run.simulateRunning, performance.severities.value], painted.changed))
 

@@ -60,4 +60,11 @@ export const ENTRIES: readonly MenuEntry[] = [
     shown: () => true,
     run: opens('bp:snapshots:toggle'),
   },
+  {
+    section: 'actions',
+    text: 'Traffic',
+    icon: Activity,
+    shown: ({ isReadOnly }) => !isReadOnly.value,
+    run: opens('bp:traffic:toggle'),
+  },
 ]

@@ -33,7 +33,7 @@ test('the menu and the explorer are never open together', () => {
 })
 
 test('production is looked at where something runs there, and changed by nobody', () => {
-  const [entry] = ENTRIES
+  const entry = ENTRIES.find(({ text }) => text === 'View Production')
   const editor = createState(false)
   const blueprint = { _meta: { guid: 'bp' }, tags: [] }
   editor.state.blueprint = blueprint

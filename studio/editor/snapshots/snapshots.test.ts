@@ -3,7 +3,7 @@ import { createEventhub } from '#core/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { block } from '../test-blocks'
 import { firstPlace, movedBy, resizedBy } from './floating'
-import { actionAt, actionDetail, FITTED, transformOf, zoomedAt } from './preview-view'
+import { actionAt, actionDetail, transformOf, zoomedAt, type PreviewView } from './preview-view'
 import { actionDrift, authorColor, authorInitials, authorName, dateOf, formatBytes, readSnapshot } from './snapshot'
 import { createSnapshots } from './snapshots'
 
@@ -101,7 +101,7 @@ test('a zoom leaves the block under the pointer in its place', () => {
   const fit = { ox: 100, oy: 50, scale: 0.5, offX: 10, offY: 20 }
   const size = { width: 800, height: 600 }
   const pointer = { x: 123, y: 456 }
-  const under = (view: typeof FITTED) => {
+  const under = (view: PreviewView) => {
     const { ox, oy, scale, offX, offY } = transformOf(fit, view, size)
     return [(pointer.x - offX) / scale + ox, (pointer.y - offY) / scale + oy].map(Math.round)
   }

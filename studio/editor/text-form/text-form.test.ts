@@ -84,7 +84,7 @@ function setUp() {
   const order: string[] = []
   const answers: Record<string, unknown> = { GET: { source: 'a', lock: 'L', update_hashes: 'H' }, POST: {} }
   const editor = { text: () => shown, setText: (text: string) => void (shown = text), setMarks() {} }
-  const request = vi.fn(async (method: string) => {
+  const request = vi.fn(async (method: string, _path: string, _request: object) => {
     order.push(method)
     if (answers[method] instanceof Error) throw answers[method]
     return answers[method]

@@ -129,9 +129,10 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
     }, STEP_MS)
   }
 
-  /** Before any other key: nothing else can be meant here. */
+  /** It has the key before the canvas; a dialog above it has it first. */
   function keydown(event: KeyboardEvent): void {
-    if (event.key !== 'Escape' || !state.timelineMode || keyboardHeld()) return
+    const inDialog = event.target instanceof Element && event.target.closest('[aria-modal="true"]')
+    if (event.key !== 'Escape' || !state.timelineMode || keyboardHeld() || inDialog) return
     event.preventDefault()
     event.stopImmediatePropagation()
     void closeTimeline()

@@ -8,7 +8,8 @@ import { isMissingLayoutEndpoint } from '../layout/layout-texts'
 import { isRemoved } from '../layout/records'
 import type { ActionRecord } from '../model/records'
 
-export type CheckOptions = Pick<Foundation, 'blocks' | 'cluster'> & {
+export type CheckOptions = Pick<Foundation, 'blocks'> & {
+  cluster: Pick<Foundation['cluster'], 'request'>
   validation: ValidationState
   /** The operator may change the blueprint, and is still here. */
   isAllowed(): boolean
@@ -39,7 +40,8 @@ export function createCheck({ blocks, cluster, validation, isAllowed }: CheckOpt
   }
 
   async function runValidationCheck(guids: ReadonlySet<string> | null): Promise<void> {
-    const asked = [...blocks.records.values()].filter((block) => !isRemoved(block) && (!guids || guids.has(block._meta.guid)))
+    const isAsked = (block: ActionRecord) => !isRemoved(block) && (!guids || guids.has(block._meta.guid))
+    const asked = [...blocks.records.values()].filter(isAsked)
     for (let start = 0; start < asked.length && isAllowed(); start += BATCH) {
       const batch = asked.slice(start, start + BATCH)
       try {

@@ -11,8 +11,11 @@ export interface FindingWords {
 type Sentences = readonly [title: Words, detail?: Words]
 type Wording = (finding: ValidationFinding, context?: ValidationContext) => Sentences
 
-const CONFLICT =
-  /FIELD_MAPPING_CONFLICT: (\S+) is mapped as (\w+) in storage "([^"]*)", but the document has (.+?) at (\S+?)\.(?=\s|$)/s
+const CONFLICT = new RegExp(
+  'FIELD_MAPPING_CONFLICT: (\\S+) is mapped as (\\w+) in storage "([^"]*)", ' +
+    'but the document has (.+?) at (\\S+?)\\.(?=\\s|$)',
+  's',
+)
 
 /** Takes apart how the cluster says that a field of the block is of another kind in the storage. */
 export function parseFieldMappingConflict(message: string | null) {

@@ -96,8 +96,11 @@ export const FINDING_FIXES: Readonly<Record<string, (site: Site) => readonly Fix
     const far = entry.action_guid ? otherEnd(site, pin.side, entry) : undefined
     if (entry.action_guid && !far) return null
     const line = say`Use the pin id ${codeWord(didYouMean)} instead of the name ${codeWord(name)}`
-    const near = { guid, line, apply: () => void (entry[key] = didYouMean) }
-    return far ? [near, { ...near, guid: String(entry.action_guid), apply: () => void (far[key] = didYouMean) }] : [near]
+    const step = (owner: unknown, wire: Fields): FixStep => ({
+      ...{ guid: String(owner), line },
+      apply: () => void (wire[key] = didYouMean),
+    })
+    return far ? [step(guid, entry), step(entry.action_guid, far)] : [step(guid, entry)]
   },
 
   duplicate_wire({ finding, guid, pin, entries, entry, context }) {
@@ -133,7 +136,8 @@ export const FINDING_FIXES: Readonly<Record<string, (site: Site) => readonly Fix
       { owner: guid, record: entry, field: key },
       ...wires.flatMap((wire) => {
         const far = otherEnd(site, side, wire)
-        return [{ owner: guid, record: wire, field }, ...(far ? [{ owner: String(wire.action_guid), record: far, field }] : [])]
+        const ends = far ? [{ owner: String(wire.action_guid), record: far, field }] : []
+        return [{ owner: guid, record: wire, field }, ...ends]
       }),
     ]
     return [...new Set(named.map(({ owner }) => owner))].map((owner) => ({

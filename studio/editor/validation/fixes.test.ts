@@ -92,7 +92,7 @@ const unfit: [what: string, a: Partial<ActionRecord>, found: Found][] = [
   ['is not on the canvas', {}, { code: 'unknown_field', path: 'type', guid: 'x' }],
   ['has lost the setting since', {}, { code: 'unknown_field', path: 'old' }],
   ['would lose its _meta', {}, { code: 'unknown_field', path: '_meta' }],
-  ['is of a type that nobody knows', {}, { code: 'unknown_type', path: 'type', didYouMean: 'log', message: 'no such type' }],
+  ['is of a type that nobody knows', {}, { code: 'unknown_type', path: 'type', didYouMean: 'log', message: 'no type' }],
   [
     'has two wires that differ',
     { out_pins: [flow, wire('b', 'other', 'i', 'flow')] },
@@ -157,7 +157,10 @@ test('repairs that touch the same block belong together', () => {
 
 test.each<[now: Partial<ActionRecord>, lines: string[]]>([
   [{ modified_user: 'me' }, ['Drop your change to this block']],
-  [{ position: [32, 0], width: 1, label: 'x' }, ['Move it back to where it was', 'Put back its setting label', 'Put back its setting width']],
+  [
+    { position: [32, 0], width: 1, label: 'x' },
+    ['Move it back to where it was', 'Put back its setting label', 'Put back its setting width'],
+  ],
   [{ out_pins: [flow] }, ['Put its wires back as they were saved']],
 ])('says what putting a block back changes: %j', (now, lines) => {
   const [change] = restoreProposal(block('a', now), block('a'), 'A').changes

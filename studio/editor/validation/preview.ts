@@ -85,7 +85,8 @@ export function createPreview(options: PreviewOptions) {
   function restore({ guids, proposals }: PreviewState): void {
     const versions = proposals
       .flatMap(({ changes }) => changes)
-      .filter(({ guid, before }) => validation.held.has(guid) && blocks.records.get(guid) === before && !drafts.isOnItsWay(guid))
+      .filter(({ guid, before }) => blocks.records.get(guid) === before)
+      .filter(({ guid }) => validation.held.has(guid) && !drafts.isOnItsWay(guid))
       .map(({ after }) => after)
     blocks.put(versions)
     settleWritten(validation, versions, [])

@@ -24,7 +24,8 @@ const marked = (part: WordSegment) =>
 
 const ids = (count: number) => Array.from({ length: count }, (_, index) => `p${index}`)
 const conflict =
-  'FIELD_MAPPING_CONFLICT: label is mapped as text in storage "blocks", but the document has a list at unsaved.label. See'
+  'FIELD_MAPPING_CONFLICT: label is mapped as text in storage "blocks", ' +
+  'but the document has a list at unsaved.label. See'
 
 test.each<[code: string, found: Partial<ValidationFinding>, title: string, detail?: string]>([
   ['no_such_code', { path: 'storages[0].x' }, "Kelm refused this block's <storages>."],
@@ -60,7 +61,12 @@ test.each<[code: string, found: Partial<ValidationFinding>, title: string, detai
     'A wire points at a pin <in_pins[7].in_id> this block does not have.',
     'Its pins are <p0>, <p1>, <p2>, <p3>, <p4>, <p5>, <p6>, <p7> and 2 more.',
   ],
-  ['whitespace_id', { path: 'custom_pins[0]', didYouMean: 'my_pin' }, 'The pin id <my pin> contains a space.', 'Without it: <my_pin>.'],
+  [
+    'whitespace_id',
+    { path: 'custom_pins[0]', didYouMean: 'my_pin' },
+    'The pin id <my pin> contains a space.',
+    'Without it: <my_pin>.',
+  ],
   ['whitespace_id', { path: 'custom_pins[4].id' }, 'A pin id contains a space.'],
   [
     'duplicate_in_pin',

@@ -51,9 +51,7 @@ export function createShownValues() {
     has: (layer: Layer): boolean => layers.includes(layer),
 
     /** Lit wires, as "<from>_<to>". */
-    get lit(): ReadonlySet<string> {
-      return (lit ??= new Set(layers.flatMap(({ flow }) => [...flow])))
-    },
+    lit: (): ReadonlySet<string> => (lit ??= new Set(layers.flatMap(({ flow }) => [...flow]))),
 
     /** A new run: blocks that it doesn't reach keep what they show, their wires don't. */
     begin(first: readonly Layer[]): void {

@@ -1,0 +1,80 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest'
+import { createConsoleLines } from './console-lines'
+import { isLogOf, loggedValue, type ConsoleMessage } from './console-message'
+import { previewOf } from './value-texts'
+
+const message = (data: unknown, date = 0): ConsoleMessage => ({ message: { date, data } })
+const messages = (...data: unknown[]) => data.map((one) => message(one))
+
+test.each([
+  ['the JSON of an object', '{"a":1}', { a: 1 }],
+  ['a text that is no JSON', 'a < b', 'a < b'],
+  ['coloured JSON', '<span class="x">{"a": <span>1</span>}</span>', { a: 1 }],
+  ['markup that colours nothing', '<img src=x onerror=alert(1)>', '<img src=x onerror=alert(1)>'],
+  ['markup behind a colour', '<span>hi</span><img src=x onerror=alert(1)>', 'hi'],
+  ['an object', { a: '<b>' }, { a: '<b>' }],
+  ['nothing', undefined, null],
+])('what was logged is read: %s', (_, data, value) => {
+  expect(loggedValue(data)).toEqual(value)
+})
+
+test("another blueprint's lines are not taken", () => {
+  const item = { channel_id: 'blueprint:one:console', event: 'log', message: { date: 1, data: 'x' } }
+  expect([isLogOf('one', item), isLogOf('two', item), isLogOf('one', { ...item, message: null })]).toEqual([
+    true,
+    false,
+    false,
+  ])
+})
+
+test('a console shows the newest hundred lines, the oldest first', () => {
+  const { rows, add } = createConsoleLines({ previous: [], handedOver: messages(2, 1) })
+  for (let i = 3; i <= 101; i++) add(message(i))
+  expect(rows.value.map(({ value }) => value)).toEqual(Array.from({ length: 100 }, (_, i) => i + 2))
+})
+
+test('dividers tell what came before the window was loaded, and while the operator looked away', () => {
+  const { rows, add, lookAway, searchText, clear } = createConsoleLines({
+    previous: messages('old 2', 'old 1'),
+    handedOver: [],
+  })
+  const shown = () => rows.value.flatMap(({ value, divider }) => (divider ? [divider, value] : [value]))
+  lookAway(0) // nothing has come yet
+  expect(shown()).toEqual(['old 1', 'old 2'])
+
+  for (const text of ['a', 'b']) add(message(text))
+  lookAway(0)
+  expect(shown()).toEqual(['old 1', 'old 2', 'Previous session', 'a', 'b'])
+  add(message('c'))
+  expect(shown().slice(-3)).toEqual(['b', 'NEW', 'c'])
+  lookAway(1)
+  expect(shown().slice(-3)).toEqual(['b', expect.stringMatching(/^\d\d:\d\d:00$/), 'c'])
+  add(message('d'))
+  expect(shown().slice(-2)).toEqual(['NEW', 'd'])
+
+  searchText.value = 'OLD'
+  expect(shown()).toEqual(['old 1', 'old 2'])
+  searchText.value = ''
+  clear()
+  add(message('e'))
+  expect(shown()).toEqual(['e'])
+})
+
+test.each([
+  [{ a: 1, b: 2 }, '', '{a: 1, b: 2}'],
+  [{ a: [1, 2], b: { c: 1 }, d: null }, '', '{a: Array(2), b: {…}, d: null}'],
+  [{ a: 'x'.repeat(28) }, '', `{a: "${'x'.repeat(28)}"}`],
+  [{ a: 'x'.repeat(29) }, '', '{…}'],
+  [{ a: 1, b: 2, c: 3, d: 4 }, '', '{…}'],
+  [{ a: 1, b: 2, c: 3, d: 4 }, 'B', '{b…}'],
+  [{ x1: 0, x2: 0, x3: 0, x4: 0, y: 'x5' }, 'x', '{x1, x2, x3, +2…}'],
+  [{}, 'x', '{}'],
+  [[1, 2, 3], '', 'Array(3)'],
+])('%o, searched for "%s", is closed as %s', (value, searchText, preview) => {
+  expect(
+    previewOf(value, searchText)
+      .map(({ text }) => text)
+      .join(''),
+  ).toBe(preview)
+})

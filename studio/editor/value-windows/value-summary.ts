@@ -1,0 +1,18 @@
+export const textOfValue = (value: unknown): string =>
+  typeof value === 'string' ? value : JSON.stringify(value, null, 2)
+
+const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`
+
+function countOf(value: unknown): string {
+  if (Array.isArray(value)) return counted(value.length, 'item')
+  return typeof value === 'object' && value !== null ? counted(Object.keys(value).length, 'field') : ''
+}
+
+function sizeOf(text: string): string {
+  const size = text.length / 1024
+  return size >= 1024 ? `${(size / 1024).toFixed(1)} MB` : `${Math.max(1, Math.round(size))} KB`
+}
+
+/** How much there is of a value, as "3 items, 2.9 MB". */
+export const summaryOf = (value: unknown, text: string): string =>
+  [countOf(value), sizeOf(text)].filter(Boolean).join(', ')
