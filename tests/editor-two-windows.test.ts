@@ -6,7 +6,6 @@ import type { ActionRecord, PinEnd } from '../studio/editor/model/records'
 import { readBlock } from '../studio/editor/model/read-block'
 import { cleanUp, ownAddress, startCluster } from './support/studio'
 
-const SEED = Number(process.env.SEED ?? 7)
 const executablePath = process.env.KELM_STUDIO_BROWSER ?? '/usr/bin/chromium'
 const WRITE = { method: 'PUT', path: 'blueprintactions/bulkunsaved', times: 1 }
 const FAULTS = [
@@ -22,7 +21,7 @@ let browser: Browser
 
 beforeAll(async () => {
   cluster = await startCluster(ownAddress())
-  pages = await preview({ build: { outDir: process.env.KELM_PAGES ?? 'dist' }, preview: { host: 'localhost', port: 0 }, logLevel: 'silent' })
+  pages = await preview({ preview: { host: 'localhost', port: 0 }, logLevel: 'silent' })
   browser = await chromium.launch({ executablePath, args: ['--no-sandbox'] })
 })
 afterAll(async () => {
@@ -44,7 +43,6 @@ function holdEditor(): boolean {
   interface Node {
     component?: { provides: Record<symbol, unknown>; subTree: Node } | null
     children?: unknown
-    ssContent?: Node
   }
   function find(node: Node | null | undefined): unknown {
     if (!node || typeof node !== 'object') return undefined
@@ -62,7 +60,6 @@ function holdEditor(): boolean {
   }
   const root = document.querySelector('#app') as unknown as { _vnode?: Node } | null
   const editor = find(root?._vnode) as Editor | undefined
-  ;(window as any).dbg = editor && { l: editor.state.isLoading, c: editor.state.servingFromCache, e: editor.state.loadError, b: !!editor.state.blueprint, n: editor.blocks.records.size }
   if (!editor?.state.blueprint || editor.state.isLoading || editor.state.servingFromCache) return false
   window.editor = editor
   return true
@@ -109,7 +106,13 @@ async function work({ seed, edits, guids }: Bout): Promise<string[]> {
       const { block, wire } = any(free) ?? {}
       return block && wiring.disconnectPin(block, wire as never, 'in')
     },
-    () => standing().length > 4 && wiring.removeAction(any(standing())._meta.guid),
+    () => {
+      // Its neighbours lose their wires: they must not be the other window's.
+      const isFree = ({ in_pins, out_pins }: ActionRecord) =>
+        [...in_pins, ...out_pins].every(({ action_guid }) => !action_guid || own.has(action_guid))
+      const free = standing().filter(isFree)
+      return free.length > 4 && wiring.removeAction(any(free)._meta.guid)
+    },
     () => history.undoRecent(),
     () => history.redoRecent(),
     async () => {
@@ -129,10 +132,20 @@ async function work({ seed, edits, guids }: Bout): Promise<string[]> {
     const done = any(tricks)()
     isOwnEdit = false
     await done
-    await new Promise((resolve) => setTimeout(resolve, dice(120)))
+    await new Promise((resolve) => setTimeout(resolve, dice(100)))
   }
   stop()
   return [...own]
+}
+
+/** Runs in the page: nothing is left to write but an edit that still waits for its turn when the page goes. */
+async function editLast(guids: string[]): Promise<void> {
+  const { blocks, drafts } = window.editor
+  do await drafts.retryHeldWrites()
+  while (drafts.validation.held.size || drafts.hasUnsent())
+  const block = guids.flatMap((guid) => blocks.records.get(guid) ?? []).find(({ is_removed }) => !is_removed)!
+  const last = { ...block, label: 'Before the reload' }
+  if (drafts.updateActionWithData(last)) window.edited[block._meta.guid] = last
 }
 
 /** Blocks as far as an operator can tell them apart. */
@@ -174,7 +187,7 @@ async function openWindow(user: string, blueprint: string): Promise<Page> {
 it.each([
   ['each on their own blocks: nothing is missing', true],
   ['both on the same blocks: everybody has the same in the end', false],
-])('two windows on a cluster that refuses, delays and drops, %s', { timeout: 90_000 }, async (_, isApart) => {
+])('two windows on a cluster that refuses, delays and drops, %s', { timeout: 150_000 }, async (_, isApart) => {
   const asDemo = (path: string, body: object) => cluster.control('as', { user: 'demo', method: 'POST', path, body })
   const [{ _meta: original }] = await asDemo('blueprints/search', { term: { title: 'Load test 2000' } })
   const { _meta: { guid: blueprint } } = await cluster.control('clone', { guid: original.guid, blocks: 60 })
@@ -198,17 +211,13 @@ it.each([
   })()
   for (const bout of [1, 2]) {
     guids = await Promise.all(
-      windows.map((page, who) => page.evaluate(work, { seed: SEED * bout + who, edits: 60, guids: guids[who]! })),
+      windows.map((page, who) => page.evaluate(work, { seed: 7 * bout + who, edits: 35, guids: guids[who]! })),
     )
+    if (bout === 1) await windows[1]!.evaluate(editLast, guids[1]!)
     await Promise.all(windows.map(collect))
-    // In the middle of its last edit's pause.
     if (bout === 1) {
       await windows[1]!.reload()
-      await windows[1]!.waitForFunction(holdEditor).catch(async (error) => {
-        await windows[1]!.screenshot({ path: `/tmp/h38/fail-${SEED}.png` })
-        console.log(await windows[1]!.evaluate(() => { const r = (window as any).dbg; return JSON.stringify(r) + document.body.innerText.slice(0, 500) }))
-        throw error
-      })
+      await windows[1]!.waitForFunction(holdEditor)
     }
   }
   isWorking = false

@@ -1,5 +1,3 @@
-import dayjs from 'dayjs'
-
 const CAPACITY = 500
 const COLORS = { debug: '#268BD2', info: '#859900', warn: '#B58900', error: '#DC322F' }
 
@@ -25,7 +23,7 @@ export class Logger {
   }
 
   #keep(level: keyof typeof COLORS, parts: unknown[]): void {
-    const header = `%c[${dayjs().format('HH:mm:ss')}] [${this.module}] - %c${level}:`
+    const header = `%c[${new Date().toTimeString().slice(0, 8)}] [${this.module}] - %c${level}:`
     ring.push([header, 'font-weight: bold;', `color: ${COLORS[level]};`, ...parts.flat()])
     if (ring.length > CAPACITY) ring.shift()
   }

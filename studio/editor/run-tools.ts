@@ -1,19 +1,21 @@
 import type { Foundation } from './foundation'
 import { createLifetime } from './lifetime'
 import type { Running } from './running/running'
+import { createSharing, type SharingOptions } from './sharing/sharing'
 import { createTraffic } from './traffic/traffic'
 import { simulationValueRelay } from './value-windows/relay'
 
-type RunToolsOptions = Foundation & {
+type RunToolsOptions = Foundation & SharingOptions & {
   running: Pick<Running, 'onValueWindow' | 'replayTrafficEvent'>
 }
 
-/** What stands around a run: the requests that can be run again, and the windows that show its large values. */
+/** What stands around a run: requests to run again, test values of colleagues, and windows that show large values. */
 export function createRunTools(options: RunToolsOptions) {
   const { cluster, running } = options
   const lifetime = createLifetime()
   const traffic = createTraffic({ ...options, replayEvent: running.replayTrafficEvent })
-  lifetime.own(traffic.dispose)
+  const sharing = createSharing(options)
+  for (const { dispose } of [traffic, sharing]) lifetime.own(dispose)
 
   const relay = simulationValueRelay({
     fetchValue: (session, key) =>
@@ -23,7 +25,7 @@ export function createRunTools(options: RunToolsOptions) {
   })
   lifetime.own(running.onValueWindow(relay.register))
 
-  return { traffic, dispose: lifetime.dispose }
+  return { traffic, sharing, dispose: lifetime.dispose }
 }
 
 export type RunTools = ReturnType<typeof createRunTools>

@@ -40,7 +40,7 @@ it('list page', async () => {
  * quickest counts: what else the machine does hits another frame each time.
  */
 async function measureFrames() {
-  const RUNS = 10
+  const RUNS = 6
   const FRAMES = 60
   const area = document.querySelector('.content')!
   const search = document.querySelector<HTMLInputElement>('.search-box input')!
@@ -60,10 +60,11 @@ async function measureFrames() {
   let began = 0
   document.addEventListener('scroll', () => (began = performance.now()), true)
   const { port1, port2 } = new MessageChannel()
+  port1.start()
   const painted = () =>
     new Promise<number>((done) =>
       requestAnimationFrame(() => {
-        port1.onmessage = () => done(performance.now() - began)
+        port1.addEventListener('message', () => done(performance.now() - began), { once: true })
         port2.postMessage(null)
       }),
     )

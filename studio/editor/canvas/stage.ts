@@ -54,8 +54,22 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
     if (page) frame ||= requestAnimationFrame(draw)
   }
 
+  /** Panels over the canvas blur what lies behind them: nobody sees that while it moves, and it is dear. */
+  let rest: ReturnType<typeof setTimeout> | undefined
+  function noteMotion(): void {
+    if (rest === undefined) document.body.classList.add('is-canvas-moving')
+    clearTimeout(rest)
+    rest = setTimeout(endMotion, STILL_AFTER_MS)
+  }
+  function endMotion(): void {
+    clearTimeout(rest)
+    rest = undefined
+    document.body.classList.remove('is-canvas-moving')
+  }
+
   function draw(): void {
     frame = 0
+    noteMotion()
     const { view } = camera
     paint(view)
     // Last: the canvas asks for the page's style when it draws text, and that should be settled then.
@@ -175,6 +189,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
       return () => {
         observer.disconnect()
         cancelAnimationFrame(frame)
+        endMotion()
         frame = 0
         page = null
       }

@@ -11,8 +11,10 @@ const FEATURES = 'resizable,scrollbars,status,width=1200,height=900'
 
 const log = new Logger('BPFooter')
 
-export const openConsoleWindow = (guid: string): Window | null =>
-  window.open(`/${ClusterRest.customHost}/blueprints/console/${encodeURIComponent(guid)}`, 'Blueprint Console', FEATURES)
+export function openConsoleWindow(guid: string): Window | null {
+  const address = `/${ClusterRest.customHost}/blueprints/console/${encodeURIComponent(guid)}`
+  return window.open(address, 'Blueprint Console', FEATURES)
+}
 
 /** What the blueprint has logged since its console was last opened here. */
 export function createConsoleFeed({ canEdit, panels, state }: Pick<Foundation, 'canEdit' | 'panels' | 'state'>) {

@@ -62,8 +62,9 @@ export function createConsoleLines(options: ConsoleLinesOptions) {
   return {
     ...{ searchText, rows },
 
-    add(message: ConsoleMessage): void {
-      current.value = [...current.value, lineOf(message)].slice(-MOST)
+    /** In the order in which they came. */
+    add(messages: readonly ConsoleMessage[]): void {
+      current.value = [...current.value, ...messages.map(lineOf)].slice(-MOST)
     },
 
     clear(): void {

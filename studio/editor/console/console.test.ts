@@ -4,8 +4,7 @@ import { createConsoleLines } from './console-lines'
 import { isLogOf, loggedValue, type ConsoleMessage } from './console-message'
 import { previewOf } from './value-texts'
 
-const message = (data: unknown, date = 0): ConsoleMessage => ({ message: { date, data } })
-const messages = (...data: unknown[]) => data.map((one) => message(one))
+const messages = (...data: unknown[]): ConsoleMessage[] => data.map((one) => ({ message: { date: 0, data: one } }))
 
 test.each([
   ['the JSON of an object', '{"a":1}', { a: 1 }],
@@ -30,7 +29,8 @@ test("another blueprint's lines are not taken", () => {
 
 test('a console shows the newest hundred lines, the oldest first', () => {
   const { rows, add } = createConsoleLines({ previous: [], handedOver: messages(2, 1) })
-  for (let i = 3; i <= 101; i++) add(message(i))
+  add(messages(3, 4))
+  for (let i = 5; i <= 101; i++) add(messages(i))
   expect(rows.value.map(({ value }) => value)).toEqual(Array.from({ length: 100 }, (_, i) => i + 2))
 })
 
@@ -43,21 +43,21 @@ test('dividers tell what came before the window was loaded, and while the operat
   lookAway(0) // nothing has come yet
   expect(shown()).toEqual(['old 1', 'old 2'])
 
-  for (const text of ['a', 'b']) add(message(text))
+  add(messages('a', 'b'))
   lookAway(0)
   expect(shown()).toEqual(['old 1', 'old 2', 'Previous session', 'a', 'b'])
-  add(message('c'))
+  add(messages('c'))
   expect(shown().slice(-3)).toEqual(['b', 'NEW', 'c'])
   lookAway(1)
   expect(shown().slice(-3)).toEqual(['b', expect.stringMatching(/^\d\d:\d\d:00$/), 'c'])
-  add(message('d'))
+  add(messages('d'))
   expect(shown().slice(-2)).toEqual(['NEW', 'd'])
 
   searchText.value = 'OLD'
   expect(shown()).toEqual(['old 1', 'old 2'])
   searchText.value = ''
   clear()
-  add(message('e'))
+  add(messages('e'))
   expect(shown()).toEqual(['e'])
 })
 

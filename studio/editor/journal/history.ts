@@ -39,8 +39,8 @@ export function createHistory(options: HistoryOptions) {
 
   const { selfChangedActions } = changes
   const consoleFeed = createConsoleFeed(options)
-  const hasUse = () =>
-    selfChangedActions.size || savingActions.value || journal.revisionState.canRedo || consoleFeed.consoleMessageCount.value
+  const isAtWork = () => savingActions.value || consoleFeed.consoleMessageCount.value > 0
+  const hasUse = () => selfChangedActions.size > 0 || isAtWork() || journal.revisionState.canRedo
   panels.push({
     component: defineAsyncComponent(() => import('./BPFooter.vue')),
     shown: () => canEdit() && !state.isLoading && hasUse(),

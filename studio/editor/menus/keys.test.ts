@@ -43,6 +43,7 @@ beforeEach(() => {
       sideMenu: { toggleMenu: says('menu') },
     },
     clipboard: { copy: says('copy'), paste: async () => ran('paste') },
+    addByKey: vi.fn(),
     removeSelected: createRemoveSelected({
       ...{ blocks, selection, wiring, canEdit: () => true },
       ask: async ({ text }) => (ran(text), false),

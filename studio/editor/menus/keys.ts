@@ -28,6 +28,7 @@ export type KeysOptions = Pick<Foundation, 'blocks' | 'hub' | 'selection' | 'rem
   }
   clipboard: Clipboard
   removeSelected(): void
+  addByKey(): void
 }
 
 const key = (...keys: string[]) => (event: KeyboardEvent) => keys.includes(event.key)
@@ -60,7 +61,7 @@ const isDeleteInEmptyField = (event: KeyboardEvent): boolean => {
 /** Keys of the whole page. The first rule that fits has the key. */
 export function createKeys(options: KeysOptions) {
   const { blocks, hub, selection, removeHelpText, canvas, history, layout } = options
-  const { wiring, tools, clipboard, removeSelected } = options
+  const { wiring, tools, clipboard, removeSelected, addByKey } = options
   const lifetime = createLifetime()
   const { camera, pointer } = canvas
   const arrows = createArrowKeys(camera)
@@ -87,6 +88,7 @@ export function createKeys(options: KeysOptions) {
 
     { pressed: previewing((event) => key('Enter')(event) && !isOnButton(event)), run: layout.keepLayoutPreview },
     { pressed: previewing(key('Escape')), run: layout.cancelLayoutPreview },
+    { pressed: (event) => key('Enter')(event) && !event.repeat && !isOnButton(event), run: addByKey },
     { pressed: key('Escape'), run: wiring.clearHighlight, isBrowsers: true },
     { pressed: (event) => key('Shift')(event) && hasSelection(), run: tools.arranging.spaceItems, isBrowsers: true },
     { pressed: letter('m', true), run: tools.sideMenu.toggleMenu },

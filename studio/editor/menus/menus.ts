@@ -10,6 +10,7 @@ import type { Pickers } from '../pickers/pickers'
 import type { Presence } from '../presence/presence'
 import type { Tools } from '../tools'
 import type { Wiring } from '../wiring/wiring'
+import { createAddByKey } from './add-by-key'
 import { createCanvasMenu } from './canvas-menu'
 import { createClipboard } from './clipboard'
 import { createContextMenu } from './context-menu'
@@ -57,7 +58,8 @@ export function createMenus(options: MenusOptions) {
   })
   createCanvasMenu({ ...options, lifetime, reload: () => location.reload() })
 
-  lifetime.own(createKeys({ ...options, clipboard, removeSelected: createRemoveSelected({ ...options, ask }) }).dispose)
+  const removeSelected = createRemoveSelected({ ...options, ask })
+  lifetime.own(createKeys({ ...options, clipboard, removeSelected, addByKey: createAddByKey(options) }).dispose)
   const { focusFieldAtAction, dispose } = createValueFocus()
   lifetime.own(dispose)
   lifetime.own(

@@ -28,7 +28,7 @@ export const isLong = ({ text, value = '' }: SettingLine): boolean => text.lengt
 
 export function headShape(context: SettingContext, textWidth: TextWidth): HeadShape & { width: number } {
   const head = {
-    ...titlesOf(context),
+    ...capitalizedTitles(context),
     tools: headTools(context),
     settings: settingLines(context),
     invalid: invalidReason(context),
@@ -48,7 +48,14 @@ export function headShape(context: SettingContext, textWidth: TextWidth): HeadSh
   return { ...head, width }
 }
 
+/** Clusters name their blocks and groups in small letters. */
+export const capitalized = (name: string): string => name.charAt(0).toUpperCase() + name.slice(1)
 const spaced = (name: string) => name.replaceAll('_', ' ')
+
+function capitalizedTitles(context: SettingContext): Pick<HeadShape, 'group' | 'title'> {
+  const { group, title } = titlesOf(context)
+  return { group: capitalized(group), title: capitalized(title) }
+}
 
 function titlesOf({ block, definition }: SettingContext): Pick<HeadShape, 'group' | 'title'> {
   const { type } = block

@@ -105,7 +105,7 @@ export function createAttendance(options: AttendanceOptions) {
     if (old) {
       log.debug('Websocket changed from', old, id)
       channel.noteFormerId(old)
-      sessions.move(old, id)
+      sessions.reconnect(old, id)
     }
     if (isIn) void joinBP()
   }

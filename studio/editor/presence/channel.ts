@@ -47,7 +47,8 @@ export function createChannel(options: ChannelOptions) {
         if (!isObject(item) || !state.blueprint) return
         if (item.channel_id && item.channel_id !== updatesOf(state.blueprint._meta.guid)) return
         const message = isObject(item.message) ? item.message : {}
-        const from = textOf(item.websocket_id)
+        // The cluster itself may tell that a window is gone.
+        const from = textOf((item.websocket_id === 'system' && message.websocket_id) || item.websocket_id)
         const name = textOf(item.event).replaceAll('_', '-')
         const known = isOwn(from) ? ofOwn : ofOthers
         known!.get(name)?.(message, from)

@@ -29,15 +29,17 @@ export type PresenceOptions = Foundation & {
   popups: { addBlock: Pick<Pickers['addBlock'], 'flow' | 'pickerState'> }
 }
 
+/** What the editor shares with the rest of its window. */
+const WINDOW = { user: () => Auth.user, isConnected: () => ClusterSocket.state === 'open' }
+
 /** The room of working together: who else is here, and what they are doing right now. */
-export function createPresence(options: PresenceOptions) {
+export function createPresence(options: PresenceOptions, { user, isConnected }: typeof WINDOW = WINDOW) {
   const { canvas, cluster, colors, state, popups } = options
   const lifetime = createLifetime()
   const query = new URLSearchParams(location.search)
   const isConsole = query.has('console')
-  const userGuid = () => Auth.user?._meta?.guid ?? ''
+  const userGuid = () => user()?._meta?.guid ?? ''
   const isChoosing = () => popups.addBlock.flow.value !== null
-  const isConnected = () => ClusterSocket.state === 'open'
 
   const sessions = createSessions({
     colorOf: (guid) => getUserColorByGuid(guid, userPalette(window.pin_draw_types ?? [], colors())),
@@ -55,7 +57,7 @@ export function createPresence(options: PresenceOptions) {
 
   function addOwnSession(): void {
     const { websocket_id } = cluster
-    if (websocket_id && userGuid()) sessions.see(websocket_id, { ...Auth.user, user_guid: userGuid() }, ownPointer.agent)
+    if (websocket_id && userGuid()) sessions.see(websocket_id, { ...user(), user_guid: userGuid() }, ownPointer.agent)
   }
   const attendance = createAttendance({
     ...{ ...shared, sessions, isConnected, addOwnSession, clock: Date.now },

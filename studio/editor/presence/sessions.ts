@@ -90,10 +90,13 @@ export function createSessions({ colorOf, clock }: SessionsOptions) {
       for (const [id, seen] of [...lastSeen]) if (id !== own && seen < since) drop(id)
     },
 
-    /** The same window has another connection. */
-    move(from: string, to: string): void {
+    /** This window has another connection. Who left meanwhile it hasn't heard: all others have to be seen anew. */
+    reconnect(from: string, to: string): void {
       const session = known.get(from)
-      drop(from)
+      for (const id of [...known.keys()]) {
+        drop(id)
+        listed.delete(id)
+      }
       if (!session) return
       activeSessions.set(to, { ...session, websocket_id: to })
       lastSeen.set(to, clock())

@@ -30,7 +30,8 @@ function setUp() {
     await settle()
   }
   const answer = async (at: number, ...sessions: string[]) => {
-    answers[at]!.resolve({ paths: sessions.map((simulation_id) => ({ simulation_id, values: {}, flow: [] })) })
+    const paths = sessions.map((simulation_id) => ({ simulation_id, values: {}, flow: [] }))
+    answers[at]!.resolve({ paths })
     await settle()
   }
   return { ...{ steps, answers, settings, drain, notify, engine, settle, start, answer }, run: engine.run }

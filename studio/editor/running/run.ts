@@ -8,7 +8,6 @@ import type { Foundation } from '../foundation'
 import type { Performance } from './performance/performance'
 import type { RunSettings } from './settings/run-settings'
 import { readResult, type RunPath } from './values/run-records'
-import type { Layer } from './values/shown-values'
 
 export interface RunOptions extends Pick<Foundation, 'cluster' | 'state' | 'notify'> {
   drafts: Pick<Drafts, 'drain'>
@@ -27,7 +26,8 @@ const UNSENT = 'Your last changes have not reached the cluster yet. Try again wh
 const log = new Logger('BlueprintView')
 
 /** Starts runs and ends them. What the newest one brings is shown; an answer to an older one is let go. */
-export function createRun({ cluster, state, notify, drafts, runSettings, performance, draw, clear, clock }: RunOptions) {
+export function createRun(options: RunOptions) {
+  const { cluster, state, notify, drafts, runSettings, performance, draw, clear, clock } = options
   const run = shallowReactive({
     /** A run is shown, or on its way. */
     issimulating: false,
@@ -43,7 +43,8 @@ export function createRun({ cluster, state, notify, drafts, runSettings, perform
   let newest = 0
 
   function begin(): number {
-    Object.assign(run, { issimulating: true, simulateRunning: false, simulationSideEffectsNote: null, simulationError: null })
+    Object.assign(run, { issimulating: true, simulateRunning: false })
+    Object.assign(run, { simulationSideEffectsNote: null, simulationError: null })
     return ++newest
   }
 

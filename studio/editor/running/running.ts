@@ -83,7 +83,10 @@ export function createRunning(options: RunningOptions) {
 
   const isOffered = () => Boolean(state.blueprint) && !isReadOnly.value
   panels.push(
-    { component: defineAsyncComponent(() => import('./SimulationBar.vue')), shown: () => isOffered() && run.issimulating },
+    {
+      component: defineAsyncComponent(() => import('./SimulationBar.vue')),
+      shown: () => isOffered() && run.issimulating,
+    },
     {
       component: defineAsyncComponent(() => import('./performance/PerformancePanel.vue')),
       shown: () => isOffered() && performance.showSimulationPerformance.value,
@@ -122,7 +125,8 @@ export function createRunning(options: RunningOptions) {
     withUser(line: SettingLine): SettingLine {
       const user = runSettings.settings.simulatingUser
       if (!user || !line.tap || !('popup' in line.tap) || line.tap.popup !== 'usersimulation') return line
-      return { ...line, isLabel: undefined, text: [user.firstname, user.lastname].filter(Boolean).join(' ') || user.username || '' }
+      const name = [user.firstname, user.lastname].filter(Boolean).join(' ')
+      return { ...line, isLabel: undefined, text: name || user.username || '' }
     },
     timeOf: (guid: string): string => formattedTime(values.shown.get(guid)?.time),
     /** Classes of a block's element. */

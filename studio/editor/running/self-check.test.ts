@@ -16,7 +16,7 @@ test('a return block is compared with what the descriptions of its pins say', ()
     in_pins: [wire('start', 'flow', 'flow', 'flow'), ...pins.map(([id, type]) => wire('s', id, id, type))],
     custom_pins: pins.map(([id, type, description]) => ({ id, type, description })),
   })
-  const values = Object.fromEntries(pins.map(([id, , , value]) => [`s_pin_out_${id}`, value]))
+  const values: Record<string, unknown> = Object.fromEntries(pins.map(([id, , , value]) => [`s_pin_out_${id}`, value]))
   const check = () => checkReturns([returns, block('x', { type: 'function_return' })], new Set(['r']), values).get('r')!
   expect(check()).toEqual({ pins: new Set(['text', 'none', 'yes', 'count', 'list']), isAll: false })
   values.s_pin_out_broken = '[unreadable]'

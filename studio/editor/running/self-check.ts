@@ -38,7 +38,7 @@ export interface Checked {
   readonly isAll: boolean
 }
 
-/** On test clusters a function's return block says what should come out: its pins carry the value in their description. */
+/** On test clusters a function's return block says what should come out, in the descriptions of its pins. */
 export function checkReturns(blocks: Iterable<ActionRecord>, ran: ReadonlySet<string>, values: ValueSet) {
   const returns = [...blocks].filter(({ type, _meta }) => type === 'function_return' && ran.has(_meta.guid))
   if (!returns.length) log.warn('[compare test] failed to find return block')
@@ -46,7 +46,8 @@ export function checkReturns(blocks: Iterable<ActionRecord>, ran: ReadonlySet<st
     returns.map(({ _meta, in_pins, custom_pins = [] }): [string, Checked] => {
       const matches = ({ in_id = '', action_guid, out_id, type }: PinEntry) => {
         const custom = custom_pins.find(({ id }) => id === in_id)
-        return isMatch(values[`${action_guid}${PIN}${out_id}`], String(custom?.description ?? custom?.id ?? in_id), type)
+        const expected = String(custom?.description ?? custom?.id ?? in_id)
+        return isMatch(values[`${action_guid}${PIN}${out_id}`], expected, type)
       }
       const pins = new Set(in_pins.filter(matches).map(({ in_id }) => String(in_id)))
       return [_meta.guid, { pins, isAll: pins.size === in_pins.length - 1 }]

@@ -7,7 +7,10 @@ import { readEvent } from './replay-event'
 import { detailUser, durationText, requestSections, rowTime } from './texts'
 import { createTraffic } from './traffic'
 
-const row = (id: string, more: object = {}) => ({ id, ts: 1_700_000_000, origin: 'http', method: 'GET', path: '/a', ...more })
+const row = (id: string, more: object = {}) => ({
+  ...{ id, ts: 1_700_000_000, origin: 'http', method: 'GET', path: '/a' },
+  ...more,
+})
 const eventOf = (more: object = {}) => readEvent(row('1', more))!
 
 function openPanel(answer: (path: string, query: { hours?: number }) => unknown, { production = false } = {}) {

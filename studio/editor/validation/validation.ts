@@ -3,14 +3,16 @@ import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import type { Layout } from '../layout/layout'
 import { createLifetime } from '../lifetime'
+import { createMarks, type MarksOptions } from '../remote/marks'
 import { createCheck } from './check'
 import { createPreview } from './preview'
 import type { ValidationContext } from './words'
 
-export type ValidationOptions = Pick<Foundation, 'blocks' | 'cluster' | 'notify' | 'panels' | 'state' | 'types'> & {
-  drafts: Drafts
-  layout: Pick<Layout, 'layoutAllowed'>
-}
+export type ValidationOptions = MarksOptions &
+  Pick<Foundation, 'blocks' | 'cluster' | 'notify' | 'panels' | 'state' | 'types'> & {
+    drafts: Drafts
+    layout: Pick<Layout, 'layoutAllowed'>
+  }
 
 const ValidationFixPreview = defineAsyncComponent(() => import('./ValidationFixPreview.vue'))
 
@@ -40,6 +42,10 @@ export function createValidation(options: ValidationOptions) {
       if (marked.length) check.scheduleValidationCheck(marked.map(({ guid }) => guid), AFTER_CHANGE_MS)
     }),
   )
+
+  const outlines = createMarks({ refused: { color: '--block-refused' } }, options)
+  const refused = () => [...drafts.validation.marks].flatMap(([guid, { tone }]) => (tone === 'red' ? guid : []))
+  lifetime.own(watch(refused, (guids) => outlines.mark('refused', guids)))
 
   const events = { onApply: previews.applyValidationPreview, onCancel: previews.closeValidationPreview }
   panels.push({

@@ -24,7 +24,7 @@ export function simulationValueRelay({ fetchValue, origin, listen }: RelayOption
     const wanted = registered.get(window)
     if (!wanted) return tell({ state: 'unknown' })
     const found = await fetchValue(wanted.session, wanted.key).then(
-      (value): Answer => (value === null || value === undefined || value === '' ? { state: 'missing' } : { state: 'ready', value }),
+      (value): Answer => ((value ?? '') === '' ? { state: 'missing' } : { state: 'ready', value }),
       (error): Answer => ({ state: 'error', error: messageOf(error) }),
     )
     // Meanwhile the window may have been closed, or opened for another value.

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { askOpener } from './ask-opener'
+import { cutText } from './cut-text'
 import { simulationValueRelay, type WindowMessage } from './relay'
 import { summaryOf, textOfValue } from './value-summary'
 
@@ -10,7 +11,8 @@ const ORIGIN = 'kelm-studio://app'
 
 /** Two windows that post to each other, as the browser does it. */
 function openWindows(fetchValue: (session: string, key: string) => Promise<unknown>) {
-  const handlers = { canvas: (_: WindowMessage) => {}, value: (_: WindowMessage) => {} }
+  const nobody: (message: WindowMessage) => void = () => {}
+  const handlers = { canvas: nobody, value: nobody }
   const windowOf = (name: 'canvas' | 'value') => ({
     closed: false,
     postMessage: (data: unknown, origin: string) =>
@@ -61,11 +63,12 @@ test('a window says why there is nothing to show', async () => {
   )
 })
 
-test("strangers are not heard, on either side", async () => {
+test('strangers are not heard, on either side', async () => {
   const fetchValue = vi.fn(async () => 1)
   const { relay, value, canvas, shown, ask, handlers } = openWindows(fetchValue)
   relay.register(value as never, 's', 'k')
-  handlers.canvas({ data: { type: 'kelm:simulation-value:ready' }, origin: 'https://else.example', source: value } as never)
+  const question = { type: 'kelm:simulation-value:ready' }
+  handlers.canvas({ data: question, origin: 'https://else.example', source: value } as never)
   expect(fetchValue).not.toHaveBeenCalled()
 
   fetchValue.mockReturnValue(new Promise(() => {}))
@@ -99,4 +102,15 @@ test.each([
 ])('a value is shown with its size', (value, text, summary) => {
   expect(textOfValue(value)).toEqual(text)
   expect(summaryOf(value, textOfValue(value))).toBe(summary)
+})
+
+test.each([
+  ['short', 'a\nb'],
+  ['with many lines', 'a line\n'.repeat(5_000)],
+  ['of one line', 'x'.repeat(25_000)],
+  ['with a long line', `${'x'.repeat(25_000)}\n${'y\n'.repeat(9_000)}\n\n`],
+])('nothing of a text %s is lost in its pieces', (_, text) => {
+  const pieces = cutText(text).map((piece) => piece.text)
+  expect(pieces.join('').replaceAll('\n', '')).toBe(text.replaceAll('\n', ''))
+  expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThanOrEqual(10_000)
 })

@@ -83,7 +83,7 @@ component_custom_order_card | order card | object -> uicomponent
 
 [UI]
 uicomponent_render_page | show components | flow, connection:httpconnection!, uicomponent -> flow
-uicomponent_foreach | for each | flow, array!, execute_function -> flow, uicomponent
+uicomponent_foreach | for each | flow, array! -> flow, uicomponent, execute_function
 uicomponent_foreach_return | return component | flow, uicomponent
 uicomponent_rowrender_return | return row | flow, uicomponent | field_allow_multiple, field_selector_type=in
 uicomponent_export_return | return export row | flow | field_allow_multiple, field_selector_type=in

@@ -209,9 +209,14 @@ const BUTTONS = [
   ...['field_selector', 'custom_values'],
 ]
 
-/** As a block is drawn: its header, a row for each button, a row for each pin. */
+/** Buttons that all blocks of a group have. */
+const GROUP_BUTTONS: Record<string, number> = { api: 5, page: 3 }
+
+/** As a block is drawn: its header, a row for each button, pin, value of its own and comment. */
 function heightOf(type: BlockType, block: BlockFields): number {
-  const buttons = BUTTONS.filter((setting) => type[setting]).length + (type.group === 'api' ? 5 : 0)
-  const rows = Math.max(pinsOf(type, block, 'in').length, pinsOf(type, block, 'out').length)
-  return 90 + 32 * buttons + 33 * rows
+  const buttons = BUTTONS.filter((setting) => type[setting]).length + (GROUP_BUTTONS[type.group ?? ''] ?? 0)
+  const lengthOf = (list: unknown) => (Array.isArray(list) ? list.length : 0)
+  const sides = [pinsOf(type, block, 'in'), pinsOf(type, block, 'out'), block.bp_fields]
+  const below = lengthOf(block.fields) + lengthOf(block.comment_messages)
+  return 90 + 32 * buttons + 33 * (Math.max(...sides.map(lengthOf)) + below)
 }

@@ -70,8 +70,8 @@ function_http_request | call a web service | flow, url:value!, object? -> flow, 
 [flow]
 switch | switch | flow, value! -> default:flow, matched:flow | add_switch_pins | One way for each case.
 elseif | if, else if | flow, condition -> flow | add_elseif_pins | The first true condition decides.
-function_foreach | for each | flow, array!, execute_function -> flow | | Calls a function for every entry.
-function_reduce | reduce | flow, array!, execute_function -> flow, value | | Folds a list into one value.
+function_foreach | for each | flow, array! -> flow, execute_function | | Calls a function for every entry.
+function_reduce | reduce | flow, array! -> flow, value, execute_function | | Folds a list into one value.
 function_log | log | flow, value, label:value? -> flow | | Writes a value to the console.
 function_wait | wait | flow, seconds:number! -> flow
 function_email | send e-mail | flow, to:value!, subject:value, template?, file? -> flow | | Sends one e-mail.

@@ -1,5 +1,6 @@
 import { textOf } from '#libs/values'
 import { getTypeFromName, pinColor, type TypeColors } from '../../model/colors'
+import { capitalized } from '../../model/head-shape'
 import type { PinDef } from '../../model/records'
 import { namesOf, type OfferedType, type Origin } from './offered-type'
 
@@ -22,8 +23,9 @@ export function describeType(offered: OfferedType, origin: Origin, colors: TypeC
   const labelled = (pins: readonly PinDef[] = []) => pins.filter(({ state }) => state)
   const pins = labelled(in_pins).length ? labelled(in_pins) : labelled(out_pins)
   const meeting = origin?.method === 'out' ? pins.find(({ type }) => type === origin.pin.type) : undefined
+  const { group, name, type } = namesOf(offered)
   return {
-    ...namesOf(offered),
+    ...{ group: capitalized(group), name: capitalized(name), type },
     value: textOf(over?.value),
     info: plain(textOf(offered.info)),
     labels: pins.slice(0, LABELS).map((pin) => ({

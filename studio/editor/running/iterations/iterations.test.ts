@@ -12,17 +12,24 @@ test.each([
   expect(foreachItemTitle({ index, path: '' }, 4)).toBe(title)
 })
 
-const shown = (value: unknown) => ({ path: '', values: { other_pin_out_exposed_data: 0, loop_pin_out_exposed_data: value } })
+const shown = (value: unknown) => ({
+  path: '',
+  values: { other_pin_out_exposed_data: 0, loop_pin_out_exposed_data: value },
+})
 
 test.each([
   [{ _meta: 1, guid: 2, update_hash: 3, a: 'x', b: [1], c: null }, ['a x string', 'b [1] array', 'c null null']],
-  [{ a: 1, o: { p: 2, q: true, deep: {}, r: 3, s: 4, t: 5 }, b: 6 }, ['a 1 number', 'b 6 number', 'o.p 2 number', 'o.q true true', 'o.r 3 number']],
+  [
+    { a: 1, o: { p: 2, q: true, deep: {}, r: 3, s: 4, t: 5 }, b: 6 },
+    ['a 1 number', 'b 6 number', 'o.p 2 number', 'o.q true true', 'o.r 3 number'],
+  ],
   ['{"a": 1}', ['a 1 number']],
   ['[unclosed', [' [unclosed string']],
   ['x'.repeat(41), [` ${'x'.repeat(40)}… string`]],
   [['y'.repeat(90)], [` ["${'y'.repeat(78)}… array`]],
 ])('the chips of %j', (value, chips) => {
-  expect(foreachSummaryChips(shown(value), 'loop').map(({ key, value: text, type }) => `${key} ${text} ${type}`)).toEqual(chips)
+  const found = foreachSummaryChips(shown(value), 'loop')
+  expect(found.map(({ key, value: text, type }) => `${key} ${text} ${type}`)).toEqual(chips)
 })
 
 test('without exposed data the first list or object stands for an iteration', () => {
@@ -30,10 +37,14 @@ test('without exposed data the first list or object stands for an iteration', ()
   expect(foreachSummaryChips({ path: '' }, 'loop')).toEqual([])
 })
 
-test.each([[0, ''], [0.0004, ' (<1µs)'], [0.5, ' (500µs)'], [12.345, ' (12.35ms)'], [1000, ' (1.00s)'], [1234, ' (1.23s)']])(
-  '%d ms reads "%s"',
-  (ms, text) => expect(formattedTime(ms)).toBe(text),
-)
+test.each([
+  [0, ''],
+  [0.0004, ' (<1µs)'],
+  [0.5, ' (500µs)'],
+  [12.345, ' (12.35ms)'],
+  [1000, ' (1.00s)'],
+  [1234, ' (1.23s)'],
+])('%d ms reads "%s"', (ms, text) => expect(formattedTime(ms)).toBe(text))
 
 test('only the iteration that was chosen last is drawn, whichever answer comes last', async () => {
   const answers = new Map<string, (answer: unknown) => void>()

@@ -30,9 +30,11 @@ export function createIterations({ cluster, notify, values, performance }: Itera
   /** The newest question of each loop. */
   const asked = new Map<string, object>()
 
-  function layerOf(set: ValueSet, flow: readonly string[], more: Omit<Layer, 'blocks' | 'flow'>, parent?: string): Layer {
-    return { ...more, flow: new Set(flow), blocks: splitValueSet(set, parent) }
-  }
+  const layerOf = (set: ValueSet, flow: readonly string[], more: Omit<Layer, 'blocks' | 'flow'>, parent = ''): Layer => ({
+    ...more,
+    flow: new Set(flow),
+    blocks: splitValueSet(set, parent),
+  })
 
   /** Every loop of a new layer shows its first iteration. */
   function openLoops(layer: Layer): void {
@@ -42,22 +44,22 @@ export function createIterations({ cluster, notify, values, performance }: Itera
   }
 
   async function getSimulationData(loop: string, place: number, withSubFlows = false): Promise<void> {
-    const at = values.known.get(loop)
-    const iteration = at?.iterations?.[place]
-    if (!at?.layer.session || !iteration) return
+    const { iterations, loopLayer: outer } = values.known.get(loop) ?? {}
+    const iteration = iterations?.[place]
+    if (!outer?.session || !iteration) return
     const question = {}
     asked.set(loop, question)
-    const { session, precompiled } = at.layer
+    const { session, precompiled } = outer
     try {
       const answer = await cluster.request('POST', 'blueprints/simulating/data', {
         query: { include_foreach: withSubFlows ? 'yes' : 'no' },
         body: { inject: true, session, key: iteration.path },
       })
       // Another iteration was chosen since, or the loop itself shows another run.
-      if (asked.get(loop) !== question || !values.has(at.layer)) return
+      if (asked.get(loop) !== question || !values.has(outer)) return
       const { flow, values: found } = readFlow(answer)
       const set = { ...found, ...iteration.values }
-      const layer = layerOf(set, flow, { session, precompiled, loop, outer: at.layer }, outerPath(iteration.path))
+      const layer = layerOf(set, flow, { session, precompiled, loop, outer }, outerPath(iteration.path))
       values.show({ ...layer, loop })
       places.set(loop, place)
       paths.set(loop, iteration.path)
@@ -65,7 +67,7 @@ export function createIterations({ cluster, notify, values, performance }: Itera
       openLoops(layer)
     } catch (error) {
       log.error('Could not load an iteration:', messageOf(error))
-      if (asked.get(loop) === question && values.has(at.layer))
+      if (asked.get(loop) === question && values.has(outer))
         notify('The values of this iteration could not be loaded. The ones before are still shown.', 'red')
     }
   }

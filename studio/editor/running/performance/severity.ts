@@ -25,7 +25,11 @@ export const SEVERITY_COLORS: Readonly<Record<Severity, { readonly color: string
 }
 
 /** Standard deviations above what is usual for the type. */
-const UNUSUAL: readonly (readonly [from: number, severity: Severity])[] = [[3, 'critical'], [2, 'veryslow'], [1, 'slow']]
+const UNUSUAL: readonly (readonly [from: number, severity: Severity])[] = [
+  [3, 'critical'],
+  [2, 'veryslow'],
+  [1, 'slow'],
+]
 /** Times the average of the run. */
 const RELATIVE: readonly (readonly [above: number, severity: Severity])[] = [
   [3, 'critical'],
@@ -57,7 +61,7 @@ export function performanceSeverity({ stats, type, time, runAverage = 0, minSamp
 }
 
 /** Times add up over the paths of a run and the iterations that were looked at. The largest first. */
-export function withTimes(list: readonly TimedBlock[], times: Iterable<readonly [guid: string, ms: number]>): TimedBlock[] {
+export function withTimes(list: readonly TimedBlock[], times: Iterable<readonly [string, number]>): TimedBlock[] {
   const all = new Map([...list.map(({ guid, time }) => [guid, time] as const), ...times])
   return [...all].flatMap(([guid, time]) => (guid && time ? { guid, time } : [])).sort((a, b) => b.time - a.time)
 }

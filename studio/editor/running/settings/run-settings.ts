@@ -76,7 +76,9 @@ export function createRunSettings({ blocks, state, storage }: RunSettingsOptions
 
     /** Without a chosen block, the only one that can start a run is meant. */
     checkSimulating(): ActionRecord | undefined {
-      const starts = activeSimulationAction() ? [] : [...blocks.records.values()].filter(({ type }) => START_TYPES.has(type))
+      const chosen = activeSimulationAction()
+      if (chosen) return chosen
+      const starts = [...blocks.records.values()].filter(({ type }) => START_TYPES.has(type))
       if (starts.length === 1) settings.startGuid = starts[0]!._meta.guid
       return activeSimulationAction()
     },

@@ -8,7 +8,10 @@ import { isValidValue, pointOf, previewOf, savedText } from './test-value'
 
 function setUp(stored: Record<string, string> = {}, types: string[] = ['web_page']) {
   const kept = new Map(Object.entries(stored))
-  const storage = { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, text: string) => void kept.set(key, text) }
+  const storage = {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => void kept.set(key, text),
+  }
   const blocks = createBlocks()
   const { state } = createState(false)
   state.blueprint = { _meta: { guid: 'bp' }, tags: [] } as BlueprintRecord
@@ -25,21 +28,23 @@ test.each([
 })
 
 test('a chosen start block is remembered, and gone with its block', () => {
-  const { useForSimulation, activeSimulationAction, blocks, kept } = setUp({}, ['value_default', 'web_page', 'web_page'])
+  const types = ['value_default', 'web_page', 'web_page']
+  const { useForSimulation, blocks, kept } = setUp({}, types)
   useForSimulation(blocks.records.get('b2')!)
   expect(kept.get('blueprint:bp:activesimulation')).toBe('b2')
-  const next = setUp(Object.fromEntries(kept), ['value_default', 'web_page', 'web_page'])
+  const next = setUp(Object.fromEntries(kept), types)
   next.getSimLocal()
   expect(next.checkSimulating()?._meta.guid).toBe('b2')
-  blocks.remove(['b2'])
-  expect(activeSimulationAction()).toBeUndefined()
+  next.blocks.remove(['b2'])
+  expect(next.activeSimulationAction()).toBeUndefined()
 })
 
 test('a run gets the values of its start block that are JSON', () => {
   const { updateSimLocal, setTargetNodeIp, runRequest, blocks } = setUp()
-  const typed = { b0_pin_out_a: '1', b0_pin_out_b: '"text"', b0_pin_out_c: ' ', b0_pin_out_d: '{oops', b00_pin_out_a: '2' }
-  for (const [key, text] of Object.entries(typed)) updateSimLocal(key, text)
-  const body = { simulation_user: null, action_guids: ['b0'], simulating_body: { b0_pin_out_a: 1, b0_pin_out_b: 'text' } }
+  const typed = { b0_pin_out_a: '1', b0_pin_out_b: '"text"', b0_pin_out_c: ' ', b0_pin_out_d: '{oops' }
+  for (const [key, text] of Object.entries({ ...typed, b00_pin_out_a: '2' })) updateSimLocal(key, text)
+  const simulating_body = { b0_pin_out_a: 1, b0_pin_out_b: 'text' }
+  const body = { simulation_user: null, action_guids: ['b0'], simulating_body }
   expect(runRequest(blocks.records.get('b0')!)).toEqual(body)
   setTargetNodeIp('node-2')
   expect(runRequest(blocks.records.get('b0')!)).toEqual({ ...body, target_node_ip: 'node-2' })

@@ -17,6 +17,8 @@ export interface Layer {
 /** What a block shows, and which flow that is of. */
 export interface ShownRun extends BlockRun {
   readonly layer: Layer
+  /** Where a loop's iterations are known: what an iteration itself says of its loop doesn't take them away. */
+  readonly loopLayer?: Layer
 }
 
 export const isInside = (layer: Layer | undefined, loop: string): boolean =>
@@ -34,12 +36,15 @@ export function createShownValues() {
   let lit: ReadonlySet<string> | null = null
 
   function change(next: readonly Layer[]): void {
-    const changed = [...layers.filter((layer) => !next.includes(layer)), ...next.filter((layer) => !layers.includes(layer))]
+    const without = (some: readonly Layer[], others: readonly Layer[]) => some.filter((layer) => !others.includes(layer))
+    const changed = [...without(layers, next), ...without(next, layers)]
     layers = next
     lit = null
     for (const guid of new Set(changed.flatMap(({ blocks }) => [...blocks.keys()]))) {
       const layer = layers.findLast(({ blocks }) => blocks.has(guid))
-      if (layer) shown.set(guid, { ...layer.blocks.get(guid)!, layer })
+      const loopLayer = layers.findLast(({ blocks }) => blocks.get(guid)?.iterations)
+      const iterations = loopLayer?.blocks.get(guid)?.iterations
+      if (layer) shown.set(guid, { ...layer.blocks.get(guid)!, iterations, layer, loopLayer })
       else shown.delete(guid)
     }
   }

@@ -21,7 +21,8 @@ const KEPT: Readonly<Record<string, (type: string) => string>> = {
 export function valueText(value: unknown, pinType: string, mark?: keyof typeof MARKED): ValueText {
   const most = LETTERS - (mark ? MARKED[mark] : 0)
   if (keptKey(value)) return { text: KEPT[pinType]?.(pinType) ?? `huge ${pinType}`, kind: 'huge' }
-  if (typeof value === 'string') return { text: cut(value.slice(0, LOOKED_AT).replace(/\s+/g, ' '), most), kind: 'string' }
+  if (typeof value === 'string')
+    return { text: cut(value.slice(0, LOOKED_AT).replace(/\s+/g, ' '), most), kind: 'string' }
   const text = cut(JSON.stringify(value) ?? '', most)
   if (value === null || typeof value === 'boolean') return { text, kind: text as 'null' | 'true' | 'false' }
   return { text, kind: typeof value === 'number' ? 'number' : 'object' }

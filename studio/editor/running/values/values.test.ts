@@ -63,6 +63,15 @@ test('another iteration takes all that was in the one before, and what it covere
   expect(drawn()).toEqual({})
 })
 
+test('a loop keeps its iterations when one of them speaks of the loop itself', () => {
+  const { begin, show, known } = createShownValues()
+  const iterations = [{ path: '0.0' }]
+  const run = layer({}, [], { blocks: new Map([['loop', { values: new Map(), iterations }]]) })
+  begin([run])
+  show({ ...layer({ loop: 7 }, [], { outer: run }), loop: 'loop' })
+  expect(known.get('loop')).toMatchObject({ iterations, loopLayer: run, values: new Map([['out', 7]]) })
+})
+
 test.each([
   [null, 'value', 'null', 'null'],
   [false, 'condition', 'false', 'false'],

@@ -27,8 +27,8 @@ const fetch: readonly Step[] = [
   ['otherwise', 'condition_is_true'],
   ['check', 'elseif', { flow: 'list', condition: 'fine', condition_extended_0000_condition: 'otherwise' }],
   ['products', 'array_values_default', {}, { fields: PRODUCTS }],
-  ['sync', 'function_custom_execute_from_trigger', {}, { function: 'sync_product' }],
-  ['each', 'function_foreach', { flow: 'check.flow', array: 'products', execute_function: 'sync' }],
+  ['each', 'function_foreach', { flow: 'check.flow', array: 'products' }],
+  ['sync', 'function_custom_execute_from_trigger', { execute_function: 'each' }, { function: 'sync_product' }],
   ['sheet', 'value_default', {}, { value: sheet }],
   ['prices', 'function_log', { flow: 'each', value: 'sheet' }],
   [
