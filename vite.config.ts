@@ -1,5 +1,6 @@
 import vue from '@vitejs/plugin-vue'
 import { cpSync } from 'node:fs'
+import { join } from 'node:path'
 import { defineConfig } from 'vite'
 
 export default defineConfig({
@@ -9,9 +10,9 @@ export default defineConfig({
       // The design style sheets, flags and the approval card keep their own addresses under /static.
       name: 'static-folder',
       apply: 'build',
-      closeBundle() {
-        cpSync('static', 'dist/static', { recursive: true })
-        cpSync('node_modules/flag-icons/flags/4x3', 'dist/static/flags', { recursive: true })
+      writeBundle({ dir = 'dist' }) {
+        cpSync('static', join(dir, 'static'), { recursive: true })
+        cpSync('node_modules/flag-icons/flags/4x3', join(dir, 'static/flags'), { recursive: true })
       },
     },
   ],

@@ -1,6 +1,6 @@
 import { textOf } from '#libs/values'
 import { h, type Component, type VNodeChild } from 'vue'
-import { SelectorUtils } from '../../inputs/selector-utils'
+import { markWords } from '../../format/mark-words'
 import type { Cell } from './cell'
 
 // The small pieces that several cell kinds are made of.
@@ -14,13 +14,7 @@ export const small = (content: VNodeChild) => h('small', { class: 'row-note' }, 
 export const icon = (shape: Component, props = {}) => h(shape, { class: 'i-sm', 'aria-hidden': true, ...props })
 
 /** The text with the words of the search box marked in it. */
-export function marked({ table }: Cell, text: string): VNodeChild {
-  const words = table.typed().split(' ').filter(Boolean).map(SelectorUtils.escapeRegExp)
-  if (!words.length) return text
-  // Split by a pattern in brackets: every second piece is a match.
-  const pieces = text.split(new RegExp(`(${words.join('|')})`, 'gi'))
-  return pieces.map((piece, at) => (at % 2 ? h('mark', piece) : piece))
-}
+export const marked = ({ table }: Cell, text: string): VNodeChild => markWords(text, table.typed().split(' '))
 
 export interface LinkOptions {
   newWindow?: boolean

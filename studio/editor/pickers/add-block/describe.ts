@@ -29,7 +29,7 @@ export function describeType(offered: OfferedType, origin: Origin, colors: TypeC
     value: textOf(over?.value),
     info: plain(textOf(offered.info)),
     labels: pins.slice(0, LABELS).map((pin) => ({
-      text: pin.state,
+      text: capitalized(pin.state!),
       color: pinColor(pin.type, colors),
       isOptional: !pin.required,
       isMeeting: pin === meeting,
