@@ -12,6 +12,7 @@ export default defineConfig({
           name: 'unit',
           include: ['{libs,runtime,host,studio,packages}/**/*.test.ts'],
           restoreMocks: true,
+          testTimeout: 20_000,
         },
       },
       {

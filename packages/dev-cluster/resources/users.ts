@@ -31,6 +31,7 @@ export const users: Resource = ({ users: records }) => ({
       if (user._meta.guid === call.user._meta.guid) throw new ApiError('CANNOT_REMOVE_SELF')
     },
   }),
+  ...collection({ path: '_system/users', records, calls: ['search'] }),
   'POST users/:guid/reset-login-attempts': ({ user, params }) => {
     requirePermission(user, 'setting_manage_users')
     records.get(params.guid!)

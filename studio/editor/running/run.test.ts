@@ -44,8 +44,8 @@ test('drafts are written first, and the last path names the session', async () =
   await answer(0, 'one', 'two')
   expect([run.simulateRunning, run.simulatingSessionId, run.simulationtime]).toEqual([true, 'two', 0])
   engine.stopSimulating()
-  const sent = ['drafts', 'POST blueprints/simulating', 'draw one,two', 'DELETE blueprints/simulating/data/two', 'clear']
-  expect(steps).toEqual(sent)
+  const path = 'blueprints/simulating'
+  expect(steps).toEqual(['drafts', `POST ${path}`, 'draw one,two', `DELETE ${path}/data/two`, 'clear'])
 })
 
 test.each([

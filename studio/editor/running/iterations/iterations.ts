@@ -30,7 +30,8 @@ export function createIterations({ cluster, notify, values, performance }: Itera
   /** The newest question of each loop. */
   const asked = new Map<string, object>()
 
-  const layerOf = (set: ValueSet, flow: readonly string[], more: Omit<Layer, 'blocks' | 'flow'>, parent = ''): Layer => ({
+  type More = Omit<Layer, 'blocks' | 'flow'>
+  const layerOf = (set: ValueSet, flow: readonly string[], more: More, parent = ''): Layer => ({
     ...more,
     flow: new Set(flow),
     blocks: splitValueSet(set, parent),

@@ -29,8 +29,9 @@ test('times of later paths and iterations are put over the earlier ones, the lar
 test('the panel filters by type and guid, and shares the bar among what is left', () => {
   const times = [{ guid: 'ABCDEF12', time: 60 }, { guid: 'other', time: 30 }, { guid: 'xabcdefx', time: 20 }]
   const typeOf = (guid: string) => (guid === 'other' ? 'Number' : guid === 'xabcdefx' ? 'array' : 'text')
+  const named = { typeOf, severityOf: () => 'none' as const }
   const rows = (order: object) =>
-    performanceRows(times, { filter: '', sort: 'time', isRising: false, ...order }, { typeOf, severityOf: () => 'none' })
+    performanceRows(times, { filter: '', sort: 'time', isRising: false, ...order }, named)
   const { segments, rows: found } = rows({ filter: 'abcdef' })
   expect(found.map(({ guid }) => guid)).toEqual(['ABCDEF12', 'xabcdefx'])
   expect(segments.map(({ title }) => title)).toEqual(['text (ABCDEF): 60ms (75.0%)', 'array (xabcde): 20ms (25.0%)'])

@@ -35,9 +35,10 @@ export function createShownValues() {
   let layers: readonly Layer[] = []
   let lit: ReadonlySet<string> | null = null
 
+  const has = (layer: Layer): boolean => layers.includes(layer)
+
   function change(next: readonly Layer[]): void {
-    const without = (some: readonly Layer[], others: readonly Layer[]) => some.filter((layer) => !others.includes(layer))
-    const changed = [...without(layers, next), ...without(next, layers)]
+    const changed = [...layers.filter((layer) => !next.includes(layer)), ...next.filter((layer) => !has(layer))]
     layers = next
     lit = null
     for (const guid of new Set(changed.flatMap(({ blocks }) => [...blocks.keys()]))) {
@@ -53,7 +54,7 @@ export function createShownValues() {
     /** What components read: one block each. */
     shown: shown as ReadonlyMap<string, ShownRun>,
     known: known as ReadonlyMap<string, ShownRun>,
-    has: (layer: Layer): boolean => layers.includes(layer),
+    has,
 
     /** Lit wires, as "<from>_<to>". */
     lit: (): ReadonlySet<string> => (lit ??= new Set(layers.flatMap(({ flow }) => [...flow]))),
