@@ -151,7 +151,8 @@ async function editLast(guids: string[]): Promise<void> {
 /** Blocks as far as an operator can tell them apart. */
 function pictureOf(blocks: Iterable<ActionRecord | null>) {
   const standing = [...blocks].filter((block) => block && !block.is_removed) as ActionRecord[]
-  const sorted = (pins: readonly object[]) => pins.map((pin) => JSON.stringify(pin, Object.keys(pin).toSorted())).toSorted()
+  const sorted = (pins: readonly object[]) =>
+    pins.map((pin) => JSON.stringify(pin, Object.keys(pin).toSorted())).toSorted()
   return Object.fromEntries(
     standing.map(({ _meta, type, label, position, in_pins, out_pins }) => [
       _meta.guid,
@@ -192,7 +193,10 @@ it.each([
   const [{ _meta: original }] = await asDemo('blueprints/search', { term: { title: 'Load test 2000' } })
   const { _meta: { guid: blueprint } } = await cluster.control('clone', { guid: original.guid, blocks: 60 })
   const search = { term: { blueprint_guid: blueprint }, limit: 5000 }
-  const stored = async () => ((await asDemo('blueprintactions/search', search)) as unknown[]).flatMap((row) => readBlock(row) ?? [])
+  const stored = async (): Promise<ActionRecord[]> => {
+    const rows: unknown[] = await asDemo('blueprintactions/search', search)
+    return rows.flatMap((row) => readBlock(row) ?? [])
+  }
 
   const windows = await Promise.all([openWindow('demo', blueprint), openWindow('tomas', blueprint)])
   const all = (await stored()).filter(({ type }) => type !== 'group').map(({ _meta }) => _meta.guid)
@@ -201,18 +205,23 @@ it.each([
   const edited: Window['edited'] = {}
   const collect = async (page: Page) => Object.assign(edited, await page.evaluate(() => window.edited))
 
-  let isWorking = true
-  const trouble = (async () => {
-    for (let turn = 0; isWorking; turn++) {
+  let turn = 0
+  async function makeTrouble(until: AbortSignal): Promise<void> {
+    for (; !until.aborted; turn++) {
       await new Promise((resolve) => setTimeout(resolve, 700))
       if (turn % 7 === 6) await cluster.control('drop')
       else await cluster.control('fail', FAULTS[turn % FAULTS.length])
     }
-  })()
+    await cluster.control('calm')
+  }
   for (const bout of [1, 2]) {
-    guids = await Promise.all(
-      windows.map((page, who) => page.evaluate(work, { seed: 7 * bout + who, edits: 35, guids: guids[who]! })),
+    const calm = new AbortController()
+    const trouble = makeTrouble(calm.signal)
+    const works = windows.map((page, who) =>
+      page.evaluate(work, { seed: 7 * bout + who, edits: 35, guids: guids[who]! }),
     )
+    guids = await Promise.all(works).finally(() => calm.abort())
+    await trouble
     if (bout === 1) await windows[1]!.evaluate(editLast, guids[1]!)
     await Promise.all(windows.map(collect))
     if (bout === 1) {
@@ -220,8 +229,6 @@ it.each([
       await windows[1]!.waitForFunction(holdEditor)
     }
   }
-  isWorking = false
-  await trouble
 
   const settle = async () => {
     const { drafts } = window.editor

@@ -13,6 +13,8 @@ export const CONTROLS: Record<string, (site: Site, body: Body) => unknown> = {
   reset: (site, { now }) => site.reset(now as number | undefined),
   quiet: ({ cluster }, { on }) => cluster.traffic.quiet(on !== false),
   fail: ({ faults }, fault) => faults.add(fault as Fault),
+  /** Ends what `fail` and `expire` began. */
+  calm: ({ faults }) => faults.clear(),
   info: ({ cluster }, info) => void (cluster.played.info = merge(cluster.played.info, info)),
   async as(site, { user, method, path, body }) {
     const token = tokenOf(site, user)

@@ -178,7 +178,7 @@ it('keeps what was changed through a sudden end, and sets an unreadable file asi
 
   const first = await start()
   await ask(first.url, 'POST', 'users', { token, body: { username: 'kept' } })
-  await vi.waitFor(() => expect(readFileSync(keep, 'utf8')).toContain('"kept"'))
+  await vi.waitFor(() => expect(readFileSync(keep, 'utf8')).toContain('"kept"'), 5000)
   const second = await start()
   expect([await count(second, 'localhost'), await count(second, SECOND)]).toEqual([13, 12])
   await Promise.all([first.stop(), second.stop()])

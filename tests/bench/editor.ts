@@ -1,6 +1,6 @@
 import { loadavg } from 'node:os'
 import { chromium, type Browser } from 'playwright-core'
-import { afterAll, it } from 'vitest'
+import { afterAll, it, vi } from 'vitest'
 import { preview } from 'vite'
 import { cleanUp, startCluster } from '../support/studio'
 import { createHand, noteFrames, type Place, type Smoothness } from '../support/gestures'
@@ -88,11 +88,13 @@ it('blueprint editor', async () => {
 
     async function drag(): Promise<Smoothness> {
       const frames = await hand.swing(1500, CENTRE, [300, 200])
-      await page.waitForTimeout(1500)
-      const [{ position, unsaved }] = await asDemo('blueprintactions/search', { term: { '_meta.guid': hub._meta.guid } })
-      const now = unsaved?.position ?? position
-      if (String(now) === String(hub.position)) throw new Error('The drag moved nothing')
-      hub.position = now
+      // The draft is written a moment after the release.
+      hub.position = await vi.waitFor(async () => {
+        const [{ position, unsaved }] = await asDemo('blueprintactions/search', { term: { '_meta.guid': hub._meta.guid } })
+        const now = unsaved?.position ?? position
+        if (String(now) === String(hub.position)) throw new Error('The drag moved nothing')
+        return now
+      }, 10_000)
       return frames
     }
     await open(0.5)

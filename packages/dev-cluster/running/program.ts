@@ -14,6 +14,8 @@ export interface Unit {
   inputs: ReadonlyMap<string, PinEntry>
 }
 
+const CALLS = 'execute_function'
+
 export type Program = (guid: string) => Unit | undefined
 
 /** The blocks of all blueprints, as saved or as their drafts stand, but for removed ones and those of unknown types. */
@@ -32,6 +34,9 @@ export function createProgram(store: Store, saved: boolean): Program {
     const type = types.get(fields?.type ?? '')
     if (!fields || !type || fields.is_removed) return undefined
     const inputs = new Map((fields.in_pins ?? []).map((entry) => [entry.in_id ?? '', entry]))
+    // A loop's wire goes out to the block that names its function: to the loop that is a value like any other.
+    const called = fields.out_pins?.find((entry) => entry.out_id === CALLS)
+    if (called && !type.in_pins.some(({ id }) => id === CALLS)) inputs.set(CALLS, called)
     const runs = [...type.in_pins, ...type.out_pins].some((pin) => pin.type === 'flow')
     return { guid, blueprint: block.blueprint_guid, type, fields, runs, inputs }
   }

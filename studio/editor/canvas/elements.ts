@@ -42,7 +42,7 @@ export function createElements({ clock = () => performance.now(), isKept = (_gui
 
     /**
      * Brings the page closer to the blocks that should have an element, the first of them first, within so many
-     * milliseconds; without time, not at all. Answers whether there is more to do.
+     * milliseconds. Answers whether there is more to do.
      */
     approach(wanted: readonly DrawnBlock[], budget: number): boolean {
       const missing = wanted.filter(({ guid }) => !elements.has(guid))
@@ -54,7 +54,6 @@ export function createElements({ clock = () => performance.now(), isKept = (_gui
       const leaving = new Set(gone.slice(0, Math.min(spare, room)))
       const coming = missing.slice(0, room).map(({ guid }) => guid)
       if (!coming.length && !leaving.size) return false
-      if (!budget) return true
       const start = clock()
       shown.value = [...shown.value.filter((guid) => !leaving.has(guid)), ...coming]
       void nextTick(() => {

@@ -44,3 +44,10 @@ test('a blueprint opens where it was left, and an address has the last word', ()
   expect(open(box, 'position.zoomScale=0.6', first.stored).camera.getPosition()).toEqual({ ...first.camera.getPosition(), zoomScale: 0.6 })
   expect(open(box, '', { 'blueprint-position:flow': '{"zoomScale":' }).camera.view.zoom).toBe(1)
 })
+
+test('an address whose place makes no sense still shows the blocks', () => {
+  const box = { left: 1000, top: 1000, right: 1400, bottom: 1200 }
+  const { view } = open(box, 'position.blueprintOffsetX=NaN&position.zoomScale=0.5').camera
+  expect(view.zoom).toBe(0.5)
+  expect(Math.abs(1200 * view.zoom + view.x - 800)).toBeLessThan(2)
+})

@@ -54,8 +54,11 @@ export function createRememberedView({ camera, scene, size, storage, query }: Re
         name.startsWith('position.') ? [[name.slice('position.'.length), value]] : [],
       )
       const position = { ...stored(guid), ...readViewPosition(Object.fromEntries(linked)) }
-      if (Object.keys(position).length) camera.applyPosition(position)
-      else goToCenter()
+      const { zoomScale, ...place } = position
+      if (Object.keys(place).length) return camera.applyPosition(position)
+      goToCenter()
+      // A zoom alone says how near, not where.
+      if (zoomScale) camera.zoomTo(zoomScale, { x: size().width / 2, y: size().height / 2 })
     },
   }
 }

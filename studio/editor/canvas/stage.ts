@@ -2,6 +2,7 @@ import type { TypeColors } from '../model/colors'
 import type { Camera, View } from './camera'
 import type { Elements } from './elements'
 import { paintFrameTitles } from './frame-titles'
+import { createMotion } from './motion'
 import { createOverview, FAR } from './overview'
 import { paintLines, type Brush } from './paint'
 import { paintBlocks, paintSelected } from './paint-blocks'
@@ -9,12 +10,10 @@ import type { Box, DrawnBlock, Scene } from './scene'
 
 /** From this zoom on blocks near the view have elements. */
 export const NEAR = 0.35
-/** Longer than the pause between two turns of a wheel. */
-const STILL_AFTER_MS = 150
 /** Around the view, in window pixels: blocks there have elements too. */
 const MARGIN = 200
-/** What new elements may take of a frame, in milliseconds. While the view zooms, those of now may soon be too many. */
-const BUDGET = { zooming: 0, panning: 4, still: 30 }
+/** What new elements may take of a frame, in milliseconds. */
+const BUDGET = { panning: 4, else: 30 }
 
 export interface StageElements {
   /** Fills the page and takes the pointer. */
@@ -43,33 +42,19 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
   let page: StageElements | null = null
   let brush: CanvasRenderingContext2D
   let frame = 0
-  let movement: keyof typeof BUDGET = 'still'
-  let movedAt = 0
   let zoom = camera.view.zoom
   let size = { width: 0, height: 0, ratio: 1 }
   let background = ''
   let isThin = false
 
+  const motion = createMotion(redraw)
+
   function redraw(): void {
     if (page) frame ||= requestAnimationFrame(draw)
   }
 
-  /** Panels over the canvas blur what lies behind them: nobody sees that while it moves, and it is dear. */
-  let rest: ReturnType<typeof setTimeout> | undefined
-  function noteMotion(): void {
-    if (rest === undefined) document.body.classList.add('is-canvas-moving')
-    clearTimeout(rest)
-    rest = setTimeout(endMotion, STILL_AFTER_MS)
-  }
-  function endMotion(): void {
-    clearTimeout(rest)
-    rest = undefined
-    document.body.classList.remove('is-canvas-moving')
-  }
-
   function draw(): void {
     frame = 0
-    noteMotion()
     const { view } = camera
     paint(view)
     // Last: the canvas asks for the page's style when it draws text, and that should be settled then.
@@ -96,10 +81,13 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
     canvas.style.zIndex = view.zoom < NEAR ? '1' : ''
     if (view.zoom < NEAR) return
     world.style.transform = place
+    // Then the browser stretches what it has painted, instead of painting it anew at every step.
+    world.style.willChange = motion.now === 'zooming' ? 'transform' : ''
     if (wasCovered) for (const guid of elements.shown.value) placeElement(scene.blocks.get(guid))
-    if (performance.now() - movedAt > STILL_AFTER_MS) movement = 'still'
+    // What is near now may soon be far: the end of the zoom draws once more.
+    if (motion.now === 'zooming') return
     const near = scene.blocksIn(seenBy(view, MARGIN))
-    if (elements.approach(byDistance(near, view), BUDGET[movement])) redraw()
+    if (elements.approach(byDistance(near, view), motion.now === 'panning' ? BUDGET.panning : BUDGET.else)) redraw()
   }
 
   /** Far out nobody sees the elements: they are put in their places on return. */
@@ -152,9 +140,8 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
   }
 
   const stop = camera.onMove((view) => {
-    movement = view.zoom === zoom ? 'panning' : 'zooming'
+    motion.note(view.zoom === zoom ? 'panning' : 'zooming')
     zoom = view.zoom
-    movedAt = performance.now()
     redraw()
   })
 
@@ -164,6 +151,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
     draw: (): void => void (page && draw()),
     /** Blocks or wires are not where they were: the prepared picture is made anew. */
     changed(): void {
+      motion.note('dragging')
       overview.forget()
       redraw()
     },
@@ -189,7 +177,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
       return () => {
         observer.disconnect()
         cancelAnimationFrame(frame)
-        endMotion()
+        motion.end()
         frame = 0
         page = null
       }

@@ -4,7 +4,11 @@ import type { ActionRecord } from '../model/records'
 import type { Pickers } from '../pickers/pickers'
 
 export interface AddByKeyOptions extends Pick<Foundation, 'blocks' | 'selection' | 'shapes'> {
-  canvas: { camera: Pick<Canvas['camera'], 'toCanvas'>; stage: Pick<Canvas['stage'], 'size'>; scene: Pick<Canvas['scene'], 'blockAt'> }
+  canvas: {
+    camera: Pick<Canvas['camera'], 'toCanvas'>
+    scene: Pick<Canvas['scene'], 'blockAt'>
+    stage: Pick<Canvas['stage'], 'size'>
+  }
   popups: { addBlock: Pick<Pickers['addBlock'], 'requestFlow'> }
 }
 
@@ -13,8 +17,8 @@ const GAP = 140
 const HEAD = 70
 
 /**
- * Offers a block to go on with: behind the selected one, wired to its first free way out. After a value, which has none,
- * it goes on behind the block that uses it.
+ * Offers a block to go on with: behind the selected one, wired to its first free way out. After a value, which has
+ * none, it goes on behind the block that uses it.
  */
 export function createAddByKey({ blocks, selection, shapes, canvas, popups }: AddByKeyOptions) {
   const wayOut = ({ _meta }: ActionRecord) =>

@@ -1,0 +1,36 @@
+type Motion = 'still' | 'zooming' | 'panning' | 'dragging'
+
+/** Longer than the pause between two turns of a wheel. */
+const STILL_AFTER_MS = 150
+
+/** What the canvas does just now. While it moves, the page leaves out what nobody sees then. */
+export function createMotion(ended: () => void) {
+  let motion: Motion = 'still'
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function become(next: Motion): void {
+    if (next === motion) return
+    motion = next
+    document.body.classList.toggle('is-canvas-moving', next !== 'still')
+  }
+
+  function end(): void {
+    clearTimeout(timer)
+    become('still')
+  }
+
+  return {
+    get now(): Motion {
+      return motion
+    },
+    note(next: Exclude<Motion, 'still'>): void {
+      become(next)
+      clearTimeout(timer)
+      timer = setTimeout(() => {
+        end()
+        ended()
+      }, STILL_AFTER_MS)
+    },
+    end,
+  }
+}
