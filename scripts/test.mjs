@@ -23,7 +23,8 @@ const { status } = spawnSync(
     `--outputFile.json=${results}`,
     ...wanted,
   ],
-  { cwd: root, stdio: 'inherit' },
+  // Building the pages has set it to "production", where Vite leaves Node's own modules out.
+  { cwd: root, stdio: 'inherit', env: { ...process.env, NODE_ENV: 'test' } },
 )
 const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(results, 'utf8'))
 console.log(`${numPassedTests} passed, ${numFailedTests} failed`)
