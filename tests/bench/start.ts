@@ -15,8 +15,8 @@ afterAll(cleanUp)
 it('start, memory and bridge', async () => {
   const cluster = await startCluster('127.0.0.41')
   const starts: number[] = []
-  for (let run = 0; run < 5; run++) {
-    const data = newDataDir()
+  const data = newDataDir()
+  for (let run = 0; run < 6; run++) {
     const began = performance.timeOrigin + performance.now()
     const studio = await startStudio(data)
     const page = await studio.frame('//app.')
@@ -24,7 +24,7 @@ it('start, memory and bridge', async () => {
     const painted = () =>
       performance.timeOrigin + performance.getEntriesByName('first-contentful-paint')[0]!.startTime
     starts.push((await page.evaluate(painted)) - began)
-    if (run === 4) {
+    if (run === 5) {
       const loaded = await page.evaluate(() =>
         performance.getEntriesByType('resource').map(({ name }) => new URL(name).pathname))
       const scripts = loaded.filter((path) => path.endsWith('.js'))
@@ -62,9 +62,11 @@ it('start, memory and bridge', async () => {
       memory('three windows')
     }
     await studio.quit()
-    removeDataDir(data)
   }
-  say('start to painted sign-in page, median of 5', median(starts), 'ms')
+  removeDataDir(data)
+  const [first, ...later] = starts
+  say('start to painted sign-in page, the very first', first!, 'ms')
+  say('start to painted sign-in page, later, median of 5', median(later), 'ms')
   await cluster.stop()
 })
 
