@@ -102,7 +102,8 @@ it('blueprint editor', async () => {
 
     await open(0.12)
     const [width, height] = bandAround(hub, blocks, 200).map((size) => size * 0.12) as [number, number]
-    await hand.band([CENTRE[0] - width, CENTRE[1] - height], [CENTRE[0] + width, CENTRE[1] + height])
+    // From below: a frame's title, which stands at its top, would move the frame.
+    await hand.band([CENTRE[0] + width, CENTRE[1] + height], [CENTRE[0] - width, CENTRE[1] - height])
     await hand.zoom(200, CENTRE, 0.25 / 0.12)
     figures['drag 200'] = await drag()
     await context.close()

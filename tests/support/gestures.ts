@@ -79,11 +79,11 @@ export function createHand(page: Page, browser: CDPSession) {
     },
 
     /** Draws a rubber band. */
-    async band([left, top]: Place, [right, bottom]: Place): Promise<void> {
+    async band(from: Place, to: Place): Promise<void> {
       const held = { button: 'right', buttons: 2, clickCount: 1 }
-      await mouse('mousePressed', [left, top], held)
-      await mouse('mouseMoved', [right, bottom], held)
-      await mouse('mouseReleased', [right, bottom], { ...held, buttons: 0 })
+      await mouse('mousePressed', from, held)
+      await mouse('mouseMoved', to, held)
+      await mouse('mouseReleased', to, { ...held, buttons: 0 })
       await settle()
     },
 

@@ -23,6 +23,9 @@ export interface View extends Point {
   readonly zoom: number
 }
 
+/** A jump shows another place; the other two go on from what is seen. */
+export type CameraMove = 'zooming' | 'panning' | 'jumping'
+
 const START: Readonly<ViewPosition> = {
   blueprintOffsetX: CENTER_POINT,
   blueprintOffsetY: CENTER_POINT,
@@ -41,12 +44,12 @@ const START: Readonly<ViewPosition> = {
 export function createCamera() {
   let at: ViewPosition = { ...START }
   let view = viewOf(at)
-  const moved = createListeners<[view: View]>()
+  const moved = createListeners<[view: View, how: CameraMove]>()
 
-  function move(to: Partial<ViewPosition>): void {
+  function move(to: Partial<ViewPosition>, how: CameraMove = 'jumping'): void {
     at = { ...at, ...to }
     view = viewOf(at)
-    moved.tell(view)
+    moved.tell(view, how)
   }
 
   /** The canvas point under the anchor stays there. */
@@ -54,17 +57,11 @@ export function createCamera() {
     const zoomScale = clampZoom(scale) ?? at.zoomScale
     const xBlueprint = at.xBlueprint + (x - at.lastZoomX) / at.zoomScale
     const yBlueprint = at.yBlueprint + (y - at.lastZoomY) / at.zoomScale
-    move({
-      zoomScale,
-      xBlueprint,
-      yBlueprint,
-      lastZoomX: x,
-      lastZoomY: y,
-      zoomOffsetX: Math.round((x - xBlueprint) / zoomScale),
-      zoomOffsetY: Math.round((y - yBlueprint) / zoomScale),
-      zoomOriginX: Math.round(xBlueprint),
-      zoomOriginY: Math.round(yBlueprint),
-    })
+    const [zoomOriginX, zoomOriginY] = [Math.round(xBlueprint), Math.round(yBlueprint)]
+    const zoomOffsetX = Math.round((x - xBlueprint) / zoomScale)
+    const zoomOffsetY = Math.round((y - yBlueprint) / zoomScale)
+    const origin = { zoomOriginX, zoomOriginY, zoomOffsetX, zoomOffsetY }
+    move({ zoomScale, xBlueprint, yBlueprint, lastZoomX: x, lastZoomY: y, ...origin }, 'zooming')
   }
 
   return {
@@ -76,7 +73,7 @@ export function createCamera() {
 
     /** By a distance in canvas pixels. */
     panViewX: (dx = 0, dy = 0) =>
-      move({ blueprintOffsetX: at.blueprintOffsetX + dx, blueprintOffsetY: at.blueprintOffsetY + dy }),
+      move({ blueprintOffsetX: at.blueprintOffsetX + dx, blueprintOffsetY: at.blueprintOffsetY + dy }, 'panning'),
 
     /** Puts a canvas point at a point of the canvas element. */
     show(point: Point, place: Point, scale = 1): void {

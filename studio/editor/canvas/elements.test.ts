@@ -12,7 +12,7 @@ test('elements come a few at a time, the first wanted first, and go when there a
   const show = () => {
     for (const guid of elements.shown.value) if (!elements.has(guid)) elements.attach(drawn(guid), document.createElement('i'))
   }
-  expect(elements.approach(blocks(0, 100), 5)).toBe(true)
+  expect(elements.approach(blocks(0, 100), 15)).toBe(true)
   expect(elements.shown.value).toEqual(['0', '1', '2', '3', '4'])
   for (show(); elements.approach(blocks(0, 100), 30); ) show()
   expect(elements.shown.value).toHaveLength(100)

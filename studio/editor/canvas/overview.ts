@@ -4,7 +4,7 @@ import { paintBlocks } from './paint-blocks'
 import type { Box, Scene } from './scene'
 
 /** Below this zoom the picture stands for all. It has that size. */
-export const FAR = 0.13
+export const FAR = 0.1
 /** In pixels of the picture. A tile is painted at once, so it must not be large. */
 const TILE = 512
 const QUIET_MS = 200
@@ -12,19 +12,25 @@ const QUIET_MS = 200
 const NEEDED = 12
 
 interface Tile extends Box {
-  image: ImageBitmap
+  readonly image: ImageBitmap
+  /** What was painted, to know it again. */
+  readonly content: readonly unknown[]
 }
+
+const isSame = (one: readonly unknown[], other: readonly unknown[]): boolean =>
+  one.length === other.length && one.every((item, index) => item === other[index])
 
 /** The whole blueprint as one picture, painted tile by tile while the page is idle. */
 export function createOverview(scene: Pick<Scene, 'blocks' | 'blocksIn' | 'linesIn'>, colors: () => TypeColors) {
-  let picture: Tile[] | null = null
+  let tiles = new Map<string, Tile>()
+  let isUpToDate = false
   let idle = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function* paint(): Generator<void> {
     const blocks = [...scene.blocks.values()]
     const step = TILE / FAR
-    const tiles: Tile[] = []
+    const fresh = new Map<string, Tile>()
     const taken = new Set<string>()
     for (const [index, { x, y, shape }] of blocks.entries()) {
       // Shapes that nobody has seen yet are worked out here, so that zooming out doesn't have to.
@@ -34,19 +40,27 @@ export function createOverview(scene: Pick<Scene, 'blocks' | 'blocksIn' | 'lines
     }
     for (const key of taken) {
       const [column = 0, row = 0] = key.split(' ').map(Number)
-      tiles.push(paintTile({ left: column * step, top: row * step, right: (column + 1) * step, bottom: (row + 1) * step }))
+      const box = { left: column * step, top: row * step, right: (column + 1) * step, bottom: (row + 1) * step }
+      fresh.set(key, paintTile(box, tiles.get(key)))
       yield
     }
-    picture = tiles
+    tiles = fresh
+    isUpToDate = true
   }
 
-  function paintTile(box: Box): Tile {
+  function paintTile(box: Box, before: Tile | undefined): Tile {
+    const [lines, blocks] = [scene.linesIn(box), scene.blocksIn(box)]
+    const content = [
+      ...blocks.flatMap(({ shape, x, y }) => [shape, x, y]),
+      ...lines.flatMap((line) => [line, line.from.x, line.from.y, line.to.x, line.to.y]),
+    ]
+    if (before && isSame(before.content, content)) return before
     const canvas = new OffscreenCanvas(TILE, TILE)
     const brush = canvas.getContext('2d')!
     brush.setTransform(FAR, 0, 0, FAR, -box.left * FAR, -box.top * FAR)
-    paintLines(brush, scene.linesIn(box), FAR, colors())
-    paintBlocks(brush, scene.blocksIn(box), FAR, colors())
-    return { ...box, image: canvas.transferToImageBitmap() }
+    paintLines(brush, lines, FAR, colors())
+    paintBlocks(brush, blocks, FAR, colors())
+    return { ...box, content, image: canvas.transferToImageBitmap() }
   }
 
   function prepare(): void {
@@ -66,14 +80,19 @@ export function createOverview(scene: Pick<Scene, 'blocks' | 'blocksIn' | 'lines
   return {
     /** The picture no longer shows what is there. */
     forget(): void {
-      picture = null
+      isUpToDate = false
       stop()
       timer = setTimeout(prepare, QUIET_MS)
     },
+    /** Other colours: nothing of it can be kept. */
+    drop(): void {
+      tiles.clear()
+      this.forget()
+    },
     /** Answers false while there is no picture. */
     draw(brush: Brush, seen: Box): boolean {
-      if (!picture) return false
-      for (const { image, left, top, right, bottom } of picture) {
+      if (!isUpToDate) return false
+      for (const { image, left, top, right, bottom } of tiles.values()) {
         if (left < seen.right && right > seen.left && top < seen.bottom && bottom > seen.top)
           brush.drawImage(image, left, top, right - left, bottom - top)
       }

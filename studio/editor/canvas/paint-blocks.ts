@@ -1,9 +1,11 @@
 import { headHeight, rowPlace } from '../model/block-shape'
 import { blockColor, frameFill, pinColor, type TypeColors } from '../model/colors'
 import { frameTitle, TITLED } from './frame-titles'
-import { PLAIN, type Brush } from './paint'
+import type { Brush } from './paint'
 import type { DrawnBlock } from './scene'
 
+/** Below this zoom nobody could tell the pins apart. */
+const DETAILED = 0.25
 /** Around a block: its states are shown there. */
 const EDGE = 4
 /** From the left or right edge to the ground on which the texts stand. */
@@ -23,15 +25,15 @@ export function paintBlocks(brush: Brush, all: readonly DrawnBlock[], zoom: numb
   }
   const solid = blocks.filter((block) => !isFrame(block))
   const heads = byColor(solid, ({ record }) => blockColor(record, colors))
-  brush.fillStyle = zoom < PLAIN ? '#1f2123' : 'rgba(31, 33, 37, 0.6)'
+  brush.fillStyle = zoom < DETAILED ? '#1f2123' : 'rgba(31, 33, 37, 0.6)'
   for (const { x, y, shape } of solid) brush.fillRect(x + EDGE, y + EDGE, shape.width - 2 * EDGE, shape.height - 2 * EDGE)
   for (const [color, same] of heads) {
     brush.fillStyle = `rgb(${color.split(',').map((channel) => Math.round(Number(channel) * 0.6 + 8))})`
     for (const { x, y, shape } of same) brush.fillRect(x + EDGE, y + EDGE, shape.width - 2 * EDGE, headHeight(shape) - EDGE)
   }
-  if (zoom >= PLAIN) paintDetails(brush, solid, colors)
+  if (zoom >= DETAILED) paintDetails(brush, solid, colors)
   paintRefused(brush, solid, zoom)
-  if (zoom >= PLAIN) paintTexts(brush, blocks, zoom)
+  if (zoom >= DETAILED) paintTexts(brush, blocks, zoom)
 }
 
 function byColor<Item>(items: Iterable<Item>, colorOf: (item: Item) => string): Map<string, Item[]> {

@@ -4,8 +4,10 @@ import { lineEnds, type DrawnLine } from './scene'
 
 export type Brush = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
 
-/** Below this zoom a wire is a straight line, and blocks carry no details. */
-export const PLAIN = 0.2
+/** Below this zoom a wire is a straight line. */
+const PLAIN = 0.2
+/** In window pixels. From a whole pixel on, the browser takes five times as long for a line. */
+const HAIR = 0.99
 
 /** All wires of a colour and width in one stroke. */
 export function paintLines(
@@ -23,7 +25,7 @@ export function paintLines(
   }
   for (const [type, same] of byType) {
     brush.strokeStyle = `rgba(${pinColor(type, colors)}, 0.8)`
-    brush.lineWidth = Math.max(isThin ? 1.5 : type === 'flow' ? 6 : 2, 1 / zoom)
+    brush.lineWidth = Math.max(isThin ? 1.5 : type === 'flow' && zoom >= PLAIN ? 6 : 2, HAIR / zoom)
     brush.beginPath()
     for (const line of same) {
       const [from, to] = lineEnds(line)

@@ -51,7 +51,7 @@ const OWN = 'input, textarea, select, option, button, a, .action-header-modal, .
 
 export interface PointerOptions {
   camera: Pick<Camera, 'toCanvas' | 'view'>
-  scene: Pick<Scene, 'blockAt' | 'blocks'>
+  scene: Pick<Scene, 'blockAt' | 'frames'>
   /** The first that takes a press has it until the release. */
   gestures(): readonly Gesture[]
 }
@@ -72,7 +72,7 @@ export function createPointer({ camera, scene, gestures }: PointerOptions) {
     const head = target.closest('[bp-action-header]')
     if (head) return head.getAttribute('bp-action-guid')
     // A painted block has no elements to press.
-    const frame = frameTitledAt(scene.blocks.values(), point, camera.view.zoom)
+    const frame = frameTitledAt(scene.frames, point, camera.view.zoom)
     if (frame) return frame.guid
     const block = target.closest('[bp-action-guid]') ? null : scene.blockAt(point)
     return block && point.y < block.y + headHeight(block.shape) ? block.guid : null

@@ -46,6 +46,7 @@ export interface SceneOptions {
 export function createScene({ blocks, shapes, changed, moved }: SceneOptions) {
   const drawn = new Map<string, DrawnBlock>()
   const lines = new Map<string, DrawnLine>()
+  const frames = new Set<DrawnBlock>()
 
   function place(block: DrawnBlock, dx = 0, dy = 0): void {
     const [top, left] = block.record.position ?? [CENTER_POINT, CENTER_POINT]
@@ -61,6 +62,7 @@ export function createScene({ blocks, shapes, changed, moved }: SceneOptions) {
       drawn.set(guid, block)
     }
     block.record = record
+    if (record.type === 'group') frames.add(block)
     place(block)
   }
 
@@ -88,7 +90,9 @@ export function createScene({ blocks, shapes, changed, moved }: SceneOptions) {
       if (after) putBlock(guid, after)
       const block = drawn.get(guid)
       if (block) dropLines(block)
-      if (!after) drawn.delete(guid)
+      if (after) continue
+      drawn.delete(guid)
+      if (block) frames.delete(block)
     }
     for (const { guid, after } of changes) {
       for (const pin of after?.out_pins ?? []) if (isWire(pin)) putLine(guid, pin.action_guid, pin)
@@ -108,6 +112,7 @@ export function createScene({ blocks, shapes, changed, moved }: SceneOptions) {
   return {
     blocks: drawn as ReadonlyMap<string, DrawnBlock>,
     lines: lines as ReadonlyMap<string, DrawnLine>,
+    frames: frames as ReadonlySet<DrawnBlock>,
 
     /** Moves what is drawn; the record follows when the gesture ends. */
     move(guids: Iterable<string>, dx: number, dy: number): void {

@@ -42,7 +42,8 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
   let page: StageElements | null = null
   let brush: CanvasRenderingContext2D
   let frame = 0
-  let zoom = camera.view.zoom
+  /** The canvas covers the elements. A zoom that comes from afar ends before they are seen again. */
+  let isCovered = false
   let size = { width: 0, height: 0, ratio: 1 }
   let background = ''
   let isThin = false
@@ -56,6 +57,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
   function draw(): void {
     frame = 0
     const { view } = camera
+    isCovered = view.zoom < NEAR || (isCovered && motion.now === 'zooming')
     paint(view)
     // Last: the canvas asks for the page's style when it draws text, and that should be settled then.
     moveWorld(view)
@@ -66,7 +68,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
     const seen = seenBy(view)
     if (view.zoom < FAR && overview.draw(brush, seen)) return finish(view)
     paintLines(brush, scene.linesIn(seen), view.zoom, colors(), isThin)
-    const bare = scene.blocksIn(seen).filter(({ guid }) => view.zoom < NEAR || !elements.has(guid))
+    const bare = scene.blocksIn(seen).filter(({ guid }) => isCovered || !elements.has(guid))
     paintBlocks(brush, bare, view.zoom, colors())
     finish(view)
   }
@@ -76,10 +78,10 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
     // In three dimensions, so that the browser keeps what it has painted and only moves it.
     const place = `translate3d(${view.x}px, ${view.y}px, 0) scale(${view.zoom})`
     layers.style.transform = place
-    // Far out the canvas covers the elements. Hidden in any other way they would all be painted again on return.
     const wasCovered = canvas.style.zIndex !== ''
-    canvas.style.zIndex = view.zoom < NEAR ? '1' : ''
-    if (view.zoom < NEAR) return
+    // Hidden in any other way the elements would all be painted again on return.
+    canvas.style.zIndex = isCovered ? '1' : ''
+    if (isCovered) return
     world.style.transform = place
     // Then the browser stretches what it has painted, instead of painting it anew at every step.
     world.style.willChange = motion.now === 'zooming' ? 'transform' : ''
@@ -92,12 +94,12 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
 
   /** Far out nobody sees the elements: they are put in their places on return. */
   function placeElement(block: DrawnBlock | undefined): void {
-    if (block && camera.view.zoom >= NEAR) elements.place(block)
+    if (block && !isCovered) elements.place(block)
   }
 
   function finish(view: View): void {
-    if (view.zoom < NEAR) paintSelected(brush, [...selected].flatMap((guid) => scene.blocks.get(guid) ?? []), view.zoom)
-    paintFrameTitles(brush, scene.blocks.values(), view.zoom)
+    if (isCovered) paintSelected(brush, [...selected].flatMap((guid) => scene.blocks.get(guid) ?? []), view.zoom)
+    paintFrameTitles(brush, scene.frames, view.zoom)
     paintOver(brush, view)
   }
 
@@ -136,12 +138,13 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
   function restyle(): void {
     if (!page) return
     background = getComputedStyle(page.main).getPropertyValue('--canvas') || '#262626'
+    overview.drop()
     redraw()
   }
 
-  const stop = camera.onMove((view) => {
-    motion.note(view.zoom === zoom ? 'panning' : 'zooming')
-    zoom = view.zoom
+  const stop = camera.onMove((_, how) => {
+    if (how === 'jumping') motion.end()
+    else motion.note(how)
     redraw()
   })
 

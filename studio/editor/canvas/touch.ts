@@ -11,6 +11,7 @@ export function listenToPinch(main: HTMLElement, camera: Pick<Camera, 'zoomBy'>,
   const fingers = new Map<number, Point>()
   let middle: Point | null = null
   let far = 0
+  let steppedAt = 0
 
   const placeOf = ({ clientX, clientY }: PointerEvent): Point => ({ x: clientX, y: clientY })
   const distance = ([one, other]: Point[]) => Math.hypot(one!.x - other!.x, one!.y - other!.y)
@@ -34,11 +35,13 @@ export function listenToPinch(main: HTMLElement, camera: Pick<Camera, 'zoomBy'>,
     fingers.set(event.pointerId, placeOf(event))
     if (!middle) return
     event.stopImmediatePropagation()
-    if (fingers.size !== 2) return
+    // Both fingers tell of the same moment.
+    if (fingers.size !== 2 || event.timeStamp === steppedAt) return
     const now = distance([...fingers.values()])
     if (Math.abs(now - far) <= LEAST) return
     camera.zoomBy(now > far ? STEP : -STEP, middle)
     far = now
+    steppedAt = event.timeStamp
   }
 
   function release(event: PointerEvent): void {
