@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import { createBlocks } from '../../blocks'
+import type { Position } from '../../model/records'
+import { createShapes } from '../../shapes'
+import { block, type } from '../../test-blocks'
+import type { Moment, Press, Release } from '../pointer'
+import { createScene } from '../scene'
+import { createSelection } from '../selection'
+import { createMoveBlocks } from './move-blocks'
+
+function setUp({ canEdit = true, zoom = 1 } = {}) {
+  const blocks = createBlocks()
+  const selection = createSelection()
+  const shapes = createShapes({
+    ...{ blocks, isAlone: () => false, coreVersion: () => 0, textWidth: () => 100 },
+    typeOf: () => type([], []),
+  })
+  const scene = createScene({ blocks, shapes, changed() {}, moved() {} })
+  blocks.put([
+    block('frame', { type: 'group', width: 500, height: 500 }),
+    block('inside', { position: [100, 100] }),
+    block('outside', { position: [100, 900] }),
+  ])
+  const written = new Map<string, Position>()
+  const gesture = createMoveBlocks({
+    ...{ scene, selection },
+    camera: { view: { x: 0, y: 0, zoom } },
+    canEdit: () => canEdit,
+    updateActionPositionBulk: (places) => places.forEach((place, guid) => written.set(guid, place)),
+  })
+  const at = (x: number, event: object = {}) => ({ event, point: { x, y: 0 }, place: { x, y: 0 } }) as unknown as Moment
+  /** A drag by 40 px to the right; answers where the blocks were at its end. */
+  function drag(head: string, { button = 0, during = {}, end = {} } = {}) {
+    const hold = gesture({ ...at(0, { button }), head } as Press)
+    hold?.move(at(40, during))
+    const seen = [...scene.blocks.values()].filter(({ x, record }) => x !== record.position![1]).map(({ guid }) => guid)
+    hold?.release({ ...at(40, end), target: null } as Release)
+    return { isTaken: hold !== null, seen, written: [...written.keys()] }
+  }
+  return { drag, scene, selection, written }
+}
+
+test('the selected blocks go together, and a frame alone takes along what lies in it', () => {
+  const { drag, selection, written } = setUp()
+  expect(drag('inside').written).toEqual(['inside'])
+  expect(written.get('inside')).toEqual([100, 140])
+  selection.select(['inside', 'outside'])
+  expect(drag('outside').seen).toEqual(['inside', 'outside'])
+  expect(drag('frame').seen).toEqual(['frame', 'inside'])
+})
+
+test.each([
+  ['Ctrl is pressed on the way', { during: { ctrlKey: true } }],
+  ['the browser takes the pointer away', { end: { type: 'pointercancel' } }],
+])('a move is given up when %s', (_, way) => {
+  const { drag, scene } = setUp()
+  expect(drag('inside', way).written).toEqual([])
+  expect(scene.blocks.get('inside')!.x).toBe(100)
+})
+
+test('nothing stays where no record says it is', () => {
+  // What was written here is never put into the records.
+  const { drag, scene } = setUp()
+  drag('inside')
+  expect(scene.blocks.get('inside')!.x).toBe(100)
+})
+
+test('whoever may not edit pans from a head, and from afar the right button moves a frame without its blocks', () => {
+  expect(setUp({ canEdit: false }).drag('inside').isTaken).toBe(false)
+  expect(setUp().drag('frame', { button: 2 }).isTaken).toBe(false)
+  expect(setUp({ zoom: 0.2 }).drag('frame', { button: 2 }).seen).toEqual(['frame'])
+})
