@@ -33,7 +33,10 @@ export function createHand(page: Page, browser: CDPSession) {
   const mouse = (type: string, [x, y]: Place, more: object = {}) =>
     browser.send('Input.dispatchMouseEvent', { type, x, y, ...more } as never)
   const settle = () =>
-    page.evaluate(() => new Promise<void>((done) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done, 100)))))
+    page.evaluate(async () => {
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
+      await new Promise((done) => setTimeout(done, 100))
+    })
 
   async function watch(ms: number, send: (part: number) => Promise<unknown>): Promise<Smoothness> {
     await settle()
@@ -46,13 +49,10 @@ export function createHand(page: Page, browser: CDPSession) {
       sent.push(send(step / steps))
     }
     await Promise.all(sent)
-    const times = await page.evaluate(
-      (from) =>
-        new Promise<number[]>((done) =>
-          requestAnimationFrame(() => requestAnimationFrame(() => done(window.benchFrames.filter((time) => time >= from)))),
-        ),
-      from,
-    )
+    const times = await page.evaluate(async (from) => {
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
+      return window.benchFrames.filter((time) => time >= from)
+    }, from)
     const frames = times.slice(1).map((time, index) => time - times[index]!)
     return {
       late: (100 * frames.filter((took) => took > FRAME + 1).length) / frames.length,

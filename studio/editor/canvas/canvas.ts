@@ -19,7 +19,8 @@ import { createStage, type StageElements } from './stage'
 import { listenToPinch } from './touch'
 import { listenToWheel } from './wheel'
 
-type CanvasOptions = Pick<Foundation, 'blocks' | 'shapes' | 'selection' | 'colors' | 'canEdit' | 'setHelpText' | 'state'> & {
+interface CanvasOptions
+  extends Pick<Foundation, 'blocks' | 'shapes' | 'selection' | 'state' | 'colors' | 'canEdit' | 'setHelpText'> {
   drafts: Pick<Drafts, 'updateActionPositionBulk'>
 }
 

@@ -42,7 +42,8 @@ export function paintFrameTitles(brush: Brush, frames: Iterable<DrawnBlock>, zoo
   for (const frame of frames) {
     const box = titleBox(frame, zoom)
     if (!box) continue
-    const [x, y, width, height] = [box.left, box.top, box.right - box.left, box.bottom - box.top].map((size) => size * zoom) as Rect
+    const [x, y] = [box.left * zoom, box.top * zoom]
+    const [width, height] = [box.right * zoom - x, box.bottom * zoom - y]
     brush.fillStyle = 'rgba(20, 21, 23, 0.82)'
     brush.fillRect(x, y, width, height)
     brush.fillStyle = '#fff'
@@ -50,5 +51,3 @@ export function paintFrameTitles(brush: Brush, frames: Iterable<DrawnBlock>, zoo
   }
   brush.restore()
 }
-
-type Rect = [x: number, y: number, width: number, height: number]

@@ -15,7 +15,7 @@ const SETTING = { top: 54, pitch: 32, height: 27, inset: 12 }
 
 const isFrame = ({ record }: DrawnBlock): boolean => record.type === 'group'
 
-/** Blocks without an element, as their elements look: far out all of them, close up those whose turn hasn't come yet. */
+/** Blocks as their elements look: far out all of them, close up those that have none yet. */
 export function paintBlocks(brush: Brush, all: readonly DrawnBlock[], zoom: number, colors: TypeColors): void {
   // Nobody else ever saw them.
   const blocks = all.filter(({ record }) => !(record.is_removed && record.is_created))
@@ -26,13 +26,15 @@ export function paintBlocks(brush: Brush, all: readonly DrawnBlock[], zoom: numb
   const solid = blocks.filter((block) => !isFrame(block))
   const heads = byColor(solid, ({ record }) => blockColor(record, colors))
   brush.fillStyle = zoom < DETAILED ? '#1f2123' : 'rgba(31, 33, 37, 0.6)'
-  for (const { x, y, shape } of solid) brush.fillRect(x + EDGE, y + EDGE, shape.width - 2 * EDGE, shape.height - 2 * EDGE)
+  const fill = ({ x, y, shape }: DrawnBlock, height: number) =>
+    brush.fillRect(x + EDGE, y + EDGE, shape.width - 2 * EDGE, height - EDGE)
+  for (const block of solid) fill(block, block.shape.height - EDGE)
   for (const [color, same] of heads) {
     brush.fillStyle = `rgb(${color.split(',').map((channel) => Math.round(Number(channel) * 0.6 + 8))})`
-    for (const { x, y, shape } of same) brush.fillRect(x + EDGE, y + EDGE, shape.width - 2 * EDGE, headHeight(shape) - EDGE)
+    for (const block of same) fill(block, headHeight(block.shape))
   }
   if (zoom >= DETAILED) paintDetails(brush, solid, colors)
-  paintRefused(brush, solid, zoom)
+  paintBorders(brush, solid.filter(({ shape }) => shape.invalid), zoom, '#e74c3c')
   if (zoom >= DETAILED) paintTexts(brush, blocks, zoom)
 }
 
@@ -74,12 +76,6 @@ function paintDetails(brush: Brush, blocks: readonly DrawnBlock[], colors: TypeC
   }
 }
 
-function paintRefused(brush: Brush, blocks: readonly DrawnBlock[], zoom: number): void {
-  brush.strokeStyle = '#e74c3c'
-  brush.lineWidth = Math.max(4, 2 / zoom)
-  for (const { x, y, shape } of blocks) if (shape.invalid) brush.strokeRect(x + 2, y + 2, shape.width - 4, shape.height - 4)
-}
-
 function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], zoom: number): void {
   brush.fillStyle = '#fff'
   brush.font = '600 15px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif'
@@ -89,8 +85,11 @@ function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], zoom: number): 
   }
 }
 
-export function paintSelected(brush: Brush, blocks: readonly DrawnBlock[], zoom: number): void {
-  brush.strokeStyle = '#f0913a'
+export const paintSelected = (brush: Brush, blocks: readonly DrawnBlock[], zoom: number): void =>
+  paintBorders(brush, blocks, zoom, '#f0913a')
+
+function paintBorders(brush: Brush, blocks: readonly DrawnBlock[], zoom: number, color: string): void {
+  brush.strokeStyle = color
   brush.lineWidth = Math.max(4, 2 / zoom)
   for (const { x, y, shape } of blocks) brush.strokeRect(x + 2, y + 2, shape.width - 4, shape.height - 4)
 }

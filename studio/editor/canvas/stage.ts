@@ -10,6 +10,8 @@ import type { Box, DrawnBlock, Scene } from './scene'
 
 /** From this zoom on blocks near the view have elements. */
 export const NEAR = 0.35
+/** Who has zoomed out to this part of the size looks for another place, not at blocks. */
+const LEAVING = 0.6
 /** Around the view, in window pixels: blocks there have elements too. */
 const MARGIN = 200
 /** What new elements may take of a frame, in milliseconds. */
@@ -42,8 +44,9 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
   let page: StageElements | null = null
   let brush: CanvasRenderingContext2D
   let frame = 0
-  /** The canvas covers the elements. A zoom that comes from afar ends before they are seen again. */
+  /** The canvas covers the elements: far out, and until the end of a zoom that comes from there or goes far. */
   let isCovered = false
+  let zoomedFrom = 1
   let size = { width: 0, height: 0, ratio: 1 }
   let background = ''
   let isThin = false
@@ -57,7 +60,8 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
   function draw(): void {
     frame = 0
     const { view } = camera
-    isCovered = view.zoom < NEAR || (isCovered && motion.now === 'zooming')
+    const goesFar = isCovered || view.zoom < zoomedFrom * LEAVING
+    isCovered = view.zoom < NEAR || (motion.now === 'zooming' && goesFar)
     paint(view)
     // Last: the canvas asks for the page's style when it draws text, and that should be settled then.
     moveWorld(view)
@@ -142,7 +146,8 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
     redraw()
   }
 
-  const stop = camera.onMove((_, how) => {
+  const stop = camera.onMove(({ zoom }, how) => {
+    if (motion.now !== 'zooming') zoomedFrom = zoom
     if (how === 'jumping') motion.end()
     else motion.note(how)
     redraw()

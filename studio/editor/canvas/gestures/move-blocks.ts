@@ -19,7 +19,9 @@ export interface MoveOptions {
 const SLOP = 2
 
 /** The left button on a block's head: the selected blocks follow the pointer, their records follow at the release. */
-export function createMoveBlocks({ camera, scene, selection, canEdit, updateActionPositionBulk }: MoveOptions): Gesture {
+export function createMoveBlocks(options: MoveOptions): Gesture {
+  const { camera, scene, selection, canEdit, updateActionPositionBulk } = options
+
   /** A frame that is selected alone takes along what lies in it. */
   function movedWith(guid: string): string[] {
     const frame = scene.blocks.get(guid)

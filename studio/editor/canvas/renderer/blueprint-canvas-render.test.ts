@@ -2,10 +2,16 @@
 import { beforeEach, expect, test } from 'vitest'
 import { block, type, wire } from '../../test-blocks'
 import type { ActionRecord } from '../../model/records'
-import { drawBlueprintCanvas, fitCanvasTransform, screenToWorld, worldToScreen, type DrawOptions } from './blueprint-canvas-render'
+import {
+  drawBlueprintCanvas,
+  fitCanvasTransform,
+  screenToWorld,
+  worldToScreen,
+  type DrawOptions,
+} from './blueprint-canvas-render'
 
 beforeEach(() => {
-  window.type_colors = { function_main: '1, 2, 3', function_50d: '4, 5, 6', value_main: '10, 20, 30', private_main: '7, 7, 7', private_function_main: '9, 9, 9' }
+  window.type_colors = { function_main: '1, 2, 3', value_main: '10, 20, 30', private_function_main: '9, 9, 9' }
 })
 
 /** A surface that notes what is drawn on it: a letter is as wide as its font is high. */
@@ -20,7 +26,8 @@ function draw(blocks: ActionRecord[], scale: number, options?: DrawOptions) {
         if (name === 'save') saved.push({ ...state })
         if (name === 'restore') Object.assign(state, saved.pop())
         drawn.push({ name, args, fill: state.fillStyle, alpha: state.globalAlpha })
-        if (name === 'measureText') return { width: String(args[0]).length * Number.parseFloat(String(state.font).split(' ')[1]!) }
+        const height = Number.parseFloat(String(state.font).split(' ')[1]!)
+        if (name === 'measureText') return { width: String(args[0]).length * height }
         return { addColorStop() {} }
       }
     },
@@ -52,11 +59,13 @@ test('a block loses its details the smaller it is drawn', () => {
 test('only the pins that fit are drawn, with their constants', () => {
   const types = { value_default: type(['value', 'object', 'array'], []) }
   const in_pins = [{ in_id: 'value', type: 'value', value: 'abc' }]
-  expect(draw([block('a', { width: 900, height: 130, in_pins })], 1, { types }).texts).toEqual(['a type', 'Value "abc"', 'Object'])
+  const { texts } = draw([block('a', { width: 900, height: 130, in_pins })], 1, { types })
+  expect(texts).toEqual(['a type', 'Value "abc"', 'Object'])
 })
 
 test('a free optional pin is pale, and what comes after it is not', () => {
-  const definition = { text: 'x', in_pins: [{ id: 'a', type: 'value', state: 'a', optional: true }, { id: 'b', type: 'value', state: 'b' }] }
+  const pin = { type: 'value', state: 'a' }
+  const definition = { text: 'x', in_pins: [{ ...pin, id: 'a', optional: true }, { ...pin, id: 'b' }] }
   const { of } = draw([block('a', { width: 900, height: 200 })], 1, { types: { value_default: definition } })
   expect(of('arc').map(({ alpha }) => alpha)).toEqual([0.7, 1])
 })

@@ -4,9 +4,8 @@ import type { Brush } from '../paint'
 import { drawBlock, drawFrame } from './draw-block'
 import { drawPins, pinCentre, pinsOf } from './draw-pins'
 import { pinColorOf, type Rect } from './surface'
-import {
-  blockHeight, blockLeft, blockTop, blockWidth, isGroupBlock, listOf, worldToScreen, type BlockCollection, type CanvasTransform,
-} from './transform'
+import { blockHeight, blockLeft, blockTop, blockWidth, isGroupBlock, listOf, worldToScreen } from './transform'
+import type { BlockCollection, CanvasTransform } from './transform'
 
 export * from './transform'
 
@@ -57,7 +56,8 @@ export function drawBlueprintCanvas(
     if (isGroupBlock(block)) continue
     const rect = placeOf(block)
     const definition = types[block.type]
-    if (drawBlock(brush, block, definition, rect, scale, colors)) drawPins(brush, block, definition, rect, scale, colors)
+    const isLarge = drawBlock(brush, block, definition, rect, scale, colors)
+    if (isLarge) drawPins(brush, block, definition, rect, scale, colors)
   }
 }
 

@@ -22,7 +22,8 @@ export const listOf = (blocks: BlockCollection): ActionRecord[] =>
 
 export const blockLeft = ({ position }: ActionRecord): number => position?.[1] ?? 0
 export const blockTop = ({ position }: ActionRecord): number => position?.[0] ?? 0
-export const blockWidth = ({ width, placeholder_width }: ActionRecord): number => width || Number(placeholder_width) || 260
+export const blockWidth = ({ width, placeholder_width }: ActionRecord): number =>
+  width || Number(placeholder_width) || 260
 export const blockHeight = ({ height, placeholder_height }: ActionRecord): number =>
   height || Number(placeholder_height) || 80
 export const isGroupBlock = ({ type }: ActionRecord): boolean => type === 'group'
