@@ -90,12 +90,14 @@ it('moves between the sign-in page and the signed-in frame', async () => {
   expect(box.querySelector('#sign-in')!.textContent).toBe('false ')
 })
 
-it('shows a page that stands alone without the frame, and the editor without the side menu', async () => {
+it('shows a page that stands alone without the frame, and the editor and its windows without the side menu', async () => {
   await signIn()
   await router.push('/prod.example/no/such/page')
   expect([shows(), box.textContent]).toEqual(['nothing', expect.stringContaining('Page not found')])
-  await router.push('/prod.example/blueprints/view/g1')
-  expect([shows(), box.textContent]).toEqual(['nothing', expect.stringContaining('not part of Kelm Studio yet')])
+  for (const page of ['blueprints/view/g1', 'blueprints/create', 'blueprints/console/g1', 'home?hidesidebar=true']) {
+    await router.push(`/prod.example/${page}`)
+    expect([shows(), box.textContent], page).toEqual(['nothing', expect.stringContaining('not part of Kelm Studio yet')])
+  }
 })
 
 it('settings and sign-out of the application menu need a signed-in window', async () => {

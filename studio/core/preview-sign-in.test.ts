@@ -51,6 +51,13 @@ it('draws blocks without a token too, and asks for the sign-in page after 8 seco
   expect([settled.mock.calls.length, showLogin.mock.calls.length]).toEqual([1, 1])
 })
 
+it("signs in with the window's own token when nobody sends one", async () => {
+  vi.spyOn(Auth, 'getUser').mockResolvedValue({})
+  Auth.setAccesstoken('1-own')
+  await vi.advanceTimersByTimeAsync(8000)
+  expect([Auth.getAccesstoken(), settled.mock.calls.length, showLogin.mock.calls.length]).toEqual(['1-own', 1, 0])
+})
+
 it.each([
   ['https://elsewhere.example', { type: 'kelm-preview', token: '1-a', blocks: [] }],
   ['http://localhost:4000', { type: 'other', token: '1-a', blocks: [] }],

@@ -17,12 +17,14 @@ const TOKEN_WAIT_MS = 8000
  * sign-in page may show again. Answers what stops listening.
  */
 export function signInFromPreview(settled: () => void): () => void {
+  let wasHanded = false
   const giveUp = () => {
     settled()
     eventhub.emit('show-login')
   }
 
   async function signIn(token: string): Promise<void> {
+    wasHanded = true
     Auth.setAccesstoken(token)
     try {
       await Auth.getUser()
@@ -44,8 +46,11 @@ export function signInFromPreview(settled: () => void): () => void {
 
   window.addEventListener('message', receive)
   if (isFramed()) window.parent.postMessage({ type: 'kelm-preview-ready' }, '*')
-  const timer = setTimeout(() => {
-    if (!Auth.getAccesstoken()) giveUp()
+  const timer = setTimeout(async () => {
+    if (wasHanded) return
+    // The window may have a token of its own.
+    if (await Auth.checkLoggedIn()) settled()
+    else giveUp()
   }, TOKEN_WAIT_MS)
   return () => {
     window.removeEventListener('message', receive)

@@ -1,4 +1,4 @@
-import type { RouteComponent, RouteLocation, RouteRecordRaw } from 'vue-router'
+import type { RouteComponent, RouteLocation, RouteMeta, RouteRecordRaw } from 'vue-router'
 
 /** Every address of the studio and the page it shows. The order carries no meaning: the most specific pattern wins. */
 const PAGES = {
@@ -157,15 +157,21 @@ declare module 'vue-router' {
   interface RouteMeta {
     /** The page stands alone, without side menu and overlays. */
     notfound?: true
+    /** The page has the window to itself, without the side menu. Any page does when its address asks so. */
+    hidesidebar?: true
     /** The address carries a credential, so it is never reported, remembered or opened from outside. */
     secret?: true
   }
 }
 
-const META: Partial<Record<PageName, { notfound?: true; secret?: true }>> = {
+const META: Partial<Record<PageName, RouteMeta>> = {
   AccessTokenHandler: { notfound: true, secret: true },
+  BlueprintView: { hidesidebar: true },
   BlueprintoAuth: { secret: true },
+  ConsoleStandalone: { hidesidebar: true },
   NotFound404: { notfound: true },
+  SimulationValueStandalone: { hidesidebar: true },
+  SnapshotPreviewStandalone: { hidesidebar: true },
 }
 
 /** `missing` is shown for every page that `pages` doesn't have yet. */
