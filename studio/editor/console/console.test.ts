@@ -1,5 +1,10 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest'
+import { ClusterSocket } from '#core/cluster-socket'
+import { eventhub } from '#core/eventhub'
+import { expect, test, vi } from 'vitest'
+import { createApp } from 'vue'
+import { createMemoryHistory, createRouter } from 'vue-router'
+import ConsoleStandalone from './ConsoleStandalone.vue'
 import { createConsoleLines } from './console-lines'
 import { isLogOf, loggedValue, type ConsoleMessage } from './console-message'
 import { previewOf } from './value-texts'
@@ -77,4 +82,31 @@ test.each([
       .map(({ text }) => text)
       .join(''),
   ).toBe(preview)
+})
+
+test('a window that loads again shows its newest ten lines, and the new ones below them', async () => {
+  vi.spyOn(ClusterSocket, 'request').mockResolvedValue({ title: 'Orders', _meta: { guid: 'one' } })
+  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/:guid', component: ConsoleStandalone }] })
+  await router.push('/one')
+  const box = document.createElement('div')
+  const lines = () => [...box.querySelectorAll('.console-scroll > li')].map((line) => line.textContent.trim().split(' ').at(-1))
+  async function load() {
+    const app = createApp(ConsoleStandalone).use(router)
+    app.mount(box)
+    await vi.waitFor(() => expect(box.textContent).toContain('Orders'))
+    return app
+  }
+  const log = (data: number) =>
+    eventhub.emit('broadcast', { channel_id: 'blueprint:one:console', event: 'log', message: { date: 0, data } })
+
+  const first = await load()
+  for (let line = 1; line <= 12; line++) log(line)
+  await vi.waitFor(() => expect(lines()).toHaveLength(12))
+  first.unmount()
+
+  const second = await load()
+  expect(lines()).toEqual(['3', '4', '5', '6', '7', '8', '9', '10', '11', '12'])
+  log(13)
+  await vi.waitFor(() => expect(lines().slice(-3)).toEqual(['12', 'session', '13']))
+  second.unmount()
 })
