@@ -3,6 +3,7 @@ import dayjs from 'dayjs'
 import relativeTime from 'dayjs/plugin/relativeTime'
 import timezone from 'dayjs/plugin/timezone'
 import utc from 'dayjs/plugin/utc'
+import type { ActionRecord } from '../model/records'
 
 dayjs.extend(relativeTime)
 dayjs.extend(utc)
@@ -92,6 +93,16 @@ export function actionDrift({ action_count }: Pick<Snapshot, 'action_count'>, no
   return more > 0
     ? { label: `${count} added since`, tip: tip('more', 'removes them'), mark: 'is-drift-up' }
     : { label: `${count} removed since`, tip: tip('fewer', 'brings them back'), mark: 'is-drift-down' }
+}
+
+/** What a restore drops besides, by whose it is. */
+export function unsavedWork(blocks: Iterable<Pick<ActionRecord, 'modified_user'>>, username: string): string {
+  const counts = new Map<string, number>()
+  for (const { modified_user: user } of blocks) if (user) counts.set(user, (counts.get(user) ?? 0) + 1)
+  const whose = [...counts].map(
+    ([user, count]) => `by ${user === username ? 'you' : user} on ${count} ${count === 1 ? 'block' : 'blocks'}`,
+  )
+  return whose.length ? `Unsaved changes are dropped too: ${whose.join(', ')}.` : ''
 }
 
 export function listSubtitle(snapshots: readonly Snapshot[], isLoading: boolean): string {

@@ -4,7 +4,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { block } from '../test-blocks'
 import { firstPlace, movedBy, resizedBy } from './floating'
 import { actionAt, actionDetail, transformOf, zoomedAt, type PreviewView } from './preview-view'
-import { actionDrift, authorColor, authorInitials, authorName, dateOf, formatBytes, readSnapshot } from './snapshot'
+import {
+  actionDrift, authorColor, authorInitials, authorName, dateOf, formatBytes, readSnapshot, unsavedWork,
+} from './snapshot'
 import { createSnapshots } from './snapshots'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -70,6 +72,24 @@ test('a restore tells what came back, and asks again after a failure', async () 
   expect([confirmingRestore.value, active.value]).toEqual([null, true])
   close()
   expect(active.value).toBe(false)
+})
+
+test('a list that could not be read is no empty one', async () => {
+  const { answers, loadError, loadSnapshots, snapshots } = setUp()
+  answers.GET = new Error('INTERNAL_ERROR')
+  await loadSnapshots()
+  expect(loadError.value).toBe('INTERNAL_ERROR')
+  answers.GET = [{ _meta: { guid: 's' } }]
+  await loadSnapshots()
+  expect([loadError.value, snapshots.value.length]).toEqual(['', 1])
+})
+
+test('a restore says beforehand whose unsaved work it drops', () => {
+  const by = (modified_user?: string) => ({ modified_user })
+  expect(unsavedWork([by('ines'), by(), by('me'), by('ines')], 'me')).toBe(
+    'Unsaved changes are dropped too: by ines on 2 blocks, by you on 1 block.',
+  )
+  expect(unsavedWork([by()], 'me')).toBe('')
 })
 
 test('the words of a card', () => {

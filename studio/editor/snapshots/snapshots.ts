@@ -20,6 +20,8 @@ export function createSnapshots({ cluster, hub, isReadOnly, panels, state, draft
   /** The panel has been open: a snapshot that is shown beside the canvas stays when the list goes. */
   const mounted = shallowRef(false)
   const loading = shallowRef(false)
+  /** Why there is no list. */
+  const loadError = shallowRef('')
   const creating = shallowRef(false)
   const restoring = shallowRef(false)
   const label = shallowRef('')
@@ -41,15 +43,18 @@ export function createSnapshots({ cluster, hub, isReadOnly, panels, state, draft
   async function loadSnapshots(): Promise<void> {
     const own = ++asked
     loading.value = true
+    let reason = ''
     let list: readonly Snapshot[] = []
     try {
       const answer = await cluster.request('GET', listPath())
       list = Array.isArray(answer) ? answer.flatMap((record) => readSnapshot(record) ?? []) : []
     } catch (error) {
-      if (own === asked) notify('Could not load snapshots', messageOf(error), 'red')
+      reason = messageOf(error)
+      if (own === asked) notify('Could not load snapshots', reason, 'red')
     }
     if (own !== asked) return
     snapshots.value = list
+    loadError.value = reason
     loading.value = false
   }
 
@@ -88,6 +93,7 @@ export function createSnapshots({ cluster, hub, isReadOnly, panels, state, draft
     restoring.value = true
     try {
       await sendPending()
+      hub.emit('bp:restore:started')
       const path = `blueprints/snapshot/${encodeURIComponent(guid)}/restore`
       const result = await cluster.request<Record<string, object>>('POST', path, { body: { confirm: true } })
       const [restored, recreated, removed, failed] = ['restored', 'recreated', 'removed', 'failed'].map(
@@ -112,7 +118,7 @@ export function createSnapshots({ cluster, hub, isReadOnly, panels, state, draft
   panels.push({ component: SnapshotsPanel, shown: () => mounted.value })
 
   return {
-    ...{ active, loading, creating, restoring, label, snapshots, confirmingRestore, capture: card.capture },
+    ...{ active, loading, loadError, creating, restoring, label, snapshots, confirmingRestore, capture: card.capture },
     ...{ toggle, close, loadSnapshots, createSnapshot, restoreSnapshot },
     dispose: lifetime.dispose,
   }

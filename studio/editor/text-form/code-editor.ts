@@ -15,7 +15,8 @@ const theme = EditorView.theme(
     '.cm-scroller': { fontFamily: 'var(--mono)', lineHeight: '20px' },
     '.cm-content': { caretColor: 'var(--text)' },
     '.cm-cursor': { borderLeftColor: 'var(--text)' },
-    '.cm-gutters': { color: 'var(--text-faint)', backgroundColor: 'transparent', border: 'none' },
+    // A long line that is scrolled goes under the numbers.
+    '.cm-gutters': { color: 'var(--text-faint)', backgroundColor: 'var(--surface-page)', border: 'none' },
     '.cm-activeLine, .cm-activeLineGutter': { backgroundColor: 'var(--hover)' },
     '&.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground, .cm-selectionBackground': {
       backgroundColor: 'var(--selection)',
@@ -25,6 +26,13 @@ const theme = EditorView.theme(
       backgroundColor: 'var(--surface-float)',
       border: '1px solid var(--line-strong)',
     },
+    '.cm-textfield, .cm-button': {
+      padding: '3px 8px',
+      border: '1px solid var(--line-strong)',
+      borderRadius: 'var(--r1)',
+      background: 'var(--surface-page)',
+    },
+    '.cm-button:hover': { background: 'var(--press)' },
   },
   { dark: true },
 )
