@@ -1,9 +1,10 @@
 import { expect, it } from 'vitest'
+import { indexed } from '../seed/blueprints/notation'
 import { LOGIC_TYPES } from '../seed/blueprints/types'
 import { mappingConflict, shapeFindings, wiringFindings } from './findings'
 import type { BlockFields } from './records'
 
-const types = new Map(LOGIC_TYPES.map((type) => [type.type, type]))
+const types = new Map(LOGIC_TYPES.map((type) => [type.type, indexed(type)]))
 const wire = (in_id: string, action_guid = 'other') => ({ action_guid, type: 'value', out_id: 'value', in_id })
 
 const shapes: [string, BlockFields, object[]][] = [

@@ -62,7 +62,7 @@ const oldSettings = (record: object, old: typeof OLD_SETTINGS, path = ''): Shape
 
 /** Which pins such a block has follows from choices of its author: nobody but the canvas knows all of them. */
 const hasPinsOfItsOwn = (type: BlockType, block: BlockFields): boolean =>
-  Object.keys(type).some((key) => /^(?:add_|choose_|create_more|field_|custom_|require|contents|html)/.test(key)) ||
+  Object.keys(type).some((key) => /^(?:add_|choose_|create_more|field_|custom_|requires?_|contents|html)/.test(key)) ||
   Object.keys(block).some((key) => /(?:custom|extended).*_pins$|^(?:function|options)$/.test(key))
 
 function unknownPins(type: BlockType, block: BlockFields): ShapeError[] {

@@ -9,7 +9,7 @@ import { createPreview } from './preview'
 import type { ValidationContext } from './words'
 
 export type ValidationOptions = MarksOptions &
-  Pick<Foundation, 'blocks' | 'cluster' | 'notify' | 'panels' | 'state' | 'types'> & {
+  Pick<Foundation, 'blocks' | 'cluster' | 'isReadOnly' | 'notify' | 'panels' | 'state' | 'types'> & {
     drafts: Drafts
     layout: Pick<Layout, 'layoutAllowed'>
   }
@@ -22,7 +22,7 @@ const AFTER_CHANGE_MS = 1500
 
 /** The room that says what the cluster holds against blocks, in words and with repairs. `drafts` keeps the marks. */
 export function createValidation(options: ValidationOptions) {
-  const { blocks, drafts, layout, panels, state, types } = options
+  const { blocks, drafts, isReadOnly, layout, panels, state, types } = options
   const lifetime = createLifetime()
   const isAllowed = layout.layoutAllowed
   const context: ValidationContext = {
@@ -36,15 +36,19 @@ export function createValidation(options: ValidationOptions) {
   const isRead = () => !state.isLoading && !state.servingFromCache && state.blueprint !== null
   lifetime.own(watch(isRead, (isDone) => isDone && check.scheduleValidationCheck(null, AFTER_LOADING_MS)))
   lifetime.own(drafts.onJudged((guids) => check.scheduleValidationCheck(guids, AFTER_WRITE_MS)))
+  /** An undo brings an old fault back to a block that was repaired. */
+  const suspects = new Set<string>()
   lifetime.own(
     blocks.onChange((changes) => {
-      const marked = changes.filter(({ guid }) => drafts.validation.marks.get(guid)?.tone === 'amber')
-      if (marked.length) check.scheduleValidationCheck(marked.map(({ guid }) => guid), AFTER_CHANGE_MS)
+      for (const { guid } of changes) if (drafts.validation.marks.get(guid)?.tone === 'amber') suspects.add(guid)
+      const changed = changes.flatMap(({ guid }) => (suspects.has(guid) ? guid : []))
+      if (changed.length) check.scheduleValidationCheck(changed, AFTER_CHANGE_MS)
     }),
   )
 
   const outlines = createMarks({ refused: { color: '--block-refused' } }, options)
-  const refused = () => [...drafts.validation.marks].flatMap(([guid, { tone }]) => (tone === 'red' ? guid : []))
+  const refused = () =>
+    isReadOnly.value ? [] : [...drafts.validation.marks].flatMap(([guid, { tone }]) => (tone === 'red' ? guid : []))
   lifetime.own(watch(refused, (guids) => outlines.mark('refused', guids)))
 
   const events = { onApply: previews.applyValidationPreview, onCancel: previews.closeValidationPreview }
