@@ -10,11 +10,12 @@ type ToolsOptions = Foundation & ArrangingOptions & FinderOptions
 
 const BlueprintMenu = defineAsyncComponent(() => import('./side-menu/BlueprintMenu.vue'))
 const BpMinimap = defineAsyncComponent(() => import('./minimap/BpMinimap.vue'))
+const GroupTitleModal = defineAsyncComponent(() => import('./arranging/GroupTitleModal.vue'))
 const SearchActions = defineAsyncComponent(() => import('./finder/SearchActions.vue'))
 
 /** What helps whoever lives on a canvas: its map, its menu, the finder, and the hand tools for a selection. */
 export function createTools(options: ToolsOptions) {
-  const { panels, state } = options
+  const { panels, state, isReadOnly } = options
   const lifetime = createLifetime()
   const arranging = createArranging(options)
   const finder = createFinder(options)
@@ -27,6 +28,8 @@ export function createTools(options: ToolsOptions) {
     { component: () => h(Transition, slide, () => sideMenu.active.value && h(BlueprintMenu)), shown: () => true },
     { component: SearchActions, shown: () => finder.isOpen.value && state.blueprint },
   )
+  const { groupTitleModal } = arranging
+  panels.push({ component: GroupTitleModal, shown: () => groupTitleModal.value && !isReadOnly.value })
   createPerformanceTip(options)
 
   return { arranging, finder, sideMenu, dispose: lifetime.dispose }

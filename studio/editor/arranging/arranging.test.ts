@@ -23,21 +23,19 @@ function setUp(made: ActionRecord[]) {
     return true
   })
   const storeAction = vi.fn<ArrangingOptions['drafts']['storeAction']>(async () => block('frame'))
-  const togglePopup = vi.fn<ArrangingOptions['popups']['togglePopup']>()
   const recentSelectionGrid = { value: null as unknown }
   const arranging = createArranging({
     ...{ blocks, selection, canEdit: () => true, mayEdit: () => true },
     state: { grid_size: 32 } as ArrangingOptions['state'],
     canvas: { scene, pointer, gestures: [], recentSelectionGrid } as never,
     drafts: { storeAction, updateActionPositionBulk },
-    popups: { togglePopup },
   })
   blocks.put(made)
   selection.select(made.map(({ _meta }) => _meta.guid))
   const movePointer = (x: number, y: number) => moves.tell({ point: { x, y }, event: { shiftKey: true } } as Moment)
   const release = () => window.dispatchEvent(new KeyboardEvent('keyup', { key: 'Shift' }))
   const moved = () => updateActionPositionBulk.mock.calls.map(([positions]) => Object.fromEntries(positions))
-  return { arranging, selection, scene, storeAction, togglePopup, recentSelectionGrid, moved, movePointer, release }
+  return { arranging, selection, scene, storeAction, recentSelectionGrid, moved, movePointer, release }
 }
 
 const at = (top: number, left: number) => block(`${top}/${left}`, { position: [top, left] })
@@ -90,7 +88,7 @@ test('a move that ends on the same place of the grid is none', () => {
 })
 
 test('a frame goes around the last rubber band, its title above, and asks for its name', async () => {
-  const { arranging, selection, storeAction, togglePopup, recentSelectionGrid } = setUp([at(0, 0)])
+  const { arranging, selection, storeAction, recentSelectionGrid } = setUp([at(0, 0)])
   await arranging.groupItems()
   expect(storeAction).not.toHaveBeenCalled()
   recentSelectionGrid.value = { x: 100, y: 200, width: 300, height: 300 }
@@ -98,8 +96,9 @@ test('a frame goes around the last rubber band, its title above, and asks for it
   const frame = { type: 'group', name: 'New Group', position: [150, 100], width: 300, height: 350 }
   expect(storeAction).toHaveBeenCalledExactlyOnceWith(frame)
   expect([...selection.activeActions]).toEqual(['frame'])
-  expect(togglePopup).toHaveBeenCalledWith('frame', { type: 'groupTitle', open: true })
+  expect(arranging.groupTitleModal.value).toBe('frame')
+  arranging.groupTitleModal.value = null
   storeAction.mockRejectedValueOnce(new Error('refused'))
   await arranging.groupItems()
-  expect(togglePopup).toHaveBeenCalledTimes(1)
+  expect(arranging.groupTitleModal.value).toBeNull()
 })

@@ -4,7 +4,6 @@ import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { pinPlace } from '../model/block-shape'
 import type { ActionRecord, Position } from '../model/records'
-import type { Pickers } from '../pickers/pickers'
 import { alignHorizontally, alignVertically, type Positions, type WireDrop } from './align'
 import { createSpacing, type SpacingOptions } from './spacing'
 
@@ -13,7 +12,6 @@ export type Alignment = 'horizontal' | 'vertical'
 export interface ArrangingOptions extends Pick<Foundation, 'blocks' | 'selection' | 'state' | 'canEdit' | 'mayEdit'> {
   canvas: SpacingOptions['canvas'] & Pick<Canvas, 'recentSelectionGrid'>
   drafts: Pick<Drafts, 'storeAction' | 'updateActionPositionBulk'>
-  popups: Pick<Pickers, 'togglePopup'>
 }
 
 /** More blocks are aligned only after a question. */
@@ -23,9 +21,11 @@ const TITLE = 50
 
 /** The hand tools for a selection: a frame around it, columns and rows, and moves along one axis. */
 export function createArranging(options: ArrangingOptions) {
-  const { blocks, selection, state, canEdit, mayEdit, canvas, drafts, popups } = options
+  const { blocks, selection, state, canEdit, mayEdit, canvas, drafts } = options
   const { scene } = canvas
   const pendingAlignment = shallowRef<{ readonly type: Alignment; readonly count: number } | null>(null)
+  /** The frame whose name is being asked for. */
+  const groupTitleModal = shallowRef<string | null>(null)
   let isGrouping = false
 
   /** Blocks that end where they began make no step to undo. */
@@ -87,8 +87,10 @@ export function createArranging(options: ArrangingOptions) {
       isGrouping = false
       if (!frame) return
       selection.select([frame._meta.guid])
-      popups.togglePopup(frame._meta.guid, { type: 'groupTitle', open: true })
+      groupTitleModal.value = frame._meta.guid
     },
+    groupTitleModal,
+    showGroupTitleModal: (guid: string): void => void (groupTitleModal.value = guid),
     dispose: spacing.dispose,
   }
 }

@@ -20,10 +20,12 @@ import { listenToPinch } from './touch'
 import { listenToWheel } from './wheel'
 
 interface CanvasOptions
-  extends Pick<Foundation, 'blocks' | 'shapes' | 'selection' | 'state' | 'colors' | 'canEdit' | 'setHelpText'> {
+  extends Pick<Foundation, 'blocks' | 'shapes' | 'selection' | 'state' | 'colors'>,
+    Pick<Foundation, 'canEdit' | 'isReadOnly' | 'setHelpText'> {
   drafts: Pick<Drafts, 'updateActionPositionBulk'>
 }
 
+const TITLE = { width: 300, height: 100 }
 const DELETE = '<strong>TIP</strong><br />Press <kbd>backspace</kbd> to delete this block.'
 
 /** The room of everything that is seen and moved. Other rooms hang theirs into it: see what it returns. */
@@ -52,7 +54,7 @@ export function createCanvas(options: CanvasOptions) {
   const gestures: Gesture[] = [
     createMoveBlocks({ camera, scene, selection, canEdit, ...drafts }),
     rubberBand.gesture,
-    createPan(camera, selection),
+    createPan({ ...options, camera }),
   ]
   const pointer = createPointer({ camera, scene, gestures: () => gestures })
 
@@ -70,7 +72,9 @@ export function createCanvas(options: CanvasOptions) {
     if (!block) return
     selection.select([guid])
     const { width, height } = stage.size
-    const middle = { x: block.x + block.shape.width / 2, y: block.y + block.shape.height / 2 }
+    // Of a frame the title: its middle may be empty, and its edges beyond the window.
+    const shown = block.record.type === 'group' ? TITLE : block.shape
+    const middle = { x: block.x + shown.width / 2, y: block.y + shown.height / 2 }
     camera.show(middle, { x: width / 2, y: height / 2 })
   }
 

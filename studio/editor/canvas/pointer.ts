@@ -98,7 +98,8 @@ export function createPointer({ camera, scene, gestures }: PointerOptions) {
     listen(main: HTMLElement, lifetime: Lifetime): void {
       lifetime.listen<PointerEvent>(main, 'pointerdown', (event) => {
         const target = event.target as Element
-        if (hold || target.closest(OWN)) return
+        // With Ctrl the right button opens the browser's menu, which keeps the release to itself.
+        if (hold || target.closest(OWN) || (event.button === 2 && event.ctrlKey)) return
         if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
         const at = momentOf(event, main)
         const press = { ...at, target, head: headAt(target, at.point), pin: pinOf(target) }
@@ -106,6 +107,8 @@ export function createPointer({ camera, scene, gestures }: PointerOptions) {
         // Then the browser needn't look for what is under the pointer at every move.
         if (hold) main.setPointerCapture(event.pointerId)
       })
+      // The browser would give the keyboard to the pin that was pressed.
+      lifetime.listen(main, 'mousedown', (event) => (event.target as Element).closest(OWN) || event.preventDefault())
       lifetime.listen<PointerEvent>(main, 'pointermove', (event) => {
         last = momentOf(event, main)
         frame ||= requestAnimationFrame(tell)

@@ -16,7 +16,7 @@ export interface MoveOptions {
 }
 
 /** A smaller move is a click. */
-const SLOP = 2
+export const SLOP = 2
 
 /** The left button on a block's head: the selected blocks follow the pointer, their records follow at the release. */
 export function createMoveBlocks(options: MoveOptions): Gesture {

@@ -1,11 +1,18 @@
 import type { Camera } from '../camera'
 import type { Gesture } from '../pointer'
 import type { Selection } from '../selection'
+import { SLOP } from './move-blocks'
+
+interface PanOptions {
+  camera: Pick<Camera, 'view' | 'panViewX'>
+  selection: Pick<Selection, 'renderActionsInactive' | 'select'>
+  isReadOnly: { readonly value: boolean }
+}
 
 /** The left or middle button on empty canvas: the canvas follows the pointer. */
 export const createPan =
-  (camera: Pick<Camera, 'view' | 'panViewX'>, selection: Pick<Selection, 'renderActionsInactive'>): Gesture =>
-  ({ event, place }) => {
+  ({ camera, selection, isReadOnly }: PanOptions): Gesture =>
+  ({ event, place, head }) => {
     if (event.button === 2) return null
     if (event.button === 0 && !event.ctrlKey) selection.renderActionsInactive()
     let from = place
@@ -14,6 +21,10 @@ export const createPan =
         camera.panViewX((from.x - to.x) / camera.view.zoom, (from.y - to.y) / camera.view.zoom)
         from = to
       },
-      release() {},
+      /** Who may not move blocks selects them all the same. */
+      release({ place: to }) {
+        const isClick = Math.abs(to.x - place.x) <= SLOP && Math.abs(to.y - place.y) <= SLOP
+        if (head && event.button === 0 && isClick && !isReadOnly.value) selection.select([head])
+      },
     }
   }

@@ -20,7 +20,7 @@ const ALIGN = 'Press <kbd>H</kbd> or <kbd>V</kbd> to align blocks.<br>Press <kbd
 /** The right button on empty canvas: what the band holds at the release is selected. */
 export function createRubberBand(
   scene: Pick<Scene, 'blocks'>,
-  { selection, setHelpText }: Pick<Foundation, 'selection' | 'setHelpText'>,
+  { selection, canEdit, setHelpText }: Pick<Foundation, 'selection' | 'canEdit' | 'setHelpText'>,
 ) {
   /** In canvas pixels, while it is drawn. */
   const band = shallowRef<Band | null>(null)
@@ -41,7 +41,7 @@ export function createRubberBand(
           (block) => !block.record.is_removed && isCaught({ x: block.x + HANDLE.x, y: block.y + HANDLE.y }),
         )
         selection.select(caught.map(({ guid }) => guid))
-        if (caught.length > 1) setHelpText(ALIGN, { tip: 'align_group_blocks' })
+        if (caught.length > 1 && canEdit()) setHelpText(ALIGN, { tip: 'align_group_blocks' })
       },
     }
   }

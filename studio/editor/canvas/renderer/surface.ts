@@ -27,7 +27,9 @@ export function pinColorOf(type: string | undefined, colors: TypeColors, shade: 
 
 export function traceRounded(brush: Brush, { x, y, width, height }: Rect, radius: number | number[]): void {
   brush.beginPath()
-  brush.roundRect(x, y, width, height, radius)
+  // Corners that nobody can see are the dearest part of a large blueprint.
+  if (Number(radius) < 0.5) brush.rect(x, y, width, height)
+  else brush.roundRect(x, y, width, height, radius)
 }
 
 export const setFont = (brush: Brush, weight: number, size: number): void =>
