@@ -45,8 +45,9 @@ export function createEditor(options: EditorOptions) {
   const runTools = room(createRunTools(fifth))
   room(createPanels(editor))
   room(createMenus(editor))
+  room(createBlockTools(editor))
 
-  return { ...editor, runTools, blockTools: room(createBlockTools(editor)), dispose: lifetime.dispose }
+  return { ...editor, runTools, dispose: lifetime.dispose }
 }
 
 export type Editor = ReturnType<typeof createEditor>

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { Controls } from '../block/controls'
 import { createBlocks } from '../blocks'
 import { block } from '../test-blocks'
 import { createBlockTools } from './block-tools'
@@ -11,11 +12,12 @@ test.each([
   const blocks = createBlocks()
   blocks.put([block('a', { is_removed: true })])
   const notify = vi.fn()
-  const { undoRemoveItem } = createBlockTools({
+  const controls: Pick<Controls, 'commands'> = { commands: {} }
+  createBlockTools({
     ...{ blocks, notify, cluster: { request } as never, mayEdit: () => true, types: { types: {} } },
     drafts: { updateActionWithData: (changed) => (blocks.put([changed]), true) },
-    controls: { commands: {} },
+    ...{ controls, tools: { finder: { goToFunction: vi.fn() } } },
   })
-  await undoRemoveItem(blocks.records.get('a')!)
+  await controls.commands.undoRemoveItem!(blocks.records.get('a')!)
   expect([blocks.records.get('a')!.is_removed ?? false, notify.mock.calls.length]).toEqual([isRemoved, notices])
 })

@@ -4,6 +4,8 @@ import type { Controls } from '../block/controls'
 import type { Drafts } from '../drafts/drafts'
 import { cleanForWrite } from '../drafts/writes'
 import { notifyRefusal } from '../drafts/refusal-notice'
+import type { Finder } from '../finder/finder'
+import { referenceOf } from '../finder/references'
 import type { Foundation } from '../foundation'
 import { createLifetime } from '../lifetime'
 import type { ActionRecord } from '../model/records'
@@ -15,13 +17,14 @@ export type BlockToolsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'mayEdit
   types: Pick<Foundation['types'], 'types'>
   drafts: Pick<Drafts, 'updateActionWithData'>
   controls: Pick<Controls, 'commands'>
+  tools: { finder: Pick<Finder, 'goToFunction'> }
 }
 
 const log = new Logger('BlueprintAction')
 
 /** What a block offers beyond its own record: its files, its address, access to accounts elsewhere, its way back. */
 export function createBlockTools(options: BlockToolsOptions) {
-  const { blocks, cluster, mayEdit, notify, drafts, controls } = options
+  const { blocks, cluster, mayEdit, notify, drafts, controls, tools } = options
   const lifetime = createLifetime()
   const files = createFiles({ ...options, lifetime })
 
@@ -37,30 +40,32 @@ export function createBlockTools(options: BlockToolsOptions) {
     }
   }
 
+  /** A removed block comes back once the cluster agrees. */
+  async function undoRemoveItem({ _meta: { guid } }: ActionRecord): Promise<void> {
+    const block = blocks.records.get(guid)
+    if (!block || !mayEdit()) return
+    try {
+      const body = [cleanForWrite({ ...block, is_removed: false })]
+      const answer = await cluster.request('PUT', 'blueprintactions/bulkunsaved', { body })
+      if (!isObject(answer) || answer.updated !== 1) throw new Error('NOT_STORED')
+      const { is_removed: _, ...current } = blocks.records.get(guid) ?? block
+      drafts.updateActionWithData({ ...(current as ActionRecord), _meta: { ...block._meta, removed: 0 } })
+    } catch (error) {
+      notifyRefusal(notify, error, 'The block could not be brought back')
+    }
+  }
+
   Object.assign(controls.commands, {
-    ...{ uploadFile: files.clickFileInput, grantAccess: createGrantAccess(options), copyURL },
+    ...{ uploadFile: files.clickFileInput, grantAccess: createGrantAccess(options), copyURL, undoRemoveItem },
     visitURL: (block: ActionRecord) => void window.open(pageAddress(block), '_blank'),
+    goToFunction(block: ActionRecord) {
+      const reference = referenceOf(block, [])
+      if (reference) void tools.finder.goToFunction(reference, block._meta.guid)
+    },
+    /** Only pages of the web: an address may come from whoever described the type of the block. */
+    openAddress: (_: ActionRecord, address = '') =>
+      void (/^https?:/i.test(address) && window.open(address, '_blank', 'noopener')),
   })
 
-  return {
-    /** Its callers hear of it, wherever they are. */
-    switchPrivatePublic: (block: ActionRecord): boolean =>
-      drafts.updateActionWithData({ ...block, is_public: !block.is_public }),
-
-    /** A removed block comes back once the cluster agrees. */
-    async undoRemoveItem({ _meta: { guid } }: ActionRecord): Promise<void> {
-      const block = blocks.records.get(guid)
-      if (!block || !mayEdit()) return
-      try {
-        const body = [cleanForWrite({ ...block, is_removed: false })]
-        const answer = await cluster.request('PUT', 'blueprintactions/bulkunsaved', { body })
-        if (!isObject(answer) || answer.updated !== 1) throw new Error('NOT_STORED')
-        const { is_removed: _, ...current } = blocks.records.get(guid) ?? block
-        drafts.updateActionWithData({ ...(current as ActionRecord), _meta: { ...block._meta, removed: 0 } })
-      } catch (error) {
-        notifyRefusal(notify, error, 'The block could not be brought back')
-      }
-    },
-    dispose: lifetime.dispose,
-  }
+  return { dispose: lifetime.dispose }
 }

@@ -14,19 +14,19 @@ const width = 200
 
 test.each([
   ['nothing: in the middle of the view', [], null, { x: 800, y: 470 }],
-  ['a block: to the right of it, below what stands there', ['mail'], 'mail', { x: 740, y: 360 }],
-  ['a value: behind the block that uses it', ['text'], 'mail', { x: 740, y: 360 }],
+  ['a block: to the right of it, below what stands there', ['mail'], 'mail', { x: 740, y: 330 }],
+  ['a value: behind the block that uses it', ['text'], 'mail', { x: 740, y: 330 }],
 ])('after %s', (_, selected, after, at) => {
   const selection = createSelection()
   selection.select(selected)
   const requestFlow = vi.fn()
   const flow = { id: 'flow', type: 'flow', connected: null }
   createAddByKey({
-    ...{ blocks, selection, popups: { addBlock: { requestFlow } } },
+    ...{ blocks, selection, popups: { addBlock: { requestFlow } }, state: { grid_size: 10 } as never },
     shapes: { of: (guid: string) => ({ width, out: guid === 'text' ? [] : [flow] }) } as never,
     canvas: {
       camera: { toCanvas: (point) => point },
-      scene: { blockAt: ({ y }) => (y < 220 ? { y: 120, shape: { height: 100 }, record: {} } : null) as never },
+      scene: { blocksIn: ({ top }) => (top < 220 ? [{ y: 120, shape: { height: 100 }, record: {} }] : []) as never },
       stage: { size: { width: 1600, height: 940, ratio: 1 } },
     },
   })()

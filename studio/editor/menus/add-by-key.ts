@@ -1,47 +1,45 @@
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
-import type { ActionRecord } from '../model/records'
+import type { ActionRecord, PinEnd } from '../model/records'
 import type { Pickers } from '../pickers/pickers'
+import { freePlace } from '../wiring/free-place'
 
-export interface AddByKeyOptions extends Pick<Foundation, 'blocks' | 'selection' | 'shapes'> {
+export interface AddByKeyOptions extends Pick<Foundation, 'blocks' | 'selection' | 'shapes' | 'state'> {
   canvas: {
     camera: Pick<Canvas['camera'], 'toCanvas'>
-    scene: Pick<Canvas['scene'], 'blockAt'>
+    scene: Pick<Canvas['scene'], 'blocksIn'>
     stage: Pick<Canvas['stage'], 'size'>
   }
   popups: { addBlock: Pick<Pickers['addBlock'], 'requestFlow'> }
 }
 
-const GAP = 140
+/** To the next block: on the right from the block's right edge, on the left from its left one. */
+const [AFTER, BEFORE] = [140, 300]
 /** From a block's top to where its wire comes in. */
 const HEAD = 70
 
 /**
- * Offers a block to go on with: behind the selected one, wired to its first free way out. After a value, which has
- * none, it goes on behind the block that uses it.
+ * Offers a block for a pin. Without one it goes on behind the selected block, from its first free way out; after a
+ * value, which has none, behind the block that uses it.
  */
-export function createAddByKey({ blocks, selection, shapes, canvas, popups }: AddByKeyOptions) {
-  const wayOut = ({ _meta }: ActionRecord) =>
-    shapes.of(_meta.guid).out.find(({ type, connected }) => type === 'flow' && !connected)
+export function createAddByKey({ blocks, selection, shapes, state, canvas, popups }: AddByKeyOptions) {
+  const wayOut = (action: ActionRecord): PinEnd | null => {
+    const pin = shapes.of(action._meta.guid).out.find(({ type, connected }) => type === 'flow' && !connected)
+    return pin ? { action, pin, method: 'out', type: pin.type } : null
+  }
 
-  return function addByKey(): void {
+  return function addByKey(end: PinEnd | null = null): void {
     const { addBlock } = popups
     const { width, height } = canvas.stage.size
     const [only = ''] = selection.activeActions.size === 1 ? selection.activeActions : []
     const selected = blocks.records.get(only)
     const users = selected?.out_pins.flatMap(({ action_guid = '' }) => blocks.records.get(action_guid) ?? []) ?? []
-    const action = [selected, ...users].find((block) => block && wayOut(block)) ?? selected
+    const from = end ?? [selected, ...users].flatMap((block) => (block && wayOut(block)) ?? [])[0] ?? null
+    const action = from?.action ?? selected
     if (!action?.position) return addBlock.requestFlow(null, canvas.camera.toCanvas({ x: width / 2, y: height / 2 }))
 
-    const shape = shapes.of(action._meta.guid)
-    const pin = wayOut(action)
     const [top, left] = action.position
-    const x = left + shape.width + GAP
-    let y = top + HEAD
-    for (let there = canvas.scene.blockAt({ x, y }); there && there.record.type !== 'group'; ) {
-      y = there.y + there.shape.height + GAP
-      there = canvas.scene.blockAt({ x, y })
-    }
-    addBlock.requestFlow(pin ? { action, pin, method: 'out', type: pin.type } : null, { x, y })
+    const x = from?.method === 'in' ? left - BEFORE : left + shapes.of(action._meta.guid).width + AFTER
+    addBlock.requestFlow(from, freePlace(canvas.scene, { x, y: top + HEAD }, state.grid_size))
   }
 }

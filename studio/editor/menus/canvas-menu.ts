@@ -61,7 +61,7 @@ export function createCanvasMenu(options: CanvasMenuOptions) {
     const hasRequest = [...blocks.records.values()].some(({ type }) => type.startsWith('httpconnection'))
     const request = { text: 'Current request', icon: Webhook, fn: add, args: ['httpconnection_current_request'] }
     const items: MenuItem[] = [
-      { text: 'Add new block', icon: Plus, fn: addAny },
+      { text: 'Add new block', icon: Plus, shortcut: 'Enter', fn: addAny },
       { text: 'Add function', icon: SquareFunction, fn: add, args: ['trigger_custom_function'] },
       ...(hasRequest ? [request] : []),
       { text: 'User guid', icon: User, fn: add, args: ['user_current'] },

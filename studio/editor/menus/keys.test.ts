@@ -17,14 +17,17 @@ beforeEach(() => {
   const blocks = createBlocks()
   const selection = createSelection()
   const removeActions = (guids: Iterable<string>) => (ran(`remove ${[...guids].length}`), true)
-  const wiring = { clearHighlight: says('clear highlight'), removeActions }
+  const wiring = {
+    ...{ clearHighlight: says('clear highlight'), removeActions },
+    ...{ clearPin: says('clear pin'), connectByKey: says('connect') },
+  }
   setBlocks = (count, selected) => {
     const made = Array.from({ length: count }, (_, at) => block(`b${at}`))
     blocks.put(made)
     selection.select(made.slice(0, selected).map(({ _meta }) => _meta.guid))
   }
   ;({ dispose } = createKeys({
-    ...{ blocks, selection, wiring, removeHelpText() {} },
+    ...{ blocks, selection, wiring, removeHelpText() {}, mayEdit: () => true },
     hub: { emit() {}, on() {}, off() {} } as never,
     canvas: {
       camera: { panViewX: (dx = 0, dy = 0) => ran(`pan ${dx} ${dy}`), zoomBy: (by: number) => ran(`zoom ${by}`) },
@@ -43,7 +46,11 @@ beforeEach(() => {
       sideMenu: { toggleMenu: says('menu') },
     },
     clipboard: { copy: says('copy'), paste: async () => ran('paste') },
-    addByKey: vi.fn(),
+    blockKeys: {
+      pinAt: (target) => (target as Element).matches('[bp-pin-drag]') ? ({ pin: 'pin' } as never) : null,
+      nextPin: () => null,
+    },
+    addByKey: (end) => ran(end ? 'block for the pin' : 'next block'),
     removeSelected: createRemoveSelected({
       ...{ blocks, selection, wiring, canEdit: () => true },
       ask: async ({ text }) => (ran(text), false),
@@ -56,7 +63,7 @@ afterEach(() => {
 })
 
 function press(keys: string, target: Element = document.body): boolean {
-  const [key = '', ...held] = keys.split(' ').reverse()
+  const [key = '', ...held] = keys === ' ' ? [keys] : keys.split(' ').reverse()
   const has = (name: string) => held.includes(name)
   const modifiers = { ctrlKey: has('Ctrl'), metaKey: has('Cmd'), shiftKey: has('Shift'), altKey: has('Alt') }
   const init = { key, ...modifiers, repeat: has('again'), bubbles: true, cancelable: true }
@@ -107,6 +114,14 @@ test.each([
   setBlocks(12, selected)
   press(keys)
   expect(runs()).toEqual(expected)
+})
+
+test('a pin that has the keyboard gets what would go to the selected block', () => {
+  setBlocks(3, 1)
+  document.body.innerHTML = '<div bp-pin-drag="in"></div>'
+  for (const keys of ['Enter', ' ', 'Delete']) press(keys, document.querySelector('div')!)
+  press('Enter')
+  expect(runs()).toEqual(['block for the pin', 'connect', 'clear pin', 'next block'])
 })
 
 test('in a field, what is typed is text', () => {

@@ -4,9 +4,11 @@ import type { Foundation } from '../foundation'
 import type { History } from '../journal/history'
 import type { Layout } from '../layout/layout'
 import { createLifetime } from '../lifetime'
+import type { PinEnd } from '../model/records'
 import type { Tools } from '../tools'
 import type { Wiring } from '../wiring/wiring'
 import { createArrowKeys } from './arrow-keys'
+import type { BlockKeys } from './block-keys'
 import type { Clipboard } from './clipboard'
 
 interface KeyRule {
@@ -16,19 +18,20 @@ interface KeyRule {
   isBrowsers?: true
 }
 
-export type KeysOptions = Pick<Foundation, 'blocks' | 'hub' | 'selection' | 'removeHelpText'> & {
+export type KeysOptions = Pick<Foundation, 'blocks' | 'hub' | 'mayEdit' | 'selection' | 'removeHelpText'> & {
   canvas: Pick<Canvas, 'camera' | 'pointer'>
   history: Pick<History, 'save' | 'undoRecent' | 'redoRecent'>
   layout: Pick<Layout, 'isPreviewing' | 'keepLayoutPreview' | 'cancelLayoutPreview'>
-  wiring: Pick<Wiring, 'clearHighlight'>
+  wiring: Pick<Wiring, 'clearHighlight' | 'clearPin' | 'connectByKey'>
   tools: {
     arranging: Pick<Tools['arranging'], 'groupItems' | 'horizontalAlignItems' | 'spaceItems' | 'verticalAlignItems'>
     finder: Pick<Tools['finder'], 'openSearch'>
     sideMenu: Pick<Tools['sideMenu'], 'toggleMenu'>
   }
   clipboard: Clipboard
+  blockKeys: BlockKeys
   removeSelected(): void
-  addByKey(): void
+  addByKey(end?: PinEnd | null): void
 }
 
 const key = (...keys: string[]) => (event: KeyboardEvent) => keys.includes(event.key)
@@ -60,8 +63,9 @@ const isDeleteInEmptyField = (event: KeyboardEvent): boolean => {
 
 /** Keys of the whole page. The first rule that fits has the key. */
 export function createKeys(options: KeysOptions) {
-  const { blocks, hub, selection, removeHelpText, canvas, history, layout } = options
-  const { wiring, tools, clipboard, removeSelected, addByKey } = options
+  const { blocks, hub, mayEdit, selection, removeHelpText, canvas, history, layout } = options
+  const { wiring, tools, clipboard, blockKeys, removeSelected, addByKey } = options
+  const { pinAt, nextPin } = blockKeys
   const lifetime = createLifetime()
   const { camera, pointer } = canvas
   const arrows = createArrowKeys(camera)
@@ -75,7 +79,8 @@ export function createKeys(options: KeysOptions) {
   }
 
   const previewing = (pressed: KeyRule['pressed']) => (event: KeyboardEvent) => layout.isPreviewing() && pressed(event)
-  const tidy = (mode: string) => hub.emit('bp:layout', { mode, scope: 'selection' })
+  const onPin = (...keys: string[]) => (event: KeyboardEvent) => key(...keys)(event) && pinAt(event.target)
+  const tidy = (mode: string) => mayEdit() && hub.emit('bp:layout', { mode, scope: 'selection' })
 
   const rules: readonly KeyRule[] = [
     { pressed: (event) => command('=')(event) || command('+', event.shiftKey)(event), run: () => zoom(0.05) },
@@ -88,7 +93,18 @@ export function createKeys(options: KeysOptions) {
 
     { pressed: previewing((event) => key('Enter')(event) && !isOnButton(event)), run: layout.keepLayoutPreview },
     { pressed: previewing(key('Escape')), run: layout.cancelLayoutPreview },
-    { pressed: (event) => key('Enter')(event) && !event.repeat && !isOnButton(event), run: addByKey },
+    { pressed: (event) => key('Tab')(event) && nextPin(event), run: (event) => nextPin(event)?.focus() },
+    { pressed: onPin(' '), run: ({ target }) => wiring.connectByKey(pinAt(target)!) },
+    { pressed: onPin('Delete', 'Backspace'), run: ({ target }) => wiring.clearPin(pinAt(target)!) },
+    {
+      pressed: (event) => key('Enter')(event) && !event.repeat && !isOnButton(event),
+      run({ target }) {
+        const end = pinAt(target)
+        // Then the new block gets the keyboard, not this pin again.
+        ;(target as HTMLElement).blur()
+        addByKey(end)
+      },
+    },
     { pressed: key('Escape'), run: wiring.clearHighlight, isBrowsers: true },
     { pressed: (event) => key('Shift')(event) && hasSelection(), run: tools.arranging.spaceItems, isBrowsers: true },
     { pressed: letter('m', true), run: tools.sideMenu.toggleMenu },
@@ -111,7 +127,8 @@ export function createKeys(options: KeysOptions) {
   function keydown(event: KeyboardEvent): void {
     const inDialog = event.target instanceof Element && event.target.closest('[aria-modal="true"]')
     if (keyboardHeld() || inDialog) return
-    if (!fieldOf(event)) removeHelpText()
+    // Whoever looks for the next pin still needs to know what for.
+    if (!fieldOf(event) && event.key !== 'Tab') removeHelpText()
     const rule = rules.find(({ pressed }) => pressed(event))
     if (layout.isPreviewing() && !fieldOf(event) && !LEAVES_PREVIEW.includes(event.key)) layout.cancelLayoutPreview()
     if (!rule) return
@@ -119,6 +136,8 @@ export function createKeys(options: KeysOptions) {
     rule.run(event)
   }
   lifetime.listen(window, 'keydown', keydown, { capture: true })
+  // Also where the keyboard is somebody else's, the browser doesn't offer to save the page.
+  lifetime.listen<KeyboardEvent>(window, 'keydown', (event) => void (command('s')(event) && event.preventDefault()))
   lifetime.listen(window, 'keyup', arrows.release, { capture: true })
   lifetime.listen(window, 'blur', arrows.releaseAll)
 

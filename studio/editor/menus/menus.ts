@@ -11,6 +11,7 @@ import type { Presence } from '../presence/presence'
 import type { Tools } from '../tools'
 import type { Wiring } from '../wiring/wiring'
 import { createAddByKey } from './add-by-key'
+import { createBlockKeys } from './block-keys'
 import { createCanvasMenu } from './canvas-menu'
 import { createClipboard } from './clipboard'
 import { createContextMenu } from './context-menu'
@@ -59,7 +60,9 @@ export function createMenus(options: MenusOptions) {
   createCanvasMenu({ ...options, lifetime, reload: () => location.reload() })
 
   const removeSelected = createRemoveSelected({ ...options, ask })
-  lifetime.own(createKeys({ ...options, clipboard, removeSelected, addByKey: createAddByKey(options) }).dispose)
+  const addByKey = createAddByKey(options)
+  const blockKeys = createBlockKeys({ ...options, lifetime })
+  lifetime.own(createKeys({ ...options, clipboard, blockKeys, removeSelected, addByKey }).dispose)
   const { focusFieldAtAction, dispose } = createValueFocus()
   lifetime.own(dispose)
   lifetime.own(

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { block, type, wire } from '../test-blocks'
 import {
-  addInOutPin, addPin, clearFunctionSlot, parallelFunctionSlots, removeElseifPin, removePin, removeSwitchPin,
+  addInOutPin, addPin, clearFunctionSlot, parallelFunctionSlots, removeCustomPin, removeElseifPin, removePin,
+  removeSwitchPin,
   type PinChange,
 } from './pin-changes'
 import type { ActionRecord, ActionTypeDefinition } from './records'
@@ -56,6 +57,13 @@ test('a case goes with its wire', () => {
   const fields = { type: 'switch', options: ['new', 'paid'], out_pins: [wire('other', 'flow_new', 'i'), wire('other', 'flow_paid', 'j')] }
   const { own, ids } = change(removeSwitchPin({ id: 'flow_new', type: 'flow', state: 'new' }, 'flow'), fields, plain)
   expect([own.options, ids]).toEqual([['paid'], ['flow_paid']])
+})
+
+test("a parameter goes with its wire, and another side's pin of that name stays", () => {
+  const pins = [{ id: 'order', type: 'object' }, { id: 'note', type: 'value' }]
+  const wires = { in_pins: [wire('other', 'o', 'order')], out_pins: [wire('other', 'order', 'i'), wire('other', 'note', 'j')] }
+  const { own, ids } = change(removeCustomPin(pins[0]!, 'out'), { custom_out_pins: pins, custom_pins: pins, ...wires }, {})
+  expect([own.custom_out_pins, own.custom_pins, ids]).toEqual([[pins[1]], pins, ['order', 'note']])
 })
 
 test('a block of an old version keeps its wires on pins of other names', () => {

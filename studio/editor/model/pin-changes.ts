@@ -80,6 +80,15 @@ export const removeElseifPin =
     return number < 0 ? [] : withoutPinsFrom(number, context)
   }
 
+/** A pin that the operator gave the block. What is wired to it is cut off. */
+export const removeCustomPin =
+  ({ id }: PinDef, side: Side): PinChange =>
+  ({ block, records }) => {
+    const list = side === 'in' ? 'custom_pins' : 'custom_out_pins'
+    const fewer = { ...block, [list]: block[list]?.filter((pin) => pin?.id !== id) }
+    return renamePins(fewer, records, (held, at) => (at === side && held === id ? null : held))
+  }
+
 /** A case of a switch: a text in its `options`, or one of its own in-pins. What is wired to it is cut off. */
 export const removeSwitchPin =
   ({ id, state }: PinDef, kind: 'flow' | 'state'): PinChange =>

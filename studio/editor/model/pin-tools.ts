@@ -1,6 +1,6 @@
 import type { BodyButton } from './body-buttons'
 import { moveEntry } from './fields'
-import { removeElseifPin, removeSwitchPin, type PinChange } from './pin-changes'
+import { removeCustomPin, removeElseifPin, removeSwitchPin, type PinChange } from './pin-changes'
 import { pinNumber, type VisiblePin } from './pins'
 import type { ActionRecord, ActionTypeDefinition, Side } from './records'
 
@@ -25,7 +25,10 @@ export function pinTools(
   const { type } = block
   const isOwn = (list: ActionRecord['custom_pins']) => list?.some(({ id }) => id === pin.id)
   if (definition[`add_custom_${side}_pins`] && isOwn(side === 'in' ? block.custom_pins : block.custom_out_pins))
-    return [{ icon: 'pencil', title: 'Edit this pin', tap: { popup: 'pinAdd', payload: { pin, type: side } } }]
+    return [
+      { icon: 'pencil', title: 'Edit this pin', tap: { popup: 'pinAdd', payload: { pin, type: side } } },
+      remove(removeCustomPin(pin, side)),
+    ]
   if (side === 'in') {
     if (type.endsWith('switch') && pin.type !== 'flow' && isOwn(block.custom_pins))
       return [remove(removeSwitchPin(pin, 'state'))]

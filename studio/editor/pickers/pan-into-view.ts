@@ -1,4 +1,6 @@
 import type { Camera } from '../canvas/camera'
+import type { Canvas } from '../canvas/canvas'
+import type { DrawnBlock } from '../canvas/scene'
 import type { Point } from '../model/wire-path'
 
 type View = Pick<Camera, 'view' | 'panViewX'>
@@ -6,7 +8,9 @@ type View = Pick<Camera, 'view' | 'panViewX'>
 /** What is left after so many halvings is less than a pixel. */
 const STEPS = 12
 /** What must be free beside a popup, in window pixels. */
-const MARGIN = 30
+const MARGIN = 20
+/** The map's own distance from the window's corner, and some air. */
+const MAP_MARGIN = 24
 
 /** Moves the view by a distance in window pixels: half of what is left in every frame, then the rest. */
 export function glide(camera: View, { x, y }: Point, steps = STEPS): void {
@@ -17,8 +21,13 @@ export function glide(camera: View, { x, y }: Point, steps = STEPS): void {
 
 /** A popup opens on the right of its block: where the window ends too soon, the canvas makes room. */
 export function panPopupIntoView(frame: Element, camera: View): void {
-  const hidden = frame.getBoundingClientRect().right + MARGIN - innerWidth
-  if (hidden > 0) glide(camera, { x: hidden, y: 0 })
+  const canvas = frame.closest('.canvas')?.getBoundingClientRect()
+  if (!canvas) return
+  const { left, top, right, bottom } = frame.getBoundingClientRect()
+  const { x, y } = canvas
+  const box = { left: left - x, top: top - y, right: right - x + MARGIN, bottom: bottom - y }
+  const way = wayIntoView(canvas, box)
+  if (way.x || way.y) glide(camera, way)
 }
 
 interface Box {
@@ -33,4 +42,22 @@ export function distanceInto(room: Box, box: Box): Point {
   const along = (low: number, high: number, from: number, to: number) =>
     low < from ? low - from : Math.min(low - from, Math.max(0, high - to))
   return { x: along(box.left, box.right, room.left, room.right), y: along(box.top, box.bottom, room.top, room.bottom) }
+}
+
+/** Between the bars around the canvas, and not under its map, in window pixels. */
+export function wayIntoView({ width, height }: Pick<DOMRect, 'width' | 'height'>, box: Box): Point {
+  const room = { left: 10, top: 30, right: width - 10, bottom: height - 70 }
+  const way = distanceInto(room, box)
+  const map = document.querySelector('.bp-minimap')?.getBoundingClientRect()
+  const right = width - (map?.width ?? 0) - MAP_MARGIN
+  const isHidden = box.right - way.x > right && box.bottom - way.y > height - (map?.height ?? 0) - MAP_MARGIN
+  return isHidden ? distanceInto({ ...room, right }, box) : way
+}
+
+/** The view goes only as far as it must. */
+export function bringIntoView({ camera, stage }: Pick<Canvas, 'camera' | 'stage'>, { x, y, shape }: DrawnBlock): void {
+  const { view } = camera
+  const [left, top] = [view.x + x * view.zoom, view.y + y * view.zoom]
+  const box = { left, top, right: left + shape.width * view.zoom, bottom: top + shape.height * view.zoom }
+  glide(camera, wayIntoView(stage.size, box))
 }

@@ -10,6 +10,7 @@ const TextPopup = defineAsyncComponent(() => import('./text/TextPopup.vue'))
  */
 export const POPUPS: Readonly<Record<string, Component>> = {
   ...Object.fromEntries(Object.keys(TEXT_POPUPS).map((type) => [type, TextPopup])),
+  actionMenu: defineAsyncComponent(() => import('./menu/ActionMenu.vue')),
   actionJSON: defineAsyncComponent(() => import('./ActionJson.vue')),
   simulation: defineAsyncComponent(() => import('../running/SimulatedValue.vue')),
   simulationsettings: defineAsyncComponent(() => import('../running/settings/SimulationSettings.vue')),

@@ -7,7 +7,10 @@ const DOUBLE_MS = 800
 const isSame = (one: PinEnd | null, other: PinEnd): boolean =>
   one?.action._meta.guid === other.action._meta.guid && one.method === other.method && one.pin.id === other.pin.id
 
-/** A pin tapped twice is joined with the next one that is clicked: for whoever can't drag that far. */
+const CLICK = 'click to connect.<br>Right-click to stop.'
+const KEY = 'press <kbd>space</kbd> on another to connect.<br><kbd>Esc</kbd> to stop.'
+
+/** A pin tapped twice is joined with the next one that is clicked: for whoever can't drag that far, or at all. */
 export function createConnectMode(
   { setHelpText, removeHelpText }: Pick<Foundation, 'setHelpText' | 'removeHelpText'>,
   clock: () => number = () => performance.now(),
@@ -21,18 +24,22 @@ export function createConnectMode(
     tapped = joining = null
   }
 
+  function begin(pin: PinEnd, next: string): void {
+    joining = pin
+    setHelpText(`You are connecting pin ${escapeHtml(String(pin.pin.id))}, ${next}`)
+  }
+
   return {
     end,
 
     press(pin: PinEnd): void {
-      if (isSame(tapped, pin) && clock() - tappedAt <= DOUBLE_MS) {
-        joining = pin
-        const name = escapeHtml(String(pin.pin.id))
-        setHelpText(`You are connecting pin ${name}, click to connect.<br>Right-click to stop.`)
-      }
+      if (isSame(tapped, pin) && clock() - tappedAt <= DOUBLE_MS) begin(pin, CLICK)
       tapped = pin
       tappedAt = clock()
     },
+
+    waiting: (): PinEnd | null => joining,
+    beginByKey: (pin: PinEnd): void => begin(pin, KEY),
 
     /** The pin that a click on this one joins; the mode ends with it. */
     take(clicked: PinEnd): PinEnd | null {

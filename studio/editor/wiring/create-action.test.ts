@@ -50,6 +50,17 @@ test('it is wired to the pin that it was made for, and brings its companions, ea
   expect([blocks.records.size, created.mock.calls.length]).toEqual([4, 3])
 })
 
+test('its companions cover no block that is there already', async () => {
+  const there = block('there', { position: [1900, 1600] })
+  const { wiring, scene } = setUpWiring(types, [there])
+  await wiring.createAction(null, [2000, 2000], { type: 'mail' })
+  const boxes = [...scene.blocks.values()].map(({ x, y, shape }) => ({ x, y, right: x + shape.width, bottom: y + shape.height }))
+  const covered = boxes.flatMap((one, index) =>
+    boxes.slice(index + 1).filter((other) => one.x < other.right && other.x < one.right && one.y < other.bottom && other.y < one.bottom),
+  )
+  expect([boxes.length, covered]).toEqual([5, []])
+})
+
 test('a pin is fed from where the block downstream gets the same', async () => {
   const source = block('source', { out_pins: [wire('next', 'value', 'connection')] })
   const next = block('next', { type: 'flow_step', in_pins: [wire('source', 'value', 'connection')] })

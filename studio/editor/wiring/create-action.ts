@@ -1,4 +1,5 @@
 import { Logger } from '#core/logger'
+import type { Scene } from '../canvas/scene'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { startFlowActions } from '../model/flow'
@@ -12,6 +13,7 @@ import {
 } from '../model/records'
 import { entriesOf, isWire, opposite } from '../model/wires'
 import type { ChainPins } from './chain-pins'
+import { cornerFor, freePlace } from './free-place'
 import { meetingPin, takenOver, type NewBlockType, type SubBlock } from './new-block'
 
 export interface NewAction {
@@ -28,6 +30,7 @@ export interface CreateOptions extends Pick<Foundation, 'blocks' | 'selection' |
   getType(type: string): Promise<ActionTypeDefinition | null>
   /** Rejects, after telling the operator, when the cluster doesn't take the block. */
   storeAction: Drafts['storeAction']
+  scene: Pick<Scene, 'blocksIn'>
   chainPins: ChainPins
   /** The block stands on the canvas, with its wire. */
   created(block: ActionRecord, definition: ActionTypeDefinition): void
@@ -37,14 +40,7 @@ const log = new Logger('BlueprintView')
 
 /** Makes a block, wires it to the pin that it was made for, and brings the blocks that its type asks for. */
 export function createCreateAction(options: CreateOptions) {
-  const { blocks, selection, state, mayEdit, notify, getType, storeAction, chainPins, created } = options
-
-  /** The head under the pointer, not the corner, and on the grid. */
-  function placeFor(position: Position): Position {
-    const [top, left] = blocks.records.size ? position : [CENTER_POINT, CENTER_POINT]
-    const snap = (value: number) => Math.round(value / state.grid_size) * state.grid_size
-    return [snap(top - 70), snap(left - 20)]
-  }
+  const { blocks, selection, state, mayEdit, notify, getType, storeAction, scene, chainPins, created } = options
 
   /** Feeds an in-pin from where the next block downstream, of one of these types, gets the same. */
   function connectWithActionsUpper(block: ActionRecord, pin: PinDef, types: readonly string[]): boolean {
@@ -81,8 +77,9 @@ export function createCreateAction(options: CreateOptions) {
       const own = type.startsWith('component_') ? undefined : block.custom_pins
       const pin = definition[`${method}_pins`]?.find((pin) => pin.id === id) ?? own?.find((pin) => pin.id === id)
       if (pin) {
-        const position: Position = [top + 20 + 140 * counter, method === 'in' ? left - 350 : left + 500]
-        await createAction({ action: block, pin, method }, position, { type, fields, subBlocks })
+        const wished = { x: method === 'in' ? left - 350 : left + 500, y: top + 20 + 140 * counter }
+        const { x, y } = freePlace(scene, wished, state.grid_size)
+        await createAction({ action: block, pin, method }, [y, x], { type, fields, subBlocks })
       } else log.error('Unable to find in_pin by ID', id, type)
       counter++
     }
@@ -102,8 +99,9 @@ export function createCreateAction(options: CreateOptions) {
       return undefined
     }
     const { component_name, template_guid } = definition
+    const [y, x] = blocks.records.size ? position : [CENTER_POINT, CENTER_POINT]
     const record = {
-      position: placeFor(position),
+      position: cornerFor({ x, y }, state.grid_size),
       type,
       in_pins: [],
       out_pins: [],

@@ -17,7 +17,8 @@ export interface PinPressOptions extends Pick<Foundation, 'canEdit' | 'setHelpTe
   join(dragged: PinEnd, target: PinEnd): void
   clearPin(pin: PinEnd): void
   highlight(pin: PinEnd): void
-  explain(pin: PinEnd, event: PointerEvent): void
+  /** Null: the pin is no longer what it is about. */
+  explain(pin: PinEnd | null): void
 }
 
 /** A press becomes a drag when it lasts this long, or goes this far on either axis. */
@@ -51,7 +52,7 @@ export function createPinPress(options: PinPressOptions) {
     function drag(): void {
       clearTimeout(timer)
       isDrag = true
-      explain(pressed!, event)
+      explain(pressed)
       if (pressed!.pin.deprecated) return
       dragWire.start(pressed!, from)
       const { type } = pressed!.pin
@@ -70,9 +71,10 @@ export function createPinPress(options: PinPressOptions) {
         clearTimeout(timer)
         if (at.event.type === 'pointercancel') return dragWire.resetDragging()
         if (!isDrag) {
-          explain(pressed, event)
+          explain(pressed)
           return click(pressed, at)
         }
+        if (!isWithin(DRAG_REACH, at.point, from)) explain(null)
         const target = button === 2 ? endAt(at.target && pinOf(at.target)) : null
         if (!target) return dragWire.drop(at)
         dragWire.resetDragging()

@@ -43,6 +43,18 @@ test.each([
   expect(wiring.dragged.value).toBeNull()
 })
 
+test('without a mouse the first pin waits for one that fits', () => {
+  const { wiring, wires } = setUp()
+  const end = (guid: string, method: 'in' | 'out') => wiring.endAt({ guid, method, id: 'value', type: 'value' })!
+  wiring.connectByKey(end('a', 'out'))
+  expect([end('a', 'in'), end('b', 'out'), end('b', 'in')].map(wiring.canConnect)).toEqual([false, false, true])
+  wiring.clearHighlight()
+  wiring.connectByKey(end('b', 'in'))
+  expect(wires()).toEqual([[], []])
+  wiring.connectByKey(end('a', 'out'))
+  expect([wires(), wiring.isConnecting()]).toEqual([joined, false])
+})
+
 test('the wire goes onto the block as it is now, not as it was at the press', () => {
   const { press, element, blocks, record } = setUp()
   const release = press(['a', 'out', 'value'], OUT)

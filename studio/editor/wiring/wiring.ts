@@ -6,7 +6,7 @@ import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { createListeners } from '../listeners'
 import type { ActionRecord, ActionTypeDefinition, PinEnd } from '../model/records'
-import type { Refusal } from '../model/wire-rules'
+import { canAttachToPin, type Refusal } from '../model/wire-rules'
 import { createChainPins } from './chain-pins'
 import { createConnectMode } from './connect-mode'
 import { createCreateAction, type CreateOptions } from './create-action'
@@ -55,29 +55,46 @@ export function createWiring(options: WiringOptions) {
     offered: offered.tell,
     missed: missed.tell,
   })
+  const connectMode = createConnectMode(options)
   const pinPress = createPinPress({
-    ...{ ...options, ...disconnect, endAt, dragWire },
-    connectMode: createConnectMode(options),
+    ...{ ...options, ...disconnect, endAt, dragWire, connectMode },
     join: chainPins,
     highlight: highlight.toggle,
-    explain: ({ pin, action, method }, event) => hub.emit('bp-action-tooltip:open', { pin, action, method, event }),
+    explain: (end) => (end ? hub.emit('bp-action-tooltip:open', end) : hub.emit('bp-action-tooltip:close')),
   })
   canvas.gestures.unshift(pinPress.gesture)
   canvas.overlays.push(highlight.paint, dragWire.paint)
 
   const createAction = createCreateAction({
-    ...{ ...options, ...drafts, ...types, chainPins },
+    ...{ ...options, ...drafts, ...types, scene, chainPins },
     created: created.tell,
   })
   const removeActions = createRemoveActions(options)
   const { dragged, dragNearestActionGuid, resetDragging } = dragWire
-  const { disconnectPin, disconnectPins } = disconnect
+  const { disconnectPin, disconnectPins, clearPin } = disconnect
+
+  /** The first pin waits for the second. */
+  function connectByKey(end: PinEnd): void {
+    const waiting = connectMode.take(end)
+    if (waiting) chainPins(waiting, end)
+    else connectMode.beginByKey(end)
+  }
 
   return {
-    ...{ chainPins, disconnectPin, disconnectPins, createAction, removeActions },
+    ...{ endAt, chainPins, connectByKey, disconnectPin, disconnectPins, clearPin, createAction, removeActions },
     ...{ dragged, dragNearestActionGuid, resetDragging },
+    /** A pin that waits for another, and whether this one would do. */
+    isConnecting: (): boolean => connectMode.waiting() !== null,
+    canConnect(end: PinEnd): boolean {
+      const waiting = connectMode.waiting()
+      return waiting !== null && canAttachToPin(end, waiting, options.username()) === null
+    },
     removeAction: (guid: string): boolean => removeActions([guid]),
-    clearHighlight: highlight.clear,
+    /** Ends what a click on a pin has begun. */
+    clearHighlight(): void {
+      highlight.clear()
+      connectMode.end()
+    },
     /** A wire was let go where there is no pin: whoever can offer a block for it does, and resets the drag. */
     onMissed: missed.add,
     /** A wire was let go on the new pin that this block offers. */

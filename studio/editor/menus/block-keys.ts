@@ -1,0 +1,56 @@
+import type { Canvas } from '../canvas/canvas'
+import { pinOf } from '../canvas/pointer'
+import type { Foundation } from '../foundation'
+import type { Lifetime } from '../lifetime'
+import type { PinEnd } from '../model/records'
+import { bringIntoView } from '../pickers/pan-into-view'
+import type { Wiring } from '../wiring/wiring'
+
+export interface BlockKeysOptions extends Pick<Foundation, 'hub' | 'selection' | 'setHelpText'> {
+  canvas: Pick<Canvas, 'camera' | 'scene' | 'stage'>
+  wiring: Pick<Wiring, 'canConnect' | 'endAt' | 'isConnecting'>
+  lifetime: Lifetime
+}
+
+const PIN = '[bp-pin-drag]'
+const TIP =
+  '<strong>TIP</strong><br />Press <kbd>enter</kbd> to add a block to this pin, <kbd>space</kbd> to connect it with another.'
+
+/** Blocks without a mouse: where Tab goes, the selection follows, and the selected block's pins take the keyboard. */
+export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, lifetime }: BlockKeysOptions) {
+  const pinAt = (target: EventTarget | null): PinEnd | null =>
+    target instanceof Element && target.matches(PIN) ? wiring.endAt(pinOf(target)) : null
+
+  function follow({ key, target }: KeyboardEvent): void {
+    const guid = key === 'Tab' && target instanceof Element && target.closest('.item')?.getAttribute('bp-action-guid')
+    const block = guid && canvas.scene.blocks.get(guid)
+    if (!block) return
+    selection.select([guid])
+    bringIntoView(canvas, block)
+    const end = pinAt(target)
+    if (!end) return
+    hub.emit('bp-action-tooltip:open', end)
+    if (!wiring.isConnecting()) setHelpText(TIP, { tip: 'pin_keys' })
+  }
+  lifetime.listen(window, 'keyup', follow)
+
+  /** While a pin waits for another, Tab goes through those that it can be connected with. */
+  function nextFitting(by: 1 | -1): HTMLElement | undefined {
+    const pins = [...document.querySelectorAll<HTMLElement>(PIN)]
+    const fits = (end: PinEnd | null) => end !== null && wiring.canConnect(end)
+    const fitting = pins.filter((pin) => pin === document.activeElement || fits(pinAt(pin)))
+    return fitting.at((fitting.indexOf(document.activeElement as HTMLElement) + by) % fitting.length)
+  }
+
+  return {
+    pinAt,
+    /** Where Tab goes, if not where it always does: from the canvas to what the selected block still lacks. */
+    nextPin({ shiftKey }: KeyboardEvent): HTMLElement | null | undefined {
+      if (wiring.isConnecting()) return nextFitting(shiftKey ? -1 : 1)
+      const isOnCanvas = document.activeElement === document.body
+      return isOnCanvas ? document.querySelector<HTMLElement>('.item.active .disconnected[tabindex="0"]') : null
+    },
+  }
+}
+
+export type BlockKeys = ReturnType<typeof createBlockKeys>

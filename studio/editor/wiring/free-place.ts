@@ -1,0 +1,27 @@
+import type { Scene } from '../canvas/scene'
+import type { Position } from '../model/records'
+import type { Point } from '../model/wire-path'
+
+/** A new block's corner, seen from where it was asked for: its head comes under the pointer. */
+export const HEAD = { x: 20, y: 70 }
+/** Most new blocks need no more. */
+export const USUAL = { width: 260, height: 160 }
+const GAP = 32
+
+/** Where a block that was asked for at a point stands: on the grid. */
+export function cornerFor({ x, y }: Point, grid: number): Position {
+  const snap = (value: number) => Math.round(value / grid) * grid
+  return [snap(y - HEAD.y), snap(x - HEAD.x)]
+}
+
+/** Where to ask for a block so that it covers no other: at the point, or else as little below it as can be. */
+export function freePlace({ blocksIn }: Pick<Scene, 'blocksIn'>, at: Point, grid: number): Point {
+  let [top, left] = cornerFor(at, grid)
+  for (;;) {
+    const room = { left, top, right: left + USUAL.width, bottom: top + USUAL.height }
+    const covered = blocksIn(room).filter(({ record }) => record.type !== 'group')
+    if (!covered.length) return { x: left + HEAD.x, y: top + HEAD.y }
+    const bottom = Math.max(...covered.map(({ y, shape }) => y + shape.height))
+    top = Math.ceil((bottom + GAP) / grid) * grid
+  }
+}
