@@ -88,14 +88,14 @@ test('a stop that the cluster refuses clears the canvas all the same', async () 
 
 test.each([
   [new Error('START_BLOCK <b>'), 'START_BLOCK &lt;b&gt;'],
-  [new NoAnswerError(), 'The cluster did not answer.'],
+  [new NoAnswerError(), 'the cluster did not answer'],
 ])('a run that fails says so: %s', async (error, words) => {
   const { answers, start, settle, notify, run } = setUp()
   await start()
   answers[0]!.reject(error)
   await settle()
   expect(run.issimulating).toBe(false)
-  expect(notify).toHaveBeenCalledExactlyOnceWith(`<strong>The run failed</strong><br />${words}`, 'red')
+  expect(notify).toHaveBeenCalledExactlyOnceWith(`The run failed: ${words}`, 'red')
 })
 
 test('nothing runs on blocks that the cluster has in an older state', async () => {

@@ -21,7 +21,7 @@ export interface RunOptions extends Pick<Foundation, 'cluster' | 'state' | 'noti
 }
 
 const SIMULATING = 'blueprints/simulating'
-const UNSENT = 'Your last changes have not reached the cluster yet. Try again when it is connected.'
+const UNSENT = 'your last changes have not reached the cluster yet. Try again when it is connected.'
 
 const log = new Logger('BlueprintView')
 
@@ -133,6 +133,6 @@ export function createRun(options: RunOptions) {
 export type Run = ReturnType<typeof createRun>
 
 function failureText(error: unknown): string {
-  const reason = isNoAnswer(error) ? 'The cluster did not answer.' : messageOf(error)
-  return `<strong>The run failed</strong><br />${escapeHtml(reason)}`
+  const reason = isNoAnswer(error) ? 'the cluster did not answer' : messageOf(error)
+  return escapeHtml(`The run failed: ${reason}`)
 }

@@ -62,6 +62,9 @@ export function createRunning(options: RunningOptions) {
   lifetime.own(painted.dispose)
   lifetime.own(watch(() => [run.issimulating, run.simulateRunning, performance.severities.value], painted.changed))
 
+  // What draws the values is here before they are.
+  lifetime.own(watch(() => run.issimulating, () => void import('./BlockRun.vue')))
+
   /** The address of a window that follows a run into a function says which run that is. */
   function follow(): void {
     const query = new URLSearchParams(location.search)

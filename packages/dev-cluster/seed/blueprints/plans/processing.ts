@@ -50,7 +50,7 @@ const batch: readonly Step[] = [
   ['request', 'on_startup_register_uri_post', {}, { event: 'orders/batch', scopes: ['orders_edit'], version: 'v1' }],
   ['body', 'httpconnection_get_body', { connection: 'request' }],
   ['buyer', 'object_field_getter_multiple', { object: 'body' }, { fields: 'customer, email' }],
-  ['quantities', 'array_values_default', {}, { fields: QUANTITIES }],
+  ['quantities', 'value_default', {}, { value: JSON.stringify(QUANTITIES) }],
   ['count', 'array_length', { array: 'quantities' }],
   ['net', 'function_reduce', { flow: 'request', array: 'quantities' }],
   ['add', 'function_custom_execute_from_trigger', { execute_function: 'net' }, { function: 'add_line' }],
@@ -84,12 +84,12 @@ const batch: readonly Step[] = [
   ],
   ['orders', 'storage', {}, { storages: ['orders'] }],
   [
-    'keep',
+    'stored',
     'function_create_document',
     { flow: 'carrier', storage: 'orders', object: 'summary' },
     { storages: ['orders'] },
   ],
-  ['console', 'function_log', { flow: 'keep', value: 'summary' }],
+  ['console', 'function_log', { flow: 'stored', value: 'summary' }],
   ['much', 'condition_higher', { first: 'price.price', second: 1_000_000 }],
   ['worth', 'elseif', { flow: 'console', condition: 'much' }],
 ]
@@ -105,7 +105,7 @@ const catalogue: readonly Step[] = [
   ['parcel', 'object_new_fields', { note: 'catalogue' }, { fields: 'note' }],
   ['partner', 'value_system_setting', {}, { system_setting_key: 'partner.url' }],
   ['pass', 'function_http_request', { flow: 'worth', url: 'partner', object: 'parcel' }],
-  ['answer', 'httpconnection_respond', { flow: 'pass', connection: 'request', object: 'keep', status: 201 }],
+  ['answer', 'httpconnection_respond', { flow: 'pass', connection: 'request', object: 'stored', status: 201 }],
 ]
 
 const notes: readonly Step[] = [
