@@ -2,7 +2,7 @@ import { Logger } from '#core/logger'
 import { isObject, textOf } from '#libs/values'
 import { shallowRef } from 'vue'
 import type { Foundation } from '../foundation'
-import { diffFields } from '../journal/fields'
+import { diffFields, isSameWork } from '../journal/fields'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import type { HeldBlocks } from './held-blocks'
@@ -16,7 +16,7 @@ export interface Broadcast {
   websocket_id?: unknown
 }
 
-export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' | 'types'> & {
+export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' | 'types' | 'username'> & {
   validation: ValidationState
   writes: Pick<Writes, 'bulkUpdateAction' | 'isOnItsWay' | 'noteCoreCopy' | 'takeDoubt' | 'writeOf'>
   held: Pick<HeldBlocks, 'drop'>
@@ -44,21 +44,24 @@ interface Change {
 
 function readChange(message: unknown, blueprint: string | undefined): Change | null {
   if (!isObject(message) || !isObject(message.data) || !isObject(message.data._meta)) return null
+  // The cluster names the user only in what a colleague's window says, and that is no change of a block.
+  if ('user_guid' in message) return null
   const { method, data, component_type: type, component_update_hash: hash } = message
   const { guid } = message.data._meta
   // Every window of the cluster hears of every blueprint that it follows.
   if (typeof guid !== 'string' || !blueprint || data.blueprint_guid !== blueprint) return null
-  const block = readBlock(data)
+  const block = method === 'removed' ? null : readBlock(data)
   return { method, guid, block, type: textOf(type) || (block?.type ?? ''), typeHash: textOf(hash) || undefined }
 }
 
 /** What others, and the cluster itself, do to the blocks on this canvas. */
 export function createBroadcasts(options: BroadcastsOptions) {
-  const { blocks, cluster, state, types, validation, writes, held, changedElsewhere } = options
+  const { blocks, cluster, state, types, username, validation, writes, held, changedElsewhere } = options
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
   /** Late echoes still carry the name of a connection that is gone. */
   const ownIds = new Set<unknown>()
   let ownCommitUntil = 0
+  let ownRestoreUntil = 0
   let lastChangeNoticeAt = -Infinity
   /** One after another: a change may wait for its block type, and the next may be of the same block. */
   let turn = Promise.resolve()
@@ -87,10 +90,15 @@ export function createBroadcasts(options: BroadcastsOptions) {
     if (block && !isOwn) writes.noteCoreCopy(block)
     // What is on its way from here will be the cluster's newest.
     if (writes.isOnItsWay(guid)) return false
-    if (!validation.held.has(guid) || isOwn) return true
-    if (isSystem && Date.now() < ownCommitUntil) return false
-    void held.drop(guid)
-    return true
+    return !(isSystem && validation.held.has(guid) && Date.now() < ownCommitUntil)
+  }
+
+  /** Whether work of this operator goes with it. A colleague's edit builds on that, a restored snapshot doesn't. */
+  function costsWork({ guid, block }: Change, isOwn: boolean, isSystem: boolean): boolean {
+    if (validation.held.has(guid)) return !isOwn
+    const shown = blocks.records.get(guid)
+    if (!isSystem || shown?.modified_user !== username() || Date.now() < ownRestoreUntil) return false
+    return block ? !isSameWork(shown, block) : !shown.is_removed
   }
 
   async function apply(messages: unknown[], sender: unknown): Promise<void> {
@@ -98,19 +106,22 @@ export function createBroadcasts(options: BroadcastsOptions) {
     const isSystem = sender === 'system'
     const news = new Map<string, { block: ActionRecord | null; write: number | undefined }>()
     const kinds = new Map<string, string | undefined>()
+    const lost: string[] = []
     for (const message of messages) {
       const change = readChange(message, state.blueprint?._meta.guid)
       if (!change) continue
       const { method, guid, block, type, typeHash } = change
       noteAuthor(block?.modified_user, !isOwn && !isSystem)
       if (method !== 'component-updated') {
-        const isRemoved = method === 'removed'
-        if ((isOwn && isKnown(change)) || !(isRemoved || block) || !gives(change, isOwn, isSystem)) continue
-        news.set(guid, { block: isRemoved ? null : block, write: writes.writeOf(guid) })
+        const isReadable = block || method === 'removed'
+        if ((isOwn && isKnown(change)) || !isReadable || !gives(change, isOwn, isSystem)) continue
+        if (costsWork(change, isOwn, isSystem)) lost.push(guid)
+        news.set(guid, { block, write: writes.writeOf(guid) })
       }
       if (type && (typeHash || !kinds.has(type))) kinds.set(type, typeHash)
     }
 
+    if (lost.length) void held.drop(lost)
     await Promise.all([...kinds].map(([type, hash]) => types.getType(type, hash)))
     // What has been changed here meanwhile is newer.
     const current = [...news].filter(([guid, { write }]) => !writes.isOnItsWay(guid) && writes.writeOf(guid) === write)
@@ -134,6 +145,11 @@ export function createBroadcasts(options: BroadcastsOptions) {
     /** The operator saves: what the cluster then says of held blocks is no news. */
     noteOwnCommit(): void {
       ownCommitUntil = Date.now() + OWN_SAVE_MS
+    },
+
+    /** The operator returns to a snapshot, and knows what that costs. */
+    noteOwnRestore(): void {
+      ownRestoreUntil = Date.now() + OWN_SAVE_MS
     },
   }
 }

@@ -223,6 +223,18 @@ test('a refused block is held with those wired to it, and the others go once mor
   expect([sentIn(requests[3]), marks()]).toEqual(['c=1', {}])
 })
 
+test('blocks that are refused one after the other for different reasons do not hold an innocent third', async () => {
+  const { edit, drafts, requests, marks } = setUp()
+  for (const guid of ['a', 'b', 'c']) edit(guid, 1)
+  await pass()
+  await requests[0]!.fail(refusal('a'))
+  const items = [{ guid: 'b', reason: 'dangling_action_guid' }]
+  await requests[1]!.fail(Object.assign(new Error(), { error: 'STRICT_VALIDATION_FAILED', items }))
+  expect(requests.map(sentIn)).toEqual(['a=1 b=1 c=1', 'b=1 c=1', 'c=1'])
+  await requests[2]!.answer()
+  expect([marks(), drafts.isPending('c')]).toEqual([{ a: 'invalid_pin', b: 'dangling_action_guid' }, false])
+})
+
 test('a wire that was cut here still holds its blocks together while the cluster has it', async () => {
   const { drafts, blocks, requests } = setUp()
   const joined = [block('a', { out_pins: [wire('b', 'o', 'i')] }), block('b', { in_pins: [wire('a', 'o', 'i')] })]
@@ -262,6 +274,15 @@ test('a change from elsewhere is shown, unless a change made here is still on it
   expect(valueOf('a')).toBeUndefined()
 })
 
+test("what a colleague's window says in the form of a change is none", async () => {
+  const { drafts, valueOf } = setUp()
+  const change = { method: 'updated', data: { blueprint_guid: 'bp', ...block('a', { value: 'forged' }) } }
+  await drafts.broadcastUnsaved({ websocket_id: 'theirs', message: { ...change, user_guid: 'ines' } })
+  expect(valueOf('a')).not.toBe('forged')
+  await drafts.broadcastUnsaved({ websocket_id: 'theirs', message: change })
+  expect(valueOf('a')).toBe('forged')
+})
+
 test('somebody else changes a held block: theirs counts, and its group goes back to what the cluster has', async () => {
   const { edit, drafts, requests, hear, hub, notices, valueOf } = setUp()
   for (const guid of ['a', 'b']) edit(guid, 'refused')
@@ -278,7 +299,30 @@ test('somebody else changes a held block: theirs counts, and its group goes back
   await requests[1]!.answer(block('b', { value: 'stored' }))
   expect([valueOf('a'), valueOf('b'), requests[1]!.path]).toEqual(['theirs', 'stored', 'blueprintactions/unsaved/b'])
   expect([drafts.validation.held.size, drafts.validation.dropped.length]).toEqual([0, 2])
-  expect(notices.some((notice) => notice.includes('Your change was dropped'))).toBe(true)
+  expect(notices.some((notice) => notice.includes('and 1 more was dropped'))).toBe(true)
+})
+
+test('unsaved work that a restored snapshot replaces is told once, but not after a save or restore from here', async () => {
+  const { edit, drafts, blocks, requests, hear, hub, notices, valueOf } = setUp()
+  const names = ['a', 'b', 'c']
+  blocks.put([block('gone')])
+  drafts.updateActionWithData(block('gone', { is_removed: true }))
+  const restored = names.map((guid) => block(guid, { value: 'restored' }))
+  async function change(): Promise<void> {
+    for (const guid of names) edit(guid, 'mine')
+    await pass()
+    await requests.at(-1)!.answer()
+  }
+  await change()
+  await hear('updated', 'system', ...names.map((guid) => block(guid, { value: 'mine', blueprint_title: 'Orders' })))
+  await hear('removed', 'system', block('gone'))
+  await change()
+  await hear('updated', 'system', block('x'), ...restored)
+  await change()
+  hub.emit('bp:restore:started')
+  await hear('updated', 'system', ...restored)
+  expect([valueOf('a'), blocks.records.get('a')!.modified_user]).toEqual(['restored', undefined])
+  expect(notices).toEqual([expect.stringContaining('and 2 more was dropped')])
 })
 
 test('the operator hears of others once in five minutes, never of the cluster or another blueprint', async () => {
@@ -430,7 +474,7 @@ test('undo takes back the last step, but not what a colleague has changed since'
   await hear('updated', 'system', block('a', { value: 'theirs' }))
   undo.undoRecent()
   expect(valueOf('a')).toBe('theirs')
-  expect(notices).toHaveLength(1)
+  expect(notices.at(-1)).toContain('changed since')
 })
 
 test('undo removes a wire from both blocks or from none', async () => {

@@ -1,5 +1,5 @@
 import { ClusterRest } from '#core/cluster-rest'
-import { reactive } from 'vue'
+import { reactive, watch } from 'vue'
 import type { Foundation } from '../foundation'
 import type { Journal } from '../journal/journal'
 import { createLifetime } from '../lifetime'
@@ -9,32 +9,40 @@ import { createBroadcasts } from './broadcasts'
 import { createChangedElsewhere } from './changed-elsewhere'
 import { createEdits } from './edits'
 import { createHeldBlocks } from './held-blocks'
+import { createKeptEdits } from './kept-edits'
+import { createPutBack } from './put-back'
 import { createStoreAction } from './store-action'
-import { emptyValidationState } from './validation-state'
+import { emptyValidationState, heldGuids } from './validation-state'
 import { createWrites } from './writes'
 
 export type DraftsOptions = Foundation & { journal: Pick<Journal, 'record' | 'isAsSaved'> }
 
 /** The room between the canvas and the cluster: it keeps the two alike, and knows nothing of how blocks are drawn. */
 export function createDrafts(options: DraftsOptions) {
-  const { hub, notify } = options
+  const { hub, notify, state, username } = options
   const lifetime = createLifetime()
-  const home = ClusterRest.customHost
-  const isAtHome = () => ClusterRest.customHost === home
+  const [host, user] = [ClusterRest.customHost, username()]
+  /** What one user did is never written in the name of another. */
+  const isAtHome = () => ClusterRest.customHost === host && username() === user
   let isOpen = true
   let isConnected = true
 
   const validation = reactive(emptyValidationState())
-  const writes = createWrites({ ...options, validation, isAtHome, isConnected: () => isConnected })
+  const kept = createKeptEdits({ host, user, blueprint: () => state.blueprint?._meta.guid })
+  const writes = createWrites({ ...options, validation, kept, isAtHome, isConnected: () => isConnected })
   const edits = createEdits({ ...options, ...writes })
   const held = createHeldBlocks({ ...options, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
   const broadcasts = createBroadcasts({ ...options, validation, writes, held, changedElsewhere })
   const activation = createActivation({ ...options, ...edits })
+  const forgetSettled = (_: unknown, before: readonly string[]) =>
+    kept.forget(before.filter((guid) => !writes.isPending(guid)))
+  lifetime.own(watch(() => heldGuids(validation), forgetSettled))
 
   lifetime.follow(hub, 'connection:state', (state: string) => void (isConnected = state === 'open'))
   lifetime.follow(hub, 'connection:socket:changed', broadcasts.noteSocket)
   lifetime.follow(hub, 'bp:save:started', broadcasts.noteOwnCommit)
+  lifetime.follow(hub, 'bp:restore:started', broadcasts.noteOwnRestore)
   lifetime.follow(hub, 'blueprint:deactivate', activation.deactivate)
 
   /** What is kept here only would go with the window. */
@@ -50,7 +58,9 @@ export function createDrafts(options: DraftsOptions) {
     const { size } = validation.held
     await writes.sendAll()
     leaving.dispose()
-    if (validation.held.size > size) notify('Your last changes to the blueprint you left could not be saved.', 'red')
+    const more = (await kept.close()) ? ' They come back when you open it again.' : ''
+    if (validation.held.size > size)
+      notify(`Your last changes to the blueprint you left could not be saved.${more}`, 'red')
   })
 
   return {
@@ -59,7 +69,10 @@ export function createDrafts(options: DraftsOptions) {
     ...held,
     ...activation,
     ...broadcasts,
+    ...createPutBack({ ...options, ...edits, ...held, kept, isOpen: () => isOpen }),
     validation,
+    /** The operator leaves without them, knowingly. */
+    giveUpHeld: (): void => kept.forget(heldGuids(validation)),
     storeAction: createStoreAction({ ...options, isAtHome, isOpen: () => isOpen }),
     updateBlueprint: createBlueprintInfo(options),
     dispose: lifetime.dispose,

@@ -57,14 +57,17 @@ export function createHeldBlocks(options: HeldBlocksOptions) {
     readCoreVersion,
     restoreFromCore,
 
-    /** Somebody else has changed the block: theirs counts, and what was held with it goes back too. */
-    async drop(guid: string): Promise<void> {
-      const [, ...others] = heldGroupMembers(validation, guid)
-      const more = others.length ? ` and ${others.length} more` : ''
-      const why = 'Your change was dropped: someone else changed this block.'
-      notify(`<strong>${escapeHtml(validationName(guid))}${more}</strong><br />${why}`, 'orange')
-      dropHeld(validation, guid, validationName(guid))
-      for (const other of others) {
+    /** Somebody else has changed these blocks: theirs count, and what was held with them goes back too. */
+    async drop(guids: readonly string[]): Promise<void> {
+      const all = new Set([...guids, ...guids.flatMap((guid) => heldGroupMembers(validation, guid))])
+      const [more, what] = all.size > 1 ? [` and ${all.size - 1} more`, 'these blocks'] : ['', 'this block']
+      const name = escapeHtml(validationName(guids[0]!))
+      notify(`Your change to ${name}${more} was dropped: someone else changed ${what}.`, 'orange')
+      for (const guid of guids) {
+        dropHeld(validation, guid, validationName(guid))
+        all.delete(guid)
+      }
+      for (const other of all) {
         const name = validationName(other)
         if (await restoreFromCore(other)) dropHeld(validation, other, name)
       }

@@ -1,18 +1,21 @@
 import { isNoAnswer, NoAnswerError } from '#core/cluster-rest'
 import { Logger } from '#core/logger'
 import { messageOf } from '#libs/values'
-import type { Blocks, BlockChange } from '../blocks'
+import type { Blocks } from '../blocks'
 import type { Cluster } from '../cluster'
 import { createListeners } from '../listeners'
 import type { ActionRecord } from '../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from './findings'
 import { planHold, wiredGuids } from './hold-plan'
+import type { KeptEdits } from './kept-edits'
 import { heldGroupMembers, markHeld, settleWritten, type ValidationState } from './validation-state'
 
 const PATH = 'blueprintactions/bulkunsaved'
 const PAUSE_MS = 500
 /** A request that the cluster swallowed must not hold up all later ones. Doubled for a cluster that is only slow. */
 const PATIENCE_MS = 20_000
+/** The cluster looks at each block first, and at the wires between them only when nothing else is wrong. */
+const RESENDS = 2
 
 const log = new Logger('BlueprintView')
 
@@ -20,7 +23,8 @@ export interface WritesOptions {
   blocks: Pick<Blocks, 'records'>
   cluster: Pick<Cluster, 'request'>
   validation: ValidationState
-  /** The window still works on the cluster that these blocks are of. */
+  kept: Pick<KeptEdits, 'edited' | 'sent' | 'accepted'>
+  /** The window still works on the cluster that these blocks are of, and for the same user. */
   isAtHome(): boolean
   isConnected(): boolean
 }
@@ -29,7 +33,7 @@ export interface WritesOptions {
  * Changed blocks go to the cluster whole, in one request, a moment after the last change of a burst. There is one write
  * at a time: a cluster that works on two at once may keep the older copy.
  */
-export function createWrites({ blocks, cluster, validation, isAtHome, isConnected }: WritesOptions) {
+export function createWrites({ blocks, cluster, validation, kept, isAtHome, isConnected }: WritesOptions) {
   /** Copies, not guids: what was changed is written even when the canvas is gone by then. */
   const waiting = new Map<string, ActionRecord>()
   let sent: ReadonlyMap<string, ActionRecord> = new Map()
@@ -66,18 +70,21 @@ export function createWrites({ blocks, cluster, validation, isAtHome, isConnecte
     if (!waiting.size) return
     if (!isAtHome()) return queue([])
     let copies = takeWaiting()
-    for (const isRetry of [false, true]) {
+    for (let resends = 0; copies.length; resends++) {
       sent = new Map(copies.map((copy) => [copy._meta.guid, copy]))
-      if (!sent.size) return
       writeSeq++
       for (const guid of sent.keys()) writeOf.set(guid, writeSeq)
-      const request = patiently(cluster.request('PUT', PATH, { body: copies.map(cleanForWrite) }))
-      copies = await request.then(
+      copies = await patiently(send(copies)).then(
         (result) => accepted(copies, result),
-        (error) => (isNoAnswer(error) ? unanswered(copies) : refused(copies, error, isRetry)),
+        (error) => (isNoAnswer(error) ? unanswered(copies) : refused(copies, error, resends)),
       )
     }
     sent = new Map()
+  }
+
+  function send(copies: readonly ActionRecord[]): Promise<unknown> {
+    kept.sent(copies)
+    return cluster.request('PUT', PATH, { body: copies.map(cleanForWrite) })
   }
 
   /** Held blocks go with all that is held with them. */
@@ -96,9 +103,10 @@ export function createWrites({ blocks, cluster, validation, isAtHome, isConnecte
     const isJudged = findings.length || copies.some(({ _meta }) => validation.marks.has(_meta.guid))
     settleWritten(validation, copies, findings)
     if (isJudged) judged.tell(copies.map(({ _meta }) => _meta.guid))
-    for (const copy of copies) {
+    const stored = copies.filter(({ _meta }) => !validation.held.has(_meta.guid))
+    kept.accepted(stored)
+    for (const copy of stored) {
       const { guid } = copy._meta
-      if (validation.held.has(guid)) continue
       if (waiting.has(guid)) corePeers.set(guid, wiredGuids(copy))
       else corePeers.delete(guid)
     }
@@ -113,16 +121,18 @@ export function createWrites({ blocks, cluster, validation, isAtHome, isConnecte
     return []
   }
 
-  /** Answers what can go again without the others. A second refusal holds everything. */
-  function refused(copies: ActionRecord[], error: unknown, isRetry: boolean): ActionRecord[] {
+  /** Answers what can go again without the others: nothing once that doesn't help. */
+  function refused(copies: ActionRecord[], error: unknown, resends: number): ActionRecord[] {
     isAnswered = true
     const reading = findingsFromRefusal(error, copies)
     const plan = planHold(copies, reading, (guid) => corePeers.get(guid) ?? [])
-    const hold = isRetry ? copies.map(({ _meta }) => _meta.guid) : plan.hold
+    const rest = plan.merged ?? plan.resend
+    const isLast = resends === RESENDS || (resends > 0 && rest.length === copies.length)
+    const hold = isLast ? copies.map(({ _meta }) => _meta.guid) : plan.hold
     const found = `${reading.findings.length} finding(s), holding`
     log.warn('Core refused a canvas write:', messageOf(error), found, hold.length, 'block(s)')
-    markHeld(validation, reading, hold, copies, isRetry ? [hold] : plan.groups)
-    return isRetry ? [] : [...(plan.merged ?? plan.resend)]
+    markHeld(validation, reading, hold, copies, isLast ? [hold] : plan.groups)
+    return isLast ? [] : [...rest]
   }
 
   function patiently<T>(request: Promise<T>): Promise<T> {
@@ -149,11 +159,12 @@ export function createWrites({ blocks, cluster, validation, isAtHome, isConnecte
     isPending,
 
     /** The operator's changes, once they are on the canvas. */
-    queueChanges(changes: readonly Pick<BlockChange, 'before' | 'after'>[]): void {
+    queueChanges(changes: readonly { readonly before: ActionRecord; readonly after: ActionRecord }[]): void {
       for (const { before, after } of changes) {
-        if (before && after && !isPending(after._meta.guid)) corePeers.set(after._meta.guid, wiredGuids(before))
+        if (!isPending(after._meta.guid)) corePeers.set(after._meta.guid, wiredGuids(before))
       }
-      queue(changes.flatMap(({ after }) => after ?? []))
+      kept.edited(changes)
+      queue(changes.map(({ after }) => after))
     },
 
     /** Writes blocks as they stand on the canvas. */
@@ -181,7 +192,7 @@ export function createWrites({ blocks, cluster, validation, isAtHome, isConnecte
      */
     flush(): void {
       if (!waiting.size || !isAtHome() || !isConnected()) return
-      if (sent.size) cluster.request('PUT', PATH, { body: [...waiting.values()].map(cleanForWrite) }).catch(() => {})
+      if (sent.size) send([...waiting.values()]).catch(() => {})
       else void sendBulkUpdate()
     },
 

@@ -23,3 +23,9 @@ export function diffFields(previous: Fields, next: Fields): FieldChange[] {
     .filter((key) => !NO_WORK.test(key) && !isSameValue(previous[key], next[key]))
     .map((key) => ({ key, previousValue: previous[key], newValue: next[key] }))
 }
+
+/** Between a draft and its saved state the cluster itself changes no more than this. */
+const BY_SAVING = /^(?:is_created|blueprint_guid|blueprint_title)$/
+
+export const isSameWork = (one: Fields, other: Fields): boolean =>
+  diffFields(one, other).every(({ key }) => BY_SAVING.test(key))

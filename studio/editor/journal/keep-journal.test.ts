@@ -42,6 +42,21 @@ test('a hundred steps survive, and what was undone stays undone', async () => {
   expect([transactions.length, currentIndex, transactions[0]?.description]).toEqual([100, 98, 'Step 20'])
 })
 
+test('a step is on its way before the page can go, and two windows keep the steps of both', async () => {
+  await visit(edit(1))
+  const journals = [createJournal(), createJournal()] as const
+  const leave = journals.map((journal) => keepJournal(journal, { host: HOST, blueprintGuid: 'bp' }))
+  const db = await openDB(NAME)
+  await vi.waitFor(() => expect(journals.every(({ revisionState }) => revisionState.canUndo)).toBe(true))
+  edit(2)(journals[0])
+  edit(3)(journals[1])
+  journals[0].move('undo')
+  expect(await db.count('transactions')).toBe(3)
+  for (const close of [...leave, () => db.close()]) await close()
+  const { transactions, currentIndex } = await visit()
+  expect([transactions.length, currentIndex]).toEqual([3, 2])
+})
+
 test.each([
   ['no step', { description: 7 }],
   ['a step whose pins are no list', {

@@ -14,27 +14,25 @@ export function keepJournal(journal: Journal, { host, blueprintGuid }: { host: s
     return null
   }
 
-  async function open(): Promise<RevisionDb | null> {
-    const db = await openRevisionDb(host).catch(failed('open'))
-    await db?.read(blueprintGuid).then(journal.restore, failed('restore from'))
-    return db
+  /** Once everything earlier was read. */
+  let db: RevisionDb | null = null
+
+  async function open(): Promise<void> {
+    const opened = await openRevisionDb(host, blueprintGuid).catch(failed('open'))
+    await opened?.read().then(journal.restore, failed('restore from'))
+    db = opened
+    persist()
   }
 
-  function persist(): void {
-    turn = turn.then(async (db) => {
-      await db?.write(blueprintGuid, journal.content()).catch(failed('persist to'))
-      return db
-    })
-  }
+  const persist = () => void db?.write(journal.content()).catch(failed('persist to'))
 
-  /** One after another: the first write waits until everything earlier was read. */
-  let turn = host ? open() : Promise.resolve(null)
+  const opening = host ? open() : Promise.resolve()
   const stop = journal.onChange(persist)
 
-  /** Done once everything is written. */
+  /** Done once everything is on its way to the database. */
   return async function dispose(): Promise<void> {
     stop()
-    const db = await turn
+    await opening
     db?.close()
   }
 }

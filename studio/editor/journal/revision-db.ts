@@ -8,11 +8,11 @@ interface RevisionSchema extends DBSchema {
     value: RevisionTransaction & { blueprintGuid: string }
     indexes: { blueprintGuid: string; timestamp: number }
   }
-  state: { key: string; value: { blueprintGuid: string; currentIndex: number; lastUpdated: number } }
+  state: { key: string; value: { blueprintGuid: string; count: number; currentIndex: number; lastUpdated: number } }
 }
 
-/** The journals of all blueprints of one cluster. What is no journal any more reads as a failure. */
-export async function openRevisionDb(host: string) {
+/** The journal of one blueprint of a cluster. What is no journal any more reads as a failure. */
+export async function openRevisionDb(host: string, blueprintGuid: string) {
   // An earlier form, for all clusters together.
   void deleteDB('blueprint-revisions').catch(() => {})
 
@@ -26,31 +26,39 @@ export async function openRevisionDb(host: string) {
     },
     blocking: () => db.close(),
   })
+  /** The steps that are stored, as far as this window knows. */
+  let stored: ReadonlySet<string> = new Set()
 
   return {
-    async read(blueprintGuid: string): Promise<JournalContent> {
+    async read(): Promise<JournalContent> {
       const tx = db.transaction(['transactions', 'state'])
-      const rows: unknown[] = await tx.objectStore('transactions').index('blueprintGuid').getAll(blueprintGuid)
+      const steps = tx.objectStore('transactions').index('blueprintGuid')
+      const rows: unknown[] = await steps.getAll(blueprintGuid)
+      stored = new Set(await steps.getAllKeys(blueprintGuid))
       const state: unknown = await tx.objectStore('state').get(blueprintGuid)
       if (!rows.every(isTransaction)) throw new Error('The stored steps are damaged')
       const transactions = rows.toSorted((one, other) => one.timestamp - other.timestamp)
       const last = transactions.length - 1
-      const index = isObject(state) && Number.isInteger(state.currentIndex) ? Number(state.currentIndex) : last
+      // Where two windows have written, the index of one says nothing about the steps of both.
+      const isKnown = isObject(state) && state.count === rows.length && Number.isInteger(state.currentIndex)
+      const index = isKnown ? Number(state.currentIndex) : last
       return { transactions, currentIndex: Math.max(-1, Math.min(index, last)) }
     },
 
-    /** Steps never change: only new ones are written. */
-    async write(blueprintGuid: string, { transactions, currentIndex }: JournalContent): Promise<void> {
+    /** Steps never change: only new ones are written. At once, as the page may be gone before the database answers. */
+    async write({ transactions, currentIndex }: JournalContent): Promise<void> {
       const tx = db.transaction(['transactions', 'state'], 'readwrite')
       const steps = tx.objectStore('transactions')
-      const stored = new Set(await steps.index('blueprintGuid').getAllKeys(blueprintGuid))
-      const kept = new Set(transactions.map(({ id }) => id))
-      await Promise.all([
-        ...[...stored].filter((id) => !kept.has(id)).map((id) => steps.delete(id)),
-        ...transactions.filter(({ id }) => !stored.has(id)).map((step) => steps.put({ ...plain(step), blueprintGuid })),
-        tx.objectStore('state').put({ blueprintGuid, currentIndex, lastUpdated: Date.now() }),
-        tx.done,
-      ])
+      const before = stored
+      const kept = (stored = new Set(transactions.map(({ id }) => id)))
+      const state = { blueprintGuid, count: kept.size, currentIndex, lastUpdated: Date.now() }
+      const written = [
+        ...[...before].filter((id) => !kept.has(id)).map((id) => steps.delete(id)),
+        ...transactions.filter(({ id }) => !before.has(id)).map((step) => steps.put({ ...plain(step), blueprintGuid })),
+        tx.objectStore('state').put(state),
+      ]
+      tx.commit()
+      await Promise.all([...written, tx.done])
     },
 
     close: () => db.close(),
@@ -67,7 +75,7 @@ function isTransaction(row: unknown): row is RevisionTransaction {
   return Array.isArray(row.operations) && row.operations.every(isOperation)
 }
 
-function isOperation(row: unknown): row is RevisionOperation {
+export function isOperation(row: unknown): row is RevisionOperation {
   if (!isObject(row) || typeof row.actionGuid !== 'string') return false
   return Array.isArray(row.changes) && row.changes.every(isChange)
 }

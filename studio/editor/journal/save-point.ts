@@ -1,6 +1,6 @@
 import type { BlockChange } from '../blocks'
 import type { ActionRecord } from '../model/records'
-import { diffFields } from './fields'
+import { diffFields, isSameWork } from './fields'
 import type { RevisionOperation } from './journal'
 
 /** The blocks as the cluster has saved them, as far as this window has seen. */
@@ -37,8 +37,7 @@ export function createSavePoint() {
     /** An edit that was taken back by hand leaves no unsaved work. */
     isAsSaved(block: ActionRecord): boolean {
       const saved = savedCopy(block._meta.guid)
-      if (!saved || block.is_removed) return false
-      return diffFields(saved, block).every(({ key }) => key === 'is_created')
+      return saved !== undefined && !block.is_removed && isSameWork(saved, block)
     },
 
     /** What was done to these blocks since they were saved. */

@@ -1,6 +1,7 @@
 import { NoAnswerError } from '#core/cluster-rest'
 import { createEventhub } from '#core/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ref } from 'vue'
 import { createBlocks } from '../blocks'
 import { block } from '../test-blocks'
 import { createChangedActions } from './changed-actions'
@@ -10,7 +11,7 @@ import { createSave } from './save'
 import { createNotices } from './toasts'
 
 /** A cluster that answers a save when the test says so. */
-function setUp({ held = [] as string[], canSave = true } = {}) {
+function setUp({ held = [] as string[], canSave = true, timelineMode = false } = {}) {
   const hub = createEventhub()
   const notices: string[] = []
   hub.on('notifications:open', ({ body }: { body: string }) => void notices.push(body))
@@ -30,11 +31,11 @@ function setUp({ held = [] as string[], canSave = true } = {}) {
     validation: { held: new Set(held) },
   }
   const { save } = createSave({
-    ...{ blocks, changes, hub, journal, canSave: () => canSave },
+    ...{ blocks, changes, hub, journal, canSave: () => canSave, isReadOnly: ref(timelineMode) as never },
     ...{ connection: createConnection(hub), notices: createNotices(hub) },
     cluster: cluster as never,
     drafts: drafts as never,
-    state: { blueprint: { _meta: { guid: 'bp' }, tags: [] } } as never,
+    state: { timelineMode, blueprint: { _meta: { guid: 'bp' }, tags: [] } } as never,
   })
   const put = (guid: string, modified_user?: string, value?: unknown) =>
     blocks.put([block(guid, { ...(modified_user && { modified_user }), value })])
@@ -132,9 +133,12 @@ test.each([
   expect(notices).toEqual([expect.stringContaining(notice)])
 })
 
-test('who may not save sends nothing', async () => {
-  const { asked, put, save, notices } = setUp({ canSave: false })
+test.each([
+  ['without the right', { canSave: false }, 'permissions'],
+  ['in the timeline', { timelineMode: true }, 'Close it to save'],
+])('%s nothing is sent, and the operator hears why', async (_, options, reason) => {
+  const { asked, put, save, notices } = setUp(options)
   put('a', 'me')
   await save()
-  expect([asked.length, notices.length]).toEqual([0, 1])
+  expect([asked.length, notices]).toEqual([0, [expect.stringContaining(reason)]])
 })

@@ -11,7 +11,7 @@ import { refusalCode, saveRefusalText } from './refusal-text'
 import { revisionRecord } from './revision-record'
 import type { Notices } from './toasts'
 
-export type SaveOptions = Pick<Foundation, 'blocks' | 'canSave' | 'cluster' | 'hub' | 'state'> & {
+export type SaveOptions = Pick<Foundation, 'blocks' | 'canSave' | 'cluster' | 'hub' | 'isReadOnly' | 'state'> & {
   journal: Pick<Journal, 'savePoint'>
   drafts: Pick<Drafts, 'drain' | 'isPending' | 'updateBlueprint' | 'validation'>
   changes: ChangedActions
@@ -21,16 +21,19 @@ export type SaveOptions = Pick<Foundation, 'blocks' | 'canSave' | 'cluster' | 'h
 
 const ANSWER_MS = 10_000
 const TRIES = 3
+const IN_THE_PAST = 'The timeline shows earlier saves. Close it to save your changes.'
+const READ_ONLY = 'This view only shows the blueprint. There is nothing to save here.'
 const NO_RIGHT = 'You need Kelm Production Developer permissions to save blueprints.'
 
 /** Makes the operator's drafts the saved blueprint. */
 export function createSave(options: SaveOptions) {
-  const { blocks, canSave, cluster, hub, state, journal, drafts, connection, notices } = options
+  const { blocks, canSave, cluster, hub, isReadOnly, state, journal, drafts, connection, notices } = options
   const { changedActions, selfChangedActions } = options.changes
   const savingActions = shallowRef(false)
 
   async function save(): Promise<void> {
     if (savingActions.value || !state.blueprint) return
+    if (isReadOnly.value) return notices.info(state.timelineMode ? IN_THE_PAST : READ_ONLY)
     if (!canSave()) return notices.forbidden(NO_RIGHT)
     savingActions.value = true
     try {

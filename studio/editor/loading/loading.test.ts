@@ -48,7 +48,8 @@ function setUp() {
       auth: { user: { username: 'me' }, hasAccessTo: () => true } as never,
     })
     const view = { restore: vi.fn(), storePosition: vi.fn() }
-    const drafts = { drain: vi.fn(async () => true), isPending: (guid: string) => pending.includes(guid) }
+    const isPending = (guid: string) => pending.includes(guid)
+    const drafts = { drain: vi.fn(async () => true), isPending, putBackKept: async () => {} }
     const subscribe = async (channel: string) => void cluster.heard.push(channel)
     const loading = createLoading({ ...ground, drafts, canvas: { view } as never }, subscribe)
     const shown = () => [...ground.blocks.records.values()].map(({ _meta, value }) => `${_meta.guid}${value}`).join(' ')
@@ -121,6 +122,23 @@ test('without an answer the copy stands, and the next connection brings the rest
   await vi.waitFor(() => expect(page.shown()).toBe('a1 c3'))
   expect(page.drafts.drain).toHaveBeenCalledOnce()
   expect(page.state.servingFromCache).toBe(false)
+})
+
+test.each([
+  ['the copy is shown', true, ''],
+  ['and there is no copy, it says so', false, 'The cluster did not answer.'],
+])('when the connection breaks while a blueprint opens, %s, and the next one opens it', async (_, hasCopy, text) => {
+  const { cluster, visit, visitBefore } = setUp()
+  if (hasCopy) await visitBefore()
+  cluster.rows = [stored('a', 2)]
+  cluster.troubles['blueprints/bp'] = new NoAnswerError()
+  const page = visit()
+  await page.loading.open('bp')
+  expect([page.state.loadError, page.state.isLoading]).toEqual([text, false])
+
+  cluster.troubles = {}
+  page.hub.emit('connection:state', 'open')
+  await vi.waitFor(() => expect([page.shown(), page.state.loadError]).toEqual(['a2', '']))
 })
 
 test('only the cluster itself can say that a blueprint is empty, and the copy survives such an answer', async () => {

@@ -12,7 +12,10 @@ import { loadErrorText } from './load-error'
 import { createPreviewCanvas, PREVIEW } from './preview-canvas'
 import { fetchActions, getActions, type Rows } from './read-blocks'
 
-type LoadingOptions = { drafts: Pick<Drafts, 'drain' | 'isPending'>; canvas: Pick<Canvas, 'canvasSettled' | 'view'> } & Pick<
+type LoadingOptions = {
+  drafts: Pick<Drafts, 'drain' | 'isPending' | 'putBackKept'>
+  canvas: Pick<Canvas, 'canvasSettled' | 'view'>
+} & Pick<
   Foundation,
   'blocks' | 'canEdit' | 'cluster' | 'coreVersion' | 'hub' | 'isReadOnly' | 'notify' | 'shapes' | 'state' | 'types'
 >
@@ -41,6 +44,7 @@ export function createLoading(
     const [blueprint, version] = await Promise.all([getBlueprint(cluster, guid, isProduction()), coreVersion()])
     await types.refresh(version)
     if (version !== '?') noteVersion(version)
+    void readClusterSettings(cluster, state)
     return blueprint
   }
 
@@ -58,8 +62,10 @@ export function createLoading(
 
   async function readActions(guid: string, asked = askForActions(guid)): Promise<void> {
     const rows = await getActions(guid, { ...options, isPending: drafts.isPending }, asked)
-    state.servingFromCache = false
     void copies.keep(state.blueprint!, rows)
+    // A browser database that doesn't answer must not keep anybody from working.
+    await Promise.race([drafts.putBackKept(), later(PATIENCE_MS, null)])
+    state.servingFromCache = false
   }
 
   function paint({ actions }: Copy): void {
@@ -85,7 +91,7 @@ export function createLoading(
     try {
       const record = handled(readRecord(guid))
       let copy = await copies.read(guid)
-      const first = await (copy ? Promise.race([record, later(PATIENCE_MS, copy.blueprint)]) : record)
+      const first = await (copy ? Promise.race([orCopy(record, copy), later(PATIENCE_MS, copy.blueprint)]) : record)
       if (!isHere()) return
       state.blueprint = first
       copies.noteOpened(first._meta.guid)
@@ -99,7 +105,6 @@ export function createLoading(
 
       state.blueprint = await record
       if (!isHere()) return
-      void readClusterSettings(cluster, state)
       await reading
       if (!isHere()) return
       show()
@@ -135,8 +140,9 @@ export function createLoading(
 
   /** While there was no connection, changes here were not sent and changes elsewhere not heard of. */
   async function catchUp(connection: string): Promise<void> {
-    // A reading that fails is tried again with the next connection.
-    if (connection === 'open' && !state.isLoading) await refresh().catch(() => {})
+    if (connection !== 'open' || state.isLoading) return
+    // What fails again is tried again with the next connection.
+    await (state.loadError ? open(address) : refresh().catch(() => {}))
   }
   lifetime.follow(hub, 'connection:state', catchUp)
 
@@ -165,5 +171,12 @@ function handled<T>(promise: Promise<T>): Promise<T> {
   promise.catch(() => {})
   return promise
 }
+
+/** A connection that breaks is no reason to show nothing. */
+const orCopy = (record: Promise<BlueprintRecord>, { blueprint }: Copy): Promise<BlueprintRecord> =>
+  record.catch((error: unknown) => {
+    if (isNoAnswer(error)) return blueprint
+    throw error
+  })
 
 const later = <T>(ms: number, value: T): Promise<T> => new Promise((resolve) => setTimeout(resolve, ms, value))

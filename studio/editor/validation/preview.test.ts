@@ -28,6 +28,7 @@ function setUp(...records: ActionRecord[]) {
     drafts: {
       validation,
       drain: async () => true,
+      giveUpHeld() {},
       sendBulkUpdate: async () => {},
       isOnItsWay: () => false,
       async readCoreVersion(guid) {

@@ -19,7 +19,10 @@ export interface PreviewState {
 }
 
 export type PreviewOptions = Pick<Foundation, 'blocks' | 'notify' | 'types'> & {
-  drafts: Pick<Drafts, 'drain' | 'isOnItsWay' | 'readCoreVersion' | 'sendBulkUpdate' | 'updateActions' | 'validation'>
+  drafts: Pick<
+    Drafts,
+    'drain' | 'giveUpHeld' | 'isOnItsWay' | 'readCoreVersion' | 'sendBulkUpdate' | 'updateActions' | 'validation'
+  >
   context: ValidationContext
   isAllowed(): boolean
 } & Pick<Check, 'scheduleValidationCheck'>
@@ -142,6 +145,7 @@ export function createPreview(options: PreviewOptions) {
       const shown = preview.value
       if (shown?.intent === 'leave') {
         leaveConfirmed = true
+        drafts.giveUpHeld()
         leave?.(true)
         leave = null
         return show(null)

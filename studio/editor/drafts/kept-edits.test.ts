@@ -1,0 +1,149 @@
+// @vitest-environment happy-dom
+import 'fake-indexeddb/auto'
+import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
+import { createEventhub } from '#core/eventhub'
+import { IDBFactory } from 'fake-indexeddb'
+import { openDB } from 'idb'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createFoundation } from '../foundation'
+import type { ActionRecord } from '../model/records'
+import { block, wire } from '../test-blocks'
+import { createDrafts } from './drafts'
+
+const HOST = 'cluster.example'
+const refuse = () => Promise.reject(new Error('INTERNAL_ERROR'))
+
+/** Names of the locks that a page holds. */
+const locked = new Set<string>()
+const locks = {
+  async request(name: string, ...rest: unknown[]): Promise<void> {
+    const use = rest.at(-1) as (lock: object | null) => Promise<void>
+    if (locked.has(name)) return use(null)
+    locked.add(name)
+    await use({})
+    locked.delete(name)
+  },
+}
+
+beforeEach(() => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  vi.spyOn(navigator, 'locks', 'get').mockReturnValue(locks as never)
+  locked.clear()
+  ClusterRest.customHost = HOST
+})
+
+type Answer = (body: ActionRecord[]) => Promise<unknown>
+
+/** A page on the blueprint, with the blocks as the cluster has them. */
+async function open(stored: ActionRecord[], { username = 'me', answer = (async () => ({})) as Answer } = {}) {
+  const page = { answer, written: [] as ActionRecord[], notices: [] as string[] }
+  async function request(_method: string, _path: string, { body = [] }: { body?: ActionRecord[] } = {}) {
+    const result = await page.answer(body)
+    page.written.push(...body)
+    return result
+  }
+  const hub = createEventhub()
+  hub.on('notifications:open', ({ body }: { body: string }) => page.notices.push(body))
+  const ground = createFoundation({
+    ...{ cluster: { request } as never, hub, colors: () => ({}), coreVersion: async () => '?', embedPreview: false },
+    auth: { user: { username }, hasAccessTo: () => true } as never,
+  })
+  const { blocks, state } = ground
+  state.blueprint = { _meta: { guid: 'bp' }, tags: [] }
+  const drafts = createDrafts({ ...ground, journal: { record() {}, isAsSaved: () => false } })
+  blocks.put(stored)
+  await drafts.putBackKept()
+  await drafts.drain()
+  return Object.assign(page, { blocks, drafts })
+}
+
+/** As when the page crashes: nothing is closed in order. What is on its way to the database arrives. */
+async function crash(): Promise<void> {
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  locked.clear()
+}
+
+const a = block('a', { value: 0, label: 'Orders', in_pins: [] })
+const b = block('b', { value: 0 })
+const joined = [{ ...a, out_pins: [wire('b', 'o', 'i')] }, { ...b, in_pins: [wire('a', 'o', 'i')] }]
+const literal = { in_id: 'x', value: 1 }
+const later = { value: 2, is_removed: undefined }
+
+const cases: [name: string, mine: ActionRecord[], theirs: ActionRecord[], then: object[], isTold: boolean][] = [
+  ['comes back', [{ ...a, value: 1 }], [a, b], [{ value: 1 }, { value: 0 }], false],
+  ['leaves what others did beside it', [{ ...a, value: 1 }], [{ ...a, note: 2 }], [{ value: 1, note: 2 }], false],
+  ['gives way field by field', [{ ...a, value: 1, note: 1 }], [{ ...a, value: 2 }], [{ value: 2, note: 1 }], true],
+  ['gives way to an emptied field', [{ ...a, value: 1 }], [{ ...a, value: undefined }], [{ value: undefined }], true],
+  ['joins both blocks', joined, [a, b], joined.map(({ in_pins, out_pins }) => ({ in_pins, out_pins })), false],
+  ['joins no block alone', joined, [a, { ...b, in_pins: [literal] }], [{ out_pins: [] }, { in_pins: [literal] }], true],
+  ['does not touch a removed block', [{ ...a, value: 1 }], [{ ...a, is_removed: true }], [{ value: 0 }], true],
+  ['removes', [{ ...a, is_removed: true }], [a], [{ is_removed: true }], false],
+  ['removes no later work', [{ ...a, is_removed: true }], [{ ...a, ...later }], [later], true],
+]
+test.each(cases)('an edit that was refused when the page went %s', async (_, mine, theirs, then, isTold) => {
+  const page = await open([a, b], { answer: refuse })
+  page.drafts.updateActions(mine)
+  await page.drafts.drain()
+  await crash()
+
+  const next = await open(theirs)
+  expect([...next.blocks.records.values()]).toMatchObject(then)
+  expect(next.notices.length).toBe(isTold ? 1 : 0)
+  // What came back is the cluster's now, and comes back no second time.
+  for (const written of next.written) expect(written).toMatchObject(next.blocks.records.get(written._meta.guid)!)
+  await crash()
+  expect((await open([a, b])).written).toEqual([])
+})
+
+test('a write that arrived without an answer is no change of somebody else', async () => {
+  const page = await open([a], { answer: () => Promise.reject(new NoAnswerError()) })
+  page.drafts.updateActionWithData({ ...a, value: 1 })
+  await page.drafts.drain()
+  page.drafts.updateActionWithData({ ...a, value: 2 })
+  await crash()
+  const next = await open([{ ...a, value: 1 }])
+  expect([next.written, next.notices]).toMatchObject([[{ value: 2 }], []])
+})
+
+test('edits stay with their window while it is there, with their user and with their cluster', async () => {
+  const page = await open([a], { answer: refuse })
+  page.drafts.updateActionWithData({ ...a, value: 1 })
+  await page.drafts.drain()
+  expect((await open([a])).written).toEqual([])
+  await crash()
+  expect((await open([a], { username: 'somebody else' })).written).toEqual([])
+  ClusterRest.customHost = 'other.example'
+  expect((await open([a])).written).toEqual([])
+  ClusterRest.customHost = HOST
+  const both = await Promise.all([open([a]), open([a])])
+  expect(both.flatMap(({ written }) => written)).toMatchObject([{ value: 1 }])
+})
+
+test('what was reset, or given up on leaving, does not come back', async () => {
+  for (const end of ['resetHeldBlocks', 'giveUpHeld'] as const) {
+    const page = await open([a], { answer: refuse })
+    page.drafts.updateActionWithData({ ...a, value: 1 })
+    await page.drafts.drain()
+    page.answer = async () => a
+    await page.drafts[end]()
+    await crash()
+    expect((await open([a])).written).toEqual([])
+  }
+})
+
+test('what has been damaged is thrown away, and without a database edits go on', async () => {
+  await open([a])
+  const db = await openDB(`kelm-kept-edits-${HOST}`)
+  const operations = '[{"actionGuid":"a","changes":[{"key":"in_pins","newValue":7}]}]'
+  for (const [session, left] of Object.entries({ x: operations, y: '[', z: undefined }))
+    await db.put('edits', { session, part: 'a', user: 'me', blueprint: 'bp', operations: left })
+  await crash()
+  expect((await open([a])).written).toEqual([])
+  expect(await db.getAll('edits')).toEqual([])
+
+  vi.stubGlobal('indexedDB', undefined)
+  const page = await open([a])
+  page.drafts.updateActionWithData({ ...a, value: 1 })
+  await page.drafts.drain()
+  expect(page.written).toMatchObject([{ value: 1 }])
+})

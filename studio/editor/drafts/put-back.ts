@@ -1,0 +1,66 @@
+import { escapeHtml } from '#components/format/escape-html'
+import type { Foundation } from '../foundation'
+import { isSameValue, type FieldChange } from '../journal/fields'
+import { takeBack, type Changed } from '../journal/take-back'
+import type { ActionRecord } from '../model/records'
+import type { Edits } from './edits'
+import type { HeldBlocks } from './held-blocks'
+import type { KeptEdits } from './kept-edits'
+
+export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'notify'> &
+  Pick<Edits, 'updateActions'> &
+  Pick<HeldBlocks, 'validationName'> & {
+    kept: Pick<KeptEdits, 'takeOver'>
+    /** The page is still there. */
+    isOpen(): boolean
+  }
+
+const NAMED = 3
+
+/** Brings back what an earlier page could not settle with the cluster, as far as nobody has changed the same since. */
+export function createPutBack(options: PutBackOptions) {
+  const { blocks, canEdit, notify, updateActions, validationName, kept, isOpen } = options
+
+  function putBack(operations: readonly Changed[]): boolean {
+    if (!isOpen() || !canEdit()) return false
+    const { steps, records } = onto(blocks.records, operations)
+    const { blocks: changed } = takeBack(steps, records)
+    if (changed.length && !updateActions(changed, { skipUndo: true })) return false
+    const isBack = ({ actionGuid, changes }: Changed) =>
+      changes.every(({ key, previousValue }) => isSameValue(blocks.records.get(actionGuid)?.[key], previousValue))
+    const lost = steps.filter((step) => !isBack(step))
+    if (lost.length) tell(lost.map(({ actionGuid }) => validationName(actionGuid)))
+    return true
+  }
+
+  function tell(names: readonly string[]): void {
+    const more = names.length > NAMED ? ` and ${names.length - NAMED} more` : ''
+    const why = 'Some of your last changes could not be put back. Others have changed the same since:'
+    notify(escapeHtml(`${why} ${names.slice(0, NAMED).join(', ')}${more}.`), 'orange')
+  }
+
+  return { putBackKept: (): Promise<void> => kept.takeOver(putBack) }
+}
+
+/** The same edits as steps to take back from the blocks as they are now, and the blocks that these may change. */
+function onto(blocks: ReadonlyMap<string, ActionRecord>, operations: readonly Changed[]) {
+  const records = new Map<string, ActionRecord>()
+  const steps = operations.map(({ actionGuid, changes }): Changed => {
+    const block = blocks.get(actionGuid)
+    const keys = [...new Set(changes.map(({ key }) => key))]
+    const fields = keys.map((key) => asStep(changes.filter((change) => change.key === key), block?.[key]))
+    const isUntouched = () => fields.every(({ key, newValue }) => isSameValue(block?.[key], newValue))
+    // A removal takes the whole block with it, so all of that must be as it was.
+    const isFree = keys.includes('is_removed') ? isUntouched() : !block?.is_removed
+    if (block && isFree) records.set(actionGuid, block)
+    return { actionGuid, changes: fields }
+  })
+  return { steps, records }
+}
+
+/** The cluster may have one of several values, and each of them is the operator's to replace. */
+function asStep(changes: readonly FieldChange[], now: unknown): FieldChange {
+  const { key, previousValue, newValue } = changes[0]!
+  const isOwn = [newValue, ...changes.map((change) => change.previousValue)].some((value) => isSameValue(value, now))
+  return { key, previousValue: newValue, newValue: isOwn ? now : previousValue }
+}
