@@ -1,0 +1,46 @@
+import { loadavg } from 'node:os'
+import { afterAll, it } from 'vitest'
+import { startEditors } from '../support/editors'
+import { cleanUp } from '../support/studio'
+
+const RUNS = 7
+
+afterAll(cleanUp)
+
+it('the values of a run', async () => {
+  const editors = await startEditors()
+  const search = { method: 'POST', path: 'blueprints/search', body: { term: { title: 'Long run 2000' } } }
+  const [{ _meta: { guid } }] = await editors.control('as', { user: 'demo', ...search })
+  const page = await editors.openWindow('demo', guid)
+  await page.setViewportSize({ width: 1600, height: 1000 })
+  const times: number[] = []
+  for (let run = 0; run < RUNS; run++) times.push(await page.evaluate(measure))
+  const [median, worst] = [times.toSorted((a, b) => a - b)[RUNS >> 1]!, Math.max(...times)]
+  const load = loadavg()[0]!.toFixed(1)
+  console.log(`answer to picture, 2,000 blocks: median ${median.toFixed()} ms, worst ${worst.toFixed()} ms, load ${load}`)
+  await editors.close()
+})
+
+/** Runs in the page: how long it takes from the cluster's answer until the values are painted. */
+async function measure(): Promise<number> {
+  const { blocks, canvas, cluster, running } = window.editor
+  const start = [...blocks.records.values()].find(({ type }) => type === 'trigger_custom_function')!
+  const isSeen = () => document.querySelector('.item.trigger_custom_function')
+  if (!isSeen()) canvas.focusAction(start._meta.guid)
+  running.useForSimulation(start)
+  running.stopSimulating()
+  const { request } = cluster
+  let answered = 0
+  cluster.request = (async (method: string, path: string, more: object) => {
+    const answer = await request(method, path, more)
+    if (path === 'blueprints/simulating') answered = performance.now()
+    return answer
+  }) as typeof request
+  const painted = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)))
+  while (!isSeen()) await painted()
+  await running.startSimulating()
+  cluster.request = request
+  do await painted()
+  while (!document.querySelector('.simulated-value'))
+  return performance.now() - answered
+}

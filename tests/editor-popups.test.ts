@@ -1,0 +1,76 @@
+import type { Locator, Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startEditors } from './support/editors'
+import { cleanUp } from './support/studio'
+
+let editors: Awaited<ReturnType<typeof startEditors>>
+let page: Page
+
+beforeAll(async () => {
+  editors = await startEditors()
+  const search = { user: 'demo', method: 'POST', path: 'blueprints/search', body: { term: { title: 'Block museum' } } }
+  const [museum] = await editors.control('as', search)
+  page = await editors.openWindow('demo', museum._meta.guid)
+  await page.setViewportSize({ width: 1200, height: 800 })
+})
+afterAll(async () => {
+  await editors?.close()
+  await cleanUp()
+})
+
+/** The only block of its type, with the view on it. */
+async function goTo(type: string): Promise<Locator> {
+  const guid = await page.evaluate((type) => {
+    const block = [...window.editor.blocks.records.values()].find((one) => one.type === type)!
+    window.editor.canvas.focusAction(block._meta.guid)
+    return block._meta.guid
+  }, type)
+  return page.locator(`.item[bp-action-guid="${guid}"]`)
+}
+
+const isWhole = (popup: Locator) =>
+  popup.evaluate((frame) => {
+    const { left, top, right, bottom } = frame.getBoundingClientRect()
+    return left >= 0 && top >= 60 && right <= innerWidth && bottom <= innerHeight
+  })
+const hasFocus = (element: Locator) => element.evaluate((one) => one.contains(document.activeElement))
+
+const LONG = 'Was somebody ever to type as much as this into one line of a popup? '.repeat(4).trim()
+
+it.each<[type: string, way: readonly string[], field?: string]>([
+  ['trigger_custom_function', ['none'], 'event'],
+  ['state_flow_modal', ['Menu', 'description'], 'description'],
+  ['array_values_default', ['New entry'], 'fields'],
+  ['user_current', ['Select User to Simulate']],
+  ['email_event', ['Run settings']],
+])('a popup takes the keyboard and gives it back, is seen whole, and saves in one step: %s, %j', async (type, way, field) => {
+  const block = await goTo(type)
+  const popup = block.locator('.action-header-modal')
+  const open = async () => {
+    for (const [step, name] of way.entries())
+      await block.getByRole(step ? 'menuitem' : 'button', { name }).press('Enter')
+    await expect.poll(() => popup.getAttribute('role')).toBe('dialog')
+  }
+  const stored = () =>
+    page.evaluate(([type, field]) => {
+      const { records } = window.editor.blocks
+      return JSON.stringify([...records.values()].find((one) => one.type === type)![field!] ?? '')
+    }, [type, field] as const)
+
+  await open()
+  await expect.poll(() => hasFocus(popup)).toBe(true)
+  await expect.poll(() => isWhole(popup)).toBe(true)
+  await page.keyboard.press('Escape')
+  await expect.poll(() => popup.count()).toBe(0)
+  expect(await hasFocus(block.getByRole('button', { name: way[0]! }))).toBe(true)
+  if (!field) return
+
+  const before = await stored()
+  await open()
+  await page.keyboard.insertText(LONG)
+  expect(await isWhole(popup)).toBe(true)
+  await popup.getByRole('button', { name: 'Save' }).press('Enter')
+  await expect.poll(async () => (await stored()).length).toBeGreaterThan(LONG.length / 2)
+  await page.evaluate(() => window.editor.history.undoRecent())
+  expect(await stored()).toBe(before)
+})

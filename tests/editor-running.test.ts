@@ -1,0 +1,101 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startEditors } from './support/editors'
+import { cleanUp } from './support/studio'
+
+let editors: Awaited<ReturnType<typeof startEditors>>
+beforeAll(async () => void (editors = await startEditors()))
+afterAll(async () => {
+  await editors?.close()
+  await cleanUp()
+})
+
+const asDemo = (path: string, body: object) => editors.control('as', { user: 'demo', method: 'POST', path, body })
+
+/** Far enough out to see every block, and near enough for its values. */
+const VIEW = { zoomScale: 0.36, blueprintOffsetX: 47_200, blueprintOffsetY: 47_100, zoomOriginX: 0, zoomOriginY: 0,
+  zoomOffsetX: 0, zoomOffsetY: 0, lastZoomX: 0, lastZoomY: 0, xBlueprint: 0, yBlueprint: 0 }
+
+async function openWindow(user: string, blueprint: string): Promise<Page> {
+  const query = Object.entries(VIEW).map(([field, value]) => `position.${field}=${value}`)
+  const page = await editors.openWindow(user, `${blueprint}?${query.join('&')}`)
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  await page.setViewportSize({ width: 2100, height: 1700 })
+  return page
+}
+
+async function play(page: Page, mode: string): Promise<void> {
+  await page.locator('.item.on_startup_register_uri_post').getByRole('button', { name: 'Run settings' }).click()
+  if (mode !== 'Simulation') {
+    await page.getByRole('button', { name: 'Other Mode' }).click()
+    await page.getByRole('button', { name: mode }).click()
+  }
+  await page.getByRole('button', { name: `Play ${mode}` }).click()
+}
+
+async function showIteration(page: Page, index: number): Promise<void> {
+  await page.locator('.item.function_reduce .iteration-button').click()
+  await page.getByPlaceholder('Filter iterations...').fill(String(index))
+  await page.getByRole('dialog').getByText(`Index ${index}`, { exact: true }).click()
+  await page.locator('.item.function_reduce', { hasText: `Index ${index}` }).waitFor()
+}
+
+/**
+ * What stands at the pins, by block type. The list holds the numbers 1 to 1,000 as texts, each for 4 euros, but for the
+ * 500th: "a few". So the sum is 4 * (500,500 - 500), the tax 21 % of that.
+ */
+const EVERY_TIME = {
+  function_reduce: ['2000000'],
+  float_default: ['0.21'],
+  function_custom_execute: ['2420000'],
+  array_length: ['1000'],
+  value_elseif: ['waits for the carrier'],
+}
+const ITERATIONS = {
+  // 4 * (1 + 2 + ... + 499) before. Nobody asks for the amount of what cannot be read.
+  499: {
+    trigger_custom_function: ['499000', 'a few'],
+    number_multiply: ['420000'],
+    number_add: ['2420000'],
+    value_system_setting: ['NL', 'http://localhost:9000…'],
+  },
+  // 2,000,000 less the last 4,000 before.
+  999: {
+    trigger_custom_function: ['1000', '1996000'],
+    number_multiply: ['4000', '420000'],
+    number_add: ['2000000', '2420000'],
+    value_system_setting: ['NL', 'https://partner.examp…'],
+  },
+}
+
+async function drawn(page: Page, types: string[]) {
+  const texts = types.map((type) => page.locator(`.item.${type} .simulated-value`).allInnerTexts())
+  return Object.fromEntries((await Promise.all(texts)).map((found, at) => [types[at], found.toSorted()]))
+}
+
+it('runs a batch of orders in two windows at once, simulated and live', { timeout: 120_000 }, async () => {
+  const [{ _meta: { guid } }] = await asDemo('blueprints/search', { term: { title: 'Order processing' } })
+  const countOrders = () => asDemo('_system/storages/orders/documents/search', { count: true })
+  const before = await countOrders()
+  const [simulated, live] = await Promise.all([openWindow('tomas', guid), openWindow('demo', guid)])
+  await Promise.all([play(simulated, 'Simulation'), play(live, 'Production')])
+
+  const shows = async (page: Page, iteration: keyof typeof ITERATIONS) => {
+    await showIteration(page, iteration)
+    const expected = { ...EVERY_TIME, ...ITERATIONS[iteration] }
+    await expect.poll(() => drawn(page, Object.keys(expected)), { timeout: 10_000 }).toEqual(expected)
+  }
+  await Promise.all([shows(simulated, 499), shows(live, 999)])
+  // Only the live run stores them: ten large lines, and the batch itself.
+  expect(await countOrders()).toBe(before + 11)
+
+  await simulated.locator('.item.number_from_value').getByText('View Error').click()
+  await simulated.getByRole('dialog').getByText('is no number.').waitFor()
+
+  const opening = simulated.waitForEvent('popup')
+  await simulated.locator('.item.object_new_fields').getByText('huge object').click()
+  const value = await opening
+  await value.getByText('1 field, 4.8 MB').waitFor()
+  const catalogue = 'SPADE-100;Spade with ash handle;39.50;EUR;in stock'.repeat(100_000)
+  expect(await value.locator('.large-text').evaluate((shown, text) => shown.textContent.includes(text), catalogue)).toBe(true)
+})

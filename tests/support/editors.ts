@@ -1,0 +1,106 @@
+import { chromium, type Page } from 'playwright-core'
+import { preview } from 'vite'
+import { expect } from 'vitest'
+import type { ActionRecord } from '../../studio/editor/model/records'
+import { readBlock } from '../../studio/editor/model/read-block'
+import { holdEditor, settle } from './operator'
+import { differences, pictureOf, type Picture } from './pictures'
+import { ownAddress, startCluster } from './studio'
+
+const executablePath = process.env.KELM_STUDIO_BROWSER ?? '/usr/bin/chromium'
+const WRITE = { method: 'PUT', path: 'blueprintactions/bulkunsaved', times: 1 }
+const FAULTS = [
+  { ...WRITE, code: 'INTERNAL_ERROR' },
+  { ...WRITE, code: 'VALIDATION_FAILED', fields: { items: [{ index: 0, errors: [{ code: 'invalid_pin' }] }] } },
+  { ...WRITE, delay: 900 },
+  { method: 'POST', path: 'blueprintactions', delay: 500, times: 1 },
+]
+
+/** Editor windows of several people on one cluster, each in a browser profile of its own. */
+export async function startEditors() {
+  const cluster = await startCluster(ownAddress())
+  const pages = await preview({ preview: { host: 'localhost', port: 0 }, logLevel: 'silent' })
+  const browser = await chromium.launch({ executablePath, args: ['--no-sandbox'] })
+  const address = `${pages.resolvedUrls!.local[0]}${cluster.host}`
+  const asDemo = (path: string, body: object) => cluster.control('as', { user: 'demo', method: 'POST', path, body })
+  let turn = 0
+
+  return {
+    ...cluster,
+
+    async newBlueprint(blocks: number) {
+      const [{ _meta: original }] = await asDemo('blueprints/search', { term: { title: 'Load test 2000' } })
+      const { _meta: { guid } } = await cluster.control('clone', { guid: original.guid, blocks })
+      const search = { term: { blueprint_guid: guid }, limit: 5000 }
+      async function stored(): Promise<ActionRecord[]> {
+        const rows: unknown[] = await asDemo('blueprintactions/search', search)
+        return rows.flatMap((row) => readBlock(row) ?? [])
+      }
+      return {
+        guid: guid as string,
+        stored,
+        /** What the cluster has, once all that was done is there and each window shows it. */
+        async agreed(windows: readonly Page[]): Promise<Picture> {
+          let kept: Picture = {}
+          async function differing(): Promise<unknown> {
+            await Promise.all(windows.map((page) => page.evaluate(settle)))
+            kept = pictureOf(await stored())
+            const blocks = () => [...window.editor.blocks.records.values()]
+            const canvases = await Promise.all(windows.map((page) => page.evaluate(blocks)))
+            return canvases.map((canvas) => differences(kept, pictureOf(canvas)))
+          }
+          await expect.poll(differing, { timeout: 20_000, interval: 200 }).toEqual(windows.map(() => ({})))
+          return kept
+        },
+      }
+    },
+
+    async openWindow(user: string, blueprint: string): Promise<Page> {
+      const page = await (await browser.newContext()).newPage()
+      await page.goto(`${address}/access_token/${await cluster.token(user)}`)
+      await page.waitForURL((url) => !url.pathname.includes('access_token'))
+      await page.goto(`${address}/blueprints/view/${blueprint}`)
+      await page.waitForFunction(holdEditor)
+      return page
+    },
+
+    async reload(page: Page): Promise<Page> {
+      await page.reload()
+      await page.waitForFunction(holdEditor)
+      return page
+    },
+
+    /** Its process is gone before the page can do anything; the operator opens the same address again. */
+    async crash(page: Page): Promise<Page> {
+      const url = page.url()
+      await page.goto('chrome://crash').catch(() => {})
+      const next = await page.context().newPage()
+      await next.goto(url)
+      await next.waitForFunction(holdEditor)
+      return next
+    },
+
+    /** Refuses, delays and drops until the answer is called. */
+    makeTrouble(): () => Promise<void> {
+      const over = new AbortController()
+      async function go(): Promise<void> {
+        for (; !over.signal.aborted; turn++) {
+          await new Promise((resolve) => setTimeout(resolve, 700))
+          if (turn % 7 === 6) await cluster.control('drop')
+          else await cluster.control('fail', FAULTS[turn % FAULTS.length])
+        }
+        await cluster.control('calm')
+      }
+      const trouble = go()
+      return () => {
+        over.abort()
+        return trouble
+      }
+    },
+
+    async close(): Promise<void> {
+      await browser.close()
+      await pages.close()
+    },
+  }
+}
