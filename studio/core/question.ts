@@ -6,6 +6,8 @@ export interface Question {
   text: string
   /** The button that agrees; it says what will happen. */
   yes: string
+  /** The button that leaves it. */
+  no?: string
   /** It comes while the operator does something else: Enter, meant for that, must not agree. */
   unexpected?: boolean
 }

@@ -1,5 +1,6 @@
 import { textOf } from '#libs/values'
 import type { ActionRecord, ActionTypeDefinition } from '../model/records'
+import { spellOperators } from './search-query'
 
 export interface FoundBlock {
   readonly block: ActionRecord
@@ -18,7 +19,6 @@ const FIELDS: readonly (readonly [field: string, location: string, points: numbe
   ['redis_key', 'key', 55],
   ['value', 'value', 50],
   ['group', 'group', 45],
-  ['type', 'type', 30],
 ]
 
 const read = (value: unknown): string => (Array.isArray(value) ? value.map(textOf).join(' ') : textOf(value))
@@ -30,6 +30,7 @@ export function searchBlocks(
   text: string,
 ): FoundBlock[] {
   const wanted = text.toLowerCase()
+  const spelled = spellOperators(wanted)
   const holds = (value: unknown) => read(value).toLowerCase().includes(wanted)
   const found: (FoundBlock & { readonly score: number })[] = []
   for (const block of blocks) {
@@ -42,6 +43,8 @@ export function searchBlocks(
       score += points
     }
     for (const [field, location, points] of FIELDS) test(holds(block[field]), location, points)
+    // Types are named in words: who searches for ">" finds "condition_higher".
+    test(block.type.toLowerCase().includes(spelled), 'type', 30)
     test(holds(definition?.group), 'block group', 40)
     test(holds(definition?.name), 'block name', 40)
     for (const { name, state } of block.custom_pins ?? [])

@@ -29,6 +29,10 @@ test('the more a block says of the text, the higher it stands', () => {
   ])
 })
 
+test('a sign finds the block that compares so', () => {
+  expect(found([block('a', { type: 'condition_higher' }), block('b')], '>')).toEqual([['a', 'type']])
+})
+
 test.each([
   ['New "order" (eu)', ['new* order* eu*', 'new order eu']],
   ['<=', ['lowerequal*', 'lowerequal']],

@@ -14,19 +14,17 @@ import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
 import type { Layout } from '../layout/layout'
 import { layoutMenuItems } from '../layout/menu-items'
+import { bringIntoView } from '../pickers/pan-into-view'
 import type { Pickers } from '../pickers/pickers'
-import type { Presence } from '../presence/presence'
 import type { Lifetime } from '../lifetime'
+import type { Point } from '../model/wire-path'
+import type { Presence } from '../presence/presence'
+import { freePlace } from '../wiring/free-place'
 import type { Wiring } from '../wiring/wiring'
 import type { MenuGroups, MenuItem } from './context-menu'
 
-export interface CanvasMenuOptions extends Pick<Foundation, 'blocks' | 'hub' | 'selection'> {
-  canvas: Pick<Canvas, 'gestures'> & {
-    pointer: Pick<Canvas['pointer'], 'last'>
-    view: Pick<Canvas['view'], 'goToCenter'>
-    scene: Pick<Canvas['scene'], 'blockAt'>
-    camera: Pick<Canvas['camera'], 'toCanvas'>
-  }
+export interface CanvasMenuOptions extends Pick<Foundation, 'blocks' | 'canEdit' | 'hub' | 'selection' | 'state'> {
+  canvas: Pick<Canvas, 'camera' | 'gestures' | 'scene' | 'stage' | 'view'>
   layout: Pick<Layout, 'layoutAllowed'>
   wiring: Pick<Wiring, 'createAction'>
   popups: Pick<Pickers, 'togglePopup'> & { addBlock: Pick<Pickers['addBlock'], 'requestFlow'> }
@@ -39,38 +37,43 @@ export interface CanvasMenuOptions extends Pick<Foundation, 'blocks' | 'hub' | '
 const SLOP = 4
 /** What lies on the canvas and has a right click of its own, or none. */
 const OCCUPIED = '.item, [bp-action-header], .action-header-modal, a'
+/** Who has the keyboard when the canvas's menu is meant; a field, a link and a popup have the browser's. */
+const ON_CANVAS = 'body, .main-print :not(a, input, textarea, select, .action-header-modal, .action-header-modal *)'
+/** The button of a menu that was asked for with a key. */
+const NONE = -1
 
 /** What a right click on empty canvas offers, or on one of several selected blocks. */
 export function createCanvasMenu(options: CanvasMenuOptions) {
-  const { blocks, hub, selection, canvas, layout, wiring, popups, presence, lifetime, reload } = options
+  const { blocks, canEdit, hub, selection, state, canvas, layout, wiring, popups, presence, lifetime, reload } = options
   let isAdding = false
 
-  async function add(type: string): Promise<void> {
+  async function add(type: string, { x, y }: Point): Promise<void> {
     if (isAdding) return
     isAdding = true
-    const { x, y } = canvas.pointer.last?.point ?? { x: 0, y: 0 }
-    await wiring.createAction(null, [y + 10, x + 10], { type, fields: { event: '' } }).finally(() => (isAdding = false))
+    const made = wiring.createAction(null, [y + 10, x + 10], { type, fields: { event: '' } })
+    const block = await made.finally(() => (isAdding = false))
+    const drawn = canvas.scene.blocks.get(block?._meta.guid ?? '')
+    if (drawn) bringIntoView(canvas, drawn)
   }
 
-  function addAny(): void {
-    const point = canvas.pointer.last?.point
-    if (point) popups.addBlock.requestFlow(null, point)
-  }
-
-  function canvasMenu(): MenuGroups {
+  /** New things come to the point. */
+  function canvasMenu(point: Point): MenuGroups {
+    const mayAdd = canEdit()
     const hasRequest = [...blocks.records.values()].some(({ type }) => type.startsWith('httpconnection'))
-    const request = { text: 'Current request', icon: Webhook, fn: add, args: ['httpconnection_current_request'] }
-    const items: MenuItem[] = [
-      { text: 'Add new block', icon: Plus, shortcut: 'Enter', fn: addAny },
-      { text: 'Add function', icon: SquareFunction, fn: add, args: ['trigger_custom_function'] },
-      ...(hasRequest ? [request] : []),
-      { text: 'User guid', icon: User, fn: add, args: ['user_current'] },
-      { text: 'Go to center', icon: Crosshair, fn: canvas.view.goToCenter },
-      { text: 'Add marker', icon: MapPin, fn: presence.addMarker },
-      { text: 'Add warning', icon: TriangleAlert, fn: add, args: ['comment_warning_icon'] },
-      { text: 'Add comment', icon: MessagesSquare, fn: add, args: ['comment_chat'] },
-      { text: 'Reload', icon: RefreshCw, fn: reload },
+    const adds = (type: string) => () => add(type, point)
+    const addAny = () => popups.addBlock.requestFlow(null, point)
+    const rows: readonly (readonly [isShown: boolean, item: MenuItem])[] = [
+      [mayAdd, { text: 'Add new block', icon: Plus, shortcut: 'Enter', fn: addAny }],
+      [mayAdd, { text: 'Add function', icon: SquareFunction, fn: adds('trigger_custom_function') }],
+      [mayAdd && hasRequest, { text: 'Current request', icon: Webhook, fn: adds('httpconnection_current_request') }],
+      [mayAdd, { text: 'User guid', icon: User, fn: adds('user_current') }],
+      [true, { text: 'Go to center', icon: Crosshair, fn: canvas.view.goToCenter }],
+      [true, { text: 'Add marker', icon: MapPin, fn: () => presence.addMarker(point) }],
+      [mayAdd, { text: 'Add warning', icon: TriangleAlert, fn: adds('comment_warning_icon') }],
+      [mayAdd, { text: 'Add comment', icon: MessagesSquare, fn: adds('comment_chat') }],
+      [true, { text: 'Reload', icon: RefreshCw, fn: reload }],
     ]
+    const items = rows.flatMap(([isShown, item]) => (isShown ? item : []))
     if (!layout.layoutAllowed()) return [items]
     return hasSeveral() ? [layoutMenuItems(options), items.map(unselecting)] : [items, layoutMenuItems(options)]
   }
@@ -110,6 +113,25 @@ export function createCanvasMenu(options: CanvasMenuOptions) {
     const point = canvas.camera.toCanvas({ x: clientX! - left, y: clientY! - top })
     // Far out the blocks are painted, and have no elements.
     const block = canvas.scene.blockAt(point)
-    if (!block || block.record.type === 'group') hub.emit('contextmenu:open', event, canvasMenu(), 0, 0)
+    if (!block || block.record.type === 'group') hub.emit('contextmenu:open', event, canvasMenu(point), 0, 0)
+  })
+
+  /** Under the block that was selected last, or in the middle where it isn't seen. */
+  function placeByKey(): Point {
+    const { width, height } = canvas.stage.size
+    const { x, y, zoom } = canvas.camera.view
+    const block = canvas.scene.blocks.get([...selection.activeActions].at(-1) ?? '')
+    const at = block && { x: x + block.x * zoom, y: y + (block.y + block.shape.height) * zoom }
+    const isSeen = at && at.x >= 0 && at.x <= width && at.y >= 0 && at.y <= height
+    return isSeen ? at : { x: width / 2, y: height / 2 }
+  }
+
+  lifetime.listen<PointerEvent>(window, 'contextmenu', (event) => {
+    if (event.button !== NONE || !document.activeElement?.matches(ON_CANVAS)) return
+    event.preventDefault()
+    const { x, y } = placeByKey()
+    const { left, top } = document.querySelector('.main-print')!.getBoundingClientRect()
+    const menu = canvasMenu(freePlace(canvas.scene, canvas.camera.toCanvas({ x, y }), state.grid_size))
+    hub.emit('contextmenu:open', event, menu, left + x - event.clientX, top + y - event.clientY)
   })
 }

@@ -19,6 +19,7 @@ export const createRemoveSelected =
       title: 'Remove multiple blocks',
       text: `Are you sure you want to remove ${guids.length} blocks?`,
       yes: `Remove ${guids.length} blocks`,
+      no: 'Close',
     }
     if (!isMost || !canEdit() || (await ask(question))) wiring.removeActions(guids)
   }

@@ -115,9 +115,9 @@ export function createPresence(options: PresenceOptions, { user, isConnected }: 
     ...{ activeSessions, activeUsersList, pointers, typedInto: typing.typedInto, markers: markers.markers },
 
     /** Everybody sees it, this window included: as the cluster relays it. */
-    addMarker(): void {
+    addMarker(point = canvas.pointer.last?.point): void {
       const own = activeSessions.get(cluster.websocket_id ?? '')
-      channel.tell('marker', { color: own ? `rgb(${own.color})` : MARKER_COLOR, ...canvas.pointer.last?.point })
+      channel.tell('marker', { color: own ? `rgb(${own.color})` : MARKER_COLOR, ...point })
     },
     dispose: lifetime.dispose,
   }

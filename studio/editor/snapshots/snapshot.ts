@@ -1,3 +1,4 @@
+import { hashOf } from '#libs/cluster-color'
 import { isObject, textOf } from '#libs/values'
 import dayjs from 'dayjs'
 import relativeTime from 'dayjs/plugin/relativeTime'
@@ -48,9 +49,7 @@ export function authorInitials(name: string): string {
 
 /** Always the same for a name. */
 export function authorColor(name: string): string {
-  let hash = 0
-  for (let at = 0; at < name.length; at++) hash = (Math.imul(hash, 31) + name.charCodeAt(at)) | 0
-  const hue = Math.abs(hash) % 360
+  const hue = hashOf(name) % 360
   return `linear-gradient(135deg, hsl(${hue}, 55%, 52%), hsl(${(hue + 30) % 360}, 60%, 42%))`
 }
 
