@@ -39,7 +39,8 @@ export function clusterColor(
   return { color: PALETTE[hashOf(host.toLowerCase()) % PALETTE.length]!, production: false }
 }
 
-function hashOf(text: string): number {
+/** Whoever has a name or a guid has one of several colours by it, and always the same. */
+export function hashOf(text: string): number {
   let hash = 0
   for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 31) + text.charCodeAt(i)) | 0
   return Math.abs(hash)

@@ -18,6 +18,11 @@ const shapes: [string, BlockFields, object[]][] = [
       { path: 'out_pins[0].wire_color', code: 'unknown_field', did_you_mean: undefined },
     ],
   ],
+  [
+    'what is left of a wire',
+    { type: 'date_add', in_pins: [{ in_id: 'date' }, { in_id: 'date', dragging: true }] },
+    [{ path: 'in_pins[0]', code: 'invalid_pin' }],
+  ],
   ['a wrong kind of value', { type: 'date_add', width: '1' }, [{ path: 'width', code: 'invalid_field_type' }]],
   [
     'a wire to a pin by its label, and one to no pin at all',

@@ -36,7 +36,10 @@ export function shapeFindings(block: BlockFields, types: Types): ShapeError[] {
     ...(type?.deprecated && !type.alias_of ? [{ path: 'type', code: 'deprecated_type' }] : []),
     ...oldSettings(block, OLD_SETTINGS),
     ...SIDES.flatMap(([side]) =>
-      (block[side] ?? []).flatMap((entry, i) => oldSettings(entry, OLD_IN_WIRES, `${side}[${i}].`)),
+      (block[side] ?? []).flatMap((entry, i) => [
+        ...(isIncomplete(entry) ? [{ path: `${side}[${i}]`, code: 'invalid_pin' }] : []),
+        ...oldSettings(entry, OLD_IN_WIRES, `${side}[${i}].`),
+      ]),
     ),
     ...Object.entries(KINDS)
       .filter(([key, fits]) => !fits(block[key]) && block[key] !== undefined && block[key] !== null)
@@ -54,6 +57,10 @@ const SIDES = [
   ['in_pins', 'in_id', 'in'],
   ['out_pins', 'out_id', 'out'],
 ] as const
+
+/** Neither a wire nor a constant, and nobody's hand is on it. */
+const isIncomplete = (entry: PinEntry | null): boolean =>
+  !entry || !(entry.action_guid || entry.dragging || 'value' in entry || 'default_value' in entry)
 
 const oldSettings = (record: object, old: typeof OLD_SETTINGS, path = ''): ShapeError[] =>
   Object.keys(record ?? {})

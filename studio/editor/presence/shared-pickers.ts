@@ -15,6 +15,9 @@ export interface SharedPickersOptions extends Pick<Foundation, 'blocks' | 'clust
   userGuid(): string
 }
 
+/** Each window searches for it on its own. */
+const LONGEST = 100
+
 /** The picker of a new block is seen in every window while it is open. */
 export function createSharedPickers(options: SharedPickersOptions) {
   const { blocks, cluster, shapes, popups: { addBlock }, channel, lifetime, userGuid } = options
@@ -51,7 +54,7 @@ export function createSharedPickers(options: SharedPickersOptions) {
     const before = flows.get(from)
     const isSame = before?.at.x === x && before.at.y === y
     const opened = isSame ? before : { end: endOf(message), at: { x, y } }
-    flows.set(from, { ...opened, search: textOf(search), item: typeof item === 'number' ? item : -1 })
+    flows.set(from, { ...opened, search: textOf(search).slice(0, LONGEST), item: typeof item === 'number' ? item : -1 })
   }
 
   return { flows: flows as ReadonlyMap<string, MirroredFlow>, broadcastFlow, drop: (id: string) => void flows.delete(id) }

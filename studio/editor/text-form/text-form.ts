@@ -1,4 +1,5 @@
 import { escapeHtml } from '#components/format/escape-html'
+import { ask } from '#core/question'
 import { messageOf } from '#libs/values'
 import { defineAsyncComponent, shallowRef } from 'vue'
 import type { Foundation } from '../foundation'
@@ -13,15 +14,26 @@ export function createTextForm({ notify, panels, state, loading }: TextFormOptio
   const viewMode = shallowRef<'canvas' | 'code'>('canvas')
   /** An edited text survives a visit to the canvas. */
   const sourceViewMounted = shallowRef(false)
+  /** It differs from the blueprint, and is nowhere else. */
+  const isEdited = shallowRef(false)
   panels.push({ component: BpSourceView, shown: () => sourceViewMounted.value && state.blueprint })
 
   return {
     viewMode,
+    isEdited,
 
     setViewMode(mode: 'canvas' | 'code'): void {
       viewMode.value = mode
       if (mode === 'code') sourceViewMounted.value = true
     },
+
+    mayLeave: async (): Promise<boolean> =>
+      !isEdited.value ||
+      ask({
+        title: 'Leave the edited text?',
+        text: 'Its changes are not staged to the canvas yet, and are lost if you leave.',
+        ...{ yes: 'Leave', no: 'Stay' },
+      }),
 
     async onSourceStaged(): Promise<void> {
       try {
