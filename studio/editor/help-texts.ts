@@ -6,10 +6,19 @@ const COUNTED_TO = 5
 const SHOWN = 2
 const TIP_MS = 5000
 
+interface HelpOptions {
+  tip?: string
+  ms?: number
+  /** As in the table of colours. */
+  color?: string
+}
+
 /** The line that tells the operator what to do next. A tip names itself, and is shown the first two times only. */
 export function createHelpTexts(storage: Pick<Storage, 'getItem' | 'setItem'>) {
   /** Simple markup. */
   const helptext = shallowRef<string | null>(null)
+  /** Of the pin that it is about. */
+  const helpColor = shallowRef('')
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function count(tip: string): number {
@@ -21,7 +30,11 @@ export function createHelpTexts(storage: Pick<Storage, 'getItem' | 'setItem'>) {
       // Counted from the start again.
     }
     const times = Math.min(COUNTED_TO, (Number(counts[tip]) || 0) + 1)
-    storage.setItem(TIPS_KEY, JSON.stringify({ ...counts, [tip]: times }))
+    try {
+      storage.setItem(TIPS_KEY, JSON.stringify({ ...counts, [tip]: times }))
+    } catch {
+      // A full storage: the tip comes once more.
+    }
     return times
   }
 
@@ -32,12 +45,14 @@ export function createHelpTexts(storage: Pick<Storage, 'getItem' | 'setItem'>) {
 
   return {
     helptext,
+    helpColor,
     removeHelpText,
     /** Without a time it stays until something removes it: a key does. */
-    setHelpText(text: string, { tip, ms = tip ? TIP_MS : 0 }: { tip?: string; ms?: number } = {}): void {
+    setHelpText(text: string, { tip, ms = tip ? TIP_MS : 0, color = '' }: HelpOptions = {}): void {
       if (tip && count(tip) > SHOWN) return
       clearTimeout(timer)
       helptext.value = text
+      helpColor.value = color
       if (ms) timer = setTimeout(removeHelpText, ms)
     },
   }

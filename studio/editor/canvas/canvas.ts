@@ -41,6 +41,7 @@ export function createCanvas(options: CanvasOptions) {
     moved: (block) => stage.placeElement(block),
   })
   const overlays: ((brush: Brush, view: View) => void)[] = []
+  const thinning: (() => boolean)[] = []
   const layers = shallowReactive<Component[]>([])
   const stage = createStage({
     camera,
@@ -49,6 +50,7 @@ export function createCanvas(options: CanvasOptions) {
     colors,
     selected: selection.activeActions,
     paintOver: (brush, view) => overlays.forEach((paint) => paint(brush, view)),
+    isThin: () => thinning.some((isShowingWires) => isShowingWires()),
   })
   const rubberBand = createRubberBand(scene, options)
   const gestures: Gesture[] = [
@@ -85,10 +87,13 @@ export function createCanvas(options: CanvasOptions) {
     if (canEdit()) options.setHelpText(DELETE, { tip: 'backspace_to_delete' })
   }
 
-  const dropElements = (changes: readonly BlockChange[]) =>
-    elements.drop(new Set(changes.flatMap(({ guid, after }) => (after ? [] : guid))))
+  function forget(changes: readonly BlockChange[]): void {
+    const gone = new Set(changes.flatMap(({ guid, after }) => (after ? [] : guid)))
+    elements.drop(gone)
+    selection.renderActionsInactive(gone)
+  }
 
-  lifetime.own(blocks.onChange(dropElements))
+  lifetime.own(blocks.onChange(forget))
   lifetime.own(scene.dispose)
   lifetime.own(stage.dispose)
   lifetime.own(selection.onChange(stage.redraw))
@@ -103,6 +108,8 @@ export function createCanvas(options: CanvasOptions) {
     gestures,
     /** Painted over wires and blocks in every frame. */
     overlays,
+    /** While one of these says so all wires are thin, so that those stand out that an overlay paints in full. */
+    thinning,
     /** Components above the blocks, placed in canvas pixels. */
     layers,
 
@@ -110,7 +117,7 @@ export function createCanvas(options: CanvasOptions) {
       lifetime.own(stage.mount(page))
       listenToPinch(page.main, camera, lifetime)
       pointer.listen(page.main, lifetime)
-      listenToWheel(page.main, camera, () => pointer.isHeld, lifetime)
+      listenToWheel(page.main, camera, () => pointer.holdsView, lifetime)
     },
     dispose: lifetime.dispose,
   }

@@ -38,6 +38,8 @@ export interface Release extends Moment {
 
 /** What a press has become, until the button is released. */
 export interface Hold {
+  /** Meanwhile the wheel doesn't zoom. */
+  readonly holdsView?: true
   /** At most once a frame. */
   move(at: Moment): void
   release(at: Release): void
@@ -50,7 +52,7 @@ export type Gesture = (press: Press) => Hold | null
 const OWN = 'input, textarea, select, option, button, a, .action-header-modal, .console-scroll, [draggable="true"]'
 
 export interface PointerOptions {
-  camera: Pick<Camera, 'toCanvas' | 'view'>
+  camera: Pick<Camera, 'onMove' | 'toCanvas' | 'view'>
   scene: Pick<Scene, 'blockAt' | 'frames'>
   /** The first that takes a press has it until the release. */
   gestures(): readonly Gesture[]
@@ -78,20 +80,29 @@ export function createPointer({ camera, scene, gestures }: PointerOptions) {
     return block && point.y < block.y + headHeight(block.shape) ? block.guid : null
   }
 
+  /** The canvas may have moved under a pointer that rests. */
+  const lastNow = (): Moment | null => last && { ...last, point: camera.toCanvas(last.place) }
+
   function tell(): void {
     frame = 0
-    if (!last) return
-    hold?.move(last)
-    moved.tell(last)
+    const at = lastNow()
+    if (!at) return
+    hold?.move(at)
+    moved.tell(at)
   }
+
+  const tellSoon = () => void (frame ||= requestAnimationFrame(tell))
 
   return {
     /** Where the pointer was last over the canvas. */
     get last(): Moment | null {
-      return last
+      return lastNow()
     },
     get isHeld(): boolean {
       return hold !== null
+    },
+    get holdsView(): boolean {
+      return hold?.holdsView ?? false
     },
     onMove: moved.add,
 
@@ -101,7 +112,7 @@ export function createPointer({ camera, scene, gestures }: PointerOptions) {
         // With Ctrl the right button opens the browser's menu, which keeps the release to itself.
         if (hold || target.closest(OWN) || (event.button === 2 && event.ctrlKey)) return
         if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
-        const at = momentOf(event, main)
+        const at = (last = momentOf(event, main))
         const press = { ...at, target, head: headAt(target, at.point), pin: pinOf(target) }
         for (const gesture of gestures()) if ((hold = gesture(press))) break
         // Then the browser needn't look for what is under the pointer at every move.
@@ -111,14 +122,17 @@ export function createPointer({ camera, scene, gestures }: PointerOptions) {
       lifetime.listen(main, 'mousedown', (event) => (event.target as Element).closest(OWN) || event.preventDefault())
       lifetime.listen<PointerEvent>(main, 'pointermove', (event) => {
         last = momentOf(event, main)
-        frame ||= requestAnimationFrame(tell)
+        tellSoon()
       })
+      // What is dragged stays under the pointer.
+      lifetime.own(camera.onMove((_, how) => void (hold && how === 'zooming' && tellSoon())))
       const release = (event: PointerEvent) => {
         if (!hold) return
         const ended = hold
         hold = null
         // The browser has taken the pointer away, and doesn't say where it was.
-        if (event.type === 'pointercancel' && last) return ended.release({ ...last, event, target: null })
+        const before = event.type === 'pointercancel' && lastNow()
+        if (before) return ended.release({ ...before, event, target: null })
         last = momentOf(event, main)
         ended.move(last)
         ended.release({ ...last, target: document.elementFromPoint(event.clientX, event.clientY) })

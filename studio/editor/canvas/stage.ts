@@ -35,11 +35,13 @@ export interface StageOptions {
   selected: ReadonlySet<string>
   /** Wires that are being dragged and the like, in canvas pixels. */
   paintOver(brush: Brush, view: View): void
+  /** All wires are thin now: an overlay shows some of them in full. */
+  isThin(): boolean
   colors(): TypeColors
 }
 
 /** Draws at most once a frame, and only after something asked for it. */
-export function createStage({ camera, scene, elements, selected, paintOver, colors }: StageOptions) {
+export function createStage({ camera, scene, elements, selected, paintOver, isThin, colors }: StageOptions) {
   const overview = createOverview(scene, colors)
   let page: StageElements | null = null
   let brush: CanvasRenderingContext2D
@@ -49,7 +51,6 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
   let zoomedFrom = 1
   let size = { width: 0, height: 0, ratio: 1 }
   let background = ''
-  let isThin = false
 
   const motion = createMotion(redraw)
 
@@ -71,7 +72,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
     clear(view)
     const seen = seenBy(view)
     if (view.zoom < FAR && overview.draw(brush, seen)) return finish(view)
-    paintLines(brush, scene.linesIn(seen), view.zoom, colors(), isThin)
+    paintLines(brush, scene.linesIn(seen), view.zoom, colors(), isThin())
     const bare = scene.blocksIn(seen).filter(({ guid }) => isCovered || !elements.has(guid))
     paintBlocks(brush, bare, view.zoom, colors())
     finish(view)
@@ -161,11 +162,6 @@ export function createStage({ camera, scene, elements, selected, paintOver, colo
     changed(): void {
       motion.note('dragging')
       overview.forget()
-      redraw()
-    },
-    /** All wires are thin, while an overlay shows some of them in full. */
-    thinWires(wanted: boolean): void {
-      isThin = wanted
       redraw()
     },
     /** The colours or the background have changed. */

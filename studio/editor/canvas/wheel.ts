@@ -13,12 +13,12 @@ const scrollsItself = (target: Element): boolean =>
 export function listenToWheel(
   main: HTMLElement,
   camera: Pick<Camera, 'view' | 'zoomTo' | 'zoomBy'>,
-  isHeld: () => boolean,
+  isStill: () => boolean,
   lifetime: Lifetime,
 ): void {
   const zoom = (event: WheelEvent) => {
     const target = event.target as Element
-    if (!main.contains(target) || isHeld() || scrollsItself(target) || document.querySelector(BACKDROPS)) return
+    if (!main.contains(target) || isStill() || scrollsItself(target) || document.querySelector(BACKDROPS)) return
     event.preventDefault()
     const { left, top } = main.getBoundingClientRect()
     const anchor = { x: event.clientX - left, y: event.clientY - top }

@@ -65,7 +65,7 @@ function titlesOf({ block, definition }: SettingContext): Pick<HeadShape, 'group
   }
   const group = definition.group ?? ''
   if (type === 'group') return { group, title: textOf(block.name) }
-  if (type === 'storage_event') return { group, title: spaced(block.event ?? '') }
+  if (type === 'storage_event' && block.event) return { group, title: spaced(block.event) }
   if (type === 'comment_chat') return { group, title: '\u00a0' }
   return { group, title: definition.text || spaced(type) }
 }

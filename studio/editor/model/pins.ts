@@ -48,7 +48,7 @@ export const removedType = (block: ActionRecord): ActionTypeDefinition => ({
 export function getPinsAtAction(side: Side, context: PinContext): VisiblePin[] {
   const { block, definition, coreVersion, neighbours = () => undefined } = context
   const entries = entriesOf(block, side)
-  const isHeld = (id: string) => entries.some((entry) => idOf(entry, side) === id)
+  const isHeld = (id: string) => entries.some((entry) => idOf(entry, side) === String(id))
 
   let pins: PinDef[] = (definition[`${side}_pins`] ?? [])
     .filter((pin) => isHeld(pin.id) || isOffered(pin, context, isHeld))

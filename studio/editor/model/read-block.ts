@@ -17,7 +17,9 @@ export function readBlock(row: unknown): ActionRecord | null {
   }
 }
 
-const entriesIn = (pins: unknown): PinEntry[] => (Array.isArray(pins) ? pins.filter(isObject) : [])
+/** The mark of a wire that somebody drags, or dragged when their window went, holds no pin. */
+const entriesIn = (pins: unknown): PinEntry[] =>
+  Array.isArray(pins) ? pins.filter((entry) => isObject(entry) && !entry.dragging) : []
 
 const isPosition = (value: unknown): value is Position =>
   Array.isArray(value) && value.length === 2 && value.every(Number.isFinite)

@@ -10,14 +10,17 @@ export const isRemovedFor = (username: string, { _meta, is_removed, modified_use
 const holdersOf = (block: ActionRecord, side: Side, pin: PinDef): readonly PinEntry[] =>
   entriesOf(block, side).filter((entry) => !entry.dragging && idOf(entry, side) === String(pin.id))
 
+/** A block that takes wires from both sides is whatever the dragged end isn't. */
+export const sourceAndSink = (dragged: PinEnd, target: PinEnd): [source: PinEnd, sink: PinEnd] =>
+  dragged.method === 'out' ? [dragged, target] : [target, dragged]
+
 /** What stands in the way of a wire between two pins; null: nothing. The first reason counts. */
 export function canAttachToPin(target: PinEnd, dragged: PinEnd, username: string): Refusal | null {
   if (isRemovedFor(username, target.action)) return 'removed'
   if (target.method === dragged.method && !target.action.type.includes('_line_stop')) return 'same side'
   if (target.action._meta.guid === dragged.action._meta.guid) return 'same block'
 
-  const sink = target.method === 'in' ? target : dragged
-  const source = dragged.method === 'out' ? dragged : target
+  const [source, sink] = sourceAndSink(dragged, target)
   const filling = holdersOf(sink.action, 'in', sink.pin)
   if (filling.some(isPinLiteral)) return 'literal'
   if (filling.length) return 'filled'

@@ -57,6 +57,8 @@ test.each([
   ['an out-pin may meet an in-pin', end('b', 'in'), end('a', 'out'), null],
   ['a pin of the same side may not', end('b', 'out'), end('a', 'out'), 'same side'],
   ['unless the block stops lines', end('b', 'out', 'value', { type: 'value_line_stop' }), end('a', 'out'), null],
+  ['but such a block takes no second wire either', end('b', 'out', 'value', { ...held, type: 'value_line_stop' }), end('a', 'out'), 'filled'],
+  ['nor does the pin that is dragged to it', end('b', 'in', 'value', { type: 'value_line_stop' }), end('a', 'in', 'value', held), 'filled'],
   ['nor one of the same block', end('a', 'in'), end('a', 'out'), 'same block'],
   ['nor one that is wired', end('b', 'in', 'value', held), end('a', 'out'), 'filled'],
   ['in whichever direction it is dragged', end('a', 'out'), end('b', 'in', 'value', held), 'filled'],

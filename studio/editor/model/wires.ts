@@ -16,8 +16,8 @@ export const withEntries = (block: ActionRecord, side: Side, entries: readonly P
   side === 'in' ? { ...block, in_pins: entries } : { ...block, out_pins: entries }
 
 /** Who a block is wired to, in the order of its pins, repeats kept. */
-export const wiredGuids = (block: ActionRecord): string[] =>
-  [...block.in_pins, ...block.out_pins].flatMap(({ action_guid }) => action_guid || [])
+export const wiredGuids = ({ in_pins, out_pins }: Pick<ActionRecord, 'in_pins' | 'out_pins'>): string[] =>
+  [...in_pins, ...out_pins].flatMap(({ action_guid }) => action_guid || [])
 
 /** Names one wire among all of a blueprint. Guids and pin ids may hold any character but this separator. */
 export const lineKey = (from: string, to: string, { out_id, in_id }: Pick<WireEntry, 'out_id' | 'in_id'>): string =>

@@ -17,7 +17,7 @@ const SLOW: ReadonlySet<Severity | undefined> = new Set<Severity>(['slow', 'very
 const isWay = ({ type }: DrawnLine): boolean => type === 'flow' || type === 'state'
 
 export interface PaintRunOptions extends Pick<Foundation, 'colors'> {
-  canvas: Pick<Canvas, 'overlays' | 'scene' | 'stage'>
+  canvas: Pick<Canvas, 'overlays' | 'scene' | 'stage' | 'thinning'>
   isShown(): boolean
   lit(): ReadonlySet<string>
   severityOf(guid: string): Severity | undefined
@@ -25,7 +25,7 @@ export interface PaintRunOptions extends Pick<Foundation, 'colors'> {
 
 /** The wires that a run came along, moving, and far out the blocks that took long. */
 export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: PaintRunOptions) {
-  const { overlays, scene, stage } = canvas
+  const { overlays, scene, stage, thinning } = canvas
   const isStill = matchMedia('(prefers-reduced-motion: reduce)')
   let frame = 0
   let movedAt = 0
@@ -71,10 +71,11 @@ export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: Pai
     }
   }
   overlays.push(paint)
+  thinning.push(isShown)
 
   return {
     /** A run is shown now, or no longer. */
-    changed: (): void => stage.thinWires(isShown()),
+    changed: stage.redraw,
     dispose: (): void => cancelAnimationFrame(frame),
   }
 }

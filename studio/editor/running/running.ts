@@ -22,7 +22,7 @@ import { createShownValues } from './values/shown-values'
 import { ranThrough } from './values/value-sets'
 
 export type RunningOptions = Foundation & {
-  canvas: Pick<Canvas, 'overlays' | 'scene' | 'stage' | 'focusAction'>
+  canvas: Pick<Canvas, 'overlays' | 'scene' | 'stage' | 'thinning' | 'focusAction'>
   drafts: Pick<Drafts, 'drain'>
   popups: Pick<Pickers, 'togglePopup'>
   wiring: Pick<Wiring, 'clearHighlight'>

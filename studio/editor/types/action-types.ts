@@ -84,9 +84,13 @@ export function createActionTypes(
       await ensureRegistryLoaded()
       const version = String(coreVersion)
       if (storage.getItem(versionKey) === version) return
-      storage.setItem(versionKey, version)
       known.clear()
       await stored((db) => db.clear())
+      try {
+        storage.setItem(versionKey, version)
+      } catch (error) {
+        log.warn('Could not note the version:', messageOf(error))
+      }
     },
 
     /** Makes sure of the definitions that a blueprint needs, with two requests at most. */

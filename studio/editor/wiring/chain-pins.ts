@@ -3,7 +3,7 @@ import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { withReducedTypes } from '../model/pin-type'
 import type { PinEnd } from '../model/records'
-import { canAttachToPin, type Refusal } from '../model/wire-rules'
+import { canAttachToPin, sourceAndSink, type Refusal } from '../model/wire-rules'
 import { joinPins } from '../model/wires'
 
 export type ChainOptions = Pick<Foundation, 'blocks' | 'username'> & {
@@ -32,8 +32,7 @@ export function createChainPins({ blocks, types, username, drafts, refused }: Ch
       refused(refusal, target)
       return false
     }
-    // A block that takes wires from both sides is an in-pin for a wire from an out-pin.
-    const [source, sink] = dragged.method === 'out' ? [dragged, target] : [target, dragged]
+    const [source, sink] = sourceAndSink(dragged, target)
     const joined = withReducedTypes(joinPins(source, sink, types.types[source.action.type]), blocks.records)
     return drafts.updateActions(joined, { kind: 'connect', description: 'Connected actions' })
   }

@@ -1,5 +1,6 @@
 import { escapeHtml } from '#components/format/escape-html'
 import type { Foundation } from '../foundation'
+import { pinColor } from '../model/colors'
 import type { PinEnd } from '../model/records'
 
 const DOUBLE_MS = 800
@@ -12,7 +13,7 @@ const KEY = 'press <kbd>space</kbd> on another to connect.<br><kbd>Esc</kbd> to 
 
 /** A pin tapped twice is joined with the next one that is clicked: for whoever can't drag that far, or at all. */
 export function createConnectMode(
-  { setHelpText, removeHelpText }: Pick<Foundation, 'setHelpText' | 'removeHelpText'>,
+  { colors, setHelpText, removeHelpText }: Pick<Foundation, 'colors' | 'setHelpText' | 'removeHelpText'>,
   clock: () => number = () => performance.now(),
 ) {
   let tapped: PinEnd | null = null
@@ -26,7 +27,8 @@ export function createConnectMode(
 
   function begin(pin: PinEnd, next: string): void {
     joining = pin
-    setHelpText(`You are connecting pin ${escapeHtml(String(pin.pin.id))}, ${next}`)
+    const { id, type } = pin.pin
+    setHelpText(`You are connecting pin ${escapeHtml(String(id))}, ${next}`, { color: pinColor(type, colors()) })
   }
 
   return {

@@ -74,8 +74,7 @@ export function createCreateAction(options: CreateOptions) {
     const [top, left] = block.position!
     let counter = 0
     for (const { id, method = 'in', action_type: type, body: fields, auto_create_subtype: subBlocks } of wanted) {
-      const own = type.startsWith('component_') ? undefined : block.custom_pins
-      const pin = definition[`${method}_pins`]?.find((pin) => pin.id === id) ?? own?.find((pin) => pin.id === id)
+      const pin = [...(definition[`${method}_pins`] ?? []), ...(block.custom_pins ?? [])].find((own) => own?.id === id)
       if (pin) {
         const wished = { x: method === 'in' ? left - 350 : left + 500, y: top + 20 + 140 * counter }
         const { x, y } = freePlace(scene, wished, state.grid_size)

@@ -26,7 +26,7 @@ export function createDisconnect({ blocks, canEdit, drafts, ask }: DisconnectOpt
 
   async function disconnectPins(block: ActionRecord, wires: readonly WireEntry[], side: Side = 'in'): Promise<void> {
     const text = `Are you sure you want to disconnect ${wires.length} lines?`
-    const question = { title: 'Confirm Line Remove', text, yes: 'Confirm' }
+    const question = { title: 'Confirm Line Remove', text, yes: 'Confirm', no: 'Close' }
     if (wires.length >= MANY && canEdit() && !(await ask(question))) return
     for (const wire of wires) if (!disconnectPin(block, wire, side)) return
   }

@@ -1,3 +1,4 @@
+import type { View } from '../canvas/camera'
 import type { Brush } from '../canvas/paint'
 import { lineEnds, type DrawnLine, type Scene } from '../canvas/scene'
 import type { Foundation } from '../foundation'
@@ -10,6 +11,9 @@ export interface HighlightOptions extends Pick<Foundation, 'colors'> {
   scene: Pick<Scene, 'blocks' | 'lines'>
   redraw(): void
 }
+
+/** In window pixels: from far out it is seen where they lead. */
+const LEAST = 2
 
 const keyOf = ({ from_action, to_action, pin }: DrawnLine): string => lineKey(from_action, to_action, pin)
 
@@ -33,8 +37,11 @@ export function createHighlight({ scene, colors, redraw }: HighlightOptions) {
       redraw()
     },
 
-    paint(brush: Brush): void {
-      brush.lineWidth = 6
+    /** A wire that was removed meanwhile is none. */
+    isShown: (): boolean => [...highlighted].some((key) => scene.lines.has(key)),
+
+    paint(brush: Brush, { zoom }: View): void {
+      brush.lineWidth = Math.max(6, LEAST / zoom)
       for (const key of highlighted) {
         const line = scene.lines.get(key)
         if (!line) continue

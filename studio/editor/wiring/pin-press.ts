@@ -42,7 +42,6 @@ export function createPinPress(options: PinPressOptions) {
 
   const gesture: Gesture = ({ event, pin, point: from }) => {
     const { button } = event
-    if (button === 2) connectMode.end()
     const pressed = canEdit() && button !== 1 ? endAt(pin) : null
     if (!pressed) return null
     if (event.ctrlKey || event.metaKey) return { move() {}, release() {} }

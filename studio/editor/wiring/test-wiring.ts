@@ -49,7 +49,7 @@ export function setUpWiring(types: Record<string, ActionTypeDefinition>, records
     canEdit: () => may.edit,
     mayEdit: () => may.edit,
     types: { types, getType: async (type) => types[type] ?? null },
-    canvas: { scene, gestures, overlays: [], stage: { redraw() {} } },
+    canvas: { scene, gestures, overlays: [], thinning: [], stage: { redraw() {} } },
   })
   blocks.put(records)
 

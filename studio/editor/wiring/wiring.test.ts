@@ -80,7 +80,7 @@ test('a pin tapped twice is joined with the next one that is clicked, until the 
     press([guid, side, 'value'], OUT, button)(...OUT, element(guid, side, 'value'))
   const twice = () => [click('a', 'out'), click('a', 'out')]
   twice()
-  click('a', 'in', 2)
+  window.dispatchEvent(new PointerEvent('pointerdown', { button: 2 }))
   click('b', 'in')
   expect(wires()).toEqual([[], []])
   twice()
@@ -118,7 +118,7 @@ test('a refused wire says what to do about it', () => {
   press(['a', 'out', 'value'], OUT)(IN.x, IN.y, element('b', 'in', 'value'))
   expect(help).toHaveBeenLastCalledWith(
     '<strong>value</strong><br />This pin carries a value<br />Clear it (right-click the pin) before connecting.',
-    { ms: 2500 },
+    expect.objectContaining({ ms: 2500 }),
   )
 })
 

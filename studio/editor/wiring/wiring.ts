@@ -4,7 +4,9 @@ import type { Canvas } from '../canvas/canvas'
 import type { Moment } from '../canvas/pointer'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
+import { createLifetime } from '../lifetime'
 import { createListeners } from '../listeners'
+import { pinColor } from '../model/colors'
 import type { ActionRecord, ActionTypeDefinition, PinEnd } from '../model/records'
 import { canAttachToPin, type Refusal } from '../model/wire-rules'
 import { createChainPins } from './chain-pins'
@@ -21,7 +23,7 @@ export interface WiringOptions
     Pick<Foundation, 'mayEdit' | 'notify' | 'setHelpText' | 'removeHelpText'> {
   types: Pick<Foundation['types'], 'types'> & Pick<CreateOptions, 'getType'>
   drafts: Pick<Drafts, 'updateActions' | 'storeAction'>
-  canvas: Pick<Canvas, 'scene' | 'gestures' | 'overlays'> & { stage: Pick<Canvas['stage'], 'redraw'> }
+  canvas: Pick<Canvas, 'scene' | 'gestures' | 'overlays' | 'thinning'> & { stage: Pick<Canvas['stage'], 'redraw'> }
 }
 
 /** What the operator reads. The other reasons need no word: the wire just doesn't hold. */
@@ -33,8 +35,9 @@ const REASONS: Partial<Record<Refusal, string>> = {
 
 /** The room of making and removing wires and blocks. */
 export function createWiring(options: WiringOptions) {
-  const { blocks, shapes, hub, canvas, drafts, types, setHelpText } = options
+  const { blocks, shapes, hub, canvas, colors, drafts, types, setHelpText } = options
   const { scene, stage: { redraw } } = canvas
+  const lifetime = createLifetime()
   const missed = createListeners<[dragged: PinEnd, at: Moment]>()
   const offered = createListeners<[dragged: PinEnd, guid: string]>()
   const created = createListeners<[block: ActionRecord, definition: ActionTypeDefinition]>()
@@ -44,8 +47,10 @@ export function createWiring(options: WiringOptions) {
     const pin = action && shapes.of(mark.guid)[mark.method].find(({ id }) => String(id) === mark.id)
     return pin ? { action, pin, method: mark.method, type: pin.type } : null
   }
-  const refused = (refusal: Refusal, { pin }: PinEnd) =>
-    REASONS[refusal] && setHelpText(`<strong>${escapeHtml(pin.type)}</strong><br />${REASONS[refusal]}`, { ms: 2500 })
+  function refused(refusal: Refusal, { pin: { type } }: PinEnd): void {
+    const text = `<strong>${escapeHtml(type)}</strong><br />${REASONS[refusal]}`
+    if (REASONS[refusal]) setHelpText(text, { ms: 2500, color: pinColor(type, colors()) })
+  }
 
   const chainPins = createChainPins({ ...options, refused })
   const disconnect = createDisconnect({ ...options, ask })
@@ -62,8 +67,14 @@ export function createWiring(options: WiringOptions) {
     highlight: highlight.toggle,
     explain: (end) => (end ? hub.emit('bp-action-tooltip:open', end) : hub.emit('bp-action-tooltip:close')),
   })
+  lifetime.own(pinPress.dispose)
+  // Also where the press is somebody else's.
+  lifetime.listen<PointerEvent>(window, 'pointerdown', ({ button }) => void (button === 2 && connectMode.end()), {
+    capture: true,
+  })
   canvas.gestures.unshift(pinPress.gesture)
   canvas.overlays.push(highlight.paint, dragWire.paint)
+  canvas.thinning.push(highlight.isShown)
 
   const createAction = createCreateAction({
     ...{ ...options, ...drafts, ...types, scene, chainPins },
@@ -101,7 +112,7 @@ export function createWiring(options: WiringOptions) {
     onOffered: offered.add,
     /** A new block stands on the canvas, with its wire: whoever asks for its settings does. */
     onCreated: created.add,
-    dispose: pinPress.dispose,
+    dispose: lifetime.dispose,
   }
 }
 

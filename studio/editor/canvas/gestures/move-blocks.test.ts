@@ -29,12 +29,12 @@ function setUp({ canEdit = true, zoom = 1 } = {}) {
     updateActionPositionBulk: (places) => places.forEach((place, guid) => written.set(guid, place)),
   })
   const at = (x: number, event: object = {}) => ({ event, point: { x, y: 0 }, place: { x, y: 0 } }) as unknown as Moment
-  /** A drag by 40 px to the right; answers where the blocks were at its end. */
-  function drag(head: string, { button = 0, during = {}, end = {} } = {}) {
+  /** A drag to the right, in canvas pixels; answers which blocks had moved at its end. */
+  function drag(head: string, { by = 40, button = 0, during = {}, end = {} } = {}) {
     const hold = gesture({ ...at(0, { button }), head } as Press)
-    hold?.move(at(40, during))
+    hold?.move(at(by, during))
     const seen = [...scene.blocks.values()].filter(({ x, record }) => x !== record.position![1]).map(({ guid }) => guid)
-    hold?.release({ ...at(40, end), target: null } as Release)
+    hold?.release({ ...at(by, end), target: null } as Release)
     return { isTaken: hold !== null, seen, written: [...written.keys()] }
   }
   return { drag, scene, selection, written }
@@ -56,6 +56,11 @@ test.each([
   const { drag, scene } = setUp()
   expect(drag('inside', way).written).toEqual([])
   expect(scene.blocks.get('inside')!.x).toBe(100)
+})
+
+test('a trembling hand moves no block, however far out', () => {
+  expect(setUp({ zoom: 0.1 }).drag('inside', { by: 20 }).written).toEqual([])
+  expect(setUp().drag('inside', { by: 20 }).written).toEqual(['inside'])
 })
 
 test('nothing stays where no record says it is', () => {

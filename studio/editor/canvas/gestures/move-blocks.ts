@@ -15,7 +15,7 @@ export interface MoveOptions {
   updateActionPositionBulk(positions: ReadonlyMap<string, Position>): void
 }
 
-/** A smaller move is a click. */
+/** A smaller move is a click. In window pixels. */
 export const SLOP = 2
 
 /** The left button on a block's head: the selected blocks follow the pointer, their records follow at the release. */
@@ -51,7 +51,8 @@ export function createMoveBlocks(options: MoveOptions): Gesture {
         else scene.move(moved, point.x - from.x, point.y - from.y)
       },
       release({ event: { type }, point }) {
-        const isClick = Math.abs(point.x - from.x) <= SLOP && Math.abs(point.y - from.y) <= SLOP
+        const slop = SLOP / camera.view.zoom
+        const isClick = Math.abs(point.x - from.x) <= slop && Math.abs(point.y - from.y) <= slop
         if (!isClick && !isDropped && type !== 'pointercancel') {
           const places = moved.flatMap((guid) => scene.blocks.get(guid) ?? [])
           updateActionPositionBulk(new Map(places.map(({ guid, x, y }) => [guid, [y, x]])))

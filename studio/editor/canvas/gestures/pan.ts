@@ -17,6 +17,7 @@ export const createPan =
     if (event.button === 0 && !event.ctrlKey) selection.renderActionsInactive()
     let from = place
     return {
+      holdsView: true,
       move({ place: to }) {
         camera.panViewX((from.x - to.x) / camera.view.zoom, (from.y - to.y) / camera.view.zoom)
         from = to

@@ -30,6 +30,7 @@ export function createRubberBand(
   const gesture: Gesture = ({ event, place, point: from }) => {
     if (event.button !== 2) return null
     return {
+      holdsView: true,
       move: ({ point }) => void (band.value = bandOf(from, point)),
       release({ event: { type }, point, place: end }) {
         band.value = null

@@ -50,7 +50,7 @@ export function drawPins(
     for (const [row, pin] of (pinsOf(block, definition, side) as readonly PinDef[]).entries()) {
       const square = pinRect(rect, side, row, scale)
       if (square.y + square.height > rect.y + rect.height) break
-      const isConnected = entriesOf(block, side).some((entry) => idOf(entry, side) === pin.id)
+      const isConnected = entriesOf(block, side).some((entry) => idOf(entry, side) === String(pin.id))
       brush.save()
       if (!isConnected && pin.optional) brush.globalAlpha = 0.7
       drawLabel(brush, labelOf(pin, side === 'in' ? block.in_pins : []), pin, square, side, rect.width, scale, colors)
