@@ -115,6 +115,7 @@ export async function settle(): Promise<void> {
   const { drafts } = window.editor
   for (let tries = 0; tries < 30; tries++) {
     await drafts.retryHeldWrites()
+    await drafts.sendAll()
     if (!drafts.validation.held.size && !drafts.hasUnsent()) return
   }
   throw new Error(`The cluster refuses for good: ${JSON.stringify([...drafts.validation.held.values()])}`)
