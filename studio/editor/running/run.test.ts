@@ -53,10 +53,11 @@ test.each([
   ['debug', 'blueprints/simulating'],
   ['production', 'blueprints/production'],
 ])('a run in mode %s goes to %s, a replay to its own path', async (mode, path) => {
-  const { steps, settings, start, engine } = setUp()
+  const { steps, settings, start, engine, settle } = setUp()
   settings.simType = mode
   await start()
   void engine.replayTrafficEvent('e 1')
+  await settle()
   expect(steps.filter((step) => step.startsWith('POST'))).toEqual([
     `POST ${path}`,
     'POST blueprintactions/replay-events/bp/e%201/replay',
@@ -105,9 +106,21 @@ test('nothing runs on blocks that the cluster has in an older state', async () =
   expect([run.issimulating, steps, notify.mock.calls.length]).toEqual([false, ['clear'], 1])
 })
 
+test('a run that is stopped while drafts wait for the connection never runs', async () => {
+  const { steps, drain, start, engine, settle } = setUp()
+  let connect: (isDone: boolean) => void
+  drain.mockReturnValue(new Promise((resolve) => (connect = resolve)))
+  await start()
+  engine.stopSimulating()
+  connect!(true)
+  await settle()
+  expect(steps).toEqual(['clear'])
+})
+
 test('a replay fails with the reason of the cluster, and leaves the telling to its panel', async () => {
-  const { answers, engine, notify } = setUp()
+  const { answers, engine, notify, settle } = setUp()
   const replay = engine.replayTrafficEvent('e')
+  await settle()
   answers[0]!.reject(new Error('EVENT_GONE'))
   await expect(replay).rejects.toThrow('EVENT_GONE')
   expect(notify).not.toHaveBeenCalled()

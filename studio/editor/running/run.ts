@@ -23,6 +23,8 @@ export interface RunOptions extends Pick<Foundation, 'cluster' | 'state' | 'noti
 const SIMULATING = 'blueprints/simulating'
 const UNSENT = 'your last changes have not reached the cluster yet. Try again when it is connected.'
 
+const NO_START = 'Press play on the block that the run should start from.'
+
 const log = new Logger('BlueprintView')
 
 /** Starts runs and ends them. What the newest one brings is shown; an answer to an older one is let go. */
@@ -42,17 +44,13 @@ export function createRun(options: RunOptions) {
   })
   let newest = 0
 
-  function begin(): number {
-    Object.assign(run, { issimulating: true, simulateRunning: false })
-    Object.assign(run, { simulationSideEffectsNote: null, simulationError: null })
-    return ++newest
-  }
-
-  function fail(error: unknown): void {
+  function fail(error: unknown, replay: boolean): void {
     log.error('Simulation failed', messageOf(error))
     Object.assign(run, { issimulating: false, simulateRunning: false, simulatingSessionId: '', simulationError: error })
     // With its bar gone, nothing could take an earlier run's values off the canvas.
     clear()
+    // Who replays a request tells of it.
+    if (!replay) notify(failureText(error), 'red')
   }
 
   /** The cluster keeps the values of a run until nobody wants them any more. */
@@ -64,11 +62,17 @@ export function createRun(options: RunOptions) {
   }
 
   /** Null: it failed, or it is no longer wanted. */
-  async function simulate(body: object, path = SIMULATING, replay = false, number = begin()) {
-    const began = clock()
+  async function simulate(body: object, path = SIMULATING, replay = false) {
+    const number = ++newest
+    const isLive = !replay && runSettings.settings.simType === 'production'
+    Object.assign(run, { issimulating: true, simulateRunning: false })
+    Object.assign(run, { simulationSideEffectsNote: null, simulationError: null })
     performance.forgetTimes()
     try {
-      const isLive = !replay && runSettings.settings.simType === 'production'
+      if (!(await drafts.drain())) throw new Error(UNSENT)
+      // Without a connection that takes until there is one: stopped meanwhile, it must not run then.
+      if (number !== newest) return null
+      const began = clock()
       const result = readResult(await cluster.request('POST', isLive ? 'blueprints/production' : path, { body }))
       if (number !== newest) {
         for (const session of new Set(result.paths.map((one) => one.session))) forget(session)
@@ -82,7 +86,7 @@ export function createRun(options: RunOptions) {
       run.simulateRunning = true
       return result
     } catch (error) {
-      if (number === newest) fail(error)
+      if (number === newest) fail(error, replay)
       return null
     }
   }
@@ -90,11 +94,8 @@ export function createRun(options: RunOptions) {
   async function startSimulating(): Promise<void> {
     const start = runSettings.checkSimulating()
     if (!start) return
-    const number = begin()
     void performance.loadPerformanceBaselines()
-    if (await drafts.drain()) await simulate(runSettings.runRequest(start), SIMULATING, false, number)
-    else if (number === newest) fail(new Error(UNSENT))
-    if (number === newest && run.simulationError) notify(failureText(run.simulationError), 'red')
+    await simulate(runSettings.runRequest(start))
   }
 
   /** Also one that never got an answer, or no session: then there is nothing to end on the cluster. */
@@ -110,6 +111,8 @@ export function createRun(options: RunOptions) {
     ...{ run, simulate, startSimulating, stopSimulating },
 
     restartSimulating(): void {
+      // A replay needs no start block.
+      if (!runSettings.checkSimulating()) return notify(NO_START, 'orange')
       stopSimulating()
       void startSimulating()
     },

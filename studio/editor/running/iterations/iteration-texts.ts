@@ -15,7 +15,7 @@ const BOOKKEEPING = new Set(['_meta', 'guid', 'update_hash'])
 export const cut = (text: string, most: number): string => (text.length > most ? `${text.slice(0, most)}…` : text)
 
 /** "3 (order 17)": a name, and something that says more about it. */
-const NAMED = /^(.*?)\s*\((.*)\)\s*$/s
+const NAMED = /^(.+?)\s*\((.*)\)\s*$/s
 
 export function foreachItemTitle({ index }: Iteration, place: number): string {
   if (typeof index !== 'string' || !index.trim()) return `Index ${place}`

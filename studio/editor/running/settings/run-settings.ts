@@ -41,8 +41,20 @@ export function createRunSettings({ blocks, state, storage }: RunSettingsOptions
   })
   const keyOf = (name: string) => `blueprint:${state.blueprint?._meta.guid}:${name}`
 
-  /** The block that runs start from. Gone from the canvas it is none. */
-  const activeSimulationAction = (): ActionRecord | undefined => blocks.records.get(settings.startGuid)
+  /** Where there is no room for it, it lasts as long as the window. */
+  function keep(name: string, text: string): void {
+    try {
+      storage.setItem(keyOf(name), text)
+    } catch (error) {
+      log.warn('Not kept for the next time:', name, messageOf(error))
+    }
+  }
+
+  /** The block that runs start from. Removed, it is none. */
+  function activeSimulationAction(): ActionRecord | undefined {
+    const start = blocks.records.get(settings.startGuid)
+    return start?.is_removed ? undefined : start
+  }
 
   return {
     settings,
@@ -65,20 +77,20 @@ export function createRunSettings({ blocks, state, storage }: RunSettingsOptions
     updateSimLocal(key?: string, text = ''): void {
       if (!state.blueprint) return
       if (key) settings.simdata = { ...settings.simdata, [key]: text }
-      storage.setItem(keyOf('simdata'), JSON.stringify(settings.simdata))
+      keep('simdata', JSON.stringify(settings.simdata))
     },
 
     useForSimulation({ _meta }: ActionRecord): void {
       if (!blocks.records.has(_meta.guid)) return
       settings.startGuid = _meta.guid
-      storage.setItem(keyOf('activesimulation'), _meta.guid)
+      keep('activesimulation', _meta.guid)
     },
 
     /** Without a chosen block, the only one that can start a run is meant. */
     checkSimulating(): ActionRecord | undefined {
       const chosen = activeSimulationAction()
       if (chosen) return chosen
-      const starts = [...blocks.records.values()].filter(({ type }) => START_TYPES.has(type))
+      const starts = [...blocks.records.values()].filter(({ type, is_removed }) => !is_removed && START_TYPES.has(type))
       if (starts.length === 1) settings.startGuid = starts[0]!._meta.guid
       return activeSimulationAction()
     },

@@ -35,8 +35,8 @@ test('a chosen start block is remembered, and gone with its block', () => {
   const next = setUp(Object.fromEntries(kept), types)
   next.getSimLocal()
   expect(next.checkSimulating()?._meta.guid).toBe('b2')
-  next.blocks.remove(['b2'])
-  expect(next.activeSimulationAction()).toBeUndefined()
+  next.blocks.put([block('b2', { type: 'web_page', is_removed: true })])
+  expect(next.checkSimulating()?._meta.guid).toBe('b1')
 })
 
 test('a run gets the values of its start block that are JSON', () => {
