@@ -3,7 +3,10 @@ import { createListeners } from '../listeners'
 import type { Edits } from './edits'
 import { notifyRefusal } from './refusal-notice'
 
-export type ActivationOptions = Pick<Foundation, 'blocks' | 'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'state'> &
+export type ActivationOptions = Pick<
+  Foundation,
+  'blocks' | 'canEdit' | 'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'state'
+> &
   Pick<Edits, 'updateActions'>
 
 /** The changed blocks have been drawn, and their writes have begun. */
@@ -11,13 +14,14 @@ const BEFORE_SAVE_MS = 300
 
 /** Switches the blueprint on and off, with the blocks that start it. */
 export function createActivation(options: ActivationOptions) {
-  const { blocks, cluster, hub, isReadOnly, notify, state, updateActions } = options
+  const { blocks, canEdit, cluster, hub, isReadOnly, notify, state, updateActions } = options
   const saves = createListeners<[]>()
 
   async function toggleActiveInActions(active: boolean): Promise<void> {
     const starting = [...blocks.records.values()].filter(({ type }) => state.buttonActivationEvents.includes(type))
     const description = active ? 'Activated blueprint' : 'Deactivated blueprint'
-    updateActions(starting.map((block) => ({ ...block, active })), { description })
+    // To switch a blueprint is a right of its own.
+    if (canEdit()) updateActions(starting.map((block) => ({ ...block, active })), { description })
     await new Promise((resolve) => setTimeout(resolve, BEFORE_SAVE_MS))
     saves.tell()
   }

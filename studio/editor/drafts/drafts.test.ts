@@ -274,6 +274,34 @@ test('a change from elsewhere is shown, unless a change made here is still on it
   expect(valueOf('a')).toBeUndefined()
 })
 
+test('what a colleague did to other fields of a block comes into the edit that waits, and is no step to undo', async () => {
+  const { edit, blocks, undo, requests, hear, valueOf } = setUp()
+  edit('a', 'mine')
+  await hear('updated', 'theirs', block('a', { value: 'theirs', label: 'theirs', modified_user: 'ines' }))
+  await pass()
+  const both = { value: 'mine', label: 'theirs' }
+  expect([blocks.records.get('a'), requests[0]!.body[0]]).toMatchObject([both, both])
+  await requests[0]!.answer()
+  undo.undoRecent()
+  expect([valueOf('a'), blocks.records.get('a')!.label]).toEqual([undefined, 'theirs'])
+})
+
+test('what was edited on an old copy is written once the blocks were read, with what others did meanwhile', async () => {
+  const { edit, drafts, hub, requests } = setUp()
+  hub.emit('connection:state', 'closed')
+  edit('a', 'mine')
+  await pass(60_000)
+  expect([requests.length, await drafts.drain()]).toEqual([0, false])
+  hub.emit('connection:state', 'open')
+  let answer = (_rows: unknown[]) => {}
+  void drafts.readBetweenWrites(() => new Promise<unknown[]>((resolve) => (answer = resolve)))
+  await pass(5000)
+  expect(requests).toHaveLength(0)
+  answer([block('a', { label: 'theirs' }), block('b')])
+  await pass()
+  expect(requests[0]!.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
+})
+
 test("what a colleague's window says in the form of a change is none", async () => {
   const { drafts, valueOf } = setUp()
   const change = { method: 'updated', data: { blueprint_guid: 'bp', ...block('a', { value: 'forged' }) } }
@@ -300,6 +328,19 @@ test('somebody else changes a held block: theirs counts, and its group goes back
   expect([valueOf('a'), valueOf('b'), requests[1]!.path]).toEqual(['theirs', 'stored', 'blueprintactions/unsaved/b'])
   expect([drafts.validation.held.size, drafts.validation.dropped.length]).toEqual([0, 2])
   expect(notices.some((notice) => notice.includes('and 1 more was dropped'))).toBe(true)
+})
+
+test('a held block is put back also when the broadcast of that is faster than the answer, but not over an edit', async () => {
+  const { edit, drafts, requests, hear, valueOf } = setUp()
+  for (const guid of ['a', 'b']) edit(guid, 'refused')
+  await pass()
+  await requests[0]!.fail(refusal('a', 'b'))
+  void drafts.resetHeldBlocks()
+  await hear('undo', 'mine', block('a', { value: 'stored' }))
+  await requests[1]!.answer(block('a', { value: 'stored' }))
+  edit('b', 'newer')
+  await requests[2]!.answer(block('b', { value: 'stored' }))
+  expect([valueOf('a'), valueOf('b'), [...drafts.validation.held]]).toEqual(['stored', 'newer', ['b']])
 })
 
 test('unsaved work that a restored snapshot replaces is told once, but not after a save or restore from here', async () => {
@@ -475,6 +516,20 @@ test('undo takes back the last step, but not what a colleague has changed since'
   undo.undoRecent()
   expect(valueOf('a')).toBe('theirs')
   expect(notices.at(-1)).toContain('changed since')
+})
+
+test('one undo passes over all that others have changed since, and takes back nothing older unasked', async () => {
+  const { edit, undo, valueOf, hear, requests, notices } = setUp()
+  for (const value of [1, 2]) edit('b', value)
+  for (const value of [1, 2, 3]) edit('a', value)
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'system', block('a', { value: 'restored' }))
+  const before = notices.length
+  undo.undoRecent()
+  expect([valueOf('a'), valueOf('b'), notices.length - before]).toEqual(['restored', 2, 1])
+  undo.undoRecent()
+  expect([valueOf('b'), notices.length - before]).toEqual([1, 1])
 })
 
 test('undo removes a wire from both blocks or from none', async () => {

@@ -1,4 +1,5 @@
 import { ClusterRest } from '#core/cluster-rest'
+import { ClusterSocket } from '#core/cluster-socket'
 import { reactive, watch } from 'vue'
 import type { Foundation } from '../foundation'
 import type { Journal } from '../journal/journal'
@@ -25,7 +26,7 @@ export function createDrafts(options: DraftsOptions) {
   /** What one user did is never written in the name of another. */
   const isAtHome = () => ClusterRest.customHost === host && username() === user
   let isOpen = true
-  let isConnected = true
+  let isConnected = ClusterSocket.state !== 'closed'
 
   const validation = reactive(emptyValidationState())
   const kept = createKeptEdits({ host, user, blueprint: () => state.blueprint?._meta.guid })

@@ -10,7 +10,7 @@ import type { Writes } from './writes'
 
 export type HeldBlocksOptions = Pick<Foundation, 'blocks' | 'cluster' | 'notify' | 'types'> & {
   validation: ValidationState
-  writes: Pick<Writes, 'bulkUpdateAction' | 'isOnItsWay' | 'sendBulkUpdate'>
+  writes: Pick<Writes, 'bulkUpdateAction' | 'isOnItsWay' | 'sendBulkUpdate' | 'writeOf'>
 }
 
 const log = new Logger('BlueprintView')
@@ -36,6 +36,7 @@ export function createHeldBlocks(options: HeldBlocksOptions) {
   /** Puts the cluster's copy on the canvas. What has been edited meanwhile stays, and the answer is false. */
   async function restoreFromCore(guid: string): Promise<boolean> {
     const before = blocks.records.get(guid)
+    const write = writes.writeOf(guid)
     let version: ActionRecord | null = null
     try {
       version = await readCoreVersion(guid)
@@ -46,7 +47,9 @@ export function createHeldBlocks(options: HeldBlocksOptions) {
         return false
       }
     }
-    if (blocks.records.get(guid) !== before || writes.isOnItsWay(guid)) return false
+    if (writes.isOnItsWay(guid) || writes.writeOf(guid) !== write) return false
+    // Otherwise its broadcast was faster.
+    if (blocks.records.get(guid) !== before) return true
     if (version) blocks.put([version])
     else blocks.remove([guid])
     return true

@@ -55,7 +55,8 @@ async function openWindow(username: string) {
   /** As loading does after each connection. */
   async function read(): Promise<void> {
     const body = { term: { blueprint_guid: blueprint }, limit: 5000 }
-    const rows = await cluster.request<unknown[]>('POST', 'blueprintactions/search', { body })
+    const search = () => cluster.request<unknown[]>('POST', 'blueprintactions/search', { body })
+    const rows = await drafts.readBetweenWrites(search)
     blocks.put(rows.flatMap((row) => readBlock(row) ?? []).filter(({ _meta }) => !drafts.isPending(_meta.guid)))
   }
   hub.on('broadcast', ({ event, ...broadcast }: { event: string }) => {
@@ -64,8 +65,7 @@ async function openWindow(username: string) {
   })
   hub.on('connection:state', async (connection: string) => {
     if (connection !== 'open') return
-    await cluster.subscribe(`blueprintactions:updates:${blueprint}`).catch(() => {})
-    await drafts.drain()
+    void cluster.subscribe(`blueprintactions:updates:${blueprint}`).catch(() => {})
     await read().catch(() => {})
   })
   await cluster.request('GET', 'info')
@@ -77,17 +77,20 @@ async function openWindow(username: string) {
   return {
     ...{ blocks, drafts, close },
     guids: [...blocks.records.keys()],
-    edit: (guid: string, value: unknown) =>
-      drafts.updateActionWithData({ ...blocks.records.get(guid)!, note: value } as ActionRecord),
-    notes: () => Object.fromEntries([...blocks.records.values()].map(({ _meta, note }) => [_meta.guid, note])),
+    edit: (guid: string, value: unknown, field: Field = 'note') =>
+      drafts.updateActionWithData({ ...blocks.records.get(guid)!, [field]: value } as ActionRecord),
+    notes: () => notesOf([...blocks.records.values()]),
   }
 }
+
+type Field = 'note' | 'other'
+const notesOf = (blocks: readonly ActionRecord[]) =>
+  Object.fromEntries(blocks.map(({ _meta, note, other }) => [_meta.guid, { note, other }]))
 
 async function storedNotes(): Promise<object> {
   const body = { term: { blueprint_guid: blueprint }, limit: 5000 }
   const rows = await ask(server.url, 'POST', 'blueprintactions/search', { token: await tokenFor(server.url), body })
-  const stored: ActionRecord[] = rows.body.map(readBlock)
-  return Object.fromEntries(stored.map(({ _meta, note }) => [_meta.guid, note]))
+  return notesOf(rows.body.map(readBlock))
 }
 
 /** The same row of numbers at every run. */
@@ -101,22 +104,27 @@ function createDice(seed: number) {
 const rest = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 test.each([
-  ['each on their own blocks: no edit is missing', true],
-  ['both on the same blocks: everybody has the same in the end', false],
-])('two windows on a cluster that refuses, delays and drops, %s', { timeout: 60_000 }, async (_, isApart) => {
+  ['refuses, delays and drops, each on their own blocks: no edit is missing', 'blocks'],
+  ['delays and drops, each on their own fields of the same blocks: no edit is missing', 'fields'],
+  ['refuses, delays and drops, both on the same blocks: everybody has the same in the end', ''],
+])('two windows on a cluster that %s', { timeout: 60_000 }, async (_, apart) => {
   const both = [await openWindow('demo'), await openWindow('tomas')] as const
   const guids = both[0].guids.slice(0, 8)
   const dice = createDice(7)
-  const latest: Record<string, unknown> = {}
-  const faults = [
+  const latest: Record<string, Partial<Record<Field, unknown>>> = {}
+  const refusals = [
     { ...WRITE, code: 'INTERNAL_ERROR' },
     { ...WRITE, code: 'VALIDATION_FAILED', fields: { items: [{ index: 0, errors: [{ code: 'invalid_pin' }] }] } },
-    { ...WRITE, delay: 700 },
   ]
+  // A refused change gives way to a colleague's.
+  const faults = [...(apart === 'fields' ? [] : refusals), { ...WRITE, delay: 700 }]
   for (let turn = 0; turn < 50; turn++) {
     const who = dice(2)
-    const at = dice(guids.length / 2) * 2 + (isApart ? who : dice(2))
-    both[who]!.edit(guids[at]!, (latest[guids[at]!] = `${who} in turn ${turn}`))
+    const guid = guids[dice(guids.length / 2) * 2 + (apart === 'blocks' ? who : dice(2))]!
+    const field = apart === 'fields' && who ? 'other' : 'note'
+    const text = `${who} in turn ${turn}`
+    latest[guid] = { ...latest[guid], [field]: text }
+    both[who]!.edit(guid, text, field)
     if (turn % 5 === 0) await play(server.url, 'fail', faults[dice(faults.length)])
     if (turn === 25) await play(server.url, 'drop')
     await rest(dice(150))
@@ -133,7 +141,7 @@ test.each([
     },
     { timeout: 10_000, interval: 300 },
   )
-  if (isApart) expect(await storedNotes()).toMatchObject(latest)
+  if (apart) expect(await storedNotes()).toMatchObject(latest)
 })
 
 test('a write that is carried out after a newer one does not stand', { timeout: 40_000 }, async () => {
@@ -144,8 +152,7 @@ test('a write that is carried out after a newer one does not stand', { timeout: 
   await rest(600)
   mine.edit(guid, 'newest')
   await play(server.url, 'drop')
-  await vi.waitFor(() => expect(theirs.notes()[guid]).toBe('newest'), 10_000)
-  await vi.waitFor(() => expect(theirs.notes()[guid]).toBe('older'), 10_000)
-  await vi.waitFor(() => expect(theirs.notes()[guid]).toBe('newest'), 10_000)
-  expect([mine.notes()[guid], await storedNotes()]).toMatchObject(['newest', { [guid]: 'newest' }])
+  for (const note of ['newest', 'older', 'newest'])
+    await vi.waitFor(() => expect(theirs.notes()[guid]).toMatchObject({ note }), 10_000)
+  expect([mine.notes(), await storedNotes()]).toMatchObject([{ [guid]: { note: 'newest' } }, { [guid]: { note: 'newest' } }])
 })

@@ -3,10 +3,13 @@ import { Logger } from '#core/logger'
 import { messageOf } from '#libs/values'
 import type { Blocks } from '../blocks'
 import type { Cluster } from '../cluster'
+import { isSameWork } from '../journal/fields'
 import { createListeners } from '../listeners'
+import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from './findings'
 import { planHold, wiredGuids } from './hold-plan'
+import { joinEdits } from './join-edits'
 import type { KeptEdits } from './kept-edits'
 import { heldGroupMembers, markHeld, settleWritten, type ValidationState } from './validation-state'
 
@@ -20,7 +23,7 @@ const RESENDS = 2
 const log = new Logger('BlueprintView')
 
 export interface WritesOptions {
-  blocks: Pick<Blocks, 'records'>
+  blocks: Pick<Blocks, 'records' | 'put'>
   cluster: Pick<Cluster, 'request'>
   validation: ValidationState
   kept: Pick<KeptEdits, 'edited' | 'sent' | 'accepted'>
@@ -42,8 +45,8 @@ export function createWrites({ blocks, cluster, validation, kept, isAtHome, isCo
   let pause: ReturnType<typeof setTimeout> | undefined
   let patience = PATIENCE_MS
   let isAnswered = true
-  /** How the cluster has wired the blocks that are ahead of it here. */
-  const corePeers = new Map<string, readonly string[]>()
+  /** How the cluster has the blocks that are ahead of it here. */
+  const coreCopies = new Map<string, ActionRecord>()
   /** The newest write that carried each block. */
   const writeOf = new Map<string, number>()
   let writeSeq = 0
@@ -51,6 +54,7 @@ export function createWrites({ blocks, cluster, validation, kept, isAtHome, isCo
   const doubtful = new Set<string>()
   const judged = createListeners<[guids: readonly string[]]>()
 
+  const peersOf = (guid: string) => wiredGuids(coreCopies.get(guid) ?? { in_pins: [], out_pins: [] })
   const isOnItsWay = (guid: string): boolean => waiting.has(guid) || sent.has(guid)
   const isPending = (guid: string): boolean => isOnItsWay(guid) || validation.held.has(guid)
 
@@ -68,7 +72,8 @@ export function createWrites({ blocks, cluster, validation, kept, isAtHome, isCo
 
   async function write(): Promise<void> {
     if (!waiting.size) return
-    if (!isAtHome()) return queue([])
+    if (!isConnected()) isAnswered = false
+    if (!isConnected() || !isAtHome()) return queue([])
     let copies = takeWaiting()
     for (let resends = 0; copies.length; resends++) {
       sent = new Map(copies.map((copy) => [copy._meta.guid, copy]))
@@ -107,8 +112,8 @@ export function createWrites({ blocks, cluster, validation, kept, isAtHome, isCo
     kept.accepted(stored)
     for (const copy of stored) {
       const { guid } = copy._meta
-      if (waiting.has(guid)) corePeers.set(guid, wiredGuids(copy))
-      else corePeers.delete(guid)
+      if (waiting.has(guid)) coreCopies.set(guid, copy)
+      else coreCopies.delete(guid)
     }
     return []
   }
@@ -125,7 +130,7 @@ export function createWrites({ blocks, cluster, validation, kept, isAtHome, isCo
   function refused(copies: ActionRecord[], error: unknown, resends: number): ActionRecord[] {
     isAnswered = true
     const reading = findingsFromRefusal(error, copies)
-    const plan = planHold(copies, reading, (guid) => corePeers.get(guid) ?? [])
+    const plan = planHold(copies, reading, peersOf)
     const rest = plan.merged ?? plan.resend
     const isLast = resends === RESENDS || (resends > 0 && rest.length === copies.length)
     const hold = isLast ? copies.map(({ _meta }) => _meta.guid) : plan.hold
@@ -133,6 +138,24 @@ export function createWrites({ blocks, cluster, validation, kept, isAtHome, isCo
     log.warn('Core refused a canvas write:', messageOf(error), found, hold.length, 'block(s)')
     markHeld(validation, reading, hold, copies, isLast ? [hold] : plan.groups)
     return isLast ? [] : [...rest]
+  }
+
+  /** The cluster has a copy that isn't from here. What waits to be written takes in what others did: it goes whole. */
+  function noteCoreCopy(copy: ActionRecord): void {
+    const { guid } = copy._meta
+    const base = coreCopies.get(guid)
+    if (!base) return
+    coreCopies.set(guid, copy)
+    const here = waiting.get(guid) ?? sent.get(guid)
+    const joined = here && joinEdits(base, here, copy)
+    if (!joined || isSameWork(here, joined)) return
+    blocks.put([joined])
+    kept.edited([{ before: copy, after: joined }])
+    queue([joined])
+  }
+
+  function noteRead(rows: readonly unknown[]): void {
+    if (coreCopies.size) for (const copy of rows.flatMap((row) => readBlock(row) ?? [])) noteCoreCopy(copy)
   }
 
   function patiently<T>(request: Promise<T>): Promise<T> {
@@ -161,7 +184,7 @@ export function createWrites({ blocks, cluster, validation, kept, isAtHome, isCo
     /** The operator's changes, once they are on the canvas. */
     queueChanges(changes: readonly { readonly before: ActionRecord; readonly after: ActionRecord }[]): void {
       for (const { before, after } of changes) {
-        if (!isPending(after._meta.guid)) corePeers.set(after._meta.guid, wiredGuids(before))
+        if (!isPending(after._meta.guid)) coreCopies.set(after._meta.guid, before)
       }
       kept.edited(changes)
       queue(changes.map(({ after }) => after))
@@ -202,9 +225,16 @@ export function createWrites({ blocks, cluster, validation, kept, isAtHome, isCo
     /** Another number than before: this window has written the block since. */
     writeOf: (guid: string): number | undefined => writeOf.get(guid),
 
-    /** The cluster tells of a copy that it has. */
-    noteCoreCopy(copy: ActionRecord): void {
-      if (corePeers.has(copy._meta.guid)) corePeers.set(copy._meta.guid, wiredGuids(copy))
+    noteCoreCopy,
+
+    /**
+     * Reads the blocks while nothing is written. Others may have changed them unheard, and an edit of an old copy would
+     * take that back.
+     */
+    readBetweenWrites<Rows extends readonly unknown[]>(read: () => Promise<Rows>): Promise<Rows> {
+      const reading = last.then(read)
+      last = patiently(reading).then(noteRead, () => {})
+      return reading
     },
 
     /** An echo doesn't match the canvas: true once when it may be of a write that was given up and came after all. */

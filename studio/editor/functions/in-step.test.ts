@@ -3,7 +3,7 @@ import { ClusterRest } from '#core/cluster-rest'
 import { createClusterSocket } from '#core/cluster-socket'
 import { createEventhub } from '#core/eventhub'
 import { openTransport } from '#core/socket-transport'
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { createCluster } from '../../../packages/dev-cluster/server'
 import { ask, play, tokenFor } from '../../../packages/dev-cluster/test-client'
@@ -16,7 +16,7 @@ import { createFunctions } from './functions'
 
 const HOST = '127.0.32.1'
 const server = createCluster({ address: HOST, quiet: true })
-const windows: { close(): void }[] = []
+const windows: { close(): Promise<void> }[] = []
 
 beforeAll(() => {
   vi.stubGlobal('WebSocket', WebSocket)
@@ -24,9 +24,9 @@ beforeAll(() => {
   return server.start()
 })
 afterAll(() => server.stop())
-beforeEach(async () => {
-  for (const { close } of windows.splice(0)) close()
-  await play(server.url, 'reset')
+beforeEach(() => play(server.url, 'reset'))
+afterEach(async () => {
+  for (const { close } of windows.splice(0)) await close()
 })
 
 async function search(body: object): Promise<ActionRecord[]> {
@@ -68,7 +68,13 @@ async function openWindow(username: string, blueprint: string) {
   blocks.put(await search({ term: { blueprint_guid: blueprint }, limit: 5000 }))
   await types.loadTypesFromCache([...blocks.records.values()].map(({ type }) => type))
 
-  windows.push({ close: () => (drafts.dispose(), plain.dispose(), cluster.closeConnection()) })
+  async function close(): Promise<void> {
+    await drafts.drain()
+    drafts.dispose()
+    plain.dispose()
+    cluster.closeConnection()
+  }
+  windows.push({ close })
   const get = (guid: string) => blocks.records.get(guid)!
   return {
     ...{ blocks, drafts, notices, get },

@@ -165,6 +165,31 @@ test('reset puts the saved blocks back in every window, and undo has nothing lef
   await vi.waitFor(() => expect(theirs.block(a).label).toBe(label))
 })
 
+test('reset ends what the cluster refused, and changes nothing while the last edits could not be sent', async () => {
+  const mine = await openEditor('demo')
+  const guid = mine.guids[0]!
+  const { label } = mine.block(guid)
+  const write = { method: 'PUT', path: 'blueprintactions/bulkunsaved', times: 1 }
+  mine.edit(guid, { label: 'accepted' })
+  await mine.drafts.drain()
+  await play(server.url, 'fail', { ...write, code: 'INTERNAL_ERROR' })
+  mine.edit(guid, { label: 'refused' })
+  await mine.drafts.drain()
+  expect(mine.drafts.validation.held.size).toBe(1)
+  await mine.history.reset()
+  expect([mine.drafts.validation.held.size, mine.block(guid).label, mine.own()]).toEqual([0, label, []])
+
+  mine.edit(guid, { label: 'on its way' })
+  await play(server.url, 'fail', { ...write, delay: 300 })
+  const resetting = mine.history.reset()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  await play(server.url, 'drop')
+  await resetting
+  expect([mine.notices.at(-1), mine.own()]).toEqual([expect.stringContaining('did not answer'), [guid]])
+  await mine.drafts.sendAll()
+  expect(await stored(guid)).toMatchObject({ unsaved: { label: 'on its way' } })
+})
+
 test('steps outlive the page, and undo works on the blocks as they come back', async () => {
   const first = await openEditor('demo')
   const guid = first.guids[0]!

@@ -1,4 +1,4 @@
-import { isNoAnswer } from '#core/cluster-rest'
+import { isNoAnswer, NoAnswerError } from '#core/cluster-rest'
 import { isObject, messageOf } from '#libs/values'
 import { shallowRef } from 'vue'
 import type { Drafts } from '../drafts/drafts'
@@ -25,7 +25,8 @@ export function createReset(options: ResetOptions) {
     if (resettingActions.value || !state.blueprint || !hasWork || !mayEdit()) return
     resettingActions.value = true
     try {
-      await drafts.drain()
+      // What is still to be written would come back after the reset.
+      if (!(await drafts.drain())) throw new NoAnswerError()
       const own = [...changes.selfChangedActions].flatMap((guid) => blocks.records.get(guid) ?? [])
       const path = `blueprintactions/unsaved/${encodeURIComponent(state.blueprint._meta.guid)}`
       const answer = await cluster.request('DELETE', path, { body: { user: 'me' } })

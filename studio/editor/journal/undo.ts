@@ -3,22 +3,29 @@ import type { Foundation } from '../foundation'
 import type { Journal } from './journal'
 import { reversed, takeBack } from './take-back'
 
-type UndoOptions = Pick<Foundation, 'blocks' | 'notify'> & {
+type UndoOptions = Pick<Foundation, 'blocks' | 'mayEdit' | 'notify'> & {
   journal: Pick<Journal, 'next' | 'move'>
   drafts: Pick<Drafts, 'updateActions'>
 }
 
 /** Takes steps back and does them again, as edits like any other. */
-export function createUndo({ blocks, notify, journal, drafts }: UndoOptions) {
+export function createUndo({ blocks, mayEdit, notify, journal, drafts }: UndoOptions) {
+  /** Steps of which nothing stands any more are passed over at once, but what lies behind them needs another press. */
   function apply(direction: 'undo' | 'redo'): void {
-    const step = journal.next(direction)
-    if (!step) return
-    const operations = direction === 'undo' ? step.operations : step.operations.map(reversed)
-    const { blocks: changed, isWhole } = takeBack(operations, blocks.records)
-    const { description } = step
-    if (changed.length && !drafts.updateActions(changed, { description, skipUndo: true })) return
-    journal.move(direction)
-    if (!isWhole) notify('Some of it was changed since, and stays as it is.', 'orange')
+    let step = journal.next(direction)
+    if (!step || !mayEdit()) return
+    let isStale = false
+    while (step) {
+      const operations = direction === 'undo' ? step.operations : step.operations.map(reversed)
+      const { blocks: changed, isWhole } = takeBack(operations, blocks.records)
+      if (changed.length && isStale) break
+      const { description } = step
+      if (changed.length && !drafts.updateActions(changed, { description, skipUndo: true })) return
+      journal.move(direction)
+      isStale = !isWhole
+      step = changed.length ? undefined : journal.next(direction)
+    }
+    if (isStale) notify('Some of it was changed since, and stays as it is.', 'orange')
   }
 
   return { undoRecent: () => apply('undo'), redoRecent: () => apply('redo') }

@@ -11,6 +11,9 @@ const TEXTS: Record<string, string> = {
   NO_ANSWER: 'The cluster did not answer.',
 }
 
+/** There is nothing for this operator to see, not even an older copy. */
+export const isBarred = (error: unknown): boolean => [GONE, FORBIDDEN].includes(TEXTS[messageOf(error)] ?? '')
+
 /** Why a blueprint can't be shown. */
 export function loadErrorText(error: unknown): string {
   const reason = messageOf(error)

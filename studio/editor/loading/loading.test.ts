@@ -49,7 +49,8 @@ function setUp() {
     })
     const view = { restore: vi.fn(), storePosition: vi.fn() }
     const isPending = (guid: string) => pending.includes(guid)
-    const drafts = { drain: vi.fn(async () => true), isPending, putBackKept: async () => {} }
+    const readBetweenWrites = <T>(read: () => Promise<T>) => read()
+    const drafts = { drain: async () => true, isPending, putBackKept: async () => {}, readBetweenWrites }
     const subscribe = async (channel: string) => void cluster.heard.push(channel)
     const loading = createLoading({ ...ground, drafts, canvas: { view } as never }, subscribe)
     const shown = () => [...ground.blocks.records.values()].map(({ _meta, value }) => `${_meta.guid}${value}`).join(' ')
@@ -120,7 +121,6 @@ test('without an answer the copy stands, and the next connection brings the rest
   cluster.rows = [stored('a', 3), stored('c', 3)]
   page.hub.emit('connection:state', 'open')
   await vi.waitFor(() => expect(page.shown()).toBe('a1 c3'))
-  expect(page.drafts.drain).toHaveBeenCalledOnce()
   expect(page.state.servingFromCache).toBe(false)
 })
 
@@ -139,6 +139,19 @@ test.each([
   cluster.troubles = {}
   page.hub.emit('connection:state', 'open')
   await vi.waitFor(() => expect([page.shown(), page.state.loadError]).toEqual(['a2', '']))
+})
+
+test.each([
+  ['INTERNAL_ERROR', 'a1 b1', ''],
+  ['DOCUMENT_NOT_FOUND', '', 'It does not exist on this cluster, or not any more.'],
+])('a blueprint that is refused with %s shows of its copy: "%s"', async (code, shown, loadError) => {
+  const { cluster, visit, visitBefore } = setUp()
+  await visitBefore()
+  cluster.troubles['blueprints/bp'] = new Error(code)
+  cluster.troubles[SEARCH] = new Error(code)
+  const page = visit()
+  await page.loading.open('bp')
+  expect([page.shown(), page.state.loadError, page.state.isLoading]).toEqual([shown, loadError, false])
 })
 
 test('only the cluster itself can say that a blueprint is empty, and the copy survives such an answer', async () => {

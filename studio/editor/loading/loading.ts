@@ -8,13 +8,13 @@ import { createLifetime } from '../lifetime'
 import type { BlueprintRecord } from '../model/records'
 import { getBlueprint, readClusterSettings } from './blueprint-record'
 import { createCopies, type Copy } from './copy'
-import { loadErrorText } from './load-error'
+import { isBarred, loadErrorText } from './load-error'
 import { createPreviewCanvas, PREVIEW } from './preview-canvas'
 import { fetchActions, getActions, type Rows } from './read-blocks'
 
 type LoadingOptions = {
-  drafts: Pick<Drafts, 'drain' | 'isPending' | 'putBackKept'>
-  canvas: Pick<Canvas, 'canvasSettled' | 'view'>
+  drafts: Pick<Drafts, 'drain' | 'isPending' | 'putBackKept' | 'readBetweenWrites'>
+  canvas: Pick<Canvas, 'canvasSettled' | 'focusAction' | 'view'>
 } & Pick<
   Foundation,
   'blocks' | 'canEdit' | 'cluster' | 'coreVersion' | 'hub' | 'isReadOnly' | 'notify' | 'shapes' | 'state' | 'types'
@@ -55,15 +55,19 @@ export function createLoading(
   }
 
   /** Who asks first and listens then misses what happens in between. */
-  async function askForActions(guid: string): Promise<Rows> {
-    await subscribe(updatesOf(guid)).catch(() => {}) // the next connection subscribes again
-    return fetchActions(cluster, guid, isProduction())
-  }
+  const askForActions = (guid: string): Promise<Rows> =>
+    drafts.readBetweenWrites(async () => {
+      await subscribe(updatesOf(guid)).catch(() => {}) // the next connection subscribes again
+      return fetchActions(cluster, guid, isProduction())
+    })
+
+  /** A browser database that doesn't answer must not keep anybody from working. */
+  const readCopy = (guid: string): Promise<Copy | null> =>
+    Promise.race([copies.read(guid), later(PATIENCE_MS, null)])
 
   async function readActions(guid: string, asked = askForActions(guid)): Promise<void> {
     const rows = await getActions(guid, { ...options, isPending: drafts.isPending }, asked)
     void copies.keep(state.blueprint!, rows)
-    // A browser database that doesn't answer must not keep anybody from working.
     await Promise.race([drafts.putBackKept(), later(PATIENCE_MS, null)])
     state.servingFromCache = false
   }
@@ -90,20 +94,20 @@ export function createLoading(
     Object.assign(state, { isLoading: true, loadError: '', servingFromCache: false })
     try {
       const record = handled(readRecord(guid))
-      let copy = await copies.read(guid)
+      let copy = await readCopy(guid)
       const first = await (copy ? Promise.race([orCopy(record, copy), later(PATIENCE_MS, copy.blueprint)]) : record)
       if (!isHere()) return
       state.blueprint = first
       copies.noteOpened(first._meta.guid)
       const rows = handled(askForActions(first._meta.guid))
       // The address may have named the blueprint by its short id.
-      copy ??= await copies.read(first._meta.guid)
+      copy ??= await readCopy(first._meta.guid)
       if (!isHere()) return
       if (copy) paint(copy)
       // From here on the operator may edit.
       const reading = handled(readActions(first._meta.guid, rows).catch(keepCopy))
 
-      state.blueprint = await record
+      state.blueprint = await record.catch((error) => (keepCopy(error), first))
       if (!isHere()) return
       await reading
       if (!isHere()) return
@@ -111,38 +115,40 @@ export function createLoading(
       // Only the cluster itself can say that there is nothing yet.
       if (!blocks.records.size && canEdit()) state.blueprintTitleModal = true
     } catch (error) {
-      if (isHere()) fail(error)
+      if (isHere()) Object.assign(state, { isLoading: false, loadError: loadErrorText(error) })
     }
   }
 
+  /** The next connection tries again. */
   function keepCopy(error: unknown): void {
-    if (!state.servingFromCache) throw error
+    if (!visit || !state.servingFromCache || isBarred(error)) throw error
     if (!isNoAnswer(error)) notify(escapeHtml(`The newest version could not be read. ${loadErrorText(error)}`), 'red')
   }
 
-  function fail(error: unknown): void {
-    // The next connection tries again.
-    if (state.servingFromCache && isNoAnswer(error)) return
-    Object.assign(state, { isLoading: false, loadError: loadErrorText(error) })
-  }
-
-  /** Sends what was changed here, then brings the canvas in line with the cluster. */
-  async function refresh(): Promise<void> {
+  /** Brings the canvas in line with the cluster. */
+  async function readAgain(): Promise<void> {
     const guid = state.blueprint?._meta.guid
     const own = visit
     if (!guid || !own) return
-    await drafts.drain()
+    // At once: what waits to be written must not be faster.
+    const reading = handled(readActions(guid))
     const blueprint = await readRecord(guid)
     if (visit !== own) return
     state.blueprint = blueprint
-    await readActions(guid)
+    await reading
+  }
+
+  /** Sends what was changed here first. */
+  async function refresh(): Promise<void> {
+    await drafts.drain()
+    await readAgain()
   }
 
   /** While there was no connection, changes here were not sent and changes elsewhere not heard of. */
   async function catchUp(connection: string): Promise<void> {
     if (connection !== 'open' || state.isLoading) return
     // What fails again is tried again with the next connection.
-    await (state.loadError ? open(address) : refresh().catch(() => {}))
+    await (state.loadError ? open(address) : readAgain().catch(() => {}))
   }
   lifetime.follow(hub, 'connection:state', catchUp)
 
@@ -172,11 +178,11 @@ function handled<T>(promise: Promise<T>): Promise<T> {
   return promise
 }
 
-/** A connection that breaks is no reason to show nothing. */
+/** A cluster in trouble is no reason to show nothing. */
 const orCopy = (record: Promise<BlueprintRecord>, { blueprint }: Copy): Promise<BlueprintRecord> =>
   record.catch((error: unknown) => {
-    if (isNoAnswer(error)) return blueprint
-    throw error
+    if (isBarred(error)) throw error
+    return blueprint
   })
 
 const later = <T>(ms: number, value: T): Promise<T> => new Promise((resolve) => setTimeout(resolve, ms, value))

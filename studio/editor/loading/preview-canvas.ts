@@ -4,7 +4,7 @@ import type { Lifetime } from '../lifetime'
 import { readBlock } from '../model/read-block'
 
 type PreviewOptions = Pick<Foundation, 'blocks' | 'hub' | 'state' | 'types'> & {
-  canvas: Pick<Canvas, 'canvasSettled' | 'view'>
+  canvas: Pick<Canvas, 'canvasSettled' | 'focusAction' | 'view'>
 }
 
 /** The address of a canvas without a blueprint. */
@@ -26,14 +26,19 @@ export function previewBlocks(handed: unknown, query: URLSearchParams): unknown[
 /** Shows blocks that another page or the host process hands over, as often as they do. */
 export function createPreviewCanvas({ blocks, hub, state, types, canvas }: PreviewOptions, lifetime: Lifetime) {
   async function draw(handed?: unknown): Promise<void> {
-    const fresh = previewBlocks(handed, new URLSearchParams(location.search)).flatMap((row) => readBlock(row) ?? [])
+    const query = new URLSearchParams(location.search)
+    const fresh = previewBlocks(handed, query).flatMap((row) => readBlock(row) ?? [])
     await types.loadTypesFromCache(fresh.map(({ type }) => type)).catch(() => {})
+    const guids = new Set(fresh.map(({ _meta }) => _meta.guid))
+    blocks.remove([...blocks.records.keys()].filter((guid) => !guids.has(guid)))
     blocks.put(fresh)
+    const zoomed = query.get('zoom_guid') ?? ''
+    if (blocks.records.has(zoomed)) canvas.focusAction(zoomed)
+    else canvas.view.goToCenter()
   }
 
   async function onPreviewBlocks(handed: unknown): Promise<void> {
     await draw(handed)
-    canvas.view.goToCenter()
     await canvas.canvasSettled()
     hub.emit('blueprint:preview-blocks-complete', { rendered: blocks.records.size })
   }
@@ -43,7 +48,6 @@ export function createPreviewCanvas({ blocks, hub, state, types, canvas }: Previ
     state.blueprint = { _meta: { guid: 'CANVAS' }, name: 'CANVAS', is_public: true, tags: [] }
     lifetime.follow(hub, 'kelm-preview-blocks', onPreviewBlocks)
     await draw()
-    canvas.view.goToCenter()
     state.isLoading = false
   }
 }
