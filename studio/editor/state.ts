@@ -24,8 +24,6 @@ export function createState(embedPreview: boolean, production = false) {
     /** Blocks stand on multiples of it: 32, or 1 without snapping. */
     grid_size: 32,
     showUrlTooltip: true,
-    /** Blocks show how their guids begin. */
-    guidDebug: false,
     /** Blocks show the beginning of their guids. */
     guidDebug: false,
   })
