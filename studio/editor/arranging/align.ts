@@ -19,20 +19,16 @@ export function alignVertically(blocks: readonly ActionRecord[]): Positions {
 /** One row: from left to right, each block moves up or down until the wire from the one before it runs level. */
 export function alignHorizontally(blocks: readonly ActionRecord[], dropOf: WireDrop): Positions {
   const positions: Positions = new Map()
-  let before: { guid: string; top: number } | undefined
-  // The drops are those of the drawing, in which nothing has moved yet.
-  let moved = 0
+  let before: { guid: string; top: number; moved: number } | undefined
   for (const block of inOrder(blocks, 1)) {
     const { _meta, in_pins, position: [drawn, left] } = block
     let top = drawn
     if (before && !in_pins.length) ({ top } = before)
     const wire = in_pins.filter(isWire).find(({ action_guid }) => action_guid === before?.guid)
-    if (wire) {
-      moved += dropOf(wire, block)
-      top += moved
-    }
+    // The drop is that of the drawing, in which nothing has moved yet.
+    if (before && wire) top += dropOf(wire, block) + before.moved
     positions.set(_meta.guid, [top, left])
-    before = { guid: _meta.guid, top }
+    before = { guid: _meta.guid, top, moved: top - drawn }
   }
   return positions
 }

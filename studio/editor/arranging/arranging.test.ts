@@ -41,7 +41,8 @@ function setUp(made: ActionRecord[]) {
 const at = (top: number, left: number) => block(`${top}/${left}`, { position: [top, left] })
 
 test('a column stands under its topmost block, and who stands there already is left alone', () => {
-  const { arranging, moved } = setUp([at(64, 96), at(32, 160), at(128, 320)])
+  const frame = block('frame', { type: 'group', position: [0, 0] })
+  const { arranging, moved } = setUp([frame, at(64, 96), at(32, 160), at(128, 320)])
   arranging.verticalAlignItems()
   expect(moved()).toEqual([{ '64/96': [64, 160], '128/320': [128, 160] }])
 })
@@ -54,9 +55,10 @@ test('in a row wires run level, from block to block', () => {
     block('c', { position: [640, 640], in_pins: [{ in_id: 'value2', value: 1 }, wire('b', 'value1', 'value1')] }),
     block('elsewhere', { position: [960, 960], in_pins: [wire('a', 'value1', 'value1')] }),
     block('free', { position: [0, 1280] }),
+    block('after', { position: [64, 1600], in_pins: [wire('free', 'value1', 'value1')] }),
   ])
   arranging.horizontalAlignItems()
-  expect(moved()).toEqual([{ b: [353, 320], c: [353, 640], free: [960, 1280] }])
+  expect(moved()).toEqual([{ b: [353, 320], c: [353, 640], free: [960, 1280], after: [960, 1600] }])
 })
 
 test('many blocks are aligned only after a question', () => {
@@ -87,10 +89,9 @@ test('a move that ends on the same place of the grid is none', () => {
   expect([moved(), scene.blocks.get('64/64')!.x]).toEqual([[], 64])
 })
 
-test('a frame goes around the last rubber band, its title above, and asks for its name', async () => {
-  const { arranging, selection, storeAction, recentSelectionGrid } = setUp([at(0, 0)])
-  await arranging.groupItems()
-  expect(storeAction).not.toHaveBeenCalled()
+test('a frame goes where the rubber band was drawn, its title above, and asks for its name', async () => {
+  const small = block('small', { type: 'comment_warning_icon', position: [220, 120] })
+  const { arranging, selection, storeAction, recentSelectionGrid } = setUp([small])
   recentSelectionGrid.value = { x: 100, y: 200, width: 300, height: 300 }
   await arranging.groupItems()
   const frame = { type: 'group', name: 'New Group', position: [150, 100], width: 300, height: 350 }
@@ -98,7 +99,17 @@ test('a frame goes around the last rubber band, its title above, and asks for it
   expect([...selection.activeActions]).toEqual(['frame'])
   expect(arranging.groupTitleModal.value).toBe('frame')
   arranging.groupTitleModal.value = null
+  selection.select(['small'])
   storeAction.mockRejectedValueOnce(new Error('refused'))
   await arranging.groupItems()
   expect(arranging.groupTitleModal.value).toBeNull()
+})
+
+test('blocks that the last rubber band does not hold get the frame around them', async () => {
+  const { arranging, scene, storeAction, recentSelectionGrid } = setUp([at(1000, 2000), at(1400, 2600)])
+  const { width, height } = scene.blocks.get('1400/2600')!.shape
+  recentSelectionGrid.value = { x: 100, y: 200, width: 300, height: 300 }
+  await arranging.groupItems()
+  const size = { width: 600 + width + 64, height: Math.round(400 + height + 64) + 50 }
+  expect(storeAction).toHaveBeenCalledWith(expect.objectContaining({ position: [918, 1968], ...size }))
 })

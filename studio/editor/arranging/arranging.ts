@@ -1,9 +1,12 @@
 import { shallowRef } from 'vue'
 import type { Canvas } from '../canvas/canvas'
+import type { Band } from '../canvas/gestures/rubber-band'
+import type { Box } from '../canvas/scene'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { pinPlace } from '../model/block-shape'
 import type { ActionRecord, Position } from '../model/records'
+import { boxOf, unionRect } from '../remote/target'
 import { alignHorizontally, alignVertically, type Positions, type WireDrop } from './align'
 import { createSpacing, type SpacingOptions } from './spacing'
 
@@ -18,6 +21,11 @@ export interface ArrangingOptions extends Pick<Foundation, 'blocks' | 'selection
 const MANY = 10
 /** A frame's title has its place above what the frame was drawn around. */
 const TITLE = 50
+/** Between blocks and the frame around them. */
+const MARGIN = 32
+
+const holds = ({ x, y, width, height }: Band, { left, top, right, bottom }: Box): boolean =>
+  x <= left && y <= top && x + width >= right && y + height >= bottom
 
 /** The hand tools for a selection: a frame around it, columns and rows, and moves along one axis. */
 export function createArranging(options: ArrangingOptions) {
@@ -53,7 +61,10 @@ export function createArranging(options: ArrangingOptions) {
 
   function align(type: Alignment): void {
     const chosen = [...selection.activeActions].flatMap((guid) => blocks.records.get(guid) ?? [])
-    place(ALIGN[type](chosen.filter((block) => !block.is_removed)))
+    const standing = chosen.filter((block) => !block.is_removed)
+    // A rubber band also catches the frame that blocks stand in: they are not to line up with that.
+    const inside = standing.filter((block) => block.type !== 'group')
+    place(ALIGN[type](inside.length ? inside : standing))
   }
 
   function askToAlign(type: Alignment): void {
@@ -61,6 +72,16 @@ export function createArranging(options: ArrangingOptions) {
     if (!mayEdit()) return
     if (count > MANY) pendingAlignment.value = { type, count }
     else align(type)
+  }
+
+  /** As the last rubber band was drawn if it holds all selected blocks, else around these. */
+  function placeForFrame(): Band | null {
+    const box = unionRect([...selection.activeActions].flatMap((guid) => scene.blocks.get(guid) ?? []).map(boxOf))
+    const band = canvas.recentSelectionGrid.value
+    if (!box) return null
+    if (band && holds(band, box)) return band
+    const [x, y] = [box.left - MARGIN, box.top - MARGIN]
+    return { x, y, width: box.right + MARGIN - x, height: box.bottom + MARGIN - y }
   }
 
   const spacing = createSpacing({ selection, canEdit, canvas, place })
@@ -74,13 +95,13 @@ export function createArranging(options: ArrangingOptions) {
     horizontalAlignItems: () => askToAlign('horizontal'),
     spaceItems: spacing.start,
 
-    /** A frame around what the last rubber band held. */
+    /** A frame around the selection. */
     async groupItems(): Promise<void> {
-      const grid = canvas.recentSelectionGrid.value
-      if (!grid || isGrouping || !mayEdit()) return
+      const band = placeForFrame()
+      if (!band || isGrouping || !mayEdit()) return
       isGrouping = true
-      const size = { width: Math.round(grid.width), height: Math.round(grid.height) + TITLE }
-      const position = [Math.round(grid.y) - TITLE, Math.round(grid.x)] as const
+      const size = { width: Math.round(band.width), height: Math.round(band.height) + TITLE }
+      const position = [Math.round(band.y) - TITLE, Math.round(band.x)] as const
       const made = drafts.storeAction({ type: 'group', name: 'New Group', position, ...size })
       // A refusal has been told.
       const frame = await made.catch(() => undefined)

@@ -7,24 +7,21 @@ import type { ActionRecord } from '../model/records'
 import type { Tap } from '../model/setting-lines'
 import { POPUPS } from '../pickers/popup-table'
 import type { Pickers } from '../pickers/pickers'
-import type { Wiring } from '../wiring/wiring'
 import AddressBubbles from './AddressBubbles.vue'
 import DropGhost from './body/DropGhost.vue'
 import { createResizeFrame } from './frame/resize-frame'
 import { createCommands } from './head/commands'
 import { createKeyRecorder } from './head/key-recorder'
-import { setupPopups } from './head/setup-popups'
 
-export type ControlsOptions = Pick<Foundation, 'blocks' | 'types' | 'cluster' | 'hub' | 'canEdit' | 'mayEdit'> & {
+export type ControlsOptions = Pick<Foundation, 'blocks' | 'types' | 'cluster' | 'canEdit' | 'mayEdit'> & {
   drafts: Pick<Drafts, 'updateActions' | 'updateActionWithData'>
   canvas: Pick<Canvas, 'gestures' | 'layers'>
-  wiring: Pick<Wiring, 'onCreated'>
   popups: Pick<Pickers, 'togglePopup'>
 }
 
 /** What blocks have in common, and what goes on while a block is out of view and has no component. */
 export function createControls(options: ControlsOptions) {
-  const { blocks, types, canEdit, mayEdit, drafts, canvas, wiring, popups } = options
+  const { blocks, types, canEdit, mayEdit, drafts, canvas, popups } = options
   const lifetime = createLifetime()
 
   const recorder = createKeyRecorder(window, (guid, binding) => {
@@ -44,12 +41,6 @@ export function createControls(options: ControlsOptions) {
     startRecordingKey: (guid) => void (mayEdit() && startRecordingKey(guid)),
   })
 
-  lifetime.own(
-    wiring.onCreated((block, definition) => {
-      for (const type of setupPopups({ block, definition }))
-        popups.togglePopup(block._meta.guid, { type, open: true })
-    }),
-  )
   canvas.layers.push(AddressBubbles, DropGhost)
   canvas.gestures.unshift(createResizeFrame(options))
 

@@ -116,6 +116,12 @@ test.each([
   expect(taken('call')).toBe(expected)
 })
 
+test('callers show the new name of a renamed function', () => {
+  const { change, get } = setUp('', { start: trigger, call: calls('start') })
+  expect(change('start', { event: 'sum' })).toBe('call')
+  expect(get('call').function?.event).toBe('sum')
+})
+
 /** A loop that is about to call a function. */
 function loop(called: string, loopFields: Partial<ActionRecord> = {}) {
   const world = setUp('', {

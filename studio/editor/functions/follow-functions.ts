@@ -78,21 +78,23 @@ function resetAll(plan: Plan, triggers: Iterable<string>): void {
 }
 
 interface News {
+  readonly name: boolean
   readonly parameters: boolean
   readonly returns: boolean
   readonly access: boolean
 }
 
-function updateCallerFunctions({ now, set }: Plan, trigger: ActionRecord, { parameters, returns, access }: News): void {
-  const { function_return_pins: results = [], is_public } = trigger
+function updateCallerFunctions({ now, set }: Plan, trigger: ActionRecord, news: News): void {
+  const { event, function_return_pins: results = [], is_public } = trigger
   for (const caller of [...now.records.values()]) {
     if (caller.function?._meta?.guid !== trigger._meta.guid || caller.is_removed) continue
     set(caller._meta.guid, {
-      ...(parameters && trigger.event && { custom_pins: parameterPins(trigger, caller, now) }),
+      ...(news.parameters && event && { custom_pins: parameterPins(trigger, caller, now) }),
       function: {
         ...caller.function,
-        ...(returns && isExecuting(caller) && { function_return_pins: results as readonly PinDef[] }),
-        ...(access && caller.type === 'function_custom_execute' && { is_public }),
+        ...(news.name && event && { event }),
+        ...(news.returns && isExecuting(caller) && { function_return_pins: results as readonly PinDef[] }),
+        ...(news.access && caller.type === 'function_custom_execute' && { is_public }),
       },
     })
   }
@@ -102,6 +104,7 @@ function updateCallerFunctions({ now, set }: Plan, trigger: ActionRecord, { para
 function newsOf(trigger: ActionRecord, was: ActionRecord | undefined): News {
   const isNews = (key: string) => !isSame(was?.[key], trigger[key])
   return {
+    name: isNews('event'),
     parameters: isNews('custom_out_pins') || isNews('pre_custom_out_pins') || !was?.event !== !trigger.event,
     returns: isNews('function_return_pins'),
     access: isNews('is_public'),
@@ -139,7 +142,7 @@ export function mendFunctions(triggers: readonly string[], scenery: Scenery): re
   resetAll(plan, triggers)
   for (const guid of triggers) {
     const trigger = plan.now.records.get(guid)
-    if (trigger) updateCallerFunctions(plan, trigger, { parameters: true, returns: true, access: true })
+    if (trigger) updateCallerFunctions(plan, trigger, { name: true, parameters: true, returns: true, access: true })
   }
   return plan.blocks()
 }

@@ -27,7 +27,7 @@ beforeEach(() => {
     selection.select(made.slice(0, selected).map(({ _meta }) => _meta.guid))
   }
   ;({ dispose } = createKeys({
-    ...{ blocks, selection, wiring, removeHelpText() {}, mayEdit: () => true },
+    ...{ blocks, selection, wiring, removeHelpText() {}, mayEdit: () => true, state: {} as never },
     hub: { emit() {}, on() {}, off() {} } as never,
     canvas: {
       camera: { panViewX: (dx = 0, dy = 0) => ran(`pan ${dx} ${dy}`), zoomBy: (by: number) => ran(`zoom ${by}`) },

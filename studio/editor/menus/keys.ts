@@ -18,7 +18,7 @@ interface KeyRule {
   isBrowsers?: true
 }
 
-export type KeysOptions = Pick<Foundation, 'blocks' | 'hub' | 'mayEdit' | 'selection' | 'removeHelpText'> & {
+export type KeysOptions = Pick<Foundation, 'blocks' | 'hub' | 'mayEdit' | 'selection' | 'state' | 'removeHelpText'> & {
   canvas: Pick<Canvas, 'camera' | 'pointer'>
   history: Pick<History, 'save' | 'undoRecent' | 'redoRecent'>
   layout: Pick<Layout, 'isPreviewing' | 'keepLayoutPreview' | 'cancelLayoutPreview'>
@@ -63,7 +63,7 @@ const isDeleteInEmptyField = (event: KeyboardEvent): boolean => {
 
 /** Keys of the whole page. The first rule that fits has the key. */
 export function createKeys(options: KeysOptions) {
-  const { blocks, hub, mayEdit, selection, removeHelpText, canvas, history, layout } = options
+  const { blocks, hub, mayEdit, selection, state, removeHelpText, canvas, history, layout } = options
   const { wiring, tools, clipboard, blockKeys, removeSelected, addByKey } = options
   const { pinAt, nextPin } = blockKeys
   const lifetime = createLifetime()
@@ -112,6 +112,7 @@ export function createKeys(options: KeysOptions) {
     { pressed: several(letter('v')), run: tools.arranging.verticalAlignItems },
     { pressed: several(letter('h')), run: tools.arranging.horizontalAlignItems },
     { pressed: letter('l'), run: ({ shiftKey }) => tidy(shiftKey ? 'arrange' : 'tidy') },
+    { pressed: command('g'), run: () => (state.guidDebug = !state.guidDebug) },
     { pressed: command('a'), run: selectAll },
     { pressed: arrows.isArrow, run: arrows.press },
     { pressed: command('z', true), run: history.redoRecent },

@@ -46,7 +46,7 @@ export function blockShape(context: PinContext & SettingContext, textWidth: Text
   if (block.type === 'comment_warning_icon') return { ...shape, width: block.width || 50, height: 80 }
   return {
     ...shape,
-    width: Math.ceil(Math.max(MIN_WIDTH, body.width, head.width)) + 2 * BORDER,
+    width: Math.ceil(Math.max(block.type.includes('line_stop') ? 10 : MIN_WIDTH, body.width, head.width)) + 2 * BORDER,
     height: headHeight(head) + body.height + BORDER,
   }
 }

@@ -54,7 +54,7 @@ export function getPinsAtAction(side: Side, context: PinContext): VisiblePin[] {
     .filter((pin) => isHeld(pin.id) || isOffered(pin, context, isHeld))
     .map((pin) => ((pin.deprecated_from_version ?? 0) > coreVersion ? { ...pin, deprecated: false } : pin))
   pins.push(...(side === 'in' ? ownInPins(context, isHeld) : ownOutPins(context)))
-  if (side === 'out' && block.type === FROM_TRIGGER && hasFunctionWire(block)) pins = []
+  if (block.type === FROM_TRIGGER) pins = pins.filter(({ type }) => isFreeFromTrigger(type, side, block))
   pins = withChosenType(side, context, pins)
   pins.push(...fieldPins(side, context, isHeld))
 
@@ -77,7 +77,11 @@ function pinLabel({ state = '', is_field }: PinDef, { block, definition }: PinCo
 }
 
 const FROM_TRIGGER = 'function_custom_execute_from_trigger'
-const hasFunctionWire = (block: ActionRecord) => block.in_pins.some(({ type }) => type === 'execute_function')
+/** Such a block is told when to run its function, or hands the function on: what is wired hides the other side. */
+function isFreeFromTrigger(type: string, side: Side, { in_pins, out_pins }: ActionRecord): boolean {
+  const isTold = in_pins.some((entry) => entry.type === 'execute_function')
+  return side === 'out' ? !isTold : isTold || !out_pins.length || type !== 'execute_function'
+}
 
 type Held = (id: string) => boolean
 
@@ -106,8 +110,7 @@ function ownInPins(context: PinContext, isHeld: Held): PinDef[] {
   ]
   if (!definition.duplicate_bpfields) pins.push(...numberedPins('in', context, block.extended_pins ?? 0))
   if (definition.field_render_in_pins_per_field && block.bp_fields) pins.push(...pinsPerField(context))
-  const isWired = block.type === FROM_TRIGGER && block.out_pins.length > 0
-  return isWired ? pins.filter(({ type }) => type !== 'execute_function') : pins
+  return pins
 }
 
 function ownOutPins(context: PinContext): PinDef[] {

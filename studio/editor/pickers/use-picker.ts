@@ -25,6 +25,8 @@ export function usePicker<Row>({ search, choose, keyOf, pause = 100 }: PickerOpt
   const rows = shallowRef<readonly Row[]>([])
   /** The highlighted row, or -1. */
   const item = ref(-1)
+  /** No rows then says nothing about what there is. */
+  const hasFailed = ref(false)
 
   let asked = 0
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -42,12 +44,14 @@ export function usePicker<Row>({ search, choose, keyOf, pause = 100 }: PickerOpt
     timer = undefined
     const number = ++asked
     const show = (found: readonly Row[]) => {
-      if (number === asked) place(found)
-      return number === asked
+      if (number !== asked) return false
+      hasFailed.value = false
+      place(found)
+      return true
     }
     running = search(text.value, show).catch((error: unknown) => {
       log.error('Could not search:', messageOf(error))
-      show([])
+      hasFailed.value = show([])
     })
   }
 
@@ -95,7 +99,7 @@ export function usePicker<Row>({ search, choose, keyOf, pause = 100 }: PickerOpt
   })
 
   return {
-    ...{ text, rows, item, look, typed, place },
+    ...{ text, rows, item, hasFailed, look, typed, place },
 
     keydown(event: KeyboardEvent): void {
       const act = keys[event.key]

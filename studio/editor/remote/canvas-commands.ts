@@ -7,7 +7,7 @@ import type { Foundation } from '../foundation'
 import type { Lifetime } from '../lifetime'
 import { CENTER_POINT } from '../model/records'
 import type { Marks } from './marks'
-import { fitScale, normalizeTarget, resolveZoom, unionRect, type CanvasTarget, type Size } from './target'
+import { boxOf, fitScale, normalizeTarget, resolveZoom, unionRect, type CanvasTarget, type Size } from './target'
 
 export interface CanvasCommandsOptions extends Pick<Foundation, 'hub'> {
   canvas: Pick<Canvas, 'camera' | 'canvasSettled'> & {
@@ -45,7 +45,7 @@ export function createCanvasCommands({ hub, canvas, marks, lifetime }: CanvasCom
   function canvasTargetRects({ guids }: CanvasTarget) {
     const blocks = guids.length ? guids.flatMap((guid) => scene.blocks.get(guid) ?? []) : [...scene.blocks.values()]
     if (!guids.length && !blocks.length) return [WHOLE]
-    return blocks.map(({ x, y, shape }) => ({ left: x, top: y, right: x + shape.width, bottom: y + shape.height }))
+    return blocks.map(boxOf)
   }
 
   async function canvasFit(payload?: unknown): Promise<void> {

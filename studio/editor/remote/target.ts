@@ -1,6 +1,6 @@
 import { clampZoom, FIT_PADDING, MAX_ZOOM } from '#core/canvas-control'
 import { isObject } from '#libs/values'
-import type { Box } from '../canvas/scene'
+import type { Box, DrawnBlock } from '../canvas/scene'
 import type { Point } from '../model/wire-path'
 
 /** Which blocks a command is about. */
@@ -24,6 +24,12 @@ export function normalizeTarget(target: unknown): CanvasTarget {
   if (isText(guid)) return { kind: 'guids', guids: [guid] }
   return isText(flow) ? { kind: 'flow', flow, guids: [] } : { kind: 'all', guids: [] }
 }
+
+/** What a block takes of the canvas. */
+export const boxOf = ({ x, y, shape }: DrawnBlock): Box => ({
+  ...{ left: x, top: y },
+  ...{ right: x + shape.width, bottom: y + shape.height },
+})
 
 /** The smallest box around all; none around nothing. */
 export function unionRect(boxes: readonly Box[]): Box | null {

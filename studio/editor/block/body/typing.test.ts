@@ -92,6 +92,21 @@ test('what is typed outlives a change by somebody else, and the block leaving th
   expect(writes).toEqual([undefined, 'new'])
 })
 
+test('a field that was only entered gives nobody their old value back', async () => {
+  const { blocks, open, box, writes } = setUp()
+  const theirs = async (change: Partial<ActionRecord>) => {
+    blocks.put([{ ...blocks.records.get('a')!, ...change }])
+    await nextTick()
+  }
+  box.focus()
+  await theirs({ value: 'theirs' })
+  expect(box.value).toBe('theirs')
+  const field = await open()
+  await theirs({ in_pins: [{ in_id: 'limit', value: 8 }] })
+  field.blur()
+  expect(writes).toEqual([])
+})
+
 test('who may not edit gets no field', async () => {
   const { open, box } = setUp(false)
   expect([await open(), box.readOnly]).toEqual([null, true])

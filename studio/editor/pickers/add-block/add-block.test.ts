@@ -19,7 +19,10 @@ function open({ mayEdit = true } = {}) {
     types: { types: {}, getType: async () => null },
     mayEdit: () => mayEdit,
     canvas: { layers: [] },
-    wiring: { createAction, resetDragging, onMissed: (listener: typeof drop) => ((drop = listener), () => {}) },
+    wiring: {
+      ...{ createAction, resetDragging, onCreated: () => () => {} },
+      onMissed: (listener: typeof drop) => ((drop = listener), () => {}),
+    },
   } as unknown as AddBlockOptions)
   const dropWire = (end: PinEnd, button = 0) => drop(end, { point: { x: 7, y: 9 }, event: { button } })
   return { addBlock, createAction, resetDragging, dropWire }

@@ -1,6 +1,7 @@
 import { h, shallowRef } from 'vue'
 import type { Canvas } from '../../canvas/canvas'
 import type { Foundation } from '../../foundation'
+import { createLifetime } from '../../lifetime'
 import type { ActionRecord, PinEnd } from '../../model/records'
 import type { Point } from '../../model/wire-path'
 import type { Wiring } from '../../wiring/wiring'
@@ -31,8 +32,8 @@ export interface PickerState {
 export type MirroredFlow = Pick<Flow, 'end' | 'at'> & PickerState
 
 export interface AddBlockOptions extends Pick<Foundation, 'cluster' | 'blocks' | 'types' | 'mayEdit'> {
-  canvas: Pick<Canvas, 'layers'>
-  wiring: Pick<Wiring, 'createAction' | 'onMissed' | 'resetDragging'>
+  canvas: Pick<Canvas, 'focusAction' | 'layers'>
+  wiring: Pick<Wiring, 'createAction' | 'onCreated' | 'onMissed' | 'resetDragging'>
 }
 
 /** "Search actions...": offers a block where a wire was dropped on empty canvas. */
@@ -67,14 +68,17 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, canvas, wiring
     if (type) choose({ type })
   }
 
-  const stop = wiring.onMissed((end, { point, event }) => requestFlow(end, point, event.button))
+  const lifetime = createLifetime()
+  lifetime.own(wiring.onMissed((end, { point, event }) => requestFlow(end, point, event.button)))
+  // The first block stands in the middle of the canvas, wherever the view is.
+  lifetime.own(wiring.onCreated(({ _meta }) => void (blocks.records.size === 1 && canvas.focusAction(_meta.guid))))
   canvas.layers.push(() => flow.value && h(AddBlockPicker, { flow: flow.value }))
 
   return {
     ...{ flow, pickerState, requestFlow, choose, cancel },
     loadKnowledge: createKnowledge(cluster),
     searchFor: (end: PinEnd | null) => createTypeSearch({ cluster, types, blocks: blocks.records, end }),
-    dispose: stop,
+    dispose: lifetime.dispose,
   }
 }
 

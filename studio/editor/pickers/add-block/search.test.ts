@@ -82,11 +82,14 @@ function open(answers: unknown[], definitions: [string, ActionTypeDefinition][] 
 }
 
 it('shows what the window has before the cluster answers, and keeps it when the cluster fails', async () => {
-  const { look, shown } = open([[named('texts')[1], named('text')[1], 'no type'], new Error('down')])
+  const down = new Error('down')
+  const { look, shown } = open([[named('texts')[1], named('text')[1], 'no type'], down, down])
   await look('text')
   expect(shown).toEqual([['text'], ['text', 'texts']])
   await look('tex')
   expect(shown.slice(2)).toEqual([['text']])
+  // The rows of an earlier text would be taken for an answer.
+  await expect(look('zebra')).rejects.toThrow()
 })
 
 it('answers the only type that can follow, unless something was typed', async () => {

@@ -86,11 +86,13 @@ export function createTypeSearch({ cluster, types, blocks, end }: TypeSearchOpti
       const values = await (forced ??= getForcedType())
       if (values.length) return void show(values)
 
-      const near = matchCachedTypes(types.getAllTypeValues().values(), search, limits)
-      if (near.length) show(sorted(near, search).slice(0, SHOWN))
+      const near = sorted(matchCachedTypes(types.getAllTypeValues().values(), search, limits), search).slice(0, SHOWN)
+      if (near.length) show(near)
       const answer = await request(searchBody(search, limits))
-      const found = allWords ? answer?.filter((type) => hasAllWords(type, search)) : answer
-      const isShown = found && show(sorted(found, search))
+      if (!answer && near.length) return undefined
+      if (!answer) throw new Error('No block types to show')
+      const found = allWords ? answer.filter((type) => hasAllWords(type, search)) : answer
+      const isShown = show(sorted(found, search))
       return isShown && !search && found.length === 1 ? found[0] : undefined
     },
 
