@@ -35,6 +35,8 @@ const BUTTON = 36
 const SWITCH_WIDTH = 300
 export const UPGRADE = 'Upgrade to newest version'
 const LIST_ROW = 28
+/** With the space before it. */
+const WARNING = 22
 const LIST_HEIGHT = 238
 
 export function bodyShape(context: PinContext, textWidth: TextWidth): BodyShape & { width: number; height: number } {
@@ -55,6 +57,9 @@ export function bodyShape(context: PinContext, textWidth: TextWidth): BodyShape 
   return { ...body, width: Math.max(least, widthOf(body, textWidth)), height: heightOf(body) }
 }
 
+/** The block does nothing without it; a warning stands beside the pin until there is one. */
+export const mustConnect = ({ type, optional }: VisiblePin): boolean => type.endsWith('connection') && !optional
+
 const signsOf = ({ text, bg, bg_text }: ActionTypeDefinition): string[] =>
   text ? [bg === true && text, bg_text].filter((sign) => typeof sign === 'string' && sign !== '').map(String) : []
 
@@ -65,9 +70,10 @@ function widthOf(body: BodyShape, textWidth: TextWidth): number {
   const { in: ins, out: outs, valueBox: box, inButtons, lastButtons, isUpgradable } = body
   const labelWidth = (pin: VisiblePin) => {
     const { label, lead, strong } = pinText(pin)
+    const warning = pin.deprecated || (mustConnect(pin) && ins.includes(pin)) ? WARNING : 0
     const incoming = textWidth(lead, 'label') + textWidth(strong, 'title') * (13 / 15) + (label && strong ? 4 : 0)
     const literal = pin.inline ? 18 + textWidth(shortLiteralText(pin.inline.value), 'code') : 0
-    return textWidth(label, 'label') + incoming + literal
+    return textWidth(label, 'label') + incoming + literal + warning
   }
   const widest = (pins: readonly VisiblePin[]) => pins.reduce((width, pin) => Math.max(width, labelWidth(pin)), 2)
   // The box stands where the labels of the other column would.
