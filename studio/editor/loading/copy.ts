@@ -11,6 +11,8 @@ export interface Copy {
   readonly actions: readonly ActionRecord[]
 }
 
+const DRAWN_MS = 2000
+
 type CopiesOptions = Pick<Foundation, 'isReadOnly' | 'types'> & { host: string }
 
 /** The copies of blueprints that this device keeps, as far as the canvas can show them. */
@@ -27,9 +29,10 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
       return { blueprint: { _meta: { guid: cached!.guid }, title: cached!.title, active, tags: [] }, actions }
     },
 
-    /** The blocks as the cluster sent them. */
+    /** The blocks as the cluster sent them; not before they are drawn, since copying thousands takes a while. */
     async keep(blueprint: BlueprintRecord, actions: Record<string, unknown>[]): Promise<void> {
       if (!shouldCache({ isReadOnly: isReadOnly.value, actionCount: actions.length, blueprint })) return
+      await new Promise((idle) => requestIdleCallback(idle, { timeout: DRAWN_MS }))
       await putCachedFlow(host, toCacheRecord(blueprint, actions))
     },
 

@@ -13,6 +13,7 @@ const HOST = 'cluster.example'
 
 beforeEach(() => {
   vi.stubGlobal('indexedDB', new IDBFactory())
+  vi.stubGlobal('requestIdleCallback', queueMicrotask)
   localStorage.clear()
   ClusterRest.customHost = HOST
 })
