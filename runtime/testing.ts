@@ -3,8 +3,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import type { Browser, Frame, Page } from 'playwright-core'
+import { findBrowsers } from './browser/find-browser'
 import { createDesktopRuntime } from './index'
 import type { DesktopRuntime } from './types'
+
+/** The installed browser alone, for pages without the desktop around them. */
+export const launchBrowser = (): Promise<Browser> =>
+  chromium.launch({ executablePath: findBrowsers(process)[0], chromiumSandbox: process.getuid?.() !== 0 })
 
 /** A studio on a data folder of its own, without windows on a screen, and a way to press and type in it. */
 export async function startRuntime() {

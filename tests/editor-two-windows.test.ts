@@ -21,9 +21,9 @@ function editLast(guids: string[]): void {
 }
 
 it.each([
-  ['each on their own blocks: nothing is missing', true],
-  ['both on the same blocks: everybody has the same in the end', false],
-])('two windows on a cluster that refuses, delays and drops, %s', { timeout: 150_000 }, async (_, isApart) => {
+  { who: 'each on their own blocks: nothing is missing', isApart: true, edits: 250 },
+  { who: 'both on the same blocks: everybody has the same in the end', isApart: false, edits: 35 },
+])('two windows on a cluster that refuses, delays and drops, $who', { timeout: 150_000 }, async ({ isApart, edits }) => {
   const blueprint = await editors.newBlueprint(60)
   const windows = await Promise.all(['demo', 'tomas'].map((user) => editors.openWindow(user, blueprint.guid)))
   const all = (await blueprint.stored()).filter(({ type }) => type !== 'group').map(({ _meta }) => _meta.guid)
@@ -35,7 +35,7 @@ it.each([
   for (const bout of [1, 2]) {
     const calm = editors.makeTrouble()
     const works = windows.map((page, who) =>
-      page.evaluate(work, { seed: 7 * bout + who, edits: 35, guids: guids[who]! }),
+      page.evaluate(work, { seed: 7 * bout + who, edits, guids: guids[who]! }),
     )
     guids = await Promise.all(works).finally(calm)
     if (bout === 1) {

@@ -1,6 +1,6 @@
-import { findBrowsers } from '#runtime/browser/find-browser'
+import { launchBrowser } from '#runtime/testing'
 import { fileURLToPath } from 'node:url'
-import { chromium, type Browser, type Page } from 'playwright-core'
+import type { Browser, Page } from 'playwright-core'
 import { rolldown } from 'rolldown'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { toastMarkup } from './toast-markup'
@@ -12,7 +12,7 @@ let page: Page
 beforeAll(async () => {
   const bundle = await rolldown({ input: fileURLToPath(new URL('./toast-markup.ts', import.meta.url)) })
   const { output } = await bundle.generate({ format: 'iife', name: 'toast' })
-  browser = await chromium.launch({ executablePath: findBrowsers(process)[0], args: ['--no-sandbox'] })
+  browser = await launchBrowser()
   page = await browser.newPage()
   await page.addScriptTag({ content: output[0].code })
 }, 30_000)

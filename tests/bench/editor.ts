@@ -1,7 +1,8 @@
 import { loadavg } from 'node:os'
-import { chromium, type Browser } from 'playwright-core'
+import type { Browser } from 'playwright-core'
 import { preview } from 'vite'
 import { afterAll, it, vi } from 'vitest'
+import { launchBrowser } from '../../runtime/testing'
 import { createHand, noteFrames, type Place, type Smoothness } from '../support/gestures'
 import { cleanUp, ownAddress, startCluster } from '../support/studio'
 
@@ -11,7 +12,6 @@ const WINDOW = { width: 1600, height: 1000 }
 /** The canvas begins below the header. */
 const HEAD = 60
 const CENTRE: Place = [WINDOW.width / 2, (WINDOW.height + HEAD) / 2]
-const executablePath = process.env.KELM_STUDIO_BROWSER ?? '/usr/bin/chromium'
 
 interface Block {
   _meta: { guid: string }
@@ -104,7 +104,7 @@ it('blueprint editor', async () => {
   for (const size of SIZES) {
     const runs: Figures[] = []
     for (let run = 0; run < RUNS; run++) {
-      const browser = await chromium.launch({ executablePath, chromiumSandbox: process.getuid?.() !== 0 })
+      const browser = await launchBrowser()
       runs.push(await measure(browser, size).finally(() => browser.close()))
     }
     const middle = (figure: (run: Figures) => number, digits = 0) => median(runs.map(figure)).toFixed(digits)

@@ -1,11 +1,10 @@
 import { loadavg } from 'node:os'
-import { chromium } from 'playwright-core'
 import { preview } from 'vite'
 import { afterAll, it } from 'vitest'
+import { launchBrowser } from '../../runtime/testing'
 import { cleanUp, ownAddress, startCluster } from '../support/studio'
 
 const ROWS = 5000
-const executablePath = process.env.KELM_STUDIO_BROWSER ?? '/usr/bin/chromium'
 
 afterAll(cleanUp)
 
@@ -19,7 +18,7 @@ it('list page', async () => {
     await Promise.all(titles.map((title) => asDemo('blueprints', { ...blueprint, title })))
   }
 
-  const browser = await chromium.launch({ executablePath, chromiumSandbox: process.getuid?.() !== 0 })
+  const browser = await launchBrowser()
   const page = await browser.newPage({ viewport: { width: 1600, height: 1000 } })
   const address = `http://localhost:5244/${cluster.host}`
   await page.goto(`${address}/access_token/${await cluster.token()}`)

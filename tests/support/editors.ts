@@ -1,13 +1,13 @@
-import { chromium, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { preview } from 'vite'
 import { expect } from 'vitest'
+import { launchBrowser } from '../../runtime/testing'
 import type { ActionRecord } from '../../studio/editor/model/records'
 import { readBlock } from '../../studio/editor/model/read-block'
 import { holdEditor, settle } from './operator'
 import { differences, pictureOf, type Picture } from './pictures'
 import { ownAddress, startCluster } from './studio'
 
-const executablePath = process.env.KELM_STUDIO_BROWSER ?? '/usr/bin/chromium'
 const WRITE = { method: 'PUT', path: 'blueprintactions/bulkunsaved', times: 1 }
 const FAULTS = [
   { ...WRITE, code: 'INTERNAL_ERROR' },
@@ -20,7 +20,7 @@ const FAULTS = [
 export async function startEditors() {
   const cluster = await startCluster(ownAddress())
   const pages = await preview({ preview: { host: 'localhost', port: 0 }, logLevel: 'silent' })
-  const browser = await chromium.launch({ executablePath, args: ['--no-sandbox'] })
+  const browser = await launchBrowser()
   const address = `${pages.resolvedUrls!.local[0]}${cluster.host}`
   const asDemo = (path: string, body: object) => cluster.control('as', { user: 'demo', method: 'POST', path, body })
   let turn = 0
