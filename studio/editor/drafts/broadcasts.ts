@@ -87,10 +87,10 @@ export function createBroadcasts(options: BroadcastsOptions) {
 
   /** Whether the canvas takes the change. */
   function gives({ guid, block }: Change, isOwn: boolean, isSystem: boolean): boolean {
-    if (block && !isOwn) writes.noteCoreCopy(block)
+    if (!writes.isOnItsWay(guid)) return !(isSystem && validation.held.has(guid) && Date.now() < ownCommitUntil)
     // What is on its way from here will be the cluster's newest.
-    if (writes.isOnItsWay(guid)) return false
-    return !(isSystem && validation.held.has(guid) && Date.now() < ownCommitUntil)
+    if (block && !isOwn) writes.noteCoreCopy(block)
+    return false
   }
 
   /** Whether work of this operator goes with it. A colleague's edit builds on that, a restored snapshot doesn't. */
@@ -153,5 +153,3 @@ export function createBroadcasts(options: BroadcastsOptions) {
     },
   }
 }
-
-export type Broadcasts = ReturnType<typeof createBroadcasts>

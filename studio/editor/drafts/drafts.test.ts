@@ -32,10 +32,11 @@ function setUp(mayEdit = true) {
   const hub = createEventhub()
   const notices: string[] = []
   hub.on('notifications:open', ({ body }: { body: string }) => notices.push(body))
+  const user = { username: 'me' }
   const ground = createFoundation({
     cluster: cluster as never,
     hub,
-    auth: { user: { username: 'me' }, hasAccessTo: () => mayEdit } as never,
+    auth: { user, hasAccessTo: () => mayEdit } as never,
     colors: () => ({}) as never,
     coreVersion: async () => '?',
     embedPreview: false,
@@ -55,7 +56,7 @@ function setUp(mayEdit = true) {
       message: records.map((record) => ({ method, data: { blueprint_guid: 'bp', ...record } })),
     })
   return {
-    ...{ blocks, cluster, drafts, hub, notices, requests, state, edit, hear },
+    ...{ blocks, cluster, drafts, hub, notices, requests, state, user, edit, hear },
     types: ground.types,
     readAgain: () => getActions('bp', { ...ground, isPending: drafts.isPending }),
     undo: createUndo({ ...ground, journal, drafts }),
@@ -286,6 +287,17 @@ test('what a colleague did to other fields of a block comes into the edit that w
   expect([valueOf('a'), blocks.records.get('a')!.label]).toEqual([undefined, 'theirs'])
 })
 
+test('a colleague goes on with a field while an edit of another one is on its way: the newest of both stand', async () => {
+  const { edit, requests, hear } = setUp()
+  edit('a', 'mine')
+  await pass()
+  await hear('updated', 'theirs', block('a', { label: 'first' }))
+  await requests[0]!.answer()
+  await hear('updated', 'theirs', block('a', { value: 'mine', label: 'second' }))
+  await pass()
+  expect(requests[1]!.body).toMatchObject([{ value: 'mine', label: 'second' }])
+})
+
 test('what was edited on an old copy is written once the blocks were read, with what others did meanwhile', async () => {
   const { edit, drafts, hub, requests } = setUp()
   hub.emit('connection:state', 'closed')
@@ -300,6 +312,38 @@ test('what was edited on an old copy is written once the blocks were read, with 
   answer([block('a', { label: 'theirs' }), block('b')])
   await pass()
   expect(requests[0]!.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
+})
+
+test('the repair of a refused edit does not take back what others did to the block unheard', async () => {
+  const { blocks, edit, drafts, requests, state, valueOf } = setUp()
+  async function read(label: string): Promise<void> {
+    void drafts.readBetweenWrites(async () => [block('a', { label })])
+    await pass(0)
+  }
+  edit('a', 'refused')
+  await pass()
+  await requests[0]!.fail(refusal('a'))
+  const refused = blocks.records.get('a')!
+  state.timelineMode = true
+  blocks.put([block('a', { value: 'past' })])
+  await read('theirs')
+  blocks.put([refused])
+  state.timelineMode = false
+  await read('theirs')
+  expect(valueOf('a')).toBe('refused')
+  edit('a', 'repaired')
+  await pass()
+  expect(requests[1]!.body).toMatchObject([{ value: 'repaired', label: 'theirs' }])
+})
+
+test('edits of another user, who has signed in meanwhile, are neither written nor counted as written', async () => {
+  const { edit, drafts, requests, user } = setUp()
+  edit('a', 1)
+  user.username = 'ines'
+  expect([await drafts.drain(), requests.length]).toEqual([false, 0])
+  user.username = 'me'
+  await pass()
+  expect(requests.map(sentIn)).toEqual(['a=1'])
 })
 
 test("what a colleague's window says in the form of a change is none", async () => {

@@ -35,7 +35,6 @@ export function createHeldBlocks(options: HeldBlocksOptions) {
 
   /** Puts the cluster's copy on the canvas. What has been edited meanwhile stays, and the answer is false. */
   async function restoreFromCore(guid: string): Promise<boolean> {
-    const before = blocks.records.get(guid)
     const write = writes.writeOf(guid)
     let version: ActionRecord | null = null
     try {
@@ -48,8 +47,6 @@ export function createHeldBlocks(options: HeldBlocksOptions) {
       }
     }
     if (writes.isOnItsWay(guid) || writes.writeOf(guid) !== write) return false
-    // Otherwise its broadcast was faster.
-    if (blocks.records.get(guid) !== before) return true
     if (version) blocks.put([version])
     else blocks.remove([guid])
     return true
@@ -58,7 +55,6 @@ export function createHeldBlocks(options: HeldBlocksOptions) {
   return {
     validationName,
     readCoreVersion,
-    restoreFromCore,
 
     /** Somebody else has changed these blocks: theirs count, and what was held with them goes back too. */
     async drop(guids: readonly string[]): Promise<void> {

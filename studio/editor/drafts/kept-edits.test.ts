@@ -11,6 +11,7 @@ import { block, wire } from '../test-blocks'
 import { createDrafts } from './drafts'
 
 const HOST = 'cluster.example'
+const DATABASE = `kelm-kept-edits-${HOST}`
 const refuse = () => Promise.reject(new Error('INTERNAL_ERROR'))
 
 /** Names of the locks that a page holds. */
@@ -59,7 +60,9 @@ async function open(stored: ActionRecord[], { username = 'me', answer = (async (
 
 /** As when the page crashes: nothing is closed in order. What is on its way to the database arrives. */
 async function crash(): Promise<void> {
-  await new Promise((resolve) => setTimeout(resolve, 20))
+  const db = await openDB(DATABASE)
+  await db.transaction('edits', 'readwrite').done
+  db.close()
   locked.clear()
 }
 
@@ -131,9 +134,22 @@ test('what was reset, or given up on leaving, does not come back', async () => {
   }
 })
 
+test.each([
+  ['come back where this device has them', () => {}, true],
+  ['are lost where it has no room', () => vi.spyOn(IDBObjectStore.prototype, 'put').mockThrow(new Error('full')), false],
+])('edits that were refused after the operator left %s, and the notice knows', async (_, prepare, isKept) => {
+  const page = await open([a], { answer: refuse })
+  prepare()
+  page.drafts.updateActionWithData({ ...a, value: 1 })
+  page.drafts.dispose()
+  await vi.waitFor(() => expect(page.notices).toHaveLength(1))
+  vi.restoreAllMocks()
+  expect(page.notices[0]!.includes('come back')).toBe(isKept)
+})
+
 test('what has been damaged is thrown away, and without a database edits go on', async () => {
   await open([a])
-  const db = await openDB(`kelm-kept-edits-${HOST}`)
+  const db = await openDB(DATABASE)
   const operations = '[{"actionGuid":"a","changes":[{"key":"in_pins","newValue":7}]}]'
   for (const [session, left] of Object.entries({ x: operations, y: '[', z: undefined }))
     await db.put('edits', { session, part: 'a', user: 'me', blueprint: 'bp', operations: left })

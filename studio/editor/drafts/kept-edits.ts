@@ -2,8 +2,8 @@ import { Logger } from '#core/logger'
 import { messageOf } from '#libs/values'
 import { openDB, type DBSchema, type IDBPDatabase } from 'idb'
 import { diffFields, type FieldChange } from '../journal/fields'
-import { isOperation } from '../journal/revision-db'
-import type { Changed } from '../journal/take-back'
+import type { Edit } from '../journal/journal'
+import { isOperation, type Changed } from '../journal/take-back'
 import type { ActionRecord } from '../model/records'
 
 export interface KeptEditsOptions {
@@ -53,6 +53,8 @@ export function createKeptEdits({ host, user, blueprint }: KeptEditsOptions) {
   let db: IDBPDatabase<EditsSchema> | undefined
   let opening: Promise<void> | undefined
   let release = () => {}
+  /** Whether the last of it stands in the database. */
+  let written = Promise.resolve(true)
 
   const open = (): Promise<void> =>
     (opening ??= openAsOwn().catch((error) => log.warn('Edits are not kept on this device:', messageOf(error))))
@@ -68,22 +70,28 @@ export function createKeptEdits({ host, user, blueprint }: KeptEditsOptions) {
     if (ahead.size) write(ahead.keys())
   }
 
-  /** At once and committed by hand: the page may be gone before the database answers. */
   function write(guids: Iterable<string>): void {
-    if (!db) return void open()
+    if (db) written = store(db, guids)
+    else void open()
+  }
+
+  /** At once and committed by hand: the page may be gone before the database answers. */
+  async function store(db: IDBPDatabase<EditsSchema>, guids: Iterable<string>): Promise<boolean> {
     const parts = new Map([...guids].map((guid) => [partOf(guid), [] as string[]]))
     for (const [guid, { operation }] of ahead) parts.get(partOf(guid))?.push(operation)
     try {
       const tx = db.transaction('edits', 'readwrite')
-      const written = [...parts].map(([part, operations]) =>
+      const changes = [...parts].map(([part, operations]) =>
         operations.length
           ? tx.store.put({ session, part, user, blueprint: blueprint()!, operations: `[${operations.join()}]` })
           : tx.store.delete([session, part]),
       )
       tx.commit()
-      Promise.all([...written, tx.done]).catch(failed)
+      await Promise.all([...changes, tx.done])
+      return true
     } catch (error) {
       failed(error)
+      return false
     }
   }
 
@@ -97,7 +105,7 @@ export function createKeptEdits({ host, user, blueprint }: KeptEditsOptions) {
   }
 
   return {
-    edited(changes: readonly { readonly before: ActionRecord; readonly after: ActionRecord }[]): void {
+    edited(changes: Edit['changes']): void {
       for (const { before, after } of changes) {
         const { guid } = after._meta
         note(guid, ahead.get(guid)?.stored ?? [before], after)
@@ -148,7 +156,7 @@ export function createKeptEdits({ host, user, blueprint }: KeptEditsOptions) {
     /** Answers whether what is left stands in the database. */
     async close(): Promise<boolean> {
       await opening
-      const isKept = db !== undefined
+      const isKept = db !== undefined && (await written)
       db?.close()
       db = undefined
       release()

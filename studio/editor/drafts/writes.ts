@@ -3,7 +3,9 @@ import { Logger } from '#core/logger'
 import { messageOf } from '#libs/values'
 import type { Blocks } from '../blocks'
 import type { Cluster } from '../cluster'
+import type { Foundation } from '../foundation'
 import { isSameWork } from '../journal/fields'
+import type { Edit } from '../journal/journal'
 import { createListeners } from '../listeners'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
@@ -22,7 +24,7 @@ const RESENDS = 2
 
 const log = new Logger('BlueprintView')
 
-export interface WritesOptions {
+export interface WritesOptions extends Pick<Foundation, 'isReadOnly'> {
   blocks: Pick<Blocks, 'records' | 'put'>
   cluster: Pick<Cluster, 'request'>
   validation: ValidationState
@@ -36,10 +38,12 @@ export interface WritesOptions {
  * Changed blocks go to the cluster whole, in one request, a moment after the last change of a burst. There is one write
  * at a time: a cluster that works on two at once may keep the older copy.
  */
-export function createWrites({ blocks, cluster, validation, kept, isAtHome, isConnected }: WritesOptions) {
+export function createWrites(options: WritesOptions) {
+  const { blocks, cluster, isReadOnly, validation, kept, isAtHome, isConnected } = options
   /** Copies, not guids: what was changed is written even when the canvas is gone by then. */
   const waiting = new Map<string, ActionRecord>()
-  let sent: ReadonlyMap<string, ActionRecord> = new Map()
+  /** On their way, with what others did to them since. */
+  let sent = new Map<string, ActionRecord>()
   /** The write that is on its way, and whoever waits for its end. */
   let last: Promise<void> = Promise.resolve()
   let pause: ReturnType<typeof setTimeout> | undefined
@@ -72,8 +76,10 @@ export function createWrites({ blocks, cluster, validation, kept, isAtHome, isCo
 
   async function write(): Promise<void> {
     if (!waiting.size) return
-    if (!isConnected()) isAnswered = false
-    if (!isConnected() || !isAtHome()) return queue([])
+    if (!isConnected() || !isAtHome()) {
+      isAnswered = false
+      return queue([])
+    }
     let copies = takeWaiting()
     for (let resends = 0; copies.length; resends++) {
       sent = new Map(copies.map((copy) => [copy._meta.guid, copy]))
@@ -110,9 +116,8 @@ export function createWrites({ blocks, cluster, validation, kept, isAtHome, isCo
     if (isJudged) judged.tell(copies.map(({ _meta }) => _meta.guid))
     const stored = copies.filter(({ _meta }) => !validation.held.has(_meta.guid))
     kept.accepted(stored)
-    for (const copy of stored) {
-      const { guid } = copy._meta
-      if (waiting.has(guid)) coreCopies.set(guid, copy)
+    for (const { _meta: { guid } } of stored) {
+      if (waiting.has(guid)) coreCopies.set(guid, sent.get(guid)!)
       else coreCopies.delete(guid)
     }
     return []
@@ -140,22 +145,25 @@ export function createWrites({ blocks, cluster, validation, kept, isAtHome, isCo
     return isLast ? [] : [...rest]
   }
 
-  /** The cluster has a copy that isn't from here. What waits to be written takes in what others did: it goes whole. */
+  /** The cluster has a copy that isn't from here. An edit that it lacks takes in what others did, as it goes whole. */
   function noteCoreCopy(copy: ActionRecord): void {
     const { guid } = copy._meta
     const base = coreCopies.get(guid)
     if (!base) return
     coreCopies.set(guid, copy)
-    const here = waiting.get(guid) ?? sent.get(guid)
+    const here = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
+    if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, copy))
     const joined = here && joinEdits(base, here, copy)
     if (!joined || isSameWork(here, joined)) return
     blocks.put([joined])
     kept.edited([{ before: copy, after: joined }])
-    queue([joined])
+    if (isOnItsWay(guid)) queue([joined])
   }
 
   function noteRead(rows: readonly unknown[]): void {
-    if (coreCopies.size) for (const copy of rows.flatMap((row) => readBlock(row) ?? [])) noteCoreCopy(copy)
+    // The canvas of the timeline is of another day, and the blocks are read again when it closes.
+    if (isReadOnly.value || !coreCopies.size) return
+    for (const copy of rows.flatMap((row) => readBlock(row) ?? [])) noteCoreCopy(copy)
   }
 
   function patiently<T>(request: Promise<T>): Promise<T> {
@@ -182,7 +190,7 @@ export function createWrites({ blocks, cluster, validation, kept, isAtHome, isCo
     isPending,
 
     /** The operator's changes, once they are on the canvas. */
-    queueChanges(changes: readonly { readonly before: ActionRecord; readonly after: ActionRecord }[]): void {
+    queueChanges(changes: Edit['changes']): void {
       for (const { before, after } of changes) {
         if (!isPending(after._meta.guid)) coreCopies.set(after._meta.guid, before)
       }

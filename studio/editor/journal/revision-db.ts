@@ -1,6 +1,7 @@
 import { isObject } from '#libs/values'
 import { deleteDB, openDB, type DBSchema } from 'idb'
-import type { JournalContent, RevisionOperation, RevisionTransaction } from './journal'
+import type { JournalContent, RevisionTransaction } from './journal'
+import { isOperation } from './take-back'
 
 interface RevisionSchema extends DBSchema {
   transactions: {
@@ -73,15 +74,4 @@ const plain = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T
 function isTransaction(row: unknown): row is RevisionTransaction {
   if (!isObject(row) || typeof row.description !== 'string' || !Number.isFinite(row.timestamp)) return false
   return Array.isArray(row.operations) && row.operations.every(isOperation)
-}
-
-export function isOperation(row: unknown): row is RevisionOperation {
-  if (!isObject(row) || typeof row.actionGuid !== 'string') return false
-  return Array.isArray(row.changes) && row.changes.every(isChange)
-}
-
-/** Pins that are no list would take the whole canvas down. */
-function isChange(row: unknown): boolean {
-  if (!isObject(row) || typeof row.key !== 'string') return false
-  return !/^(?:in|out)_pins$/.test(row.key) || [row.previousValue, row.newValue].every(Array.isArray)
 }

@@ -45,5 +45,3 @@ export function createSavePoint() {
       blocks.map(operationOn).filter(({ changes }) => changes.length),
   }
 }
-
-export type SavePoint = ReturnType<typeof createSavePoint>

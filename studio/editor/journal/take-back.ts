@@ -1,3 +1,4 @@
+import { isObject } from '#libs/values'
 import type { ActionRecord, PinEntry } from '../model/records'
 import { diffFields, isSameValue, type FieldChange } from './fields'
 
@@ -55,3 +56,12 @@ export const reversed = ({ actionGuid, changes }: Changed): Changed => ({
     newValue: values.previousValue,
   })),
 })
+
+/** For what was stored. Pins that are no list would take the whole canvas down. */
+export function isOperation(row: unknown): row is Changed {
+  if (!isObject(row) || typeof row.actionGuid !== 'string' || !Array.isArray(row.changes)) return false
+  return row.changes.every((change) => {
+    if (!isObject(change) || typeof change.key !== 'string') return false
+    return !WIRED.includes(change.key) || [change.previousValue, change.newValue].every(Array.isArray)
+  })
+}

@@ -44,6 +44,8 @@ function setUp() {
 
   function visit(pending: string[] = []) {
     const hub = createEventhub()
+    const notices: string[] = []
+    hub.on('notifications:open', ({ body }: { body: string }) => notices.push(body))
     const ground = createFoundation({
       ...{ cluster: { request } as never, hub, colors: () => ({}), coreVersion: async () => 200100, embedPreview: false },
       auth: { user: { username: 'me' }, hasAccessTo: () => true } as never,
@@ -55,7 +57,7 @@ function setUp() {
     const subscribe = async (channel: string) => void cluster.heard.push(channel)
     const loading = createLoading({ ...ground, drafts, canvas: { view } as never }, subscribe)
     const shown = () => [...ground.blocks.records.values()].map(({ _meta, value }) => `${_meta.guid}${value}`).join(' ')
-    return { ...ground, hub, loading, shown, view, drafts }
+    return { ...ground, hub, loading, notices, shown, view, drafts }
   }
 
   /** So that the next visit finds a copy. */
@@ -143,9 +145,9 @@ test.each([
 })
 
 test.each([
-  ['INTERNAL_ERROR', 'a1 b1', ''],
-  ['DOCUMENT_NOT_FOUND', '', 'It does not exist on this cluster, or not any more.'],
-])('a blueprint that is refused with %s shows of its copy: "%s"', async (code, shown, loadError) => {
+  ['INTERNAL_ERROR', 'a1 b1', '', 1],
+  ['DOCUMENT_NOT_FOUND', '', 'It does not exist on this cluster, or not any more.', 0],
+])('a blueprint that is refused with %s shows of its copy: "%s"', async (code, shown, loadError, notices) => {
   const { cluster, visit, visitBefore } = setUp()
   await visitBefore()
   cluster.troubles['blueprints/bp'] = new Error(code)
@@ -153,6 +155,21 @@ test.each([
   const page = visit()
   await page.loading.open('bp')
   expect([page.shown(), page.state.loadError, page.state.isLoading]).toEqual([shown, loadError, false])
+  expect(page.notices).toHaveLength(notices)
+})
+
+test('blocks that have been read stay when the rest of the blueprint gets no answer', async () => {
+  const { cluster, visit, visitBefore } = setUp()
+  await visitBefore()
+  cluster.rows = [stored('a', 2)]
+  let fail: (error: Error) => void
+  cluster.troubles['blueprints/bp'] = new Promise((_, reject) => (fail = reject))
+  const page = visit()
+  const opened = page.loading.open('bp')
+  await vi.waitFor(() => expect([page.shown(), page.state.servingFromCache]).toEqual(['a2', false]), 5000)
+  fail!(new NoAnswerError())
+  await opened
+  expect([page.shown(), page.state.loadError]).toEqual(['a2', ''])
 })
 
 test('only the cluster itself can say that a blueprint is empty, and the copy survives such an answer', async () => {

@@ -65,11 +65,18 @@ export function createLoading(
   const readCopy = (guid: string): Promise<Copy | null> =>
     Promise.race([copies.read(guid), later(PATIENCE_MS, null)])
 
-  async function readActions(guid: string, asked = askForActions(guid)): Promise<void> {
+  async function readActions(guid: string, asked: Promise<Rows>): Promise<void> {
     const rows = await getActions(guid, { ...options, isPending: drafts.isPending }, asked)
     void copies.keep(state.blueprint!, rows)
     await Promise.race([drafts.putBackKept(), later(PATIENCE_MS, null)])
     state.servingFromCache = false
+  }
+
+  /** Both are asked for at once: what waits to be written must not be faster. */
+  async function readNewest(guid: string, record = readRecord(guid), rows = askForActions(guid)): Promise<void> {
+    const own = visit
+    const take = (blueprint: BlueprintRecord) => void (visit === own && (state.blueprint = blueprint))
+    await Promise.all([record.then(take), readActions(guid, rows)])
   }
 
   function paint({ actions }: Copy): void {
@@ -105,11 +112,8 @@ export function createLoading(
       if (!isHere()) return
       if (copy) paint(copy)
       // From here on the operator may edit.
-      const reading = handled(readActions(first._meta.guid, rows).catch(keepCopy))
-
-      state.blueprint = await record.catch((error) => (keepCopy(error), first))
-      if (!isHere()) return
-      await reading
+      const reading = readNewest(first._meta.guid, record, rows)
+      await (copy ? reading.catch(keepCopy) : reading)
       if (!isHere()) return
       show()
       // Only the cluster itself can say that there is nothing yet.
@@ -121,21 +125,14 @@ export function createLoading(
 
   /** The next connection tries again. */
   function keepCopy(error: unknown): void {
-    if (!visit || !state.servingFromCache || isBarred(error)) throw error
+    if (!visit || isBarred(error)) throw error
     if (!isNoAnswer(error)) notify(escapeHtml(`The newest version could not be read. ${loadErrorText(error)}`), 'red')
   }
 
   /** Brings the canvas in line with the cluster. */
   async function readAgain(): Promise<void> {
     const guid = state.blueprint?._meta.guid
-    const own = visit
-    if (!guid || !own) return
-    // At once: what waits to be written must not be faster.
-    const reading = handled(readActions(guid))
-    const blueprint = await readRecord(guid)
-    if (visit !== own) return
-    state.blueprint = blueprint
-    await reading
+    if (guid && visit) await readNewest(guid)
   }
 
   /** Sends what was changed here first. */

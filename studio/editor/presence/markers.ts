@@ -70,5 +70,3 @@ export function createMarkers(makeSound: () => Sound) {
     },
   }
 }
-
-export type Markers = ReturnType<typeof createMarkers>

@@ -7,6 +7,7 @@ import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
 import { createLifetime } from '../lifetime'
 import AddBlockMirror from '../pickers/add-block/AddBlockMirror.vue'
+import type { Point } from '../model/wire-path'
 import type { Pickers } from '../pickers/pickers'
 import type { Wiring } from '../wiring/wiring'
 import { createAttendance } from './attendance'
@@ -115,7 +116,7 @@ export function createPresence(options: PresenceOptions, { user, isConnected }: 
     ...{ activeSessions, activeUsersList, pointers, typedInto: typing.typedInto, markers: markers.markers },
 
     /** Everybody sees it, this window included: as the cluster relays it. */
-    addMarker(point = canvas.pointer.last?.point): void {
+    addMarker(point: Point): void {
       const own = activeSessions.get(cluster.websocket_id ?? '')
       channel.tell('marker', { color: own ? `rgb(${own.color})` : MARKER_COLOR, ...point })
     },

@@ -104,9 +104,10 @@ export function unsavedWork(blocks: Iterable<Pick<ActionRecord, 'modified_user'>
   return whose.length ? `Unsaved changes are dropped too: ${whose.join(', ')}.` : ''
 }
 
-export function listSubtitle(snapshots: readonly Snapshot[], isLoading: boolean): string {
+export function listSubtitle(snapshots: readonly Snapshot[], isLoading: boolean, error: string): string {
   const [newest] = snapshots
   if (isLoading) return 'Loading'
+  if (error) return 'Not loaded'
   if (!newest) return 'Nothing captured yet'
   const count = `${snapshots.length} ${snapshots.length === 1 ? 'snapshot' : 'snapshots'}`
   return newest._meta.created ? `${count} · newest ${timeAgo(newest)}` : count

@@ -44,5 +44,3 @@ export function createTextForm({ notify, panels, state, loading }: TextFormOptio
     },
   }
 }
-
-export type TextForm = ReturnType<typeof createTextForm>
