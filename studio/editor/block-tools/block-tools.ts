@@ -1,5 +1,6 @@
 import { Logger } from '#core/logger'
-import { isObject, messageOf } from '#libs/values'
+import { isObject } from '#libs/values'
+import { copyText } from '#components/copy-text'
 import type { Controls } from '../block/controls'
 import type { Drafts } from '../drafts/drafts'
 import { cleanForWrite } from '../drafts/writes'
@@ -31,13 +32,8 @@ export function createBlockTools(options: BlockToolsOptions) {
   async function copyURL(block: ActionRecord): Promise<void> {
     const address = endpointAddress(block, blocks.records)
     if (!address) return log.warn('copyURL: Could not find connected url')
-    try {
-      await navigator.clipboard.writeText(address)
-      notify('Copied the address.', 'green')
-    } catch (error) {
-      notify('The address could not be copied.', 'red')
-      log.warn('Could not copy an address:', messageOf(error))
-    }
+    if (await copyText(address)) notify('Copied the address.', 'green')
+    else notify('The address could not be copied.', 'red')
   }
 
   /** A removed block comes back once the cluster agrees. */

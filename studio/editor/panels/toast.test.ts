@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { escapeHtml } from '#components/format/escape-html'
 import { createToast, plainText } from './toast'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -23,5 +24,6 @@ test('the newest notification takes the place of the last, and has its own time'
 test.each([
   ['<strong>Saved</strong><BR />all of it', 'Saved all of it'],
   ['a &lt;b&gt; &amp; <img src=x onerror=alert(1)>c', 'a <b> & c'],
+  [escapeHtml(`Can't read "&lt;"`), `Can't read "&lt;"`],
   [undefined, ''],
 ])('%s is read as a text', (body, text) => expect(plainText(body)).toBe(text))

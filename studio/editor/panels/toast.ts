@@ -1,3 +1,4 @@
+import { unescapeHtml } from '#components/format/escape-html'
 import { shallowRef } from 'vue'
 
 export interface NotificationRequest {
@@ -28,13 +29,10 @@ const TONES: readonly (readonly [word: string, tone: Tone])[] = [
 ]
 
 const HIDING_MS = 250
-const ENTITIES: readonly [string, string][] = [['&amp;', '&'], ['&lt;', '<'], ['&gt;', '>'], ['&quot;', '"']]
 
 /** A notification's markup as a text of one line. */
-export function plainText(body: unknown): string {
-  const text = String(body ?? '').replace(/<br\s*\/?>/gi, ' ').replace(/<[^>]*>/g, '')
-  return ENTITIES.reduce((read, [entity, character]) => read.replaceAll(entity, character), text)
-}
+export const plainText = (body: unknown): string =>
+  unescapeHtml(String(body ?? '').replace(/<br\s*\/?>/gi, ' ').replace(/<[^>]*>/g, ''))
 
 /** The editor shows one notification at a time: the newest. */
 export function createToast() {

@@ -14,6 +14,7 @@ const MAP_MARGIN = 24
 
 /** Moves the view by a distance in window pixels: half of what is left in every frame, then the rest. */
 export function glide(camera: View, { x, y }: Point, steps = STEPS): void {
+  if (!x && !y) return
   const part = steps > 1 && Math.abs(x) + Math.abs(y) > 2 ? 0.5 : 1
   camera.panViewX((x * part) / camera.view.zoom, (y * part) / camera.view.zoom)
   if (part < 1) requestAnimationFrame(() => glide(camera, { x: x * part, y: y * part }, steps - 1))
@@ -26,8 +27,7 @@ export function panPopupIntoView(frame: Element, camera: View): void {
   const { left, top, right, bottom } = frame.getBoundingClientRect()
   const { x, y } = canvas
   const box = { left: left - x, top: top - y, right: right - x + MARGIN, bottom: bottom - y }
-  const way = wayIntoView(canvas, box)
-  if (way.x || way.y) glide(camera, way)
+  glide(camera, wayIntoView(canvas, box))
 }
 
 interface Box {

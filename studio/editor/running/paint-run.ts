@@ -30,10 +30,9 @@ export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: Pai
   let frame = 0
   let movedAt = 0
 
-  function paint(brush: Brush, { x, y, zoom }: View): void {
+  function paint(brush: Brush, { zoom }: View): void {
     if (!isShown()) return
-    const { width, height } = stage.size
-    const seen = { left: -x / zoom, top: -y / zoom, right: (width - x) / zoom, bottom: (height - y) / zoom }
+    const seen = stage.seenBox()
     const passed = scene.linesIn(seen).filter((line) => lit().has(`${line.from_action}_${line.to_action}`))
     const ways = passed.filter(isWay)
     paintLines(brush, passed.filter((line) => !isWay(line)), zoom, colors())

@@ -22,7 +22,6 @@ export interface RunOptions extends Pick<Foundation, 'cluster' | 'state' | 'noti
 
 const SIMULATING = 'blueprints/simulating'
 const UNSENT = 'your last changes have not reached the cluster yet. Try again when it is connected.'
-
 const NO_START = 'Press play on the block that the run should start from.'
 
 const log = new Logger('BlueprintView')

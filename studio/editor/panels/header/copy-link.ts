@@ -1,6 +1,7 @@
 import { ClusterRest } from '#core/cluster-rest'
 import { isDesktop } from '#core/desktop'
 import { Logger } from '#core/logger'
+import { copyText } from '#components/copy-text'
 import type { Foundation } from '../../foundation'
 
 const log = new Logger('BlueprintView')
@@ -15,11 +16,8 @@ export const createCopyLink = ({ hub, selection, state }: Pick<Foundation, 'hub'
   async function copyBlueprintLink(): Promise<void> {
     if (!state.blueprint) return
     const [block] = selection.activeActions
-    try {
-      await navigator.clipboard.writeText(linkTo(ClusterRest.customHost, state.blueprint._meta.guid, block))
-    } catch (error) {
-      return void log.warn('could not write the link to the clipboard', error)
-    }
+    const link = linkTo(ClusterRest.customHost, state.blueprint._meta.guid, block)
+    if (!(await copyText(link))) return log.warn('could not write the link to the clipboard')
     const what = block ? 'Blueprint, focused on the selected block.' : 'Blueprint.'
     const body = `<strong>Link copied</strong><br />${what}`
     hub.emit('notifications:open', { timeout: 3, body, classes: 'notification-green' })
