@@ -38,14 +38,11 @@ function measure(): [guid: string, farthest: number][] {
 
 // Wire ends are computed, never measured: whatever the style sheet moves must be moved there too.
 it('draws the pins of every block type where their wires end', async () => {
-  const asDemo = (path: string, body: object) => cluster.control('as', { user: 'demo', method: 'POST', path, body })
-  const [museum] = await asDemo('blueprints/search', { term: { title: 'Block museum' } })
-  const blocks: Block[] = await asDemo('blueprintactions/search', {
-    bool: { filter: [{ term: { blueprint_guid: museum._meta.guid } }] },
-    limit: 5000,
-  })
+  const museum = await cluster.guidOf('Block museum')
+  const search = { term: { blueprint_guid: museum }, limit: 5000 }
+  const blocks: Block[] = await cluster.asDemo('blueprintactions/search', search)
   const frame = blocks.find(({ type }) => type === 'group')!
-  const route = `/${cluster.host}/blueprints/view/${museum._meta.guid}`
+  const route = `/${cluster.host}/blueprints/view/${museum}`
   const [top, left] = frame.position
   const view = `position.zoomScale=0.36&position.blueprintOffsetX=${left}&position.blueprintOffsetY=${top}`
   const start = await studio.frame('//app.')

@@ -6,10 +6,7 @@ import { cleanUp } from './support/studio'
 
 let editors: Awaited<ReturnType<typeof startEditors>>
 beforeAll(async () => void (editors = await startEditors()))
-afterAll(async () => {
-  await editors?.close()
-  await cleanUp()
-})
+afterAll(cleanUp)
 
 it('a window that is killed with refused, unanswered and unsent edits loses none', { timeout: 120_000 }, async () => {
   const blueprint = await editors.newBlueprint(40)

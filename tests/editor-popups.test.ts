@@ -8,15 +8,10 @@ let page: Page
 
 beforeAll(async () => {
   editors = await startEditors()
-  const search = { user: 'demo', method: 'POST', path: 'blueprints/search', body: { term: { title: 'Block museum' } } }
-  const [museum] = await editors.control('as', search)
-  page = await editors.openWindow('demo', museum._meta.guid)
+  page = await editors.openWindow('demo', await editors.guidOf('Block museum'))
   await page.setViewportSize({ width: 1200, height: 800 })
 })
-afterAll(async () => {
-  await editors?.close()
-  await cleanUp()
-})
+afterAll(cleanUp)
 
 /** The only block of its type, with the view on it. */
 async function goTo(type: string): Promise<Locator> {

@@ -5,20 +5,13 @@ import { cleanUp } from './support/studio'
 
 let editors: Awaited<ReturnType<typeof startEditors>>
 beforeAll(async () => void (editors = await startEditors()))
-afterAll(async () => {
-  await editors?.close()
-  await cleanUp()
-})
-
-const asDemo = (path: string, body: object) => editors.control('as', { user: 'demo', method: 'POST', path, body })
+afterAll(cleanUp)
 
 /** Far enough out to see every block, and near enough for its values. */
-const VIEW = { zoomScale: 0.36, blueprintOffsetX: 47_200, blueprintOffsetY: 47_100, zoomOriginX: 0, zoomOriginY: 0,
-  zoomOffsetX: 0, zoomOffsetY: 0, lastZoomX: 0, lastZoomY: 0, xBlueprint: 0, yBlueprint: 0 }
+const VIEW = 'position.zoomScale=0.36&position.blueprintOffsetX=47200&position.blueprintOffsetY=47100'
 
 async function openWindow(user: string, blueprint: string): Promise<Page> {
-  const query = Object.entries(VIEW).map(([field, value]) => `position.${field}=${value}`)
-  const page = await editors.openWindow(user, `${blueprint}?${query.join('&')}`)
+  const page = await editors.openWindow(user, `${blueprint}?${VIEW}`)
   await page.emulateMedia({ reducedMotion: 'reduce' })
   await page.setViewportSize({ width: 2100, height: 1700 })
   return page
@@ -74,8 +67,8 @@ async function drawn(page: Page, types: string[]) {
 }
 
 it('runs a batch of orders in two windows at once, simulated and live', { timeout: 120_000 }, async () => {
-  const [{ _meta: { guid } }] = await asDemo('blueprints/search', { term: { title: 'Order processing' } })
-  const countOrders = () => asDemo('_system/storages/orders/documents/search', { count: true })
+  const guid = await editors.guidOf('Order processing')
+  const countOrders = () => editors.asDemo('_system/storages/orders/documents/search', { count: true })
   const before = await countOrders()
   const [simulated, live] = await Promise.all([openWindow('tomas', guid), openWindow('demo', guid)])
   await Promise.all([play(simulated, 'Simulation'), play(live, 'Production')])

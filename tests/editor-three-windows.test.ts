@@ -7,10 +7,7 @@ import { cleanUp } from './support/studio'
 
 let editors: Awaited<ReturnType<typeof startEditors>>
 beforeAll(async () => void (editors = await startEditors()))
-afterAll(async () => {
-  await editors?.close()
-  await cleanUp()
-})
+afterAll(cleanUp)
 
 interface Colleague {
   user: string

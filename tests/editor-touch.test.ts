@@ -14,10 +14,7 @@ beforeAll(async () => {
   page = await editors.openWindow('demo', guid)
   fingers = await createFingers(page)
 })
-afterAll(async () => {
-  await editors?.close()
-  await cleanUp()
-})
+afterAll(cleanUp)
 
 async function createFingers(page: Page) {
   const browser = await page.context().newCDPSession(page)

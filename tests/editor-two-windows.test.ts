@@ -7,10 +7,7 @@ import { cleanUp } from './support/studio'
 
 let editors: Awaited<ReturnType<typeof startEditors>>
 beforeAll(async () => void (editors = await startEditors()))
-afterAll(async () => {
-  await editors?.close()
-  await cleanUp()
-})
+afterAll(cleanUp)
 
 /** Runs in the page: an edit that still waits for its turn when the page goes. */
 function editLast(guids: string[]): void {

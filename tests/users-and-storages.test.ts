@@ -11,9 +11,6 @@ beforeAll(async () => {
 })
 afterAll(cleanUp)
 
-const asDemo = (method: string, path: string, body: object) =>
-  cluster.control('as', { user: 'demo', method, path, body })
-
 // The operator has no mouse, and no rights at first.
 it('keeps what was typed until the cluster takes it', async () => {
   const start = await studio.frame('//app.')
@@ -44,12 +41,12 @@ it('keeps what was typed until the cluster takes it', async () => {
   await page.getByRole('alert').getByText('INSUFFICIENT_PERMISSIONS').waitFor()
   expect(await page.getByLabel('Email').inputValue()).toBe('mira@haldenmoss.test')
 
-  const [otto] = await asDemo('POST', 'users/search', { term: { username: 'otto' } })
+  const [otto] = await cluster.asDemo('users/search', { term: { username: 'otto' } })
   const settings = [{ type: 'set.field', key: 'settings', value: [{ key: 'is_root_user', value: 'on' }] }]
-  await asDemo('PUT', `users/${otto._meta.guid}`, settings)
+  await cluster.asDemo(`users/${otto._meta.guid}`, settings, 'PUT')
   await page.getByRole('button', { name: 'Save', exact: true }).press('Enter')
   await page.getByRole('link', { name: 'Mira Okafor' }).waitFor()
-  const [mira] = await asDemo('POST', 'users/search', { term: { username: 'mira' } })
+  const [mira] = await cluster.asDemo('users/search', { term: { username: 'mira' } })
   expect(mira).toMatchObject({ email: 'mira@haldenmoss.test', custom_scopes: ['orders_view'], settings: [] })
 })
 

@@ -10,6 +10,7 @@ type ToolsOptions = Foundation & ArrangingOptions & FinderOptions
 
 const BlueprintMenu = defineAsyncComponent(() => import('./side-menu/BlueprintMenu.vue'))
 const BpMinimap = defineAsyncComponent(() => import('./minimap/BpMinimap.vue'))
+const ConfirmAlignmentModal = defineAsyncComponent(() => import('./arranging/ConfirmAlignmentModal.vue'))
 const GroupTitleModal = defineAsyncComponent(() => import('./arranging/GroupTitleModal.vue'))
 const SearchActions = defineAsyncComponent(() => import('./finder/SearchActions.vue'))
 
@@ -28,8 +29,15 @@ export function createTools(options: ToolsOptions) {
     { component: () => h(Transition, slide, () => sideMenu.active.value && h(BlueprintMenu)), shown: () => true },
     { component: SearchActions, shown: () => finder.isOpen.value && state.blueprint },
   )
-  const { groupTitleModal } = arranging
-  panels.push({ component: GroupTitleModal, shown: () => groupTitleModal.value && !isReadOnly.value })
+  const { groupTitleModal, pendingAlignment, handleAlignmentConfirm: onConfirm, closeAlignmentModal: onClose } = arranging
+  const confirmAlignment = () => {
+    const { type: alignmentType, count: itemCount } = pendingAlignment.value!
+    return h(ConfirmAlignmentModal, { alignmentType, itemCount, onConfirm, onClose })
+  }
+  panels.push(
+    { component: GroupTitleModal, shown: () => groupTitleModal.value && !isReadOnly.value },
+    { component: confirmAlignment, shown: () => pendingAlignment.value },
+  )
   createPerformanceTip(options)
 
   return { arranging, finder, sideMenu, dispose: lifetime.dispose }

@@ -1,8 +1,8 @@
-import { loadavg } from 'node:os'
 import type { Browser } from 'playwright-core'
 import { preview } from 'vite'
 import { afterAll, it, vi } from 'vitest'
 import { launchBrowser } from '../../runtime/testing'
+import { load, median } from '../support/figures'
 import { createHand, noteFrames, type Place, type Smoothness } from '../support/gestures'
 import { cleanUp, ownAddress, startCluster } from '../support/studio'
 
@@ -28,11 +28,11 @@ afterAll(cleanUp)
 it('blueprint editor', async () => {
   const cluster = await startCluster(ownAddress())
   const pages = await preview({ preview: { host: 'localhost', port: 5243, strictPort: true }, logLevel: 'silent' })
-  const asDemo = (path: string, body: object) => cluster.control('as', { user: 'demo', method: 'POST', path, body })
-  const [{ _meta: original }] = await asDemo('blueprints/search', { term: { title: 'Load test 2000' } })
+  const { asDemo } = cluster
+  const original = await cluster.guidOf('Load test 2000')
 
   async function measure(browser: Browser, size: number): Promise<Figures> {
-    const { _meta: { guid } } = await cluster.control('clone', { guid: original.guid, blocks: size })
+    const { _meta: { guid } } = await cluster.control('clone', { guid: original, blocks: size })
     const blocks: Block[] = await asDemo('blueprintactions/search', { term: { blueprint_guid: guid }, limit: size })
     const hub = busiestInTheMiddle(blocks)
     const context = await browser.newContext({ viewport: WINDOW })
@@ -111,7 +111,7 @@ it('blueprint editor', async () => {
     const smooth = (name: (typeof GESTURES)[number]) =>
       `${middle((run) => run[name].late, 1)} %, ${middle((run) => run[name].worst)} ms`
     const [open, memory] = [middle((run) => run.open), middle((run) => run.memory)]
-    rows.push([`${size}`, `${open} ms`, `${memory} MB`, ...GESTURES.map(smooth), loadavg()[0]!.toFixed(1)])
+    rows.push([`${size}`, `${open} ms`, `${memory} MB`, ...GESTURES.map(smooth), load()])
   }
   console.log(`Frames that came late, and the longest one; medians of ${RUNS} runs\n`)
   console.log(tableOf([['Blocks', 'Open', 'Memory', ...GESTURES, 'Load'], ...rows]))
@@ -122,8 +122,6 @@ const VIEW = [
   ...['zoomOriginX', 'zoomOriginY', 'zoomOffsetX', 'zoomOffsetY'],
   ...['lastZoomX', 'lastZoomY', 'xBlueprint', 'yBlueprint'],
 ]
-
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 
 function busiestInTheMiddle(blocks: Block[]): Block {
   const middle = ([0, 1] as const).map((axis) => median(blocks.map(({ position }) => position[axis])))

@@ -1,6 +1,6 @@
-import { loadavg } from 'node:os'
 import { afterAll, it } from 'vitest'
 import { startEditors } from '../support/editors'
+import { load, median } from '../support/figures'
 import { cleanUp } from '../support/studio'
 
 const RUNS = 25
@@ -15,10 +15,9 @@ it('pictures of a whole blueprint', async () => {
   await page.waitForSelector('.bp-minimap > .view:not([hidden])', { state: 'attached' })
   const figures = await page.evaluate(draw, RUNS)
   for (const [name, times] of Object.entries(figures)) {
-    const [best, median, worst] = [0, RUNS >> 1, RUNS - 1].map((at) => times.toSorted((a, b) => a - b)[at]!.toFixed(1))
-    console.log(`${name}, 2000 blocks: ${median} ms (${best} to ${worst}), load ${loadavg()[0]!.toFixed(1)}`)
+    const [best, middle, worst] = [Math.min(...times), median(times), Math.max(...times)].map((time) => time.toFixed(1))
+    console.log(`${name}, 2000 blocks: ${middle} ms (${best} to ${worst}), load ${load()}`)
   }
-  await editors.close()
 })
 
 /** Runs in the page: each picture is made from nothing, until its pixels can be read. */

@@ -1,7 +1,7 @@
-import { loadavg } from 'node:os'
 import { afterAll, it } from 'vitest'
 import { openWindow } from '../../packages/dev-cluster/test-client'
 import { startEditors } from '../support/editors'
+import { load, median } from '../support/figures'
 import { createHand, noteFrames } from '../support/gestures'
 import { cleanUp } from '../support/studio'
 
@@ -9,7 +9,6 @@ const COLLEAGUES = ['tomas', 'ines', 'mira', 'lena', 'yara']
 const PACE_MS = 50
 const [ROUNDS, ROUND_MS] = [6, 2500]
 const WINDOW = { width: 1600, height: 1000 }
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!
 
 afterAll(cleanUp)
 
@@ -61,8 +60,7 @@ it('how much of each frame the pointers of five colleagues take', async () => {
       costs.push((await workDuring(something)) - alone)
       clearInterval(timer)
     }
-    const [load] = loadavg()
-    console.log(`pointers of five colleagues, ${name}: ${median(costs).toFixed(1)} % of a frame, load ${load!.toFixed(1)}`)
+    console.log(`pointers of five colleagues, ${name}: ${median(costs).toFixed(1)} % of a frame, load ${load()}`)
   }
   for (const window of windows) window.close()
 })

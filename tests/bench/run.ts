@@ -1,6 +1,6 @@
-import { loadavg } from 'node:os'
 import { afterAll, it } from 'vitest'
 import { startEditors } from '../support/editors'
+import { load, median } from '../support/figures'
 import { cleanUp } from '../support/studio'
 
 const RUNS = 7
@@ -9,16 +9,12 @@ afterAll(cleanUp)
 
 it('the values of a run', async () => {
   const editors = await startEditors()
-  const search = { method: 'POST', path: 'blueprints/search', body: { term: { title: 'Long run 2000' } } }
-  const [{ _meta: { guid } }] = await editors.control('as', { user: 'demo', ...search })
-  const page = await editors.openWindow('demo', guid)
+  const page = await editors.openWindow('demo', await editors.guidOf('Long run 2000'))
   await page.setViewportSize({ width: 1600, height: 1000 })
   const times: number[] = []
   for (let run = 0; run < RUNS; run++) times.push(await page.evaluate(measure))
-  const [median, worst] = [times.toSorted((a, b) => a - b)[RUNS >> 1]!, Math.max(...times)]
-  const load = loadavg()[0]!.toFixed(1)
-  console.log(`answer to picture, 2,000 blocks: median ${median.toFixed()} ms, worst ${worst.toFixed()} ms, load ${load}`)
-  await editors.close()
+  const [middle, worst] = [median(times), Math.max(...times)].map((time) => time.toFixed())
+  console.log(`answer to picture, 2,000 blocks: median ${middle} ms, worst ${worst} ms, load ${load()}`)
 })
 
 /** Runs in the page: how long it takes from the cluster's answer until the values are painted. */

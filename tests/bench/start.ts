@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { afterAll, it } from 'vitest'
 import { benchSearch } from '../../packages/dev-cluster/search.bench'
+import { median } from '../support/figures'
 import { cleanUp, newDataDir, removeDataDir, startCluster, startStudio } from '../support/studio'
 
 const DIST = join(import.meta.dirname, '../../dist')
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 const say = (name: string, figure: number, unit: string) => console.log(`${name}: ${figure.toFixed(1)} ${unit}`)
 
 afterAll(cleanUp)

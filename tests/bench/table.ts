@@ -1,7 +1,7 @@
-import { loadavg } from 'node:os'
 import { preview } from 'vite'
 import { afterAll, it } from 'vitest'
 import { launchBrowser } from '../../runtime/testing'
+import { load } from '../support/figures'
 import { cleanUp, ownAddress, startCluster } from '../support/studio'
 
 const ROWS = 5000
@@ -11,7 +11,7 @@ afterAll(cleanUp)
 it('list page', async () => {
   const cluster = await startCluster(ownAddress())
   const pages = await preview({ preview: { host: 'localhost', port: 5244, strictPort: true }, logLevel: 'silent' })
-  const asDemo = (path: string, body: object) => cluster.control('as', { user: 'demo', method: 'POST', path, body })
+  const { asDemo } = cluster
   const [blueprint] = await asDemo('blueprints/search', { term: { title: 'Order intake' } })
   for (let made = 0; made < ROWS; made += 100) {
     const titles = Array.from({ length: 100 }, (_, i) => `Order intake ${made + i}`)
@@ -26,7 +26,7 @@ it('list page', async () => {
   await page.goto(`${address}/blueprints?limit=${ROWS}`)
   await page.locator('.data-table .sparkline').first().waitFor()
 
-  console.log(`${ROWS} rows loaded, load of the machine ${loadavg()[0]!.toFixed(1)}`)
+  console.log(`${ROWS} rows loaded, load of the machine ${load()}`)
   for (const [name, { longest, elements }] of Object.entries(await page.evaluate(measureFrames))) {
     console.log(`${name}: longest frame ${longest.toFixed(1)} ms, ${elements} elements`)
   }

@@ -6,7 +6,7 @@ import type { ActionRecord } from '../../studio/editor/model/records'
 import { readBlock } from '../../studio/editor/model/read-block'
 import { holdEditor, settle } from './operator'
 import { differences, pictureOf, type Picture } from './pictures'
-import { ownAddress, startCluster } from './studio'
+import { endLater, ownAddress, startCluster } from './studio'
 
 const WRITE = { method: 'PUT', path: 'blueprintactions/bulkunsaved', times: 1 }
 const FAULTS = [
@@ -20,20 +20,21 @@ const FAULTS = [
 export async function startEditors() {
   const cluster = await startCluster(ownAddress())
   const pages = await preview({ preview: { host: 'localhost', port: 0 }, logLevel: 'silent' })
+  endLater(() => pages.close())
   const browser = await launchBrowser()
+  endLater(() => browser.close())
   const address = `${pages.resolvedUrls!.local[0]}${cluster.host}`
-  const asDemo = (path: string, body: object) => cluster.control('as', { user: 'demo', method: 'POST', path, body })
   let turn = 0
 
   return {
     ...cluster,
 
     async newBlueprint(blocks: number) {
-      const [{ _meta: original }] = await asDemo('blueprints/search', { term: { title: 'Load test 2000' } })
-      const { _meta: { guid } } = await cluster.control('clone', { guid: original.guid, blocks })
+      const original = await cluster.guidOf('Load test 2000')
+      const { _meta: { guid } } = await cluster.control('clone', { guid: original, blocks })
       const search = { term: { blueprint_guid: guid }, limit: 5000 }
       async function stored(): Promise<ActionRecord[]> {
-        const rows: unknown[] = await asDemo('blueprintactions/search', search)
+        const rows: unknown[] = await cluster.asDemo('blueprintactions/search', search)
         return rows.flatMap((row) => readBlock(row) ?? [])
       }
       return {
@@ -96,11 +97,6 @@ export async function startEditors() {
         over.abort()
         return trouble
       }
-    },
-
-    async close(): Promise<void> {
-      await browser.close()
-      await pages.close()
     },
   }
 }

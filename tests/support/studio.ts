@@ -15,6 +15,9 @@ export async function cleanUp() {
   for (const clean of [...leftovers.values()].toReversed()) await clean()
 }
 
+/** For what else a test starts: `cleanUp` ends it, before what was started earlier. */
+export const endLater = (end: () => unknown) => void leftovers.set(end, end)
+
 export function newDataDir() {
   const folder = mkdtempSync(join(tmpdir(), 'kelm-studio-'))
   leftovers.set(folder, () => removeDataDir(folder))
@@ -89,10 +92,14 @@ export async function startCluster(host: string) {
     (await fetch(`${url}/${name}`, { method: 'POST', body: JSON.stringify(body) })).json()
   const token = async (user = 'demo') =>
     ((await (await fetch(`${url}/token?user=${user}`)).json()) as { token: string }).token
+  const asDemo = (path: string, body: object, method = 'POST') => control('as', { user: 'demo', method, path, body })
+  /** Of a blueprint, by its title. */
+  const guidOf = async (title: string): Promise<string> =>
+    (await asDemo('blueprints/search', { term: { title } }))[0]._meta.guid
   async function stop() {
     if (leftovers.delete(cluster)) await cluster.stop()
   }
-  return { host, control, token, stop }
+  return { host, control, asDemo, guidOf, token, stop }
 }
 
 export const readJson = (dataDir: string, name: string) => JSON.parse(readFileSync(join(dataDir, name), 'utf8'))

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
+import { createApp } from 'vue'
 import { createBlocks } from '../blocks'
 import type { Moment } from '../canvas/pointer'
 import { createScene } from '../canvas/scene'
@@ -9,6 +10,7 @@ import type { ActionRecord, Position } from '../model/records'
 import { createShapes } from '../shapes'
 import { block, type, wire } from '../test-blocks'
 import { createArranging, type ArrangingOptions } from './arranging'
+import ConfirmAlignmentModal from './ConfirmAlignmentModal.vue'
 
 function setUp(made: ActionRecord[]) {
   const blocks = createBlocks()
@@ -112,4 +114,17 @@ test('blocks that the last rubber band does not hold get the frame around them',
   await arranging.groupItems()
   const size = { width: 600 + width + 64, height: Math.round(400 + height + 64) + 50 }
   expect(storeAction).toHaveBeenCalledWith(expect.objectContaining({ position: [918, 1968], ...size }))
+})
+
+test('a large alignment is confirmed or left', () => {
+  const [onConfirm, onClose] = [vi.fn(), vi.fn()]
+  const app = createApp(ConfirmAlignmentModal, { alignmentType: 'vertical', itemCount: 12, onConfirm, onClose })
+  app.mount(document.body.appendChild(document.createElement('div')))
+  const [, cancel, align] = [...document.querySelectorAll('button')]
+  cancel!.click()
+  expect([onConfirm, onClose].map(({ mock }) => mock.calls.length)).toEqual([0, 1])
+  expect(align!.textContent?.trim()).toBe('Align 12 blocks vertically')
+  align!.click()
+  expect([onConfirm.mock.calls, onClose.mock.calls.length]).toEqual([[['vertical']], 2])
+  app.unmount()
 })

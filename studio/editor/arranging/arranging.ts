@@ -1,12 +1,11 @@
 import { shallowRef } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Band } from '../canvas/gestures/rubber-band'
-import type { Box } from '../canvas/scene'
+import { boxOf, unionRect, type Box } from '../canvas/scene'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { pinPlace } from '../model/block-shape'
 import type { ActionRecord, Position } from '../model/records'
-import { boxOf, unionRect } from '../remote/target'
 import { alignHorizontally, alignVertically, type Positions, type WireDrop } from './align'
 import { createSpacing, type SpacingOptions } from './spacing'
 

@@ -3,6 +3,7 @@ import type { BlockChange } from '../blocks'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { createLifetime } from '../lifetime'
+import { isRemovedFor } from '../model/wire-rules'
 import { nameInAddress } from './address'
 import { createCamera, type View } from './camera'
 import { createElements } from './elements'
@@ -21,7 +22,7 @@ import { listenToWheel } from './wheel'
 
 interface CanvasOptions
   extends Pick<Foundation, 'blocks' | 'shapes' | 'selection' | 'state' | 'colors'>,
-    Pick<Foundation, 'canEdit' | 'isReadOnly' | 'setHelpText'> {
+    Pick<Foundation, 'canEdit' | 'isReadOnly' | 'setHelpText' | 'username'> {
   drafts: Pick<Drafts, 'updateActionPositionBulk'>
 }
 
@@ -39,6 +40,8 @@ export function createCanvas(options: CanvasOptions) {
     shapes,
     changed: () => stage.changed(),
     moved: (block) => stage.placeElement(block),
+    // What the operator made and removed again leaves no trace.
+    isGone: (record) => record.is_created === true && isRemovedFor(options.username(), record),
   })
   const overlays: ((brush: Brush, view: View) => void)[] = []
   const thinning: (() => boolean)[] = []

@@ -16,9 +16,7 @@ const SETTING = { top: 54, pitch: 32, height: 27, inset: 12 }
 const isFrame = ({ record }: DrawnBlock): boolean => record.type === 'group'
 
 /** Blocks as their elements look: far out all of them, close up those that have none yet. */
-export function paintBlocks(brush: Brush, all: readonly DrawnBlock[], zoom: number, colors: TypeColors): void {
-  // Nobody else ever saw them.
-  const blocks = all.filter(({ record }) => !(record.is_removed && record.is_created))
+export function paintBlocks(brush: Brush, blocks: readonly DrawnBlock[], zoom: number, colors: TypeColors): void {
   for (const { record, x, y, shape } of blocks.filter(isFrame)) {
     brush.fillStyle = frameFill(record.color, colors) || 'rgba(128, 145, 167, 0.2)'
     brush.fillRect(x, y, shape.width, shape.height)

@@ -13,7 +13,7 @@ function setUp() {
     coreVersion: () => 0,
     isAlone: () => false,
   })
-  const scene = createScene({ blocks, shapes, changed() {}, moved() {} })
+  const scene = createScene({ blocks, shapes, changed() {}, moved() {}, isGone: ({ label }) => label === 'gone' })
   const drawn = () => [...scene.lines.values()].map(({ from_action, to_action }) => from_action + to_action)
   return { blocks, scene, drawn }
 }
@@ -54,4 +54,13 @@ test('a press finds the uppermost block, and a frame only where no block lies in
   expect(scene.blockAt({ x: 20, y: 20 })?.guid).toBe('over')
   expect(scene.blockAt({ x: 800, y: 800 })?.record.type).toBe('group')
   expect(scene.blockAt({ x: 5000, y: 0 })).toBeNull()
+})
+
+test("a block that is gone is in nobody's way, until it is back with its wires", () => {
+  const { blocks, scene, drawn } = setUp()
+  blocks.put([a, b])
+  blocks.put([{ ...b, label: 'gone' }])
+  expect([scene.blockAt({ x: 510, y: 110 }), drawn()]).toEqual([null, []])
+  blocks.put([b])
+  expect([scene.blockAt({ x: 510, y: 110 })?.guid, drawn()]).toEqual(['b', ['ab']])
 })

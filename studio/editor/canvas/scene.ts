@@ -40,10 +40,12 @@ export interface SceneOptions {
   changed(): void
   /** A block stands elsewhere than before. */
   moved(block: DrawnBlock): void
+  /** Such a block is not drawn, and in nobody's way. */
+  isGone?(record: ActionRecord): boolean
 }
 
 /** Blocks and wires as flat lists for drawing and finding. It follows the records; nobody redraws a wire by hand. */
-export function createScene({ blocks, shapes, changed, moved }: SceneOptions) {
+export function createScene({ blocks, shapes, changed, moved, isGone = () => false }: SceneOptions) {
   const drawn = new Map<string, DrawnBlock>()
   const lines = new Map<string, DrawnLine>()
   const frames = new Set<DrawnBlock>()
@@ -87,10 +89,11 @@ export function createScene({ blocks, shapes, changed, moved }: SceneOptions) {
 
   function follow(changes: readonly BlockChange[]): void {
     for (const { guid, after } of changes) {
-      if (after) putBlock(guid, after)
+      const isDrawn = after && !isGone(after)
+      if (isDrawn) putBlock(guid, after)
       const block = drawn.get(guid)
       if (block) dropLines(block)
-      if (after) continue
+      if (isDrawn) continue
       drawn.delete(guid)
       if (block) frames.delete(block)
     }
@@ -180,6 +183,25 @@ export function createScene({ blocks, shapes, changed, moved }: SceneOptions) {
 }
 
 export type Scene = ReturnType<typeof createScene>
+
+/** What a block takes of the canvas. */
+export const boxOf = ({ x, y, shape }: DrawnBlock): Box => ({
+  ...{ left: x, top: y },
+  ...{ right: x + shape.width, bottom: y + shape.height },
+})
+
+/** The smallest box around all; none around nothing. */
+export function unionRect(boxes: readonly Box[]): Box | null {
+  if (!boxes.length) return null
+  const edge = (pick: (...edges: number[]) => number, side: keyof Box) =>
+    boxes.reduce((edge, box) => pick(edge, box[side]), boxes[0]![side])
+  return {
+    left: edge(Math.min, 'left'),
+    top: edge(Math.min, 'top'),
+    right: edge(Math.max, 'right'),
+    bottom: edge(Math.max, 'bottom'),
+  }
+}
 
 export function lineEnds(line: DrawnLine): [from: Point, to: Point] {
   const { from, to, from_id, to_id } = line

@@ -8,7 +8,7 @@ interface SettledOptions {
   camera: Pick<Camera, 'view'>
   scene: Pick<Scene, 'blocksIn'>
   elements: Pick<Elements, 'has'>
-  stage: Pick<Stage, 'size' | 'draw'>
+  stage: Pick<Stage, 'seenBox' | 'draw'>
 }
 
 /** A window that is minimised has no frames to wait for. */
@@ -29,12 +29,8 @@ const painted = () =>
 
 /** For whoever takes a picture of the canvas: ends once it shows all that it should. */
 export const createSettled = ({ camera, scene, elements, stage }: SettledOptions) => {
-  function isComplete(): boolean {
-    const { x, y, zoom } = camera.view
-    const { width, height } = stage.size
-    const seen = { left: -x / zoom, top: -y / zoom, right: (width - x) / zoom, bottom: (height - y) / zoom }
-    return zoom < NEAR || scene.blocksIn(seen).every(({ guid }) => elements.has(guid))
-  }
+  const isComplete = () =>
+    camera.view.zoom < NEAR || scene.blocksIn(stage.seenBox()).every(({ guid }) => elements.has(guid))
 
   return async function canvasSettled(): Promise<void> {
     const until = performance.now() + PATIENCE_MS

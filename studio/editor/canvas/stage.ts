@@ -70,7 +70,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
 
   function paint(view: View): void {
     clear(view)
-    const seen = seenBy(view)
+    const seen = seenBox()
     if (view.zoom < FAR && overview.draw(brush, seen)) return finish(view)
     paintLines(brush, scene.linesIn(seen), view.zoom, colors(), isThin())
     const bare = scene.blocksIn(seen).filter(({ guid }) => isCovered || !elements.has(guid))
@@ -93,7 +93,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     if (wasCovered) for (const guid of elements.shown.value) placeElement(scene.blocks.get(guid))
     // What is near now may soon be far: the end of the zoom draws once more.
     if (motion.now === 'zooming') return
-    const near = scene.blocksIn(seenBy(view, MARGIN))
+    const near = scene.blocksIn(seenBox(MARGIN))
     if (elements.approach(byDistance(near, view), motion.now === 'panning' ? BUDGET.panning : BUDGET.else)) redraw()
   }
 
@@ -116,8 +116,9 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     brush.setTransform(zoom * ratio, 0, 0, zoom * ratio, x * ratio, y * ratio)
   }
 
-  /** What the window shows in canvas pixels, and so many window pixels more on each side. */
-  function seenBy({ x, y, zoom }: View, margin = 0): Box {
+  /** What the window shows, and so many window pixels more on each side. */
+  function seenBox(margin = 0): Box {
+    const { x, y, zoom } = camera.view
     return {
       left: (-x - margin) / zoom,
       top: (-y - margin) / zoom,
@@ -169,6 +170,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     get size() {
       return size
     },
+    seenBox,
     placeElement,
 
     mount(own: StageElements): () => void {

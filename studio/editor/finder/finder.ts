@@ -1,53 +1,32 @@
-import { shallowReactive, shallowRef } from 'vue'
-import { NEAR } from '../canvas/stage'
+import { shallowRef } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import { createLifetime } from '../lifetime'
 import type { Point } from '../model/wire-path'
+import { createMarks } from '../remote/marks'
 import { createNavigation, type NavigationOptions } from './navigation'
 
 export interface FinderOptions extends Pick<NavigationOptions, 'blocks' | 'cluster' | 'hub' | 'running' | 'state'> {
   canvas: Pick<Canvas, 'focusAction' | 'overlays' | 'scene' | 'stage'>
 }
 
-/** The colours of `.search-match` and `.hover-highlight`, for blocks that are painted. */
-const MARKS = { match: 'rgb(245 180 60 / .65)', highlighted: 'rgb(107 165 255 / .7)' }
+/** The colours of the classes in the style sheet, for blocks that are painted. */
+const OUTLINES = {
+  'search-match': { color: 'rgb(245 180 60 / .65)' },
+  'hover-highlight': { color: 'rgb(107 165 255 / .7)' },
+} as const
 
 /** Finds blocks, goes to them, and marks on the canvas what it means. */
 export function createFinder({ canvas, ...options }: FinderOptions) {
   const { hub } = options
-  const { overlays, scene, stage } = canvas
   const lifetime = createLifetime()
   const isOpen = shallowRef(false)
-  const matches = shallowReactive(new Set<string>())
   /** The match that was gone to last. */
   const selected = shallowRef('')
+
+  const marks = createMarks(OUTLINES, { canvas })
+  const handleSearchHighlights = (guids: readonly string[] = []): void => marks.mark('search-match', guids)
   /** Pointed at from a list elsewhere. */
-  const highlighted = shallowRef('')
-
-  function handleSearchHighlights(guids: readonly string[] = []): void {
-    matches.clear()
-    for (const guid of guids) matches.add(guid)
-    stage.redraw()
-  }
-
-  function handleHighlightAction(guid?: string | null): void {
-    highlighted.value = guid ?? ''
-    stage.redraw()
-  }
-
-  // Far out no block has an element that could carry a mark.
-  overlays.push((brush, { zoom }) => {
-    if (zoom >= NEAR) return
-    const mark = (guid: string, color: string) => {
-      const block = scene.blocks.get(guid)
-      if (!block) return
-      brush.strokeStyle = color
-      brush.lineWidth = 3 / zoom
-      brush.strokeRect(block.x, block.y, block.shape.width, block.shape.height)
-    }
-    for (const guid of matches) mark(guid, MARKS.match)
-    mark(highlighted.value, MARKS.highlighted)
-  })
+  const handleHighlightAction = (guid?: string | null): void => marks.mark('hover-highlight', guid ? [guid] : [])
 
   const openSearch = (): void => void (isOpen.value = true)
   lifetime.follow(hub, 'bp:search:open', openSearch)
@@ -76,11 +55,7 @@ export function createFinder({ canvas, ...options }: FinderOptions) {
     },
 
     /** Classes of a block's element. */
-    marksOf: (guid: string) => ({
-      'search-match': matches.has(guid),
-      'search-selected': selected.value === guid,
-      'hover-highlight': highlighted.value === guid,
-    }),
+    marksOf: (guid: string) => ({ ...marks.marksOf(guid), 'search-selected': selected.value === guid }),
     dispose: lifetime.dispose,
   }
 }

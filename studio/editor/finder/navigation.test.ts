@@ -7,7 +7,7 @@ import { createLifetime } from '../lifetime'
 import type { BlueprintRecord } from '../model/records'
 import { createState } from '../state'
 import { block } from '../test-blocks'
-import { createNavigation } from './navigation'
+import { createNavigation, type NavigationOptions } from './navigation'
 import { referenceOf } from './references'
 
 const KEY = 'bp:ui:blueprint:search:item'
@@ -18,7 +18,7 @@ afterEach(() => {
   localStorage.clear()
 })
 
-function setUp(query = '') {
+function setUp(query = '', storage: NavigationOptions['storage'] = localStorage) {
   const blocks = createBlocks()
   const { state } = createState(false)
   const focusAction = vi.fn<(guid: string) => void>()
@@ -26,7 +26,7 @@ function setUp(query = '') {
   const request = vi.fn<(method: string, path: string) => Promise<unknown>>(async () => ({ short_id: 'ab12' }))
   state.blueprint = { _meta: { guid: 'bp' }, tags: [] } as BlueprintRecord
   const navigation = createNavigation({
-    ...{ blocks, state, lifetime, openWindow, storage: localStorage, hub: createEventhub() },
+    ...{ blocks, state, lifetime, openWindow, storage, hub: createEventhub() },
     canvas: { focusAction },
     running: { handOver: () => ({}) },
     cluster: { request, websocket_id: '' } as never,
@@ -73,6 +73,15 @@ test('a function is gone to here, or in a window of its own blueprint', async ()
   await navigation.goToFunction({ guid: '44444444dddd', blueprint_guid: 'gone' })
   expect(openWindow).toHaveBeenCalledTimes(1)
   expect(localStorage.getItem(KEY)).toBe('33333333cccc')
+})
+
+test('a full storage keeps nobody from going to a function', async () => {
+  const setItem = () => {
+    throw new Error('full')
+  }
+  const { openWindow, navigation } = setUp('', { getItem: () => null, removeItem() {}, setItem })
+  await navigation.goToFunction({ guid: '33333333cccc', blueprint_guid: 'other' })
+  expect(openWindow).toHaveBeenCalledTimes(1)
 })
 
 test.each([

@@ -42,10 +42,11 @@ export function createNavigation(options: NavigationOptions) {
       const answer = await cluster.request('GET', `blueprints/${encodeURIComponent(blueprint_guid)}`)
       const name = (isObject(answer) && textOf(answer.short_id)) || blueprint_guid
       const query = new URLSearchParams({ a: guid.slice(0, SHORT), ...running.handOver(from, guid) })
-      storage.setItem(HAND_OVER, guid)
       openWindow(`/${ClusterRest.customHost}/blueprints/view/${encodeURIComponent(name)}?${query}`)
+      // Last: the address alone will do where the storage is full.
+      storage.setItem(HAND_OVER, guid)
     } catch (error) {
-      log.warn('Could not find the blueprint of a function:', messageOf(error))
+      log.warn('Could not hand over a function:', messageOf(error))
     }
   }
 

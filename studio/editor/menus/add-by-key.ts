@@ -2,7 +2,7 @@ import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
 import type { ActionRecord, PinEnd } from '../model/records'
 import type { Pickers } from '../pickers/pickers'
-import { freePlace } from '../wiring/free-place'
+import { freePlace, HEAD } from '../wiring/free-place'
 
 export interface AddByKeyOptions extends Pick<Foundation, 'blocks' | 'selection' | 'shapes' | 'state'> {
   canvas: {
@@ -15,8 +15,6 @@ export interface AddByKeyOptions extends Pick<Foundation, 'blocks' | 'selection'
 
 /** To the next block: on the right from the block's right edge, on the left from its left one. */
 const [AFTER, BEFORE] = [140, 300]
-/** From a block's top to where its wire comes in. */
-const HEAD = 70
 
 /**
  * Offers a block for a pin. Without one it goes on behind the selected block, from its first free way out; after a
@@ -40,6 +38,6 @@ export function createAddByKey({ blocks, selection, shapes, state, canvas, popup
 
     const [top, left] = action.position
     const x = from?.method === 'in' ? left - BEFORE : left + shapes.of(action._meta.guid).width + AFTER
-    addBlock.requestFlow(from, freePlace(canvas.scene, { x, y: top + HEAD }, state.grid_size))
+    addBlock.requestFlow(from, freePlace(canvas.scene, { x, y: top + HEAD.y }, state.grid_size))
   }
 }

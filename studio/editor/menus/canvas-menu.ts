@@ -11,13 +11,14 @@ import {
   Webhook,
 } from '@lucide/vue'
 import type { Canvas } from '../canvas/canvas'
+import { SLOP } from '../canvas/gestures/rubber-band'
 import type { Foundation } from '../foundation'
 import type { Layout } from '../layout/layout'
 import { layoutMenuItems } from '../layout/menu-items'
 import { bringIntoView } from '../pickers/pan-into-view'
 import type { Pickers } from '../pickers/pickers'
 import type { Lifetime } from '../lifetime'
-import type { Point } from '../model/wire-path'
+import { far, type Point } from '../model/wire-path'
 import type { Presence } from '../presence/presence'
 import { freePlace } from '../wiring/free-place'
 import type { Wiring } from '../wiring/wiring'
@@ -33,8 +34,6 @@ export interface CanvasMenuOptions extends Pick<Foundation, 'blocks' | 'canEdit'
   reload(): void
 }
 
-/** A press that goes further, in window pixels, draws a rubber band. */
-const SLOP = 4
 /** What lies on the canvas and has a right click of its own, or none. */
 const OCCUPIED = '.item, [bp-action-header], .action-header-modal, a'
 /** Who has the keyboard when the canvas's menu is meant; a field, a link and a popup have the browser's. */
@@ -105,12 +104,14 @@ export function createCanvasMenu(options: CanvasMenuOptions) {
     capture: true,
   })
   lifetime.listen<PointerEvent>(window, 'pointerup', (event) => {
-    const { target, clientX, clientY } = pressed ?? {}
+    const press = pressed
     pressed = null
+    if (!press || far(event, press) > SLOP) return
+    const { target } = press
     const main = target instanceof Element && !target.closest(OCCUPIED) && target.closest('.main-print')
-    if (!main || Math.max(Math.abs(event.clientX - clientX!), Math.abs(event.clientY - clientY!)) > SLOP) return
+    if (!main) return
     const { left, top } = main.getBoundingClientRect()
-    const point = canvas.camera.toCanvas({ x: clientX! - left, y: clientY! - top })
+    const point = canvas.camera.toCanvas({ x: press.x - left, y: press.y - top })
     // Far out the blocks are painted, and have no elements.
     const block = canvas.scene.blockAt(point)
     if (!block || block.record.type === 'group') hub.emit('contextmenu:open', event, canvasMenu(point), 0, 0)

@@ -3,7 +3,6 @@ import { createEventhub } from '#core/eventhub'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
 import { createLifetime } from '../lifetime'
-import ConfirmAlignmentModal from './ConfirmAlignmentModal.vue'
 import { createContextMenu, menuPlace, type MenuGroups } from './context-menu'
 import ContextmenuView from './ContextmenuView.vue'
 
@@ -52,17 +51,4 @@ test('Escape closes it, and with Ctrl held the browser shows its own', async () 
   find('.menu')[0]!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
   await nextTick()
   expect(find('.menu')).toEqual([])
-})
-
-test('a large alignment is confirmed or left', () => {
-  const [onConfirm, onClose] = [vi.fn(), vi.fn()]
-  const app = createApp(ConfirmAlignmentModal, { alignmentType: 'vertical', itemCount: 12, onConfirm, onClose })
-  app.mount(document.body.appendChild(document.createElement('div')))
-  unmount = () => app.unmount()
-  const [, cancel, align] = [...document.querySelectorAll('button')]
-  cancel!.click()
-  expect([onConfirm, onClose].map(({ mock }) => mock.calls.length)).toEqual([0, 1])
-  expect(align!.textContent?.trim()).toBe('Align 12 blocks vertically')
-  align!.click()
-  expect([onConfirm.mock.calls, onClose.mock.calls.length]).toEqual([[['vertical']], 2])
 })

@@ -30,13 +30,12 @@ type MenusOptions = Foundation & {
   tools: Tools
 }
 
-const ConfirmAlignmentModal = defineAsyncComponent(() => import('./ConfirmAlignmentModal.vue'))
 const ContextmenuView = defineAsyncComponent(() => import('./ContextmenuView.vue'))
 const PastingNotice = defineAsyncComponent(() => import('./PastingNotice.vue'))
 
 /** The room of keys and menus: the ways to reach what the other rooms can do. */
 export function createMenus(options: MenusOptions) {
-  const { hub, panels, wiring, popups, tools } = options
+  const { hub, panels, wiring, popups } = options
   const lifetime = createLifetime()
 
   const clipboard = createClipboard({ ...options, storage: localStorage })
@@ -48,14 +47,6 @@ export function createMenus(options: MenusOptions) {
   panels.push({
     component: () => contextMenu.value && h(ContextmenuView, { menu: contextMenu.value, onClose }),
     shown: () => contextMenu.value,
-  })
-  const { pendingAlignment, handleAlignmentConfirm: onConfirm, closeAlignmentModal } = tools.arranging
-  panels.push({
-    component: () => {
-      const { type: alignmentType, count: itemCount } = pendingAlignment.value!
-      return h(ConfirmAlignmentModal, { alignmentType, itemCount, onConfirm, onClose: closeAlignmentModal })
-    },
-    shown: () => pendingAlignment.value,
   })
   createCanvasMenu({ ...options, lifetime, reload: () => location.reload() })
 

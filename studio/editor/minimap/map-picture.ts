@@ -1,5 +1,5 @@
 import type { Brush } from '../canvas/paint'
-import type { DrawnBlock } from '../canvas/scene'
+import { boxOf, unionRect, type DrawnBlock } from '../canvas/scene'
 import { blockColor, frameFill, type TypeColors } from '../model/colors'
 import type { Point } from '../model/wire-path'
 import type { MapSize } from './map-size'
@@ -14,14 +14,9 @@ const MARGIN = 30
 
 /** Shows every block, in the middle of the map. Null where there is none. */
 export function fitMap(blocks: readonly DrawnBlock[], { w, h }: MapSize): MapView | null {
-  if (!blocks.length) return null
-  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
-  for (const { x, y, shape } of blocks) {
-    left = Math.min(left, x)
-    top = Math.min(top, y)
-    right = Math.max(right, x + shape.width)
-    bottom = Math.max(bottom, y + shape.height)
-  }
+  const box = unionRect(blocks.map(boxOf))
+  if (!box) return null
+  const { left, top, right, bottom } = box
   const scale = Math.min(w / (right - left + 2 * MARGIN), h / (bottom - top + 2 * MARGIN))
   return { scale, x: (w - (left + right) * scale) / 2, y: (h - (top + bottom) * scale) / 2 }
 }

@@ -80,16 +80,20 @@ export const removeElseifPin =
     return number < 0 ? [] : withoutPinsFrom(number, context)
   }
 
-/** A pin that the operator gave the block. What is wired to it is cut off. */
+/** What is wired to the pin is cut off. */
+const withoutPin = (block: ActionRecord, records: PinChangeContext['records'], gone: string, from: Side) =>
+  renamePins(block, records, (id, side) => (side === from && id === gone ? null : id))
+
+/** A pin that the operator gave the block. */
 export const removeCustomPin =
   ({ id }: PinDef, side: Side): PinChange =>
   ({ block, records }) => {
     const list = side === 'in' ? 'custom_pins' : 'custom_out_pins'
     const fewer = { ...block, [list]: block[list]?.filter((pin) => pin?.id !== id) }
-    return renamePins(fewer, records, (held, at) => (at === side && held === id ? null : held))
+    return withoutPin(fewer, records, id, side)
   }
 
-/** A case of a switch: a text in its `options`, or one of its own in-pins. What is wired to it is cut off. */
+/** A case of a switch: a text in its `options`, or one of its own in-pins. */
 export const removeSwitchPin =
   ({ id, state }: PinDef, kind: 'flow' | 'state'): PinChange =>
   ({ block, records }) => {
@@ -98,8 +102,7 @@ export const removeSwitchPin =
       kind === 'flow'
         ? { ...block, options: block.options?.filter((text) => text !== state) }
         : { ...block, custom_pins: block.custom_pins?.filter((_, index) => index !== first) }
-    const gone: Side = kind === 'flow' ? 'out' : 'in'
-    return renamePins(fewer, records, (held, side) => (side === gone && held === id ? null : held))
+    return withoutPin(fewer, records, id, kind === 'flow' ? 'out' : 'in')
   }
 
 /** The functions that a block calls side by side, and an empty place for the next while there is room. */

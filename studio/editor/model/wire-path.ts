@@ -3,6 +3,10 @@ export interface Point {
   readonly y: number
 }
 
+/** On the axis on which they lie further apart. */
+export const far = (one: Point, other: Point): number =>
+  Math.max(Math.abs(one.x - other.x), Math.abs(one.y - other.y))
+
 /** The short straight piece at both ends. */
 const STUB = 5
 const REACH = 100

@@ -3,11 +3,12 @@ import { Logger } from '#core/logger'
 import { isObject } from '#libs/values'
 import { shallowRef } from 'vue'
 import type { Canvas } from '../canvas/canvas'
+import { boxOf, unionRect } from '../canvas/scene'
 import type { Foundation } from '../foundation'
 import type { Lifetime } from '../lifetime'
 import { CENTER_POINT } from '../model/records'
 import type { Marks } from './marks'
-import { boxOf, fitScale, normalizeTarget, resolveZoom, unionRect, type CanvasTarget, type Size } from './target'
+import { fitScale, normalizeTarget, resolveZoom, type CanvasTarget, type Size } from './target'
 
 export interface CanvasCommandsOptions extends Pick<Foundation, 'hub'> {
   canvas: Pick<Canvas, 'camera' | 'canvasSettled'> & {

@@ -31,7 +31,9 @@ function setUp() {
   const scene = createScene({ blocks, shapes, changed() {}, moved() {} })
   const camera = createCamera()
   const gestures: Gesture[] = []
-  const stage = { size: { width: 1000, height: 800, ratio: 1 }, redraw() {}, draw: vi.fn() }
+  const size = { width: 1000, height: 800, ratio: 1 }
+  const seenBox = () => ({ left: 0, top: 0, right: 1000, bottom: 800 })
+  const stage = { size, seenBox, redraw() {}, draw: vi.fn() }
   const elements = { has: () => true }
   const canvasSettled = createSettled({ camera, scene, stage, elements })
   const canvas = { camera, scene, stage, gestures, overlays: [], canvasSettled }

@@ -1,6 +1,6 @@
 import { clampZoom, FIT_PADDING, MAX_ZOOM } from '#core/canvas-control'
 import { isObject } from '#libs/values'
-import type { Box, DrawnBlock } from '../canvas/scene'
+import type { Box } from '../canvas/scene'
 import type { Point } from '../model/wire-path'
 
 /** Which blocks a command is about. */
@@ -23,25 +23,6 @@ export function normalizeTarget(target: unknown): CanvasTarget {
   if (Array.isArray(guids) && guids.length) return { kind: 'guids', guids: guids.filter(isText) }
   if (isText(guid)) return { kind: 'guids', guids: [guid] }
   return isText(flow) ? { kind: 'flow', flow, guids: [] } : { kind: 'all', guids: [] }
-}
-
-/** What a block takes of the canvas. */
-export const boxOf = ({ x, y, shape }: DrawnBlock): Box => ({
-  ...{ left: x, top: y },
-  ...{ right: x + shape.width, bottom: y + shape.height },
-})
-
-/** The smallest box around all; none around nothing. */
-export function unionRect(boxes: readonly Box[]): Box | null {
-  if (!boxes.length) return null
-  const edge = (pick: (...edges: number[]) => number, side: keyof Box) =>
-    boxes.reduce((edge, box) => pick(edge, box[side]), boxes[0]![side])
-  return {
-    left: edge(Math.min, 'left'),
-    top: edge(Math.min, 'top'),
-    right: edge(Math.max, 'right'),
-    bottom: edge(Math.max, 'bottom'),
-  }
 }
 
 const numberOr = (value: unknown, otherwise: number): number =>

@@ -5,11 +5,11 @@ import type { DrawnBlock, Scene } from '../canvas/scene'
 import type { Foundation } from '../foundation'
 import { pinColor } from '../model/colors'
 import type { PinEnd } from '../model/records'
-import { traceWire, type Point } from '../model/wire-path'
+import { far, traceWire, type Point } from '../model/wire-path'
 import { isRemovedFor } from '../model/wire-rules'
 import type { ChainPins } from './chain-pins'
 import type { EndAt } from './pin-press'
-import { getSnapablePin, isWithin, nearestBlock, placeOf } from './snap'
+import { getSnapablePin, nearestBlock, placeOf } from './snap'
 
 export interface DragWireOptions extends Pick<Foundation, 'colors' | 'username'> {
   scene: Pick<Scene, 'blocks'>
@@ -46,7 +46,7 @@ export function createDragWire(options: DragWireOptions) {
 
   function isUnintended(end: PinEnd, point: Point): boolean {
     const block = scene.blocks.get(end.action._meta.guid)
-    return [pressed, ...(block ? [placeOf(block, end)] : [])].some((begin) => isWithin(UNINTENDED, point, begin))
+    return [pressed, ...(block ? [placeOf(block, end)] : [])].some((begin) => far(point, begin) <= UNINTENDED)
   }
 
   return {

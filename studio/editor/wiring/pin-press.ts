@@ -2,9 +2,9 @@ import type { Gesture, Moment, PinMark, Release } from '../canvas/pointer'
 import { pinOf } from '../canvas/pointer'
 import type { Foundation } from '../foundation'
 import type { PinEnd } from '../model/records'
+import { far } from '../model/wire-path'
 import type { ConnectMode } from './connect-mode'
 import type { DragWire } from './drag-wire'
-import { isWithin } from './snap'
 
 /** The pin that an element of the page stands for. */
 export type EndAt = (mark: PinMark | null) => PinEnd | null
@@ -63,7 +63,7 @@ export function createPinPress(options: PinPressOptions) {
 
     return {
       move(at: Moment) {
-        if (!isDrag && !isWithin(DRAG_REACH, at.point, from)) drag()
+        if (!isDrag && far(at.point, from) > DRAG_REACH) drag()
         if (isDrag) dragWire.follow(at)
       },
       release(at: Release) {
@@ -73,7 +73,7 @@ export function createPinPress(options: PinPressOptions) {
           explain(pressed)
           return click(pressed, at)
         }
-        if (!isWithin(DRAG_REACH, at.point, from)) explain(null)
+        if (far(at.point, from) > DRAG_REACH) explain(null)
         const target = button === 2 ? endAt(at.target && pinOf(at.target)) : null
         if (!target) return dragWire.drop(at)
         dragWire.resetDragging()

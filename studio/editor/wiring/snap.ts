@@ -1,21 +1,17 @@
 import type { DrawnBlock } from '../canvas/scene'
 import { pinPlace } from '../model/block-shape'
 import type { PinEnd } from '../model/records'
-import type { Point } from '../model/wire-path'
+import { far, type Point } from '../model/wire-path'
 import { opposite } from '../model/wires'
 
-/** From the pointer to a block's corner, and to a pin that is meant. On each axis, in canvas pixels. */
+/** From the pointer to a block's corner, and to a pin that is meant. In canvas pixels. */
 const BLOCK_REACH = 300
 const PIN_REACH = 40
-
-const far = (one: Point, other: Point): number => Math.max(Math.abs(one.x - other.x), Math.abs(one.y - other.y))
 
 export const placeOf = (block: DrawnBlock, { method, pin }: Pick<PinEnd, 'method' | 'pin'>): Point => {
   const inset = pinPlace(block.shape, method, String(pin.id))
   return { x: block.x + inset.x, y: block.y + inset.y }
 }
-
-export const isWithin = (reach: number, one: Point, other: Point): boolean => far(one, other) <= reach
 
 /** A free pin beside the pointer: whoever lets a wire go there means it. */
 export function getSnapablePin(dragged: PinEnd, at: Point, blocks: Iterable<DrawnBlock>): PinEnd | null {

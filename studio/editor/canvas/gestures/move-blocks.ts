@@ -1,5 +1,5 @@
 import type { Position } from '../../model/records'
-import type { Point } from '../../model/wire-path'
+import { far, type Point } from '../../model/wire-path'
 import type { Camera } from '../camera'
 import { TITLED } from '../frame-titles'
 import type { Gesture } from '../pointer'
@@ -51,8 +51,7 @@ export function createMoveBlocks(options: MoveOptions): Gesture {
         else scene.move(moved, point.x - from.x, point.y - from.y)
       },
       release({ event: { type }, point }) {
-        const slop = SLOP / camera.view.zoom
-        const isClick = Math.abs(point.x - from.x) <= slop && Math.abs(point.y - from.y) <= slop
+        const isClick = far(point, from) * camera.view.zoom <= SLOP
         if (!isClick && !isDropped && type !== 'pointercancel') {
           const places = moved.flatMap((guid) => scene.blocks.get(guid) ?? [])
           updateActionPositionBulk(new Map(places.map(({ guid, x, y }) => [guid, [y, x]])))

@@ -1,3 +1,4 @@
+import { far } from '../../model/wire-path'
 import type { Camera } from '../camera'
 import type { Gesture } from '../pointer'
 import type { Selection } from '../selection'
@@ -23,9 +24,9 @@ export const createPan =
         from = to
       },
       /** Who may not move blocks selects them all the same. */
-      release({ place: to }) {
-        const isClick = Math.abs(to.x - place.x) <= SLOP && Math.abs(to.y - place.y) <= SLOP
-        if (head && event.button === 0 && isClick && !isReadOnly.value) selection.select([head])
+      release({ event: { type }, place: to }) {
+        const isClick = event.button === 0 && far(to, place) <= SLOP && type !== 'pointercancel'
+        if (head && isClick && !isReadOnly.value) selection.select([head])
       },
     }
   }

@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 import type { Foundation } from '../../foundation'
-import type { Point } from '../../model/wire-path'
+import { far, type Point } from '../../model/wire-path'
 import type { Gesture } from '../pointer'
 import type { Scene } from '../scene'
 
@@ -11,7 +11,8 @@ export interface Band {
   readonly height: number
 }
 
-const SLOP = 4
+/** A smaller band is a click. In window pixels. */
+export const SLOP = 4
 /** From a block's corner: the band catches the block by this point. */
 const HANDLE = { x: 100, y: 40 }
 
@@ -35,7 +36,7 @@ export function createRubberBand(
       release({ event: { type }, point, place: end }) {
         band.value = null
         if (type === 'pointercancel') return
-        if (Math.abs(end.x - place.x) <= SLOP && Math.abs(end.y - place.y) <= SLOP) return
+        if (far(end, place) <= SLOP) return
         const { x, y, width, height } = (recentSelectionGrid.value = bandOf(from, point))
         const isCaught = (at: Point) => at.x >= x && at.x <= x + width && at.y >= y && at.y <= y + height
         const caught = [...scene.blocks.values()].filter(
