@@ -153,7 +153,7 @@ const quitsWithLastWindow = platform !== 'darwin'
 const openWindows = createOpenWindows({
   settings,
   manager,
-  ended: () => quitsWithLastWindow && windows.all().length === 0,
+  quitsWithLastWindow,
 })
 
 const updater = startUpdater({
@@ -224,8 +224,7 @@ const deepLinks = createDeepLinks({
   isKnownHost: registry.knows,
   windows: manager,
   onPrompt(prompt) {
-    const main = manager.getMainWindow()
-    if (!main) return
+    const main = manager.getMainWindow() ?? manager.createWindow()
     manager.whenLoaded(main, () => bridge.push(main.page, 'onDeepLinkPrompt', prompt))
     main.focus()
   },
@@ -250,8 +249,11 @@ const deepLinks = createDeepLinks({
 
 app.on('second-instance', (argv) => {
   const link = linkIn(argv)
+  const main = manager.getMainWindow()
   if (link) deepLinks.handle(link)
-  else manager.getMainWindow()?.focus()
+  else if (main) main.focus()
+  // Only windows that pages opened are left, as a console.
+  else openWindows.reopen()
 })
 app.on('open-url', deepLinks.handle)
 app.on('before-quit', openWindows.quitBegins)

@@ -6,13 +6,14 @@ import type { WindowManager } from './window-manager'
 const KEY = 'windows'
 
 /** Remembers which clusters have a window, so that the next start opens them again. */
-export function createOpenWindows({ settings, manager, ended }: {
+export function createOpenWindows({ settings, manager, quitsWithLastWindow }: {
   settings: Settings
-  manager: Pick<WindowManager, 'listOpen' | 'openCluster' | 'createWindow'>
-  /** No window is left, and the application goes with the last one: closing that is how most people quit. */
-  ended(): boolean
+  manager: Pick<WindowManager, 'listOpen' | 'openCluster' | 'createWindow' | 'getMainWindow'>
+  quitsWithLastWindow: boolean
 }) {
   let quitting = false
+  /** Closing the last window is how most people quit. What pages opened, such as a console, can outlive it. */
+  const ended = (): boolean => quitsWithLastWindow && !manager.getMainWindow()
 
   const persist = (): void => {
     if (!quitting && !ended()) settings.set(KEY, { lastOpen: manager.listOpen().map(({ host }) => host) })

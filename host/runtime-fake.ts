@@ -180,7 +180,7 @@ function createFakeWindow(options: WindowOptions, hooks: { focusing(): void; clo
       Object.assign(state, { focused: true, minimized: false })
       events.emit('focus')
     },
-    mayClose: async () => !page.holdsWork || (await page.rules.unload?.()) === 'leave',
+    mayClose: async () => !page.holdsWork || (await page.rules.unload?.(win)) === 'leave',
     async close() {
       if (await win.mayClose()) win.destroy()
     },

@@ -40,7 +40,7 @@ function start(stored: { windows: Record<string, unknown>; settings: Record<stri
       set: (key, value) => Boolean((stored.settings[key] = value)),
     },
     manager,
-    ended: () => runtime.windows.all().length === 0,
+    quitsWithLastWindow: true,
   })
   const bridge = createHostBridge({
     bridge: runtime.bridge, isStudioUrl: isAppSchemeUrl, recordOf: manager.hostOf, logger: () => log,
@@ -152,6 +152,8 @@ test('a restart brings the windows of the quit back, each on its route and place
   ])
   expect(host.windows[0]!.options.bounds).toEqual({ x: 20, y: 30, width: 1200, height: 800 })
 
+  // A console, say, stays open for a moment longer than the canvas that opened it.
+  host.runtime.windows.create({})
   for (const win of host.runtime.windows.all()) await (win as FakeWindow).close()
   expect(start(stored).addresses()).toEqual(['kelm-studio://app/b.example/users?page=2'])
 })

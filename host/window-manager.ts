@@ -121,8 +121,8 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
         openOutside(url)
         return 'deny'
       },
-      async unload() {
-        const { button } = await dialogs.message(UNSAVED, win)
+      async unload(asking) {
+        const { button } = await dialogs.message(UNSAVED, asking)
         if (button === LEAVE) return 'leave'
         options.onStayed()
         return 'stay'

@@ -145,7 +145,9 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     ready: async () => void (await Promise.all([main.running(), secretsReady(log)])),
     async mayQuit() {
       for (const window of windows.all()) {
-        if (!(await window.mayClose())) return false
+        if (await window.mayClose()) continue
+        for (const other of windows.all()) other.stay()
+        return false
       }
       return true
     },

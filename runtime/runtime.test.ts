@@ -182,7 +182,9 @@ test('unsaved work keeps a window open, and a quit that it refuses stops nothing
   runtime.app.quit()
   await shell.click('text=Stay')
   window.close()
+  window.close()
   await shell.click('text=Stay')
+  expect(await shell.locator('dialog').count()).toBe(0)
   expect([window.destroyed, quits.mock.calls.length]).toEqual([false, 0])
 
   const closed = new Promise<void>((resolve) => window.on('closed', resolve))
@@ -194,8 +196,13 @@ test('unsaved work keeps a window open, and a quit that it refuses stops nothing
 
 test('pages open studio windows of their own, and every other address outside', async () => {
   const outside: string[] = []
+  const left: string[] = []
   const window = await open('/a/home', {
     navigate: () => 'allow',
+    async unload(asking) {
+      left.push(asking.page.url())
+      return 'leave'
+    },
     open(url) {
       if (url.startsWith(STUDIO)) return 'child'
       outside.push(url)
@@ -204,7 +211,10 @@ test('pages open studio windows of their own, and every other address outside', 
   }, {
     '/a/home': `<a id="out" href="https://kelm.example/" target="_blank">out</a>
       <button onclick="window.open('/a/console'); window.open('https://kelm.example/two')">open</button>`,
-    '/a/console': '<script>document.title = String(!!opener && !!kelmDesktop)</script>',
+    '/a/console': `<script>
+      document.title = String(!!opener && !!kelmDesktop)
+      addEventListener('beforeunload', (event) => event.preventDefault())
+    </script>`,
   })
   const page = await look.frame('/a/home')
   await page.click('button')
@@ -216,6 +226,32 @@ test('pages open studio windows of their own, and every other address outside', 
   await page.click('#out')
   await soon(() => expect(outside).toEqual(['https://kelm.example/two', 'https://kelm.example/']))
   expect(window.page.url()).toBe(`${STUDIO}/a/home`)
+
+  child.press('body', 'Control+w').catch(() => {})
+  await soon(() => expect(studio.runtime.windows.all()).toEqual([window]))
+  expect(left).toEqual([`${STUDIO}/a/console`])
+})
+
+test('a page may copy, gets the Edit menu as keys, and keeps dropped files out of the browser', async () => {
+  studio.runtime.menus.setApplicationMenu([{ label: 'Edit', submenu: [{ role: 'selectAll' }] }])
+  await open('/a/home', {}, {
+    '/a/home': `<input type="file"><script>
+      addEventListener('keydown', ({ key, ctrlKey, metaKey }) => (globalThis.heard = [key, ctrlKey || metaKey]))
+    </script>`,
+  })
+  const [page, shell] = [await look.frame('/a/home'), await look.frame('//shell.')]
+  await shell.click('text=Edit')
+  await shell.click('text=Select All')
+  await soon(async () => expect(await page.evaluate('globalThis.heard')).toEqual(['a', true]))
+  await page.evaluate(() => navigator.clipboard.writeText('a link'))
+
+  const refused = await page.evaluate(() => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File([], 'notes.txt'))
+    const over = { bubbles: true, cancelable: true, dataTransfer }
+    return [document.body, document.querySelector('input')!].map((at) => !at.dispatchEvent(new DragEvent('dragover', over)))
+  })
+  expect(refused).toEqual([true, false])
 })
 
 test('keys go to the host process, the page or the menu, in this order', async () => {

@@ -38,7 +38,7 @@ export interface PagePolicy {
   navigate?(url: string, from: string): 'allow' | 'deny'        // redirects included
   open?(url: string): 'child' | 'deny'
   keys?: Record<string, () => void>              // "Mod+Enter": what it does; the page never sees these keys
-  unload?(): Promise<'stay' | 'leave'>
+  unload?(asking: Win): Promise<'stay' | 'leave'>
 }
 export interface WindowOptions {
   bounds?: Partial<Rect>; minWidth?: number; minHeight?: number

@@ -1,4 +1,6 @@
 import { spawn } from 'node:child_process'
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { createExtension } from './extension'
 import type { Extension } from './extension'
@@ -39,6 +41,8 @@ const flags = ({ profile, headless, debugPort }: BrowserOptions) => [
   '--disable-component-update',
   '--disable-sync',
   '--password-store=basic',
+  // Keeps the address of a hovered link from covering the window's corner; on other systems it does more than that.
+  ...(process.platform === 'linux' ? ['--kiosk'] : []),
   // The browser's own sandbox cannot work for root and would end the process.
   ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   // Without a screen of its own the browser believes in a small one and refuses larger windows.
@@ -60,6 +64,8 @@ export async function startBrowser(commands: string[], options: BrowserOptions):
 }
 
 async function start(command: string, options: BrowserOptions): Promise<Browser> {
+  // From here the browser would go on with the extension's script of an earlier version.
+  rmSync(join(options.profile, 'Default/Service Worker'), { recursive: true, force: true })
   const child = spawn(command, flags(options), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal is meant for this process, which then ends the browser in order.

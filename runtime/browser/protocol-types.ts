@@ -1,7 +1,10 @@
 /** What this runtime uses of the browser's DevTools protocol: each command's parameters and answer. */
 export interface Commands {
   'Browser.close': [void]
-  'Browser.getWindowForTarget': [{ targetId: string }, { windowId: number }]
+  'Browser.getWindowForTarget': [
+    { targetId: string },
+    { windowId: number; bounds: { left: number; top: number; width: number; height: number } },
+  ]
   'DOM.describeNode': [{ objectId: string }, { node: { frameId?: string } }]
   'DOM.getFileInfo': [{ objectId: string }, { path: string }]
   'Extensions.loadUnpacked': [{ path: string }]
@@ -9,7 +12,16 @@ export interface Commands {
   'Fetch.enable': [{ patterns: { urlPattern: string; resourceType?: 'Document' }[] }]
   'Fetch.failRequest': [{ requestId: string; errorReason: 'Aborted' | 'Failed' }]
   'Fetch.fulfillRequest': [{ requestId: string; responseCode: number; responseHeaders: Header[]; body: string }]
-  'Input.dispatchKeyEvent': [{ type: 'rawKeyDown'; commands: string[] }]
+  'Input.dispatchKeyEvent': [
+    {
+      type: 'rawKeyDown'
+      key: string
+      code: string
+      windowsVirtualKeyCode: number
+      modifiers: number
+      commands: string[]
+    },
+  ]
   'Inspector.enable': [void]
   'Log.enable': [void]
   'Page.addScriptToEvaluateOnNewDocument': [{ source: string; worldName?: string; runImmediately: boolean }]

@@ -42,9 +42,12 @@ const ROLES: Record<Exclude<Role, 'about' | 'quit' | 'hide'>, RoleRow> = {
   showAll: { label: 'Show All', run: visibility('showAll') },
 }
 
+/** What people press whether or not the application's menu has it. */
+const ALWAYS = { 'Mod+W': 'close', 'F5': 'reload' } as const
+
 /** Keys with which the browser would reload, close or open something of its own; the application's menu decides. */
 const KEPT_FROM_BROWSER = [
-  'Mod+N', 'Mod+Shift+N', 'Mod+T', 'Mod+Shift+T', 'Mod+R', 'Mod+Shift+R', 'F5', 'Mod+F5', 'Shift+F5', 'Mod+W', 'Mod+P',
+  'Mod+N', 'Mod+Shift+N', 'Mod+T', 'Mod+Shift+T', 'Mod+R', 'Mod+Shift+R', 'Mod+F5', 'Shift+F5', 'Mod+P',
   'Mod+Shift+W', 'Mod+S', 'Mod+O', 'Mod+U', 'Mod+H', 'Mod+J', 'Mod+D', 'Mod+Shift+I', 'Mod+Shift+J', 'Mod+Shift+C',
   'Mod+Plus', 'Mod+-', 'Mod+0', 'Alt+ArrowLeft', 'Alt+ArrowRight', 'F11', 'F12',
 ].map((keys) => parseKeys(keys))
@@ -86,7 +89,7 @@ export function createMenus({ name, quit, dialogs, windows, mac = process.platfo
       const { enabled = true, submenu, type = 'item', click } = item
       const run = click ? () => click() : role?.run
       if (run && enabled) found.set(id, run)
-      if (role?.edit) found.set(id, (window) => window.edit(role.edit!))
+      if (role?.edit) found.set(id, (window) => window.edit(role.edit!, parseKeys(role.keys!)))
       if (keys && run && enabled) own.push(parseKeys(keys, id))
       return {
         id,
@@ -109,9 +112,10 @@ export function createMenus({ name, quit, dialogs, windows, mac = process.platfo
 
   const use = (items: MenuItem[]) => {
     const own: Shortcut[] = []
-    actions = new Map()
+    actions = new Map(Object.values(ALWAYS).map((role) => [role, ROLES[role].run!]))
     drawn = build(items, '', own, actions)
-    shortcuts = [...own, ...KEPT_FROM_BROWSER]
+    const always = Object.entries(ALWAYS).map(([keys, role]) => parseKeys(keys, role))
+    shortcuts = [...own, ...always, ...KEPT_FROM_BROWSER]
   }
   // Without a menu of the application's own no bar is drawn, but its usual keys work.
   use((Object.keys(roles) as Role[]).map((role) => ({ role })))

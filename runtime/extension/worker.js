@@ -10,6 +10,14 @@ for (const offer of ['passwordSaving', 'autofillAddress', 'autofillCreditCard', 
   chrome.privacy.services[`${offer}Enabled`].set({ value: false })
 }
 
+// Ctrl and the wheel would enlarge the menu bar as well, and for good: the application's menu has a zoom of its own.
+chrome.tabs.onUpdated.addListener(async (id, { status }, { url }) => {
+  if (status !== 'complete' || url === 'about:blank') return
+  // Refused where the next line stood before.
+  await chrome.tabs.setZoom(id, 1).catch(() => {})
+  await chrome.tabs.setZoomSettings(id, { mode: 'disabled' })
+})
+
 const place = ({ id, state, left, top, width, height }) => ({ id, state, x: left, y: top, width, height })
 
 globalThis.commands = {

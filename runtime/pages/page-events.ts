@@ -74,7 +74,7 @@ export function watchPages({ engine, shown, grants, windows, headless }: {
     if (!page.rules.unload) return headless && answer(host, false)
     // The browser's own question goes away at once; ours says what is at stake.
     answer(host, false)
-    if ((await page.rules.unload()) === 'stay') return
+    if (!(await page.mayLose())) return
     page.leaving = true
     const { asked } = page
     page.asked = null

@@ -50,10 +50,19 @@ function guard(binding: string) {
     event.preventDefault()
   }
   // The page's own handlers come first: they may have a better use for the event.
-  const last = (type: 'click' | 'auxclick' | 'keydown', handler: (event: never) => void) =>
+  const last = (type: 'click' | 'auxclick' | 'dragover' | 'keydown', handler: (event: never) => void) =>
     addEventListener(type, () => addEventListener(type, handler as never, { once: true }), { capture: true })
   last('click', followLink)
   last('auxclick', followLink)
+  // A file that is dropped beside its place would open in a window of the browser's own.
+  last('dragover', (event: DragEvent) => {
+    const { dataTransfer: dragged, target } = event
+    if (event.defaultPrevented || !dragged) return
+    const place = dragged.types.includes('Files') ? 'input[type="file"]' : 'input, textarea, [contenteditable]'
+    if (target instanceof Element && target.closest(place)) return
+    event.preventDefault()
+    dragged.dropEffect = 'none'
+  })
 
   const find = (among: Shortcut[], event: KeyboardEvent) => {
     const mod = /Mac/.test(navigator.platform) ? event.metaKey : event.ctrlKey

@@ -61,6 +61,8 @@ export interface StudioPage extends Page {
   /** `reason`: as the browser names it, "net::ERR_...". */
   failed(reason: string, url: string): void
   mayLeave(): Promise<boolean>
+  /** What the operator says about unsaved work; whoever asks meanwhile gets the same answer. */
+  mayLose(): Promise<boolean>
   destroy(): void
 }
 
@@ -95,6 +97,7 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
   let zoom = 1
   // In development the studio comes from a server of its own.
   let home: string | null = null
+  let asking: Promise<boolean> | null = null
 
   const page: StudioPage = {
     id: ++lastId,
@@ -170,9 +173,13 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
       const refuses = await frames
         .evaluate(frame, RUNTIME_WORLD, 'kelmGuard.refusesToLeave()')
         .then(({ value }) => value === true, () => false)
-      page.leaving = !refuses || (await page.rules.unload()) === 'leave'
+      page.leaving = !refuses || (await page.mayLose())
       return page.leaving
     },
+    mayLose: () =>
+      (asking ??= page.rules.unload!(page.stage!.window)
+        .then((answer) => answer === 'leave')
+        .finally(() => (asking = null))),
     destroy() {
       if (destroyed) return
       destroyed = true

@@ -6,6 +6,7 @@ import type { NativeWindow, WindowChanges } from '../browser/extension'
 import type { FrameHost } from '../browser/frames'
 import { createPage, RUNTIME_WORLD } from '../pages/page'
 import type { Shown, Stage, StudioPage } from '../pages/page'
+import type { Shortcut } from '../desktop/shortcuts'
 import type { Off, Rect, Win, WindowOptions } from '../types'
 
 export interface NativePlace {
@@ -31,6 +32,8 @@ export interface StudioWindow extends Win {
   checkFocus(): Promise<void>
   /** Whether nobody wants to stay; asks the operator where a page holds something. */
   mayClose(): Promise<boolean>
+  /** It stays open after all: whoever agreed to lose something is asked again next time. */
+  stay(): void
   /** A page was about to be left by closing the window, and the operator agreed. */
   closeNow(): void
   /** It is about to close; whoever keeps its bounds does so now. */
@@ -48,12 +51,14 @@ export interface StudioWindow extends Win {
   on: Win['on'] & ((event: 'shell-ready' | 'shell-left', listener: () => void) => Off)
   toggle(state: 'minimized' | 'maximized' | 'fullscreen'): void
   openDevTools(): void
-  /** An editing command for whatever has the keyboard. */
-  edit(command: string): void
+  /** An editing command for whatever has the keyboard, by its keys: a page may have its own use for them. */
+  edit(command: string, keys: Shortcut): void
 }
 
 type Style = Record<string, string>
 const DEFAULT = { width: 1600, height: 1000 }
+/** As the browser's protocol numbers them. */
+const [CTRL, META, SHIFT] = [2, 4, 8]
 let lastId = 0
 
 export function createWindow({ options, shown, closed, log, child }: {
@@ -196,11 +201,14 @@ export function createWindow({ options, shown, closed, log, child }: {
     async mayClose() {
       for (const page of pages.keys()) {
         if (await page.mayLeave()) continue
-        for (const other of pages.keys()) other.leaving = false
-        announced = false
+        window.stay()
         return false
       }
       return true
+    },
+    stay() {
+      for (const page of pages.keys()) page.leaving = false
+      announced = false
     },
     closeNow() {
       for (const page of pages.keys()) page.leaving = true
@@ -276,8 +284,16 @@ export function createWindow({ options, shown, closed, log, child }: {
     openDevTools() {
       if (native) native.engine.browser.browser.tell('Target.openDevTools', { targetId: native.host.id })
     },
-    edit(command) {
-      native?.host.session.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })
+    edit(command, { key, shift }) {
+      const letter = key.toUpperCase()
+      native?.host.session.tell('Input.dispatchKeyEvent', {
+        type: 'rawKeyDown',
+        key,
+        code: `Key${letter}`,
+        windowsVirtualKeyCode: letter.charCodeAt(0),
+        modifiers: (process.platform === 'darwin' ? META : CTRL) | (shift ? SHIFT : 0),
+        commands: [command],
+      })
     },
 
     retitle: (title) => tellShell(`document.title = ${JSON.stringify(title || (options.title ?? 'Kelm Studio'))}`),

@@ -5,6 +5,12 @@ import type { Rect, Win, WindowOptions, Windows } from '../types'
 import { createWindow } from './window'
 import type { NativePlace, StudioWindow } from './window'
 
+const BOX = { width: 480, height: 280 }
+const middleOf = (over: Rect, { width, height }: typeof BOX) => ({
+  x: Math.round(over.x + (over.width - width) / 2),
+  y: Math.round(over.y + (over.height - height) / 2),
+})
+
 /** Opens the windows and tells each what happens to it in the browser. */
 export function createWindows({ engineFor, shown, allClosed, drawMenu, log }: {
   engineFor: (hidden: boolean) => RunningEngine
@@ -78,9 +84,12 @@ export function createWindows({ engineFor, shown, allClosed, drawMenu, log }: {
     window.page.policy({
       open: (url) => rules?.open?.(url) ?? 'deny',
       navigate: (url) => (rules?.open?.(url) === 'child' ? 'allow' : 'deny'),
+      unload: rules?.unload,
     })
     all.add(window)
     children.add(window)
+    found.then(({ windowId: id, bounds: { left: x, top: y, ...size } }) =>
+      window.moved({ id, state: 'normal', x, y, ...size }), () => {})
   }
 
   /** Listens to a browser that was just started. */
@@ -128,7 +137,8 @@ export function createWindows({ engineFor, shown, allClosed, drawMenu, log }: {
       const candidates = parent ? [parent as StudioWindow] : listed().toSorted((a, b) => +b.focused() - +a.focused())
       const standing = candidates.find((window) => window.hasShell && !hidden.has(window))
       if (standing) return { window: standing, done: () => {} }
-      const window = create({ bounds: { width: 480, height: 280 } })
+      const over = parent?.bounds()
+      const window = create({ bounds: { ...BOX, ...(over && middleOf(over, BOX)) } })
       boxes.add(window)
       await new Promise<void>((resolve) => {
         window.on('shell-ready', resolve)

@@ -1,4 +1,5 @@
 import { computed, onBeforeUnmount, onMounted, type ShallowRef } from 'vue'
+import { isRemovedFor } from '../model/wire-rules'
 import { useEditor } from '../use-editor'
 
 /** What every drawing of a block needs: its record, its shape, and its place on the canvas while it is on the page. */
@@ -23,11 +24,11 @@ export function useBlock(guid: string, root: Readonly<ShallowRef<HTMLElement | n
     mark,
     /** Classes that every drawing carries. A block that somebody else removes stands until their draft is saved. */
     states: computed(() => {
-      const { _meta, is_removed, is_created, modified_user } = action.value ?? {}
+      const block = action.value
       return {
         active: selection.activeActions.has(guid),
-        'is-removed': Boolean(_meta?.removed) || (is_removed && modified_user === username()),
-        'is-created': is_created,
+        'is-removed': block && isRemovedFor(username(), block),
+        'is-created': block?.is_created,
         'is-invalid': shape.value?.invalid || mark.value?.tone === 'red',
         'has-popup': popups.open.has(guid),
         ...tools.finder.marksOf(guid),
