@@ -201,6 +201,7 @@ test.each<[body: unknown, named: string]>([
   [{ limit: 'all' }, 'limit'],
   [{ aggs: { a: { median: { field: 'x' } } } }, 'median'],
   [[], 'body'],
+  [{ bool: { must: [{ simple_query_string: { query: 'a '.repeat(1001) } }] } }, '2000 characters'],
 ])('refuses %j and names what is wrong', (body, named) => {
   let refusal: unknown
   try {

@@ -10,6 +10,8 @@ interface WeightedField {
   weight: number
 }
 
+/** A text that was pasted by mistake would keep the cluster busy for ever. */
+const LONGEST = 2000
 const ONLY_STARS = /^\*+$/
 const SIMPLE = ['query', 'fields', 'default_operator', 'analyze_wildcard', 'boost']
 
@@ -100,6 +102,7 @@ function matchTest(words: readonly string[], type: unknown, fuzzy: boolean): Tex
 
 function queryOf(options: Record<string, unknown>, place: string): string {
   if (typeof options.query !== 'string') refuse(`${place} has no query`)
+  if (options.query.length > LONGEST) refuse(`${place} has a query of more than ${LONGEST} characters`)
   return options.query.trim()
 }
 

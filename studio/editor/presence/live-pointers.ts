@@ -18,8 +18,8 @@ export interface PointerMarks {
   readonly typed: string | null
 }
 
-/** As often as a window tells of its pointer: five of them then ask for no more frames than one. */
-const DRAWN_MS = 50
+/** A little less often than a window tells of its pointer: five of them then ask for fewer frames than one. */
+const DRAWN_MS = 66
 /** Around the view, in window pixels: a name is about as long. */
 const MARGIN = 300
 
