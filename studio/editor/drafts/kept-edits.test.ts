@@ -53,7 +53,7 @@ async function open(stored: ActionRecord[], { username = 'me', answer = (async (
   state.blueprint = { _meta: { guid: 'bp' }, tags: [] }
   const drafts = createDrafts({ ...ground, journal: { record() {}, isAsSaved: () => false } })
   blocks.put(stored)
-  await drafts.putBackKept()
+  await drafts.putBackKept(Promise.resolve())
   await drafts.drain()
   return Object.assign(page, { blocks, drafts })
 }

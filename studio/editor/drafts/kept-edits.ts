@@ -134,13 +134,14 @@ export function createKeptEdits({ host, user, blueprint }: KeptEditsOptions) {
     },
 
     /**
-     * Hands over what editors that are gone have left of this blueprint, each one's edits once. `take` answers whether
-     * it took them; otherwise they stay for another time.
+     * Hands over what editors that are gone have left of this blueprint, each one's edits once, when the blocks are
+     * there. `take` answers whether it took them; otherwise they stay for another time.
      */
-    async takeOver(take: (operations: readonly Changed[]) => boolean): Promise<void> {
+    async takeOver(blocks: Promise<unknown>, take: (operations: readonly Changed[]) => boolean): Promise<void> {
       await open()
       const left = (await db?.getAll('edits').catch(failed)) ?? []
       const own = left.filter((row) => row.session !== session && row.user === user && row.blueprint === blueprint())
+      if (own.length) await blocks
       for (const gone of new Set(own.map((row) => row.session))) {
         await navigator.locks
           .request(lockOf(gone), { ifAvailable: true }, async (lock) => {

@@ -39,7 +39,10 @@ export function createPutBack(options: PutBackOptions) {
     notify(escapeHtml(`${why} ${names.slice(0, NAMED).join(', ')}${more}.`), 'orange')
   }
 
-  return { putBackKept: (): Promise<void> => kept.takeOver(putBack) }
+  return {
+    /** Looks for it at once: the database answers slowly while thousands of blocks are being drawn. */
+    putBackKept: (blocks: Promise<unknown>): Promise<void> => kept.takeOver(blocks, putBack),
+  }
 }
 
 /** The same edits as steps to take back from the blocks as they are now, and the blocks that these may change. */

@@ -66,9 +66,10 @@ export function createLoading(
     Promise.race([copies.read(guid), later(PATIENCE_MS, null)])
 
   async function readActions(guid: string, asked: Promise<Rows>): Promise<void> {
-    const rows = await getActions(guid, { ...options, isPending: drafts.isPending }, asked)
-    void copies.keep(state.blueprint!, rows)
-    await Promise.race([drafts.putBackKept(), later(PATIENCE_MS, null)])
+    const reading = getActions(guid, { ...options, isPending: drafts.isPending }, asked)
+    const back = handled(drafts.putBackKept(reading))
+    void copies.keep(state.blueprint!, await reading)
+    await Promise.race([back, later(PATIENCE_MS, null)])
     state.servingFromCache = false
   }
 
