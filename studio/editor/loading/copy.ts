@@ -11,7 +11,15 @@ export interface Copy {
   readonly actions: readonly ActionRecord[]
 }
 
-const DRAWN_MS = 2000
+const FRAME_MS = 1000 / 60
+
+/** Ends when no frame is due: nobody drags or pans. */
+async function stillness(): Promise<void> {
+  for (;;) {
+    const idle = await new Promise<IdleDeadline>((resolve) => requestIdleCallback(resolve))
+    if (idle.timeRemaining() > FRAME_MS) return
+  }
+}
 
 type CopiesOptions = Pick<Foundation, 'isReadOnly' | 'types'> & { host: string }
 
@@ -29,10 +37,10 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
       return { blueprint: { _meta: { guid: cached!.guid }, title: cached!.title, active, tags: [] }, actions }
     },
 
-    /** The blocks as the cluster sent them; not before they are drawn, since copying thousands takes a while. */
+    /** The blocks as the cluster sent them; in a quiet moment, since copying thousands takes a while. */
     async keep(blueprint: BlueprintRecord, actions: Record<string, unknown>[]): Promise<void> {
       if (!shouldCache({ isReadOnly: isReadOnly.value, actionCount: actions.length, blueprint })) return
-      await new Promise((idle) => requestIdleCallback(idle, { timeout: DRAWN_MS }))
+      await stillness()
       await putCachedFlow(host, toCacheRecord(blueprint, actions))
     },
 

@@ -13,7 +13,7 @@ const HOST = 'cluster.example'
 
 beforeEach(() => {
   vi.stubGlobal('indexedDB', new IDBFactory())
-  vi.stubGlobal('requestIdleCallback', queueMicrotask)
+  vi.stubGlobal('requestIdleCallback', (run: IdleRequestCallback) => run({ didTimeout: false, timeRemaining: () => 50 }))
   localStorage.clear()
   ClusterRest.customHost = HOST
 })
