@@ -19,8 +19,7 @@ function setUp() {
       error: vi.fn(),
     }),
   })
-  const ask = (url: string, name: OperationName, ...args: unknown[]) =>
-    fake.ask(senderOf(page, { url }), name, ...args)
+  const ask = (url: string, name: OperationName, ...args: unknown[]) => fake.ask(senderOf(page, { url }), name, ...args)
   return { fake, page, warnings, held, bridge, ask }
 }
 
@@ -35,7 +34,7 @@ test.each([
   ["the cluster's login page", { url: 'https://x.example/a.example/login' }, 'a.example', false],
   ['an encoded slash', { url: 'kelm-studio://app/a.example%2Fx/home' }, 'a.example/x', false],
   ['no text for a host', { url: A }, 7, false],
-])('a cluster\'s cache for %s', async (_, frame, host, allowed) => {
+])("a cluster's cache for %s", async (_, frame, host, allowed) => {
   const { fake, page, bridge } = setUp()
   bridge.handle('cacheStats', () => ({ count: 7, bytes: 70 }))
   const answer = await fake.ask(senderOf(page, frame), 'cacheStats', host)
@@ -70,7 +69,9 @@ test('an operation that nothing handles yet answers as if nothing were there', a
   expect(warnings).toEqual([])
 })
 
-test.each(['data:text/html,kelm-studio://app/a.example', 'about:blank', 'file:///a.example/x', 'kelm-studio://app/%E0%A4'])(
-  '%s names no cluster',
-  (address) => expect(hostFromUrl(address)).toBeNull(),
-)
+test.each([
+  'data:text/html,kelm-studio://app/a.example',
+  'about:blank',
+  'file:///a.example/x',
+  'kelm-studio://app/%E0%A4',
+])('%s names no cluster', (address) => expect(hostFromUrl(address)).toBeNull())

@@ -12,7 +12,13 @@ type Answer = (from: Sender, ...args: unknown[]) => unknown
  * Answers the pages' bridge. Every operation has its answer from the start: until a service handles it, and to a sender
  * that its gate refuses, that is the neutral one, so that nobody can tell a refusal from "nothing there".
  */
-export function createHostBridge({ bridge, isStudioUrl, recordOf, isAssistantPage = () => false, logger }: {
+export function createHostBridge({
+  bridge,
+  isStudioUrl,
+  recordOf,
+  isAssistantPage = () => false,
+  logger,
+}: {
   bridge: Bridge
   isStudioUrl: StudioTest
   /** The cluster that the host itself has a page's window on; unlike its address, a page can't change that. */

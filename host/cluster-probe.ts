@@ -13,11 +13,7 @@ export function probeUrlFor(host: unknown): string | null {
 }
 
 /** Asks a cluster for its public info document. Whatever it answers, it is there; what that means is the caller's. */
-export function createClusterProbe(options: {
-  fetch: typeof fetch
-  log?: Logger
-  timeout?: number
-}): ClusterProbe {
+export function createClusterProbe(options: { fetch: typeof fetch; log?: Logger; timeout?: number }): ClusterProbe {
   const { fetch, log, timeout = PROBE_TIMEOUT_MS } = options
 
   return async (host) => {

@@ -28,11 +28,7 @@ export interface ClusterRegistry {
 /** The pages offer to undo a removal for five seconds. */
 const UNDO_MS = 10_000
 
-export function createClusterRegistry(options: {
-  path: string
-  log: Logger
-  now?: () => number
-}): ClusterRegistry {
+export function createClusterRegistry(options: { path: string; log: Logger; now?: () => number }): ClusterRegistry {
   const { path, log, now: clock = Date.now } = options
   const file = createJsonFile<unknown[]>({
     path,
@@ -72,21 +68,14 @@ export function createClusterRegistry(options: {
       const records = read()
       const previous = records.find((record) => record.host === host) ?? recall(host)
       const others = records.filter((record) => record.host !== host)
-      write([
-        ...others,
-        { host, lastSeen: now ?? clock(), color: color ?? previous?.color, name: previous?.name },
-      ])
+      write([...others, { host, lastSeen: now ?? clock(), color: color ?? previous?.color, name: previous?.name }])
     },
 
     setColor: (host, color) =>
-      update(host, (record) =>
-        normalizeClusterColor(color) === (record.color ?? '') ? null : { ...record, color },
-      ),
+      update(host, (record) => (normalizeClusterColor(color) === (record.color ?? '') ? null : { ...record, color })),
 
     setName: (host, name) =>
-      update(host, (record) =>
-        normalizeClusterName(name) === (record.name ?? '') ? null : { ...record, name },
-      ),
+      update(host, (record) => (normalizeClusterName(name) === (record.name ?? '') ? null : { ...record, name })),
 
     forget(host) {
       const records = read()

@@ -40,10 +40,12 @@ test.each([
 function start() {
   const log = recordingLog()
   const called: unknown[] = []
-  const note = (what: string) => (...rest: unknown[]) => {
-    called.push([what, ...rest])
-    return null
-  }
+  const note =
+    (what: string) =>
+    (...rest: unknown[]) => {
+      called.push([what, ...rest])
+      return null
+    }
   const links = createDeepLinks({
     isKnownHost: (host) => host === 'a.example',
     windows: { hasWindowFor: () => false, focusCluster: note('focus'), openCluster: note('open') },

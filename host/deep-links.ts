@@ -60,7 +60,14 @@ export interface DeepLinks {
 }
 
 /** Brings "kelm" links to a window. Only clusters that were signed in to before open without a question. */
-export function createDeepLinks({ isKnownHost, windows, onPrompt, onAuthImport, onShare, log }: {
+export function createDeepLinks({
+  isKnownHost,
+  windows,
+  onPrompt,
+  onAuthImport,
+  onShare,
+  log,
+}: {
   isKnownHost(host: string): boolean
   windows: Pick<WindowManager, 'hasWindowFor' | 'focusCluster' | 'openCluster'>
   onPrompt(prompt: DeepLinkPrompt): void

@@ -7,7 +7,11 @@ const published = { url: 'http://localhost:6000/x', pid: 7 }
 test.each([
   ['the address that was set', { set: 'https://dev.example:1/path' }, 'https://dev.example:1'],
   ['the published one after an unusable setting', { set: 'ftp://dev.example' }, 'http://localhost:6000'],
-  ['the published one without a process id', { file: '{"url":"http://localhost:6001"}', alive: false }, 'http://localhost:6001'],
+  [
+    'the published one without a process id',
+    { file: '{"url":"http://localhost:6001"}', alive: false },
+    'http://localhost:6001',
+  ],
   ['the usual one after a dead server', { alive: false }, 'http://localhost:5173'],
   ['the usual one after a half-written file', { file: '{"url":"http://loc' }, 'http://localhost:5173'],
 ])('the development server: %s', (_, given, expected) => {

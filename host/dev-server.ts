@@ -53,7 +53,10 @@ interface Poll {
   waitingShown: boolean
 }
 
-export function createDevServer({ resolve, reachable }: {
+export function createDevServer({
+  resolve,
+  reachable,
+}: {
   resolve(): string
   reachable(origin: string): Promise<boolean>
 }): DevServer {
@@ -67,8 +70,9 @@ export function createDevServer({ resolve, reachable }: {
     void showStatusPage(page, {
       waiting: true,
       title: 'Waiting for the development server',
-      hint: 'Kelm Studio started before the development server was listening. This window loads itself as soon as the '
-        + 'server answers; no restart is needed.',
+      hint:
+        'Kelm Studio started before the development server was listening. This window loads itself as soon as the ' +
+        'server answers; no restart is needed.',
       details: [hideToken(current + poll.route), detail],
     })
   }

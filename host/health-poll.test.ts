@@ -26,12 +26,21 @@ test('only a cluster that goes away or comes back is told, and its first probe t
   const { poll, state, changes, log } = pollOf(['a', 'b'])
   state.answers = { b: BUSY }
   await poll.pass()
-  expect([changes, [...poll.snapshot()]]).toEqual([[], [['a', true], ['b', false]]])
+  expect([changes, [...poll.snapshot()]]).toEqual([
+    [],
+    [
+      ['a', true],
+      ['b', false],
+    ],
+  ])
 
   state.answers = { a: new Error('gone') }
   await poll.pass()
   await poll.pass()
-  expect(changes).toEqual([{ host: 'a', ok: false }, { host: 'b', ok: true }])
+  expect(changes).toEqual([
+    { host: 'a', ok: false },
+    { host: 'b', ok: true },
+  ])
   expect(log.lines).toEqual(['info: cluster a became unreachable', 'info: cluster b is reachable again'])
 
   state.hosts = ['b']

@@ -20,11 +20,22 @@ export interface HealthPoll {
 
 /** The clusters that windows stand on, however they got there, each once. */
 export const hostsOnScreen = (windows: Pick<Windows, 'all'>): string[] => [
-  ...new Set(windows.all().map(({ page }) => hostFromUrl(page.url())).filter((host) => host !== null)),
+  ...new Set(
+    windows
+      .all()
+      .map(({ page }) => hostFromUrl(page.url()))
+      .filter((host) => host !== null),
+  ),
 ]
 
 /** Tells when a cluster on screen goes away or comes back. Its first probe only says where it stands. */
-export function createHealthPoll({ probe, hosts, onChange, log, intervalMs = POLL_INTERVAL_MS }: {
+export function createHealthPoll({
+  probe,
+  hosts,
+  onChange,
+  log,
+  intervalMs = POLL_INTERVAL_MS,
+}: {
   probe: ClusterProbe
   hosts(): string[]
   onChange(change: HealthChange): void
@@ -36,7 +47,10 @@ export function createHealthPoll({ probe, hosts, onChange, log, intervalMs = POL
   let running = false
 
   const check = async (host: string): Promise<void> => {
-    const ok = await probe(host).then((result) => result.ok, () => false)
+    const ok = await probe(host).then(
+      (result) => result.ok,
+      () => false,
+    )
     const before = verdicts.get(host)
     verdicts.set(host, ok)
     if (before === undefined || before === ok) return

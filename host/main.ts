@@ -74,7 +74,10 @@ if (!(await app.lock().catch(giveUp))) process.exit()
 
 const devServer =
   env.NODE_ENV === 'development'
-    ? createDevServer({ resolve: devUrlFrom(join(appDir, 'node_modules/.kelm-studio-dev.json')), reachable: canConnect })
+    ? createDevServer({
+        resolve: devUrlFrom(join(appDir, 'node_modules/.kelm-studio-dev.json')),
+        reachable: canConnect,
+      })
     : null
 const isStudioUrl = (url: string): boolean => isAppSchemeUrl(url) || devServer?.serves(url) === true
 
@@ -284,8 +287,9 @@ runtime.menus.setAbout([
 ])
 surfaces.refresh()
 if (!unseen) {
-  app.registerScheme(SCHEME).catch((error: unknown) =>
-    log.warn(`${SCHEME} links do not open the studio:`, messageOf(error)))
+  app
+    .registerScheme(SCHEME)
+    .catch((error: unknown) => log.warn(`${SCHEME} links do not open the studio:`, messageOf(error)))
 }
 manager.whenLoaded(manager.getMainWindow()!, () => {
   // A window that is still loading would cover the question that a link can ask.

@@ -5,8 +5,15 @@ import { createNotifications, registerNotifications } from './notifications'
 import { createFakeRuntime } from './runtime-fake'
 
 const MINUTE = 60_000
-const event = (type: string, host = 'a.example', more: Partial<NotificationEvent> = {}): NotificationEvent =>
-  ({ type, host, title: '', body: '', count: 0, critical: false, ...more })
+const event = (type: string, host = 'a.example', more: Partial<NotificationEvent> = {}): NotificationEvent => ({
+  type,
+  host,
+  title: '',
+  body: '',
+  count: 0,
+  critical: false,
+  ...more,
+})
 
 function setUp() {
   const { runtime } = createFakeRuntime()
@@ -16,11 +23,21 @@ function setUp() {
   const show = vi.fn((banner: (typeof shown)[number]) => void shown.push(banner))
   const log = recordingLog()
   const service = createNotifications({
-    banners: { show }, windows: runtime.windows, log, now: () => clock.now, ...calls,
+    banners: { show },
+    windows: runtime.windows,
+    log,
+    now: () => clock.now,
+    ...calls,
   })
   const what = (...asked: Parameters<typeof event>): string | undefined => {
     const { error, ...flags } = service.notify(event(...asked))
-    return error ?? Object.entries(flags).filter(([, on]) => on).map(([name]) => name).join()
+    return (
+      error ??
+      Object.entries(flags)
+        .filter(([, on]) => on)
+        .map(([name]) => name)
+        .join()
+    )
   }
   return { runtime, clock, shown, show, log, service, what, ...calls }
 }
@@ -32,7 +49,11 @@ test('streams show one banner in five minutes for each cluster; deploys always s
     return what(type, host)
   }
   expect([seen(0, 'health'), seen(4, 'health'), seen(4, 'health', 'b'), seen(5, 'health'), seen(9, 'health')]).toEqual([
-    'delivered', 'throttled', 'delivered', 'delivered', 'throttled',
+    'delivered',
+    'throttled',
+    'delivered',
+    'delivered',
+    'throttled',
   ])
   expect([seen(9, 'deploy'), seen(9, 'deploy'), seen(9, 'blueprint-changed')]).toEqual(Array(3).fill('delivered'))
 })

@@ -6,7 +6,11 @@ import type { WindowManager } from './window-manager'
 const KEY = 'windows'
 
 /** Remembers which clusters have a window, so that the next start opens them again. */
-export function createOpenWindows({ settings, manager, quitsWithLastWindow }: {
+export function createOpenWindows({
+  settings,
+  manager,
+  quitsWithLastWindow,
+}: {
   settings: Settings
   manager: Pick<WindowManager, 'listOpen' | 'openCluster' | 'createWindow' | 'getMainWindow'>
   quitsWithLastWindow: boolean

@@ -21,7 +21,12 @@ export interface Recents {
 export const recentRoute = ({ host, guid }: Pick<RecentBlueprint, 'host' | 'guid'>): string =>
   `/${host.toLowerCase()}/blueprints/view/${encodeURIComponent(guid)}`
 
-export function createRecents({ cache, registry, log, limit = RECENTS_LIMIT }: {
+export function createRecents({
+  cache,
+  registry,
+  log,
+  limit = RECENTS_LIMIT,
+}: {
   cache: Pick<BlueprintCache, 'entries' | 'list'>
   registry: Pick<ClusterRegistry, 'list'>
   log: Logger

@@ -1,6 +1,16 @@
 import { channelOf } from '#libs/bridge'
 import type { OperationName } from '#libs/bridge'
-import type { BoxOptions, ClusterGrant, DesktopRuntime, Off, Page, PagePolicy, Rect, Sender, Served } from '#runtime/types'
+import type {
+  BoxOptions,
+  ClusterGrant,
+  DesktopRuntime,
+  Off,
+  Page,
+  PagePolicy,
+  Rect,
+  Sender,
+  Served,
+} from '#runtime/types'
 import type { View, Win, WindowOptions } from '#runtime/types'
 
 /** The desktop runtime in memory, for unit tests: what the host did can be read, what the operator does can be said. */
@@ -88,7 +98,10 @@ export function createFakeRuntime({ workAreas = [{ x: 0, y: 0, width: 1920, heig
       available: () => true,
       backend: () => 'fake',
       encrypt: (text) => Buffer.from(text).map((byte) => byte ^ 0x5a),
-      decrypt: (bytes) => Buffer.from(bytes).map((byte) => byte ^ 0x5a).toString(),
+      decrypt: (bytes) =>
+        Buffer.from(bytes)
+          .map((byte) => byte ^ 0x5a)
+          .toString(),
     },
     clipboard: { writeText: async () => {} },
     shell: {

@@ -30,15 +30,22 @@ test('an accepted hand-over counts as a sign-in to each cluster that could be st
   expect(boxes[0]!.message).toBe('Import 2 sessions from the web studio?')
   expect(boxes[0]!.detail).toMatch(/^a\.example\nb\.example\n\nKelm Studio will sign in to these clusters /)
   expect(done).toEqual([
-    'vault b.example 1-b.example', 'registry b.example', 'changed', 'saved b.example', 'open a.example',
+    'vault b.example 1-b.example',
+    'registry b.example',
+    'changed',
+    'saved b.example',
+    'open a.example',
   ])
   expect(log).toEqual(['warn: session for a.example could not be stored'])
 })
 
 test.each([
   [
-    'declined', payloadOf('a.example'), 1,
-    ['Import 1 session from the web studio?'], 'info: operator declined the session handoff',
+    'declined',
+    payloadOf('a.example'),
+    1,
+    ['Import 1 session from the web studio?'],
+    'info: operator declined the session handoff',
   ],
   ['without a usable host', payloadOf('a.example.'), 0, [], 'warn: refusing a session handoff: no safe hosts in it'],
   ['unreadable', 'x', 0, [], 'warn: refusing a session handoff with an unusable payload'],

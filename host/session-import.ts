@@ -10,7 +10,15 @@ import type { WindowManager } from './window-manager'
  * Takes over the sessions that a browser hands to the desktop in a link. Any page can send such a link, so nothing is
  * stored before the operator has agreed, in a dialog that no page can answer.
  */
-export function createSessionImport({ dialogs, vault, registry, manager, onSave, onRemembered, log }: {
+export function createSessionImport({
+  dialogs,
+  vault,
+  registry,
+  manager,
+  onSave,
+  onRemembered,
+  log,
+}: {
   dialogs: Pick<Dialogs, 'message'>
   vault: Pick<Vault, 'save'>
   registry: Pick<ClusterRegistry, 'remember'>

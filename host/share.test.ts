@@ -42,7 +42,15 @@ test('of several items the first that leads somewhere counts, else the first ref
 describe('the drop box', () => {
   const items = [{ type: 'url', value: 'a.example', more: 1 }, { type: 'url', value: 5 }, 'x', { value: 'b' }]
   test.each([
-    ['fresh', JSON.stringify({ at: 910, items }), [{ type: 'url', value: 'a.example' }, { type: '', value: 'b' }], []],
+    [
+      'fresh',
+      JSON.stringify({ at: 910, items }),
+      [
+        { type: 'url', value: 'a.example' },
+        { type: '', value: 'b' },
+      ],
+      [],
+    ],
     ['of the future', JSON.stringify({ at: '1010', items: [] }), [], []],
     ['too old', JSON.stringify({ at: 909, items }), [], ['info: dropping a share that is 91s old']],
     ['without a time', JSON.stringify({ items }), [], ['warn: the share manifest had no usable timestamp']],

@@ -128,7 +128,13 @@ export function resolveShare(items: unknown): ShareDecision {
 }
 
 /** Answers the bell of the share extension. */
-export function createShareDoorbell({ inbox, manager, dialogs, openLink, log }: {
+export function createShareDoorbell({
+  inbox,
+  manager,
+  dialogs,
+  openLink,
+  log,
+}: {
   inbox: ReturnType<typeof createShareInbox>
   manager: Pick<WindowManager, 'getMainWindow'>
   dialogs: Pick<Dialogs, 'message'>

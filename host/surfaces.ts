@@ -20,7 +20,17 @@ const unreachable = (): never => {
 }
 
 /** Everything of the studio that shows outside its pages: the menu, the tray, and the dock's or task bar's lists. */
-export function createSurfaces({ runtime, appDir, bridge, manager, registry, cache, updater, health, isDev }: {
+export function createSurfaces({
+  runtime,
+  appDir,
+  bridge,
+  manager,
+  registry,
+  cache,
+  updater,
+  health,
+  isDev,
+}: {
   runtime: DesktopRuntime
   appDir: string
   bridge: HostBridge

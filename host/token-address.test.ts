@@ -20,6 +20,8 @@ test('a log line keeps the address but not the token', () => {
   expect(hideToken('from kelm-studio://app/localhost/access_token/1-secret?x=1 (line 3)')).toBe(
     'from kelm-studio://app/localhost/access_token/…?x=1 (line 3)',
   )
-  expect(hideToken('https://a.example/home?access_token=1-secret&x=1')).toBe('https://a.example/home?access_token=…&x=1')
+  expect(hideToken('https://a.example/home?access_token=1-secret&x=1')).toBe(
+    'https://a.example/home?access_token=…&x=1',
+  )
   expect(hideToken('/a.example/oauth?code=secret&state=secret')).toBe('/a.example/oauth?…')
 })

@@ -12,7 +12,10 @@ test('shows the state of every open cluster, and the others below', () => {
   const menu = buildTrayMenu({
     openClusters: open('up.example', 'down.example', 'new.example'),
     savedClusters: saved('down.example', 'closed.example', 'new.example'),
-    health: new Map([['up.example', true], ['down.example', false]]),
+    health: new Map([
+      ['up.example', true],
+      ['down.example', false],
+    ]),
     actions,
   })
   expect(menu.map(({ label, icon, type }) => [label ?? type, icon])).toEqual([
@@ -33,7 +36,9 @@ test.each([
   ['only open clusters', ['a.example'], ['a.example'], ['a.example']],
 ])('%s', (_, opened, known, labels) => {
   const menu = buildTrayMenu({
-    openClusters: open(...opened), savedClusters: saved(...known), health: new Map(),
+    openClusters: open(...opened),
+    savedClusters: saved(...known),
+    health: new Map(),
     actions: { focusCluster() {}, openCluster() {} },
   })
   expect(menu.map(({ label }) => label)).toEqual(labels)

@@ -18,7 +18,12 @@ export const trayIconPath = (platform: NodeJS.Platform, folder: string): string 
   join(folder, platform === 'darwin' ? 'trayTemplate.png' : 'icon.png')
 
 /** The state of every open cluster, and a way to the others. */
-export function buildTrayMenu({ openClusters, savedClusters, health, actions }: {
+export function buildTrayMenu({
+  openClusters,
+  savedClusters,
+  health,
+  actions,
+}: {
   openClusters: readonly OpenClusterEntry[]
   savedClusters: readonly ClusterRecord[]
   /** Absent until a cluster was probed: then its dot shows its own colour. */
@@ -50,7 +55,14 @@ export interface StatusTray {
 }
 
 /** Only ever an extra: a desktop without a place for it costs one warning. */
-export function createStatusTray({ trays, icon, manager, registry, health, log }: {
+export function createStatusTray({
+  trays,
+  icon,
+  manager,
+  registry,
+  health,
+  log,
+}: {
   trays: Trays
   icon: string
   manager: Pick<WindowManager, 'listOpen' | 'focusCluster' | 'openCluster'>

@@ -14,5 +14,9 @@ export interface HostBridge {
     answer: (from: Sender, ...args: RequestArguments<K>) => RequestAnswer<K> | Promise<RequestAnswer<K>>,
   ): void
   onCanvasReply(listener: (reply: Parameters<DesktopBridge['replyCanvasCommand']>[0]) => void): void
-  push<K extends PushName>(to: Page, name: K, ...payload: PushPayload<K> extends undefined ? [] : [PushPayload<K>]): void
+  push<K extends PushName>(
+    to: Page,
+    name: K,
+    ...payload: PushPayload<K> extends undefined ? [] : [PushPayload<K>]
+  ): void
 }

@@ -57,9 +57,7 @@ test('older spellings of a host: read moves one, save and remove leave none behi
 
   const other = vaultOf({ Lab: locked('1'), LAB: locked('2') })
   expect([other.vault.remove('lab'), other.stored().records]).toEqual([true, {}])
-  expect(other.log.lines).toEqual([
-    'warn: vault remove for lab deleted 2 case-variant records for the same cluster',
-  ])
+  expect(other.log.lines).toEqual(['warn: vault remove for lab deleted 2 case-variant records for the same cluster'])
   expect(log.lines).toEqual([])
 })
 

@@ -59,9 +59,7 @@ export function createVault(options: {
     },
 
     list: () =>
-      [...read()].flatMap(([host, record]) =>
-        isObject(record) ? [{ host, username: textOf(record.username) }] : [],
-      ),
+      [...read()].flatMap(([host, record]) => (isObject(record) ? [{ host, username: textOf(record.username) }] : [])),
 
     get(host) {
       const records = read()
@@ -140,9 +138,7 @@ export function registerVault(bridge: HostBridge, vault: Vault, hooks: VaultHook
     if (typeof host !== 'string') return false
     const removed = vault.remove(host)
     if (!removed) {
-      log.warn(
-        `vault record for ${host} could not be removed (the write failed) — tearing down its sync engine anyway`,
-      )
+      log.warn(`vault record for ${host} could not be removed (the write failed) — tearing down its sync engine anyway`)
     }
     hooks.onRemove(host, { forget: forget === true })
     return removed

@@ -9,7 +9,16 @@ import type { WindowManager } from './window-manager'
 import type { WindowState } from './window-state'
 
 /** What pages may ask about windows, and the push that tells them which clusters have one. */
-export function registerWindows({ bridge, manager, state, registry, windows, isStudioUrl, onRouteSaved, log }: {
+export function registerWindows({
+  bridge,
+  manager,
+  state,
+  registry,
+  windows,
+  isStudioUrl,
+  onRouteSaved,
+  log,
+}: {
   bridge: HostBridge
   manager: WindowManager
   state: WindowState

@@ -49,7 +49,10 @@ test("a page's errors and warnings are logged, tagged with its cluster", () => {
   page.emit('console', { level: 'error', text: 'broken', ...from })
   page.emit('console', { level: 'warning', text: 'careful', source: '', line: 0 })
   page.emit('console', { level: 'info', text: 'quiet', ...from })
-  expect(lines).toEqual([['error', 'broken (app.js:3)', 'a.example'], ['warn', 'careful', 'a.example']])
+  expect(lines).toEqual([
+    ['error', 'broken (app.js:3)', 'a.example'],
+    ['warn', 'careful', 'a.example'],
+  ])
 })
 
 test('a waiting page never calls itself a failure', () => {

@@ -13,7 +13,12 @@ const CONSOLE_LEVELS: Record<string, 'warn' | 'error'> = { warning: 'warn', erro
 export type ConsoleLine = (level: 'warn' | 'error', text: string, host: string | null) => void
 
 /** A window that cannot show the studio says why, and the page's errors reach the log. */
-export function createWindowDiagnostics({ devServer, isStudioUrl, onSignInFailed, onConsole }: {
+export function createWindowDiagnostics({
+  devServer,
+  isStudioUrl,
+  onSignInFailed,
+  onConsole,
+}: {
   devServer: DevServer | null
   isStudioUrl: StudioTest
   /** A cluster's own page did not load. Nothing is wrong with the studio, and there the operator can try again. */
@@ -39,8 +44,9 @@ export function createWindowDiagnostics({ devServer, isStudioUrl, onSignInFailed
       void showStatusPage(page, {
         badge: 'Stopped responding',
         title: 'The studio stopped responding',
-        hint: 'The renderer process exited unexpectedly. Close this window and open the cluster again from '
-          + 'File > Open Cluster.',
+        hint:
+          'The renderer process exited unexpectedly. Close this window and open the cluster again from ' +
+          'File > Open Cluster.',
         details: [`Reason: ${reason}`, `Exit code: ${exitCode}`],
       })
     })

@@ -43,10 +43,19 @@ function start(stored: { windows: Record<string, unknown>; settings: Record<stri
     quitsWithLastWindow: true,
   })
   const bridge = createHostBridge({
-    bridge: runtime.bridge, isStudioUrl: isAppSchemeUrl, recordOf: manager.hostOf, logger: () => log,
+    bridge: runtime.bridge,
+    isStudioUrl: isAppSchemeUrl,
+    recordOf: manager.hostOf,
+    logger: () => log,
   })
   const { broadcastOpenClusters } = registerWindows({
-    bridge, manager, state, windows: runtime.windows, isStudioUrl: isAppSchemeUrl, onRouteSaved: () => {}, log,
+    bridge,
+    manager,
+    state,
+    windows: runtime.windows,
+    isStudioUrl: isAppSchemeUrl,
+    onRouteSaved: () => {},
+    log,
     registry: { knows: (host) => host.endsWith('.example') },
   })
   runtime.app.on('before-quit', openWindows.quitBegins)

@@ -80,8 +80,9 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     if (opener === 'deep-link') return options.openLink(url)
     if (!opener) return log.warn('refused to open an address of the kind', URL.parse(url)?.protocol ?? 'unknown')
     log.info('sending an off-origin navigation to the browser')
-    options.openExternal(url).catch((error: unknown) =>
-      log.warn('the address could not be opened:', hideToken(messageOf(error))))
+    options
+      .openExternal(url)
+      .catch((error: unknown) => log.warn('the address could not be opened:', hideToken(messageOf(error))))
   }
 
   const policyFor = (win: Win): PagePolicy => {

@@ -21,9 +21,9 @@ test.each([
 
 test('what the file holds is checked before it is used', () => {
   const document: Record<string, unknown> = {
-    'good': { bounds: rect(1, 2), route: '/good/home', savedAt: 1 },
-    'token': { bounds: null, route: '/token/access_token/1-x' },
-    'edited': { bounds: { x: '1' }, route: '@evil.example/' },
+    good: { bounds: rect(1, 2), route: '/good/home', savedAt: 1 },
+    token: { bounds: null, route: '/token/access_token/1-x' },
+    edited: { bounds: { x: '1' }, route: '@evil.example/' },
   }
   const state = createWindowState({ file: { read: () => document, write: () => true } })
   expect(state.get('good')).toEqual({ bounds: rect(1, 2), route: '/good/home' })

@@ -20,7 +20,13 @@ export interface WindowState {
 type Records = Record<string, unknown>
 export const isWindowStates = (value: unknown): value is Records => isObject(value)
 
-export function createWindowState({ file, now = Date.now }: { file: JsonFile<Records>; now?: () => number }): WindowState {
+export function createWindowState({
+  file,
+  now = Date.now,
+}: {
+  file: JsonFile<Records>
+  now?: () => number
+}): WindowState {
   return {
     get(host) {
       const records = file.read() ?? {}
@@ -44,11 +50,17 @@ const isRect = (value: unknown): value is Rect =>
   isObject(value) && [value.x, value.y, value.width, value.height].every(Number.isFinite)
 
 /** The bounds to open with: the saved place only if it can be reached on the screens of today. */
-export function clampToDisplays(saved: Rect | null, workAreas: readonly Rect[], defaults: Partial<Rect>): Partial<Rect> {
-  const area = saved && workAreas.find(
-    ({ x, y, width, height }) =>
-      saved.x >= x && saved.y >= y && saved.x + MIN_VISIBLE <= x + width && saved.y + MIN_VISIBLE <= y + height,
-  )
+export function clampToDisplays(
+  saved: Rect | null,
+  workAreas: readonly Rect[],
+  defaults: Partial<Rect>,
+): Partial<Rect> {
+  const area =
+    saved &&
+    workAreas.find(
+      ({ x, y, width, height }) =>
+        saved.x >= x && saved.y >= y && saved.x + MIN_VISIBLE <= x + width && saved.y + MIN_VISIBLE <= y + height,
+    )
   if (!area) return defaults
   return { ...saved, width: Math.min(saved.width, area.width), height: Math.min(saved.height, area.height) }
 }

@@ -120,7 +120,17 @@ export type RequestAnswer<K extends RequestName> = Awaited<ReturnType<DesktopBri
  * - session, event, slot: a new record with just the known fields
  */
 export type Conversion =
-  | 'text' | 'text?' | 'text|null' | 'text|none' | 'number' | 'texts' | 'true' | 'same' | 'session' | 'event' | 'slot'
+  | 'text'
+  | 'text?'
+  | 'text|null'
+  | 'text|none'
+  | 'number'
+  | 'texts'
+  | 'true'
+  | 'same'
+  | 'session'
+  | 'event'
+  | 'slot'
 
 /**
  * Who may call. studio: the studio's own top frame; cluster: that frame on the cluster named by the first argument;

@@ -9,7 +9,11 @@ test('a name can not disguise the host beside it', () => {
 })
 
 test('a configured name never stands without its host', () => {
-  const clusters = [{ host: 'Lab.example', name: ' Lab ' }, { host: 'b', name: '\u200E' }, { host: 'c', name: 'c' }]
+  const clusters = [
+    { host: 'Lab.example', name: ' Lab ' },
+    { host: 'b', name: '\u200E' },
+    { host: 'c', name: 'c' },
+  ]
   expect(clusterNameForHost('lab.EXAMPLE', clusters)).toBe('Lab')
   expect(['lab.example', 'b', 'c', 'D'].map((host) => clusterNavigationLabel(host, clusters))).toEqual([
     'Lab · lab.example',

@@ -64,19 +64,19 @@ function publishBridge(binding: string, receiver: string, operations: Operation[
   }
 
   const convert: Record<Conversion, (value: unknown) => unknown> = {
-    'text': (value) => String(value),
+    text: (value) => String(value),
     'text?': textOrEmpty,
     'text|null': (value) => (typeof value === 'string' ? value : null),
     'text|none': (value) => (typeof value === 'string' ? value : undefined),
-    'number': (value) => Number(value) || 0,
-    'texts': (value) => (isArray(value) ? from(value, (entry) => String(entry)) : []),
-    'true': (value) => value === true,
-    'same': (value) => (isView(value) || value instanceof ArrayBuffer ? { $bytes: bytesToText(value) } : value),
-    'session': (value) => {
+    number: (value) => Number(value) || 0,
+    texts: (value) => (isArray(value) ? from(value, (entry) => String(entry)) : []),
+    true: (value) => value === true,
+    same: (value) => (isView(value) || value instanceof ArrayBuffer ? { $bytes: bytesToText(value) } : value),
+    session: (value) => {
       const { host, username, token } = isRecord(value) ? value : ({} as Fields)
       return { host: textOrEmpty(host), username: textOrEmpty(username), token: textOrEmpty(token) }
     },
-    'event': (value) => {
+    event: (value) => {
       const { type, host, title, body, count, critical } = value as Fields
       return {
         type: textOrEmpty(type),
@@ -87,7 +87,7 @@ function publishBridge(binding: string, receiver: string, operations: Operation[
         critical: critical === true,
       }
     },
-    'slot': (value) => {
+    slot: (value) => {
       if (!isRecord(value)) return null
       const { x, bottom, width, room, covered } = value
       return {
@@ -127,17 +127,21 @@ function publishBridge(binding: string, receiver: string, operations: Operation[
   const listeners: Record<string, Record<number, Listener>> = create(null)
   let lastId = 0
 
-  const request = ({ channel, args }: Operation) => (...given: unknown[]) =>
-    new Promise<unknown>((resolve, reject) => {
-      if (args[0] === 'event' && !isRecord(given[0])) return resolve(null)
-      const text = argumentsText(args, given)
-      const id = ++lastId
-      waiting[id] = { resolve, reject }
-      toHost(`{"id":${id},"ch":"${channel}","args":${text}}`)
-    })
+  const request =
+    ({ channel, args }: Operation) =>
+    (...given: unknown[]) =>
+      new Promise<unknown>((resolve, reject) => {
+        if (args[0] === 'event' && !isRecord(given[0])) return resolve(null)
+        const text = argumentsText(args, given)
+        const id = ++lastId
+        waiting[id] = { resolve, reject }
+        toHost(`{"id":${id},"ch":"${channel}","args":${text}}`)
+      })
 
-  const send = ({ channel, args }: Operation) => (...given: unknown[]) =>
-    toHost(`{"ch":"${channel}","args":${argumentsText(args, given)}}`)
+  const send =
+    ({ channel, args }: Operation) =>
+    (...given: unknown[]) =>
+      toHost(`{"ch":"${channel}","args":${argumentsText(args, given)}}`)
 
   const subscribe = ({ channel }: Operation) => {
     const own: Record<number, Listener> = (listeners[channel] = create(null))

@@ -47,8 +47,7 @@ export interface RuntimeOptions {
 
 const MAIN_PROFILE = 'browser'
 const RUNTIME_BINDING = 'kelmToRuntime'
-const hasScreen = () =>
-  process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+const hasScreen = () => process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 
 /**
  * Shows the application in an installed browser that this process starts, drives and ends. Host modules know none of
@@ -66,11 +65,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
 
   const scripts = {
     bindings: [{ name: BRIDGE_BINDING }, { name: RUNTIME_BINDING, world: RUNTIME_WORLD }],
-    scripts: [
-      { source: bridgeSource() },
-      ...guardScripts(RUNTIME_BINDING),
-      shellScript(RUNTIME_BINDING, SHELL_ORIGIN),
-    ],
+    scripts: [{ source: bridgeSource() }, ...guardScripts(RUNTIME_BINDING), shellScript(RUNTIME_BINDING, SHELL_ORIGIN)],
     served: originOf('*') + '/*',
   }
 
@@ -139,23 +134,26 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     backend: process.platform === 'linux' ? 'secret_service' : null,
   })
 
-  const { app, end, allClosed } = createApp({ ...options, exit }, {
-    // The browser starts while the host process still puts its services together; `ready` tells of a failure.
-    locked: () => void main.running().catch(() => {}),
-    ready: async () => void (await Promise.all([main.running(), secretsReady(log)])),
-    async mayQuit() {
-      for (const window of windows.all()) {
-        if (await window.mayClose()) continue
-        for (const other of windows.all()) other.stay()
-        return false
-      }
-      return true
+  const { app, end, allClosed } = createApp(
+    { ...options, exit },
+    {
+      // The browser starts while the host process still puts its services together; `ready` tells of a failure.
+      locked: () => void main.running().catch(() => {}),
+      ready: async () => void (await Promise.all([main.running(), secretsReady(log)])),
+      async mayQuit() {
+        for (const window of windows.all()) {
+          if (await window.mayClose()) continue
+          for (const other of windows.all()) other.stay()
+          return false
+        }
+        return true
+      },
+      async stop() {
+        for (const window of windows.all()) window.gone()
+        await Promise.all([main.stop(), hidden.stop()])
+      },
     },
-    async stop() {
-      for (const window of windows.all()) window.gone()
-      await Promise.all([main.stop(), hidden.stop()])
-    },
-  })
+  )
 
   return {
     app,

@@ -76,10 +76,14 @@ test('the host process knows which frame of a page speaks to it', async () => {
   answers['/embedded'] = (_, response) =>
     response.setHeader('content-type', 'text/html').end('<script>kelmDesktop.getAppVersion()</script>')
   const call = '<script>kelmDesktop.getAppVersion().then((version) => (document.title = version))</script>'
-  const window = await open('/a/home', {}, {
-    '/a/home': `${call}<iframe src="/a/inner"></iframe><iframe src="http://127.0.0.1:${port}/embedded"></iframe>`,
-    '/a/inner': call,
-  })
+  const window = await open(
+    '/a/home',
+    {},
+    {
+      '/a/home': `${call}<iframe src="/a/inner"></iframe><iframe src="http://127.0.0.1:${port}/embedded"></iframe>`,
+      '/a/inner': call,
+    },
+  )
 
   await soon(() => expect(senders).toHaveLength(3))
   expect(senders.map(({ frame }) => frame).toSorted((a, b) => a!.url.localeCompare(b!.url))).toEqual([
@@ -94,12 +98,16 @@ test('the host process knows which frame of a page speaks to it', async () => {
 test('a page goes nowhere that the host process refuses, not even by way of a redirect', async () => {
   answers['/hop'] = redirect('/elsewhere')
   const considered: string[] = []
-  const window = await open('/a/home', {
-    navigate(url) {
-      considered.push(url)
-      return url.endsWith('/hop') ? 'allow' : 'deny'
+  const window = await open(
+    '/a/home',
+    {
+      navigate(url) {
+        considered.push(url)
+        return url.endsWith('/hop') ? 'allow' : 'deny'
+      },
     },
-  }, { '/a/home': `<a href="http://127.0.0.1:${port}/hop">go</a>` })
+    { '/a/home': `<a href="http://127.0.0.1:${port}/hop">go</a>` },
+  )
 
   await (await look.frame('/a/home')).click('a')
   await soon(() => expect(considered).toHaveLength(2))
@@ -114,13 +122,17 @@ test('signing in takes the whole window and comes back without the token leaving
       .writeHead(200, { 'content-type': 'text/html', 'x-frame-options': 'DENY' })
       .end('<form method="post" action="/in"><button>Sign in</button></form>')
   answers['/in'] = redirect(`http://127.0.0.2:${port}/127.0.0.1/access_token/T0K`)
-  const window = await open('/', {
-    navigate(url) {
-      if (!url.includes('access_token')) return 'allow'
-      void window.page.load(`${STUDIO}/127.0.0.1/access_token/T0K`)
-      return 'deny'
+  const window = await open(
+    '/',
+    {
+      navigate(url) {
+        if (!url.includes('access_token')) return 'allow'
+        void window.page.load(`${STUDIO}/127.0.0.1/access_token/T0K`)
+        return 'deny'
+      },
     },
-  }, { '/': `<a href="http://127.0.0.1:${port}/login">sign in</a>` })
+    { '/': `<a href="http://127.0.0.1:${port}/login">sign in</a>` },
+  )
 
   await (await look.frame('//app.kelm-studio.localhost/')).click('a')
   const login = await look.frame('/login')
@@ -144,8 +156,11 @@ test('a page reaches its own cluster and no other, from its first request on', a
       sockets: [{ url: `ws://${host}:${port}/ws`, origin: `http://${host}:${port}` }],
     }
   })
-  await open('/127.0.0.1/home', {}, {
-    '/127.0.0.1/home': `<script>
+  await open(
+    '/127.0.0.1/home',
+    {},
+    {
+      '/127.0.0.1/home': `<script>
       const reach = (host) => Promise.all([
         fetch('http://' + host + ':${port}/api', { headers: { 'x-authtoken': 'T' } }).then(() => true, () => false),
         new Promise((resolve) => {
@@ -161,20 +176,28 @@ test('a page reaches its own cluster and no other, from its first request on', a
         return [...first, ...(await Promise.all([reach('127.0.0.1'), reach('localhost')]))]
       })()
     </script>`,
-  })
+    },
+  )
   expect(await (await look.frame('/127.0.0.1/home')).evaluate('tried')).toEqual([
-    [true, true], [false, false], [false, false], [true, true],
+    [true, true],
+    [false, false],
+    [false, false],
+    [true, true],
   ])
 })
 
 test('unsaved work keeps a window open, and a quit that it refuses stops nothing', async () => {
   const { runtime } = studio
-  const window = await open('/a/home', {
-    async unload() {
-      const box = { kind: 'warning', message: 'Not saved', buttons: ['Stay', 'Leave'], cancelId: 0 } as const
-      return (await runtime.dialogs.message({ ...box, buttons: [...box.buttons] }, window)).button ? 'leave' : 'stay'
+  const window = await open(
+    '/a/home',
+    {
+      async unload() {
+        const box = { kind: 'warning', message: 'Not saved', buttons: ['Stay', 'Leave'], cancelId: 0 } as const
+        return (await runtime.dialogs.message({ ...box, buttons: [...box.buttons] }, window)).button ? 'leave' : 'stay'
+      },
     },
-  }, { '/a/home': `<script>addEventListener('beforeunload', (event) => event.preventDefault())</script>` })
+    { '/a/home': `<script>addEventListener('beforeunload', (event) => event.preventDefault())</script>` },
+  )
   const quits = vi.fn<() => void>()
   const off = runtime.app.on('will-quit', quits)
   const shell = await look.frame('//shell.')
@@ -197,25 +220,29 @@ test('unsaved work keeps a window open, and a quit that it refuses stops nothing
 test('pages open studio windows of their own, and every other address outside', async () => {
   const outside: string[] = []
   const left: string[] = []
-  const window = await open('/a/home', {
-    navigate: () => 'allow',
-    async unload(asking) {
-      left.push(asking.page.url())
-      return 'leave'
+  const window = await open(
+    '/a/home',
+    {
+      navigate: () => 'allow',
+      async unload(asking) {
+        left.push(asking.page.url())
+        return 'leave'
+      },
+      open(url) {
+        if (url.startsWith(STUDIO)) return 'child'
+        outside.push(url)
+        return 'deny'
+      },
     },
-    open(url) {
-      if (url.startsWith(STUDIO)) return 'child'
-      outside.push(url)
-      return 'deny'
-    },
-  }, {
-    '/a/home': `<a id="out" href="https://kelm.example/" target="_blank">out</a>
+    {
+      '/a/home': `<a id="out" href="https://kelm.example/" target="_blank">out</a>
       <button onclick="window.open('/a/console'); window.open('https://kelm.example/two')">open</button>`,
-    '/a/console': `<script>
+      '/a/console': `<script>
       document.title = String(!!opener && !!kelmDesktop)
       addEventListener('beforeunload', (event) => event.preventDefault())
     </script>`,
-  })
+    },
+  )
   const page = await look.frame('/a/home')
   await page.click('button')
   const child = await look.frame('/a/console')
@@ -234,11 +261,15 @@ test('pages open studio windows of their own, and every other address outside', 
 
 test('a page may copy, gets the Edit menu as keys, and keeps dropped files out of the browser', async () => {
   studio.runtime.menus.setApplicationMenu([{ label: 'Edit', submenu: [{ role: 'selectAll' }] }])
-  await open('/a/home', {}, {
-    '/a/home': `<input type="file"><script>
+  await open(
+    '/a/home',
+    {},
+    {
+      '/a/home': `<input type="file"><script>
       addEventListener('keydown', ({ key, ctrlKey, metaKey }) => (globalThis.heard = [key, ctrlKey || metaKey]))
     </script>`,
-  })
+    },
+  )
   const [page, shell] = [await look.frame('/a/home'), await look.frame('//shell.')]
   await shell.click('text=Edit')
   await shell.click('text=Select All')
@@ -249,7 +280,9 @@ test('a page may copy, gets the Edit menu as keys, and keeps dropped files out o
     const dataTransfer = new DataTransfer()
     dataTransfer.items.add(new File([], 'notes.txt'))
     const over = { bubbles: true, cancelable: true, dataTransfer }
-    return [document.body, document.querySelector('input')!].map((at) => !at.dispatchEvent(new DragEvent('dragover', over)))
+    return [document.body, document.querySelector('input')!].map(
+      (at) => !at.dispatchEvent(new DragEvent('dragover', over)),
+    )
   })
   expect(refused).toEqual([true, false])
 })
@@ -259,8 +292,11 @@ test('keys go to the host process, the page or the menu, in this order', async (
   const click = (label: string) => () => void done.push(label)
   const item = (label: string, accelerator: string) => ({ label, accelerator, click: click(label) })
   studio.runtime.menus.setApplicationMenu([{ label: 'File', submenu: [item('New', 'Mod+N'), item('Find', 'Mod+F')] }])
-  await open('/a/home', { keys: { 'Mod+Enter': click('card') } }, {
-    '/a/home': `<input autofocus><script>
+  await open(
+    '/a/home',
+    { keys: { 'Mod+Enter': click('card') } },
+    {
+      '/a/home': `<input autofocus><script>
       globalThis.seen = []
       addEventListener('keydown', (event) => {
         if (event.key.length > 1 && event.key !== 'Enter') return
@@ -268,7 +304,8 @@ test('keys go to the host process, the page or the menu, in this order', async (
         if (event.key === 'f') event.preventDefault()
       })
     </script>`,
-  })
+    },
+  )
   const page = await look.frame('/a/home')
   for (const keys of ['Control+Enter', 'Control+f', 'Control+n']) await page.press('input:focus', keys)
   await soon(() => expect(done).toEqual(['card', 'New']))
@@ -278,9 +315,17 @@ test('keys go to the host process, the page or the menu, in this order', async (
 test('a browser that dies comes back with every window where it was', async () => {
   const window = await open('/a/home', {}, { '/a/home': `<script>kelmDesktop.saveRoute('a', '/a/home')</script>` })
   const back = new Promise<string>((resolve) =>
-    studio.runtime.bridge.handle(channelOf('saveRoute'), (from) => resolve(from.frame!.url)))
+    studio.runtime.bridge.handle(channelOf('saveRoute'), (from) => resolve(from.frame!.url)),
+  )
   // The browser's lock on its profile names the process.
-  process.kill(Number(readlinkSync(join(studio.dataDir, 'browser', 'SingletonLock')).split('-').at(-1)), 'SIGKILL')
+  process.kill(
+    Number(
+      readlinkSync(join(studio.dataDir, 'browser', 'SingletonLock'))
+        .split('-')
+        .at(-1),
+    ),
+    'SIGKILL',
+  )
   expect(await back).toBe(`${STUDIO}/a/home`)
   expect(studio.runtime.windows.all()).toEqual([window])
 })

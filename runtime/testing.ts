@@ -60,7 +60,9 @@ export async function inspect(dataDir: string) {
     /** The studio's frame, or a sign-in page, whose address holds the text. */
     async frame(part: string): Promise<Frame> {
       for (;;) {
-        const found = pages().flatMap((page) => page.frames()).find((frame) => frame.url().includes(part))
+        const found = pages()
+          .flatMap((page) => page.frames())
+          .find((frame) => frame.url().includes(part))
         if (found) return found
         await new Promise((resolve) => setTimeout(resolve, 10))
       }

@@ -1,107 +1,202 @@
-export type Off = () => void                     // unsubscribe
-export interface Rect { x: number; y: number; width: number; height: number }
+export type Off = () => void // unsubscribe
+export interface Rect {
+  x: number
+  y: number
+  width: number
+  height: number
+}
 
 export interface DesktopRuntime {
-  app: App; windows: Windows; views: Views; bridge: Bridge; net: Net; dialogs: Dialogs
-  menus: Menus; tray: Trays; notifications: Notifications; secrets: Secrets
+  app: App
+  windows: Windows
+  views: Views
+  bridge: Bridge
+  net: Net
+  dialogs: Dialogs
+  menus: Menus
+  tray: Trays
+  notifications: Notifications
+  secrets: Secrets
   clipboard: { writeText(text: string): Promise<void> }
   shell: { openExternal(url: string): Promise<void>; openPath(path: string): Promise<void> }
 }
 export interface App {
-  readonly name: string; readonly version: string; readonly packaged: boolean
+  readonly name: string
+  readonly version: string
+  readonly packaged: boolean
   path(of: 'userData' | 'home' | 'documents' | 'resources' | 'app'): string
-  lock(): Promise<boolean>                       // false: arguments were handed over
-  ready(): Promise<void>; quit(): void
+  lock(): Promise<boolean> // false: arguments were handed over
+  ready(): Promise<void>
+  quit(): void
   registerScheme(scheme: string): Promise<void>
-  setBadge(count: number): void                  // may throw
+  setBadge(count: number): void // may throw
   on(e: 'second-instance', f: (argv: string[]) => void): Off
   on(e: 'open-url', f: (url: string) => void): Off
   // before-quit: the windows are asked next; will-quit: none refused, and they are still there
   on(e: 'before-quit' | 'will-quit' | 'all-closed' | 'activate', f: () => void): Off
 }
-export interface Page {                          // a window's or a view's studio page
-  readonly id: number; readonly destroyed: boolean
-  url(): string                                  // current address, "kelm-studio://app/..." for the studio
-  load(url: string): Promise<void>               // settles when it has loaded or cannot; never rejects
-  reload(): void; focus(): void
+export interface Page {
+  // a window's or a view's studio page
+  readonly id: number
+  readonly destroyed: boolean
+  url(): string // current address, "kelm-studio://app/..." for the studio
+  load(url: string): Promise<void> // settles when it has loaded or cannot; never rejects
+  reload(): void
+  focus(): void
   send(channel: string, payload?: unknown): void
-  zoom(): number; setZoom(factor: number): void
+  zoom(): number
+  setZoom(factor: number): void
   capture(): Promise<{ png: Uint8Array; width: number; height: number }>
-  policy(p: PagePolicy): void                    // set before the first load
-  on(e: 'loaded' | 'replaced' | 'destroyed', f: () => void): Off   // replaced: another document stands in it
+  policy(p: PagePolicy): void // set before the first load
+  on(e: 'loaded' | 'replaced' | 'destroyed', f: () => void): Off // replaced: another document stands in it
   on(e: 'load-failed', f: (x: { code: number; text: string; url: string; top: boolean }) => void): Off
   on(e: 'gone', f: (x: { reason: string; exitCode: number }) => void): Off
   on(e: 'bridge-failed', f: (x: { script: string; message: string }) => void): Off
   on(e: 'console', f: (x: { level: string; text: string; source: string; line: number }) => void): Off
 }
 export interface PagePolicy {
-  navigate?(url: string, from: string): 'allow' | 'deny'        // redirects included
+  navigate?(url: string, from: string): 'allow' | 'deny' // redirects included
   open?(url: string): 'child' | 'deny'
-  keys?: Record<string, () => void>              // "Mod+Enter": what it does; the page never sees these keys
+  keys?: Record<string, () => void> // "Mod+Enter": what it does; the page never sees these keys
   unload?(asking: Win): Promise<'stay' | 'leave'>
 }
 export interface WindowOptions {
-  bounds?: Partial<Rect>; minWidth?: number; minHeight?: number
-  title?: string; background?: string; hidden?: boolean         // hidden: the headless instance
+  bounds?: Partial<Rect>
+  minWidth?: number
+  minHeight?: number
+  title?: string
+  background?: string
+  hidden?: boolean // hidden: the headless instance
   bridge?: 'studio' | 'none'
 }
 export interface Win {
-  readonly id: number; readonly page: Page; readonly destroyed: boolean
-  bounds(): Rect; contentSize(): { width: number; height: number }
-  focused(): boolean; minimized(): boolean; visible(): boolean
-  show(): void; focus(): void                    // focus also restores
-  close(): void; destroy(): void                 // destroy asks nothing
+  readonly id: number
+  readonly page: Page
+  readonly destroyed: boolean
+  bounds(): Rect
+  contentSize(): { width: number; height: number }
+  focused(): boolean
+  minimized(): boolean
+  visible(): boolean
+  show(): void
+  focus(): void // focus also restores
+  close(): void
+  destroy(): void // destroy asks nothing
   on(e: 'closing' | 'closed' | 'resized' | 'focus', f: () => void): Off
 }
 export interface Windows {
-  create(o: WindowOptions): Win                  // at once; commands wait for the browser
-  all(): Win[]; focused(): Win | null; of(page: Page): Win | null
+  create(o: WindowOptions): Win // at once; commands wait for the browser
+  all(): Win[]
+  focused(): Win | null
+  of(page: Page): Win | null
   workAreas(): Rect[]
 }
 export interface View {
   readonly page: Page
-  attach(to: Win): void; detach(): void          // the last one attached is on top
-  setBounds(r: Rect): void; setVisible(v: boolean): void; destroy(): void
+  attach(to: Win): void
+  detach(): void // the last one attached is on top
+  setBounds(r: Rect): void
+  setVisible(v: boolean): void
+  destroy(): void
 }
-export interface Views { create(o: { bridge: 'studio' | 'card'; background?: string }): View }
+export interface Views {
+  create(o: { bridge: 'studio' | 'card'; background?: string }): View
+}
 
-export interface Sender { page: Page; frame: { url: string; top: boolean } | null }
+export interface Sender {
+  page: Page
+  frame: { url: string; top: boolean } | null
+}
 export interface Bridge {
   handle(channel: string, f: (from: Sender, ...args: unknown[]) => unknown): void
   on(channel: string, f: (from: Sender, ...args: unknown[]) => void): Off
 }
-export interface Served { status: number; headers: Record<string, string>; body: Uint8Array }
+export interface Served {
+  status: number
+  headers: Record<string, string>
+  body: Uint8Array
+}
 export interface Net {
-  serve(f: (url: string) => Promise<Served>): void              // the app scheme
+  serve(f: (url: string) => Promise<Served>): void // the app scheme
   // asked before a document of this address loads and after each change in place
   grants(f: (pageUrl: string) => ClusterGrant | null): void
 }
 export interface ClusterGrant {
-  host: string; addIfMissing: Record<string, string>
-  sockets: { url: string; origin: string }[]                    // e.g. ws://localhost:8000/ws
+  host: string
+  addIfMissing: Record<string, string>
+  sockets: { url: string; origin: string }[] // e.g. ws://localhost:8000/ws
 }
 export interface BoxOptions {
-  kind: 'info' | 'question' | 'warning'; title?: string; message: string; detail?: string
-  buttons: string[]; defaultId?: number; cancelId?: number; checkbox?: string; signal?: AbortSignal
+  kind: 'info' | 'question' | 'warning'
+  title?: string
+  message: string
+  detail?: string
+  buttons: string[]
+  defaultId?: number
+  cancelId?: number
+  checkbox?: string
+  signal?: AbortSignal
 }
-export interface Filter { name: string; extensions: string[] }
+export interface Filter {
+  name: string
+  extensions: string[]
+}
 export interface Dialogs {
   message(o: BoxOptions, parent?: Win): Promise<{ button: number; checked: boolean }>
   open(o: { title: string; button?: string; multiple?: boolean; filters?: Filter[] }, parent?: Win): Promise<string[]>
   save(o: { name: string; filters?: Filter[] }, parent?: Win): Promise<string | null>
 }
-export type Role = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll' | 'reload' | 'forceReload'
-  | 'zoomReset' | 'zoomIn' | 'zoomOut' | 'fullscreen' | 'devTools' | 'minimize' | 'zoom' | 'close' | 'about' | 'quit'
-  | 'hide' | 'hideOthers' | 'showAll'                          // macOS
+export type Role =
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'selectAll'
+  | 'reload'
+  | 'forceReload'
+  | 'zoomReset'
+  | 'zoomIn'
+  | 'zoomOut'
+  | 'fullscreen'
+  | 'devTools'
+  | 'minimize'
+  | 'zoom'
+  | 'close'
+  | 'about'
+  | 'quit'
+  | 'hide'
+  | 'hideOthers'
+  | 'showAll' // macOS
 export interface MenuItem {
-  label?: string; role?: Role; type?: 'separator' | 'checkbox'; checked?: boolean; enabled?: boolean
-  accelerator?: string; icon?: string; submenu?: MenuItem[]; click?(): void
+  label?: string
+  role?: Role
+  type?: 'separator' | 'checkbox'
+  checked?: boolean
+  enabled?: boolean
+  accelerator?: string
+  icon?: string
+  submenu?: MenuItem[]
+  click?(): void
 }
-export interface Menus { setApplicationMenu(items: MenuItem[]): void; setAbout(lines: string[]): void }
-export interface Tray { setMenu(items: MenuItem[]): void; destroy(): void }
-export interface Trays { create(o: { icon: string; tooltip: string }): Promise<Tray> }   // rejects without a tray
-export interface Notifications { show(o: { title: string; body: string; click(): void }): void }
-export interface Secrets {                       // usable after ready()
-  available(): boolean; backend(): string | null
-  encrypt(text: string): Uint8Array; decrypt(bytes: Uint8Array): string
+export interface Menus {
+  setApplicationMenu(items: MenuItem[]): void
+  setAbout(lines: string[]): void
+}
+export interface Tray {
+  setMenu(items: MenuItem[]): void
+  destroy(): void
+}
+export interface Trays {
+  create(o: { icon: string; tooltip: string }): Promise<Tray>
+} // rejects without a tray
+export interface Notifications {
+  show(o: { title: string; body: string; click(): void }): void
+}
+export interface Secrets {
+  // usable after ready()
+  available(): boolean
+  backend(): string | null
+  encrypt(text: string): Uint8Array
+  decrypt(bytes: Uint8Array): string
 }

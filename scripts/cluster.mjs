@@ -5,7 +5,9 @@ import { buildStale, installPackages, root } from './setup.mjs'
 
 installPackages()
 await buildStale('cluster')
-const cluster = spawn(process.execPath, [join(root, 'build/cluster.js'), ...process.argv.slice(2)], { stdio: 'inherit' })
+const cluster = spawn(process.execPath, [join(root, 'build/cluster.js'), ...process.argv.slice(2)], {
+  stdio: 'inherit',
+})
 process.on('SIGINT', () => {})
 process.on('SIGTERM', () => cluster.kill())
 cluster.on('exit', (code) => process.exit(code ?? 0))

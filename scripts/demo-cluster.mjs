@@ -11,9 +11,13 @@ const answers = () =>
 /** Starts the demo cluster, which ends with this process, or takes the one that runs already. */
 export async function startCluster() {
   if (await answers()) return
-  const cluster = spawn(process.execPath, [join(root, 'build/cluster.js'), '--keep', join(root, '.demo/cluster.json')], {
-    stdio: 'inherit',
-  })
+  const cluster = spawn(
+    process.execPath,
+    [join(root, 'build/cluster.js'), '--keep', join(root, '.demo/cluster.json')],
+    {
+      stdio: 'inherit',
+    },
+  )
   let ended = false
   cluster.on('exit', () => (ended = true))
   // However this process ends: the server of the pages, for one, has its own way with signals.

@@ -82,14 +82,24 @@ function fingerprint(paths, by = 'time') {
     const full = join(root, path)
     const stat = statSync(full, { throwIfNoEntry: false })
     if (!stat) return
-    if (stat.isDirectory()) readdirSync(full).toSorted().forEach((entry) => add(join(path, entry)))
+    if (stat.isDirectory())
+      readdirSync(full)
+        .toSorted()
+        .forEach((entry) => add(join(path, entry)))
     else if (!path.endsWith('.test.ts')) hash.update(`${path} ${by === 'time' ? stat.mtimeMs : readFileSync(full)}\n`)
   }
   paths.forEach(add)
   return hash.digest('hex')
 }
 
-const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable', 'brave-browser']
+const BROWSERS = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome-stable',
+  'google-chrome',
+  'microsoft-edge-stable',
+  'brave-browser',
+]
 
 /** On Linux the browser may be missing altogether; elsewhere the runtime itself looks in the usual places. */
 export function findBrowser() {
@@ -103,7 +113,9 @@ export function findBrowser() {
     run('apt-get', ['install', '-y', '--no-install-recommends', 'chromium'], quiet)
     if (onPath('chromium')) return
   }
-  fail('Kelm Studio shows its windows with an installed browser: install Chromium, Chrome, Edge or Brave, then try again.')
+  fail(
+    'Kelm Studio shows its windows with an installed browser: install Chromium, Chrome, Edge or Brave, then try again.',
+  )
 }
 
 export const hasDisplay = () =>

@@ -38,34 +38,40 @@ it.each<[type: string, way: readonly string[], field?: string]>([
   ['array_values_default', ['New entry'], 'fields'],
   ['user_current', ['Select User to Simulate']],
   ['email_event', ['Run settings']],
-])('a popup takes the keyboard and gives it back, is seen whole, and saves in one step: %s, %j', async (type, way, field) => {
-  const block = await goTo(type)
-  const popup = block.locator('.action-header-modal')
-  const open = async () => {
-    for (const [step, name] of way.entries())
-      await block.getByRole(step ? 'menuitem' : 'button', { name }).press('Enter')
-    await expect.poll(() => popup.getAttribute('role')).toBe('dialog')
-  }
-  const stored = () =>
-    page.evaluate(([type, field]) => {
-      const { records } = window.editor.blocks
-      return JSON.stringify([...records.values()].find((one) => one.type === type)![field!] ?? '')
-    }, [type, field] as const)
+])(
+  'a popup takes the keyboard and gives it back, is seen whole, and saves in one step: %s, %j',
+  async (type, way, field) => {
+    const block = await goTo(type)
+    const popup = block.locator('.action-header-modal')
+    const open = async () => {
+      for (const [step, name] of way.entries())
+        await block.getByRole(step ? 'menuitem' : 'button', { name }).press('Enter')
+      await expect.poll(() => popup.getAttribute('role')).toBe('dialog')
+    }
+    const stored = () =>
+      page.evaluate(
+        ([type, field]) => {
+          const { records } = window.editor.blocks
+          return JSON.stringify([...records.values()].find((one) => one.type === type)![field!] ?? '')
+        },
+        [type, field] as const,
+      )
 
-  await open()
-  await expect.poll(() => hasFocus(popup)).toBe(true)
-  await expect.poll(() => isWhole(popup)).toBe(true)
-  await page.keyboard.press('Escape')
-  await expect.poll(() => popup.count()).toBe(0)
-  expect(await hasFocus(block.getByRole('button', { name: way[0]! }))).toBe(true)
-  if (!field) return
+    await open()
+    await expect.poll(() => hasFocus(popup)).toBe(true)
+    await expect.poll(() => isWhole(popup)).toBe(true)
+    await page.keyboard.press('Escape')
+    await expect.poll(() => popup.count()).toBe(0)
+    expect(await hasFocus(block.getByRole('button', { name: way[0]! }))).toBe(true)
+    if (!field) return
 
-  const before = await stored()
-  await open()
-  await page.keyboard.insertText(LONG)
-  expect(await isWhole(popup)).toBe(true)
-  await popup.getByRole('button', { name: 'Save' }).press('Enter')
-  await expect.poll(async () => (await stored()).length).toBeGreaterThan(LONG.length / 2)
-  await page.evaluate(() => window.editor.history.undoRecent())
-  expect(await stored()).toBe(before)
-})
+    const before = await stored()
+    await open()
+    await page.keyboard.insertText(LONG)
+    expect(await isWhole(popup)).toBe(true)
+    await popup.getByRole('button', { name: 'Save' }).press('Enter')
+    await expect.poll(async () => (await stored()).length).toBeGreaterThan(LONG.length / 2)
+    await page.evaluate(() => window.editor.history.undoRecent())
+    expect(await stored()).toBe(before)
+  },
+)

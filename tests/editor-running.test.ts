@@ -90,5 +90,7 @@ it('runs a batch of orders in two windows at once, simulated and live', { timeou
   const value = await opening
   await value.getByText('1 field, 4.8 MB').waitFor()
   const catalogue = 'SPADE-100;Spade with ash handle;39.50;EUR;in stock'.repeat(100_000)
-  expect(await value.locator('.large-text').evaluate((shown, text) => shown.textContent.includes(text), catalogue)).toBe(true)
+  expect(
+    await value.locator('.large-text').evaluate((shown, text) => shown.textContent.includes(text), catalogue),
+  ).toBe(true)
 })

@@ -40,59 +40,66 @@ async function presentIn(pages: readonly Page[]): Promise<object[]> {
   )
 }
 
-it('three windows, reloaded, killed and cut off, end with one canvas, and each takes back its own work only', {
-  timeout: 120_000,
-}, async () => {
-  const blueprint = await editors.newBlueprint(60)
-  const atFirst = pictureOf(await blueprint.stored())
-  const [shared, ...blocks] = Object.keys(atFirst).filter((guid) => atFirst[guid]!.type !== 'group')
-  const colleagues: Colleague[] = await Promise.all(
-    ['demo', 'tomas', 'ines'].map(async (user, who) => {
-      const page = await editors.openWindow(user, blueprint.guid)
-      return { user, page, guids: blocks.filter((_, at) => at % 3 === who) }
-    }),
-  )
-  const pages = () => colleagues.map(({ page }) => page)
-
-  for (const [round, comeBack] of [editors.reload, editors.crash].entries()) {
-    const calm = editors.makeTrouble()
-    await Promise.all(
-      colleagues.map(async (colleague, who) => {
-        const bout = async (seed: number) =>
-          (colleague.guids = await colleague.page.evaluate(work, { seed, edits: 10, guids: colleague.guids }))
-        await bout(100 * round + who)
-        if (who === round) {
-          await colleague.page.evaluate(settle)
-          colleague.page = await comeBack(colleague.page)
-        }
-        await bout(100 * round + who + 50)
+it(
+  'three windows, reloaded, killed and cut off, end with one canvas, and each takes back its own work only',
+  {
+    timeout: 120_000,
+  },
+  async () => {
+    const blueprint = await editors.newBlueprint(60)
+    const atFirst = pictureOf(await blueprint.stored())
+    const [shared, ...blocks] = Object.keys(atFirst).filter((guid) => atFirst[guid]!.type !== 'group')
+    const colleagues: Colleague[] = await Promise.all(
+      ['demo', 'tomas', 'ines'].map(async (user, who) => {
+        const page = await editors.openWindow(user, blueprint.guid)
+        return { user, page, guids: blocks.filter((_, at) => at % 3 === who) }
       }),
     )
-    await calm()
-    await expect.poll(() => presentIn(pages()), { timeout: 30_000 }).toEqual(EVERYBODY)
-  }
+    const pages = () => colleagues.map(({ page }) => page)
 
-  // One after another they put their name on the same block.
-  for (const { page, user } of colleagues) {
-    await blueprint.agreed(pages())
-    await page.evaluate(([guid, label]) => {
-      const { blocks, drafts } = window.editor
-      drafts.updateActionWithData({ ...blocks.records.get(guid!)!, label })
-    }, [shared, user])
-  }
+    for (const [round, comeBack] of [editors.reload, editors.crash].entries()) {
+      const calm = editors.makeTrouble()
+      await Promise.all(
+        colleagues.map(async (colleague, who) => {
+          const bout = async (seed: number) =>
+            (colleague.guids = await colleague.page.evaluate(work, { seed, edits: 10, guids: colleague.guids }))
+          await bout(100 * round + who)
+          if (who === round) {
+            await colleague.page.evaluate(settle)
+            colleague.page = await comeBack(colleague.page)
+          }
+          await bout(100 * round + who + 50)
+        }),
+      )
+      await calm()
+      await expect.poll(() => presentIn(pages()), { timeout: 30_000 }).toEqual(EVERYBODY)
+    }
 
-  let now = await blueprint.agreed(pages())
-  const names: unknown[] = []
-  for (const { page, guids } of colleagues) {
-    const before = now
-    await page.evaluate(undoAll)
-    now = await blueprint.agreed(pages())
-    names.push(now[shared!]!.label)
-    const theirs = colleagues.flatMap((colleague) => (colleague.page === page ? [] : colleague.guids))
-    expect(differences(only(before, theirs), only(now, theirs))).toEqual({})
-    // To add a block is no step to undo.
-    const own = guids.filter((guid) => guid in atFirst)
-    expect(differences(only(atFirst, own), only(now, own))).toEqual({})
-  }
-  expect(names).toEqual(['ines', 'ines', 'tomas'])
-})
+    // One after another they put their name on the same block.
+    for (const { page, user } of colleagues) {
+      await blueprint.agreed(pages())
+      await page.evaluate(
+        ([guid, label]) => {
+          const { blocks, drafts } = window.editor
+          drafts.updateActionWithData({ ...blocks.records.get(guid!)!, label })
+        },
+        [shared, user],
+      )
+    }
+
+    let now = await blueprint.agreed(pages())
+    const names: unknown[] = []
+    for (const { page, guids } of colleagues) {
+      const before = now
+      await page.evaluate(undoAll)
+      now = await blueprint.agreed(pages())
+      names.push(now[shared!]!.label)
+      const theirs = colleagues.flatMap((colleague) => (colleague.page === page ? [] : colleague.guids))
+      expect(differences(only(before, theirs), only(now, theirs))).toEqual({})
+      // To add a block is no step to undo.
+      const own = guids.filter((guid) => guid in atFirst)
+      expect(differences(only(atFirst, own), only(now, own))).toEqual({})
+    }
+    expect(names).toEqual(['ines', 'ines', 'tomas'])
+  },
+)

@@ -23,7 +23,11 @@ async function createFingers(page: Page) {
   return {
     /** Each finger goes from one place to another; they come down one after the other. */
     async drag(...ways: readonly (readonly [from: Place, to: Place])[]): Promise<void> {
-      for (let count = 1; count <= ways.length; count++) await send('touchStart', ways.slice(0, count).map(([from]) => from))
+      for (let count = 1; count <= ways.length; count++)
+        await send(
+          'touchStart',
+          ways.slice(0, count).map(([from]) => from),
+        )
       for (let step = 1; step <= 5; step++) {
         const part = ([from, to]: readonly [Place, Place]): Place => [
           from[0] + ((to[0] - from[0]) * step) / 5,
@@ -40,7 +44,10 @@ async function createFingers(page: Page) {
 /** Makes a frame where nothing else is and shows it; answers where its handle is in the window. */
 async function newFrame(): Promise<{ guid: string; handle: Place }> {
   const guid = await page.evaluate(async () => {
-    const { canvas: { camera }, drafts } = window.editor
+    const {
+      canvas: { camera },
+      drafts,
+    } = window.editor
     const frame = { type: 'group', name: 'Frame', position: [1280, 1280] as const, width: 640, height: 640 }
     const { _meta } = (await drafts.storeAction(frame))!
     camera.show({ x: 1280, y: 1280 }, { x: 400, y: 300 }, 0.5)
@@ -54,19 +61,40 @@ const placeOf = (guid: string) => page.evaluate((guid) => window.editor.blocks.r
 const look = () => page.evaluate(() => window.editor.canvas.camera.view)
 
 it('a finger takes a frame by its handle, although small buttons stand beside it', async () => {
-  const { guid, handle: [x, y] } = await newFrame()
+  const {
+    guid,
+    handle: [x, y],
+  } = await newFrame()
   const [top, left] = await placeOf(guid)
-  await fingers.drag([[x, y], [x + 64, y + 32]])
+  await fingers.drag([
+    [x, y],
+    [x + 64, y + 32],
+  ])
   expect(await placeOf(guid)).toEqual([top + 64, left + 128])
 })
 
 it('a second finger makes a zoom of what the first began', async () => {
-  const { guid, handle: [x, y] } = await newFrame()
+  const {
+    guid,
+    handle: [x, y],
+  } = await newFrame()
   const before = await placeOf(guid)
-  await fingers.drag([[x, y], [x - 100, y]], [[x + 100, y], [x + 200, y]])
+  await fingers.drag(
+    [
+      [x, y],
+      [x - 100, y],
+    ],
+    [
+      [x + 100, y],
+      [x + 200, y],
+    ],
+  )
   expect(await placeOf(guid)).toEqual(before)
   const { zoom } = await look()
   expect(zoom).toBeGreaterThan(0.6)
-  await fingers.drag([[x, y], [x, y + 50]])
+  await fingers.drag([
+    [x, y],
+    [x, y + 50],
+  ])
   expect((await look()).zoom).toBe(zoom)
 })

@@ -39,7 +39,10 @@ it('signs in on the cluster’s own page and comes back', async () => {
 
 it('keeps tokens out of files and logs', async () => {
   const token = await cluster.token()
-  const seen = [studio.output(), ...['sessions', 'window-state', 'settings'].map((name) => JSON.stringify(readJson(data, `${name}.json`)))]
+  const seen = [
+    studio.output(),
+    ...['sessions', 'window-state', 'settings'].map((name) => JSON.stringify(readJson(data, `${name}.json`))),
+  ]
   expect(seen.filter((text) => text.includes(token) || text.includes('access_token'))).toEqual([])
 })
 
@@ -72,7 +75,11 @@ it('opens another cluster in a window of its own and comes back to both after a 
     return kelmDesktop!.openCluster(session.host, `/${session.host}/users/overview`)
   }, session)
   expect(opened).toBe(true)
-  await (await studio.frame(`/${other.host}/users/overview`)).locator('.side > footer', { hasText: 'Robin Vale' }).waitFor()
+  await (
+    await studio.frame(`/${other.host}/users/overview`)
+  )
+    .locator('.side > footer', { hasText: 'Robin Vale' })
+    .waitFor()
   await until(() => readJson(data, 'window-state.json')[other.host]?.route === `/${other.host}/users/overview`)
   await home.getByRole('link', { name: 'Cluster Usage' }).click()
   await until(() => readJson(data, 'window-state.json').localhost?.route === '/localhost/usage')
@@ -83,7 +90,11 @@ it('opens another cluster in a window of its own and comes back to both after a 
 
   studio = await startStudio(data)
   await (await studio.frame('/localhost/usage')).locator('.side > footer', { hasText: 'Robin Vale' }).waitFor()
-  await (await studio.frame(`/${other.host}/users/overview`)).locator('.side > footer', { hasText: 'Robin Vale' }).waitFor()
+  await (
+    await studio.frame(`/${other.host}/users/overview`)
+  )
+    .locator('.side > footer', { hasText: 'Robin Vale' })
+    .waitFor()
 })
 
 it('hands a second launch over to the running studio', async () => {

@@ -24,7 +24,11 @@ const ABOUT: AboutFacts = {
   scriptEngine: '11',
 }
 const bodyOf = ({ text }: DebugLogReport): string[] =>
-  text.slice(text.indexOf('\n\n') + 2).split('\n').slice(0, -1).map((line) => line.replace(/^\S+ /, ''))
+  text
+    .slice(text.indexOf('\n\n') + 2)
+    .split('\n')
+    .slice(0, -1)
+    .map((line) => line.replace(/^\S+ /, ''))
 
 test('each cluster gets its own lines and those of the application, and never the name of another', () => {
   const log = createDebugLog({ now, home: '/home/op' })
@@ -54,15 +58,15 @@ test('the header says what the report is and what it leaves out', () => {
   const log = createDebugLog({ now, max: 1 })
   const hidden = "Credentials, e-mail addresses, query strings, the home folder and other clusters' names are hidden."
   expect(buildReport({ entries: log.entries(), trimmed: log.trimmed(), now }).text).toBe(
-    'Kelm Studio debug log\nMade 2031-01-02T03:04:05.000Z, 0 lines\n'
-      + `Only this cluster's lines and the app's own. ${hidden}\n\n`,
+    'Kelm Studio debug log\nMade 2031-01-02T03:04:05.000Z, 0 lines\n' +
+      `Only this cluster's lines and the app's own. ${hidden}\n\n`,
   )
   log.push('sync', 'info', 'old')
   log.push('vault', 'info', 'new')
   const report = buildReport({ entries: log.entries(), about: ABOUT, trimmed: log.trimmed(), now })
   expect(report.text).toContain(
-    'Kelm Studio 3.3.0, development build\nSystem: linux x64\nRuntime: Node 20.1, V8 11\n'
-      + 'Made 2031-01-02T03:04:05.000Z, 1 line, the newest only\n',
+    'Kelm Studio 3.3.0, development build\nSystem: linux x64\nRuntime: Node 20.1, V8 11\n' +
+      'Made 2031-01-02T03:04:05.000Z, 1 line, the newest only\n',
   )
   expect(report.chars).toBe(report.text.length)
 })

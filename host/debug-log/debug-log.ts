@@ -25,7 +25,11 @@ export interface DebugLog {
 }
 
 /** The run's newest lines, in memory only and without the operator's secrets. */
-export function createDebugLog({ max = MAX_LINES, home, now = Date.now }: {
+export function createDebugLog({
+  max = MAX_LINES,
+  home,
+  now = Date.now,
+}: {
   max?: number
   home?: string
   now?(): number

@@ -7,16 +7,19 @@ import type { DebugLog } from './debug-log'
 import { buildReport, saveName } from './report'
 
 /** Lets the pages of a cluster read and save the log as far as it is about them. */
-export function registerDebugLog(bridge: HostBridge, options: {
-  debugLog: DebugLog
-  aboutFor(): AboutFacts
-  home: string
-  savedHosts(): string[]
-  dialogs: Pick<Dialogs, 'save'>
-  windows: Pick<Windows, 'of'>
-  log: Logger
-  now?(): number
-}): void {
+export function registerDebugLog(
+  bridge: HostBridge,
+  options: {
+    debugLog: DebugLog
+    aboutFor(): AboutFacts
+    home: string
+    savedHosts(): string[]
+    dialogs: Pick<Dialogs, 'save'>
+    windows: Pick<Windows, 'of'>
+    log: Logger
+    now?(): number
+  },
+): void {
   const { debugLog, aboutFor, home, savedHosts, dialogs, windows, log, now = Date.now } = options
 
   const reportFor = (host: string): DebugLogReport => {

@@ -7,8 +7,23 @@ const REPORT_CHARS = 120_000
 
 /** Modules that handle no cluster's data: their lines go into every report, unless they name another cluster. */
 const APP_SCOPES = new Set([
-  'updater', 'window-state', 'window-manager', 'menu', 'tray', 'settings', 'icon', 'health', 'debug-log',
-  'engine-tools', 'cors', 'websocket-origin', 'vault', 'cluster-registry', 'cluster-probe', 'deep-links', 'handoff',
+  'updater',
+  'window-state',
+  'window-manager',
+  'menu',
+  'tray',
+  'settings',
+  'icon',
+  'health',
+  'debug-log',
+  'engine-tools',
+  'cors',
+  'websocket-origin',
+  'vault',
+  'cluster-registry',
+  'cluster-probe',
+  'deep-links',
+  'handoff',
 ])
 
 /** Does the line belong into the report about `own`? `others`: the names of all other clusters. */
@@ -35,7 +50,15 @@ export function aboutLines(about: AboutFacts): string[] {
 }
 
 /** The log as one cluster may see it: its own lines and the application's, the newest that fit. */
-export function buildReport({ entries, about, home, host = null, hosts = [], trimmed = false, now = Date.now }: {
+export function buildReport({
+  entries,
+  about,
+  home,
+  host = null,
+  hosts = [],
+  trimmed = false,
+  now = Date.now,
+}: {
   entries: readonly DebugLogEntry[]
   about?: AboutFacts
   home?: string
@@ -75,8 +98,8 @@ export function buildReport({ entries, about, home, host = null, hosts = [], tri
     'Kelm Studio debug log',
     ...(about ? aboutLines(about) : []),
     `Made ${new Date(now()).toISOString()}, ${count}${newestOnly ? ', the newest only' : ''}`,
-    `Only this cluster's lines and the app's own${withheld ? ` (${withheld} left out)` : ''}. Credentials, e-mail `
-      + "addresses, query strings, the home folder and other clusters' names are hidden.",
+    `Only this cluster's lines and the app's own${withheld ? ` (${withheld} left out)` : ''}. Credentials, e-mail ` +
+      "addresses, query strings, the home folder and other clusters' names are hidden.",
   ]
   const text = [...header, '', ...kept.toReversed(), ''].join('\n')
   return { text, lines: kept.length, chars: text.length, empty: kept.length === 0, withheld }

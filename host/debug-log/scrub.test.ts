@@ -98,11 +98,29 @@ test('a token after "access_token/" never shows, whatever stands around it', () 
 })
 
 test.each([
-  '\u0001', 'http://', 'access_token/', 'token ', 'Bearer ', '-eyJaaaaa', 'token="', 'token=\\"', 'cookie ', 'token\\',
-  'token:[', 'a', 'a@a.', '/home', 'a.a.', 'a1',
-])('a megabyte of %j takes linear time', (piece) => {
-  const scrub = createScrubber({ home: '/home/op', hosts: ['a.a.b'], lineChars: Infinity })
-  const line = piece.repeat(2 ** 20 / piece.length)
-  // In a context for its time limit: a pattern that looks back and forth would run for hours.
-  expect(() => runInNewContext('scrub(line)', { scrub, line }, { timeout: 20_000 })).not.toThrow()
-}, 30_000)
+  '\u0001',
+  'http://',
+  'access_token/',
+  'token ',
+  'Bearer ',
+  '-eyJaaaaa',
+  'token="',
+  'token=\\"',
+  'cookie ',
+  'token\\',
+  'token:[',
+  'a',
+  'a@a.',
+  '/home',
+  'a.a.',
+  'a1',
+])(
+  'a megabyte of %j takes linear time',
+  (piece) => {
+    const scrub = createScrubber({ home: '/home/op', hosts: ['a.a.b'], lineChars: Infinity })
+    const line = piece.repeat(2 ** 20 / piece.length)
+    // In a context for its time limit: a pattern that looks back and forth would run for hours.
+    expect(() => runInNewContext('scrub(line)', { scrub, line }, { timeout: 20_000 })).not.toThrow()
+  },
+  30_000,
+)

@@ -11,8 +11,9 @@ const CUT_NOTE = /^ \.\.\. \(\d+ more characters\)$/
 
 type Rule = [pattern: RegExp, by: string | ((match: string, ...groups: string[]) => string)]
 
-const SECRET_WORD = 'token|secret|password|passwd|pwd|authorization|cookie|credential|signature'
-  + '|api[_-]?key|access[_-]?key|session[_-]?id|private[_-]?key'
+const SECRET_WORD =
+  'token|secret|password|passwd|pwd|authorization|cookie|credential|signature' +
+  '|api[_-]?key|access[_-]?key|session[_-]?id|private[_-]?key'
 const SECRET_NAME = String.raw`(?<![\w.-])(?=[\w.-]*?(?:${SECRET_WORD}))[\w.-]+`
 const BLANKS = String.raw`[^\S\n]*`
 /** Between a name and its value, also within JSON that was quoted once more. */
@@ -34,10 +35,7 @@ const RULES: Rule[] = [
     (_, address, query) => (query ? `${address}?${HIDDEN}` : address!),
   ],
   // A token that is part of a path, or that follows the word.
-  [
-    /(access(?:_|%5f)token(?:\\?\/|%2f|%3d)|\btoken\s+(?=[0-9a-f]{64}))[^\s"'`<>?#]+/gi,
-    `$1${HIDDEN}`,
-  ],
+  [/(access(?:_|%5f)token(?:\\?\/|%2f|%3d)|\btoken\s+(?=[0-9a-f]{64}))[^\s"'`<>?#]+/gi, `$1${HIDDEN}`],
   [/\b(Bearer|Basic)\s+[\w.~+/=-]{8,}/g, `$1 ${HIDDEN}`],
   // Signed tokens of three parts.
   [/\beyJ[\w-]{5,}(\.[\w-]{5,}\.[\w-]*)?/g, (run, rest) => (rest ? HIDDEN : run)],
@@ -52,8 +50,8 @@ const RULES: Rule[] = [
   // Any other value of a secret name, lists and records included.
   [
     new RegExp(
-      String.raw`(${SECRET_NAME}${JOINT}\\*["']?)${SCHEME}`
-        + String.raw`(?:\[hidden\]|[[{](?:\[hidden\]|[^\]}\n])*|[^\s"'${'`'},;&}\])]+)`,
+      String.raw`(${SECRET_NAME}${JOINT}\\*["']?)${SCHEME}` +
+        String.raw`(?:\[hidden\]|[[{](?:\[hidden\]|[^\]}\n])*|[^\s"'${'`'},;&}\])]+)`,
       'gi',
     ),
     `$1${HIDDEN}`,

@@ -11,7 +11,10 @@ function streams() {
   }
 }
 
-const listSink = (into: unknown[]): Sink => (...line) => void into.push(line)
+const listSink =
+  (into: unknown[]): Sink =>
+  (...line) =>
+    void into.push(line)
 
 test('a line goes to its stream with its scope, and to the sink without', () => {
   const to = streams()

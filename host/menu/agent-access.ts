@@ -77,8 +77,9 @@ export async function copyConnectionDetails(
     kind: 'info',
     title: 'Connection details copied',
     message: `Connection details for ${host} are on the clipboard.`,
-    detail: 'They include an access token that can use this cluster through your signed-in session. Paste them into '
-      + 'one agent client and do not share them.',
+    detail:
+      'They include an access token that can use this cluster through your signed-in session. Paste them into ' +
+      'one agent client and do not share them.',
     buttons: ['OK'],
   })
   return true
@@ -89,8 +90,9 @@ export async function confirmNewToken(dialogs: Pick<Dialogs, 'message'>): Promis
     kind: 'warning',
     title: 'Regenerate access token',
     message: 'Regenerate the external agent access token?',
-    detail: 'Any agent client already configured stops working immediately and has to be given the new connection '
-      + 'details.',
+    detail:
+      'Any agent client already configured stops working immediately and has to be given the new connection ' +
+      'details.',
     buttons: ['Cancel', 'Regenerate'],
     defaultId: 0,
     cancelId: 0,

@@ -18,7 +18,10 @@ export const clusterItem = (host: string, clusters: readonly ClusterRecord[], cl
 })
 
 export const clusterChoices = (clusters: readonly ClusterRecord[], open: (host: string) => void): MenuItem[] =>
-  orNone(clusters.map(({ host }) => clusterItem(host, clusters, () => open(host))), NO_CLUSTERS)
+  orNone(
+    clusters.map(({ host }) => clusterItem(host, clusters, () => open(host))),
+    NO_CLUSTERS,
+  )
 
 export const recentLabel = (
   { host, title }: RecentBlueprint,

@@ -22,7 +22,15 @@ export interface SystemLists {
 }
 
 /** Keeps the dock's menu (macOS) or the jump list (Windows) on the recent blueprints; other systems have neither. */
-export function createDockRecents({ lists, recents, registry, manager, log, platform, program }: {
+export function createDockRecents({
+  lists,
+  recents,
+  registry,
+  manager,
+  log,
+  platform,
+  program,
+}: {
   lists: SystemLists
   recents: Recents
   registry: Pick<ClusterRegistry, 'list'>
@@ -48,8 +56,11 @@ export function createDockRecents({ lists, recents, registry, manager, log, plat
             { label: 'Open Cluster', submenu: clusterChoices(clusters, (host) => void manager.openCluster(host)) },
             {
               label: 'Recent Blueprints',
-              submenu: recentChoices(list, clusters, (recent) =>
-                void manager.showRoute(recent.host, recentRoute(recent))),
+              submenu: recentChoices(
+                list,
+                clusters,
+                (recent) => void manager.showRoute(recent.host, recentRoute(recent)),
+              ),
             },
           ])
         } else {

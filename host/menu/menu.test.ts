@@ -11,7 +11,11 @@ import { createMenu } from './menu'
 
 const recent: RecentBlueprint = { host: 'A.test', guid: 'x y', title: 'Orders', lastOpened: 1 }
 const manager = () => ({
-  listOpen: () => [], createWindow: vi.fn(), openCluster: vi.fn(), focusCluster: vi.fn(), showRoute: vi.fn(),
+  listOpen: () => [],
+  createWindow: vi.fn(),
+  openCluster: vi.fn(),
+  focusCluster: vi.fn(),
+  showRoute: vi.fn(),
 })
 const registry = { list: () => [{ host: 'A.test', lastSeen: 1 }] }
 
@@ -50,7 +54,8 @@ test('a recent blueprint opens on its route; unreadable recents cost only their 
   await broken.menu.refresh()
   expect(broken.item('File', 'Recent').submenu).toHaveLength(1)
   expect(broken.log.lines).toEqual([
-    'warn: recents unavailable for the menu: no cache', 'info: menu rebuilt, 0 cluster window(s) open',
+    'warn: recents unavailable for the menu: no cache',
+    'info: menu rebuilt, 0 cluster window(s) open',
   ])
 })
 
@@ -100,17 +105,29 @@ test('the recent blueprints reach the dock of macOS and the jump list of Windows
   let broken = false
   const publish = (platform: NodeJS.Platform) =>
     createDockRecents({
-      lists, manager: windows, registry, platform, program: 'studio.exe', log: recordingLog(),
+      lists,
+      manager: windows,
+      registry,
+      platform,
+      program: 'studio.exe',
+      log: recordingLog(),
       recents: { list: async () => (broken ? Promise.reject(new Error('no cache')) : [recent]) },
     }).refreshDockRecents()
   await publish('linux')
   await publish('win32')
-  expect(lists.setJumpList.mock.calls).toEqual([['Recent Blueprints', [{
-    title: 'Orders (A.test)',
-    description: 'A.test',
-    program: 'studio.exe',
-    arguments: 'kelm://a.test/blueprints/view/x%20y',
-  }]]])
+  expect(lists.setJumpList.mock.calls).toEqual([
+    [
+      'Recent Blueprints',
+      [
+        {
+          title: 'Orders (A.test)',
+          description: 'A.test',
+          program: 'studio.exe',
+          arguments: 'kelm://a.test/blueprints/view/x%20y',
+        },
+      ],
+    ],
+  ])
   await publish('darwin')
   const [[dock]] = lists.setDockMenu.mock.calls as [[MenuItem[]]]
   dock[3]!.submenu![0]!.click!()

@@ -15,7 +15,16 @@ import type { MenuActions } from './template'
  * than before, since that closes a menu which the operator has just opened.
  */
 export function createMenu({
-  menus, manager, registry, recents, updater, agentAccess, isDev, log, platform, ...actions
+  menus,
+  manager,
+  registry,
+  recents,
+  updater,
+  agentAccess,
+  isDev,
+  log,
+  platform,
+  ...actions
 }: {
   menus: Pick<Menus, 'setApplicationMenu'>
   manager: Pick<WindowManager, 'createWindow' | 'openCluster' | 'focusCluster' | 'showRoute' | 'listOpen'>

@@ -7,12 +7,24 @@ import { buildMenuTemplate, updateItem } from './template'
 import type { MenuFacts } from './template'
 
 const agentAccess = {
-  toggle: vi.fn(), expose: vi.fn(), copyConfig: vi.fn(), openWorkspace: vi.fn(), showAudit: vi.fn(),
+  toggle: vi.fn(),
+  expose: vi.fn(),
+  copyConfig: vi.fn(),
+  openWorkspace: vi.fn(),
+  showAudit: vi.fn(),
   rotateToken: vi.fn(),
 }
 const actions = {
-  newWindow: vi.fn(), openCluster: vi.fn(), focusCluster: vi.fn(), openRecent: vi.fn(), send: vi.fn(),
-  openDocumentation: vi.fn(), checkForUpdates: vi.fn(), installUpdate: vi.fn(), openAssistant: vi.fn(), agentAccess,
+  newWindow: vi.fn(),
+  openCluster: vi.fn(),
+  focusCluster: vi.fn(),
+  openRecent: vi.fn(),
+  send: vi.fn(),
+  openDocumentation: vi.fn(),
+  checkForUpdates: vi.fn(),
+  installUpdate: vi.fn(),
+  openAssistant: vi.fn(),
+  agentAccess,
 }
 const menu = (facts: Partial<MenuFacts> = {}) =>
   buildMenuTemplate({ platform: 'linux', clusters: [], openWindows: [], ...facts }, actions)
@@ -34,19 +46,28 @@ const ends = {
   },
 }
 test.each([
-  ['linux', ends.linux], ['win32', ends.linux], ['darwin', ends.darwin],
+  ['linux', ends.linux],
+  ['win32', ends.linux],
+  ['darwin', ends.darwin],
 ] as const)('on %s', (platform, end) => {
   const items = menu({ platform, updater: { state: 'idle', version: null } })
   expect(items.map(nameOf).join(' ')).toBe(end.tops)
   expect(labels(items, 'File')).toEqual(['New Window', 'Open Cluster', 'Recent Blueprints', ...end.file])
   expect(labels(items, 'Help')).toEqual(end.help)
   if (platform !== 'darwin') return
-  expect(labels(items, 'Kelm Studio')).toEqual(
-    [
-      'about', 'Check for Updates…', '-', 'Settings…', 'External Agent Access', '-',
-      'hide', 'hideOthers', 'showAll', '-', 'quit',
-    ],
-  )
+  expect(labels(items, 'Kelm Studio')).toEqual([
+    'about',
+    'Check for Updates…',
+    '-',
+    'Settings…',
+    'External Agent Access',
+    '-',
+    'hide',
+    'hideOthers',
+    'showAll',
+    '-',
+    'quit',
+  ])
 })
 
 test('developer tools are for development only', () => {
@@ -99,7 +120,10 @@ test.each<[UpdateStatus['state'] | null, string, (() => void) | undefined]>([
 })
 
 describe('external agent access', () => {
-  const clusters = [{ host: 'Plant.test', lastSeen: 1 }, { host: 'b.test', lastSeen: 1 }]
+  const clusters = [
+    { host: 'Plant.test', lastSeen: 1 },
+    { host: 'b.test', lastSeen: 1 },
+  ]
 
   test('a shared cluster on a surface that listens', () => {
     const status = { ...AGENT_ACCESS_OFF, enabled: true, running: true, port: 4321, clusters: ['plant.test'] }
@@ -109,7 +133,10 @@ describe('external agent access', () => {
     expect(find(items, 'b.test', 'Copy Connection Details').enabled).toBe(false)
     find(items, 'Plant.test (shared)', 'Share this cluster with agents').click!()
     find(items, 'b.test', 'Share this cluster with agents').click!()
-    expect(agentAccess.expose.mock.calls).toEqual([['Plant.test', false], ['b.test', true]])
+    expect(agentAccess.expose.mock.calls).toEqual([
+      ['Plant.test', false],
+      ['b.test', true],
+    ])
   })
 
   test('switched on, but it could not listen', () => {

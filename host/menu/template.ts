@@ -33,8 +33,7 @@ export interface MenuActions {
 }
 
 const SEPARATOR: MenuItem = { type: 'separator' }
-const roles = (...names: (Role | '-')[]): MenuItem[] =>
-  names.map((role) => (role === '-' ? SEPARATOR : { role }))
+const roles = (...names: (Role | '-')[]): MenuItem[] => names.map((role) => (role === '-' ? SEPARATOR : { role }))
 
 export function updateItem(
   updater: MenuFacts['updater'],
@@ -61,7 +60,9 @@ export function buildMenuTemplate(facts: MenuFacts, actions: MenuActions): MenuI
   const onMac = (...items: MenuItem[]): MenuItem[] => (mac ? items : [])
   const elsewhere = (...items: MenuItem[]): MenuItem[] => (mac ? [] : items)
   const sends = (label: string, action: MenuActionName, accelerator?: string): MenuItem => ({
-    label, accelerator, click: () => send(action),
+    label,
+    accelerator,
+    click: () => send(action),
   })
 
   const update = updateItem(updater, actions)

@@ -32,8 +32,7 @@ function releaseIn(document: unknown, arch: string): Release {
   throw new Error('The update feed names no release for this computer')
 }
 
-const isNewer = (version: string, than: string): boolean =>
-  version.localeCompare(than, 'en', { numeric: true }) > 0
+const isNewer = (version: string, than: string): boolean => version.localeCompare(than, 'en', { numeric: true }) > 0
 
 /** What `fetch` hides behind "fetch failed", with a code that tells a network failure from others. */
 function reasonOf(error: unknown): unknown {
@@ -44,7 +43,13 @@ function reasonOf(error: unknown): unknown {
 }
 
 /** Fetches updates from the generic feed. Nothing is ready before its checksum and its signature were found right. */
-export function createFeedClient({ app, platform, arch, folder, installer }: {
+export function createFeedClient({
+  app,
+  platform,
+  arch,
+  folder,
+  installer,
+}: {
   app: Pick<App, 'version' | 'on' | 'quit'>
   platform: NodeJS.Platform
   arch: string

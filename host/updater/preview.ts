@@ -16,13 +16,16 @@ export function previewScenario(value: unknown, packaged: boolean): PreviewScena
 }
 
 /** Plays an update without a feed, so that progress, a ready update and failures can be watched while developing. */
-export function createPreviewAutoUpdater(scenario: PreviewScenario, options: {
-  log: Logger
-  version?: string
-  stepMs?: number
-  step?: number
-  failsAt?: number
-}): AutoUpdater {
+export function createPreviewAutoUpdater(
+  scenario: PreviewScenario,
+  options: {
+    log: Logger
+    version?: string
+    stepMs?: number
+    step?: number
+    failsAt?: number
+  },
+): AutoUpdater {
   const { log, version = PREVIEW_VERSION, stepMs = 400, step = 1.03, failsAt = 62 } = options
   const handlers: { [K in keyof UpdateEvents]?: (payload: UpdateEvents[K]) => void } = {}
   let downloaded = false

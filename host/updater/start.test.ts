@@ -15,7 +15,10 @@ function studio(preview: string) {
   const { runtime } = fake
   const log = recordingLog()
   const bridge = createHostBridge({
-    bridge: runtime.bridge, isStudioUrl: isAppSchemeUrl, recordOf: () => null, logger: () => log,
+    bridge: runtime.bridge,
+    isStudioUrl: isAppSchemeUrl,
+    recordOf: () => null,
+    logger: () => log,
   })
   const win = runtime.windows.create({})
   void win.page.load(`${APP_ORIGIN}/a.example/home`)
@@ -46,10 +49,13 @@ test('download: every window follows it for 39.2 seconds, the menu changes twice
   const pushes = win.page.pushes('onUpdateEvent').length
   await vi.advanceTimersByTimeAsync(3_600_000)
   expect(win.page.pushes('onUpdateEvent')).toHaveLength(pushes)
-  expect([updater.installNow(), log.lines]).toEqual([true, [
-    'info: update preview: running the "download" scenario instead of the real feed',
-    'info: update preview: Restart now would install 9.9.9 here; a preview only logs it.',
-  ]])
+  expect([updater.installNow(), log.lines]).toEqual([
+    true,
+    [
+      'info: update preview: running the "download" scenario instead of the real feed',
+      'info: update preview: Restart now would install 9.9.9 here; a preview only logs it.',
+    ],
+  ])
 })
 
 test('error: it stops at 62 percent, and once set aside the next try comes folded', async () => {
@@ -79,7 +85,8 @@ test('ready: the operator who asked may restart at once, and only the studio its
   updater.checkNow()
   await vi.advanceTimersByTimeAsync(0)
   expect(boxes.map(({ message }) => message)).toEqual([
-    'Kelm Studio 9.9.9 is available.', 'Kelm Studio 9.9.9 is ready to install.',
+    'Kelm Studio 9.9.9 is available.',
+    'Kelm Studio 9.9.9 is ready to install.',
   ])
   expect(log.lines).toHaveLength(1)
   updater.checkNow()

@@ -11,7 +11,14 @@ import { createUpdater } from './updater'
 import type { Updater } from './updater'
 
 /** Starts the application's updater and connects it with the windows, the menu and the operator. */
-export function startUpdater({ runtime, bridge, preview, ownsContents, onItemChanged, log }: {
+export function startUpdater({
+  runtime,
+  bridge,
+  preview,
+  ownsContents,
+  onItemChanged,
+  log,
+}: {
   runtime: Pick<DesktopRuntime, 'app' | 'windows' | 'dialogs'>
   bridge: HostBridge
   /** The scenario that a development build plays in place of the feed. */

@@ -7,8 +7,8 @@ const ERROR_TEXT_MAX = 300
 const BODY_MARKERS = ['rawdata:', 'response:', 'body:', '<!doctype', '<?xml']
 const MARKUP = /<[a-z/!?]/i
 const NETWORK_PATTERN = new RegExp(
-  'net::ERR_|ETIMEDOUT|ESOCKETTIMEDOUT|ECONNRESET|ECONNREFUSED|ECONNABORTED|ENOTFOUND|ENETUNREACH|ENETDOWN'
-    + '|EHOSTUNREACH|EAI_AGAIN|EPIPE|socket hang up',
+  'net::ERR_|ETIMEDOUT|ESOCKETTIMEDOUT|ECONNRESET|ECONNREFUSED|ECONNABORTED|ENOTFOUND|ENETUNREACH|ENETDOWN' +
+    '|EHOSTUNREACH|EAI_AGAIN|EPIPE|socket hang up',
   'i',
 )
 
@@ -35,7 +35,13 @@ export const isNetworkError = (error: unknown): boolean =>
 /** The message box that answers the operator. Only a ready update has a second button. */
 export function describeOutcome(outcome: UpdateOutcome, running: string): BoxOptions {
   const box = (kind: BoxOptions['kind'], message: string, detail: string, buttons = ['OK']): BoxOptions => ({
-    kind, title: 'Software Update', message, detail, buttons, defaultId: 0, cancelId: buttons.length - 1,
+    kind,
+    title: 'Software Update',
+    message,
+    detail,
+    buttons,
+    defaultId: 0,
+    cancelId: buttons.length - 1,
   })
   if (outcome.kind === 'latest') {
     return box('info', "You're up to date.", `Kelm Studio ${running} is the latest version.`)
@@ -45,8 +51,8 @@ export function describeOutcome(outcome: UpdateOutcome, running: string): BoxOpt
     return box(
       'info',
       `Kelm Studio ${version ?? 'update'} is available.`,
-      `It is downloading now. You are on ${running}. Once it is ready you can restart to update, or it installs the `
-        + 'next time you quit.',
+      `It is downloading now. You are on ${running}. Once it is ready you can restart to update, or it installs the ` +
+        'next time you quit.',
     )
   }
   if (outcome.kind === 'downloaded') {

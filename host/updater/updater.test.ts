@@ -30,7 +30,8 @@ function updaterOn(platform: NodeJS.Platform, isPackaged = true) {
   }
   const words = ({ state, version, percent, phase, network, dismissed }: UpdateStatus): string =>
     [state, version, percent === null ? null : `${percent}%`, phase, network && 'network', dismissed && 'folded']
-      .filter(Boolean).join(' ')
+      .filter(Boolean)
+      .join(' ')
   const updater = createUpdater({
     autoUpdater,
     nativeUpdater: { on: (_, handler) => void (accept = handler) },
@@ -42,7 +43,12 @@ function updaterOn(platform: NodeJS.Platform, isPackaged = true) {
   })
   const started = updater.start()
   return {
-    updater, started, autoUpdater, outcomes, log, statuses,
+    updater,
+    started,
+    autoUpdater,
+    outcomes,
+    log,
+    statuses,
     found: (version: string) => handlers['update-available']!({ version }),
     nothing: () => handlers['update-not-available']!(),
     progress: (...percents: number[]) => percents.forEach((percent) => handlers['download-progress']!({ percent })),
@@ -61,7 +67,11 @@ test.each<[NodeJS.Platform, boolean, string]>([
 ])('on %s, packaged: %j, it is "%s" and never asks the feed', (platform, packaged, state) => {
   const { updater, started, autoUpdater, status } = updaterOn(platform, packaged)
   expect([started, updater.checkNow(), updater.installNow(), updater.dismiss(), status()]).toEqual([
-    false, false, false, false, state,
+    false,
+    false,
+    false,
+    false,
+    state,
   ])
   vi.advanceTimersByTime(HOUR)
   expect([autoUpdater.check, autoUpdater.setFeed].map((call) => vi.mocked(call).mock.calls)).toEqual([[], []])
@@ -87,7 +97,10 @@ test('a ready update survives checks that find it again or fail, but not the los
   progress(130, 50)
   downloaded('2')
   expect(pushed()).toEqual([
-    'downloading 2 0% download', 'downloading 2 42% download', 'downloading 2 100% download', 'downloaded 2',
+    'downloading 2 0% download',
+    'downloading 2 42% download',
+    'downloading 2 100% download',
+    'downloaded 2',
   ])
   found('2')
   downloaded('2')
@@ -137,9 +150,16 @@ test('what was set aside stays folded; what is new does not', () => {
   found('2')
   downloaded('2')
   expect(pushed()).toEqual([
-    'downloading 2 0% download', 'error 2 download network', 'error 2 download network folded',
-    'downloading 2 0% download folded', 'downloaded 2', 'downloaded 2 folded',
-    'downloading 3 0% download', 'downloaded 3', 'downloading 2 0% download folded', 'downloaded 2 folded',
+    'downloading 2 0% download',
+    'error 2 download network',
+    'error 2 download network folded',
+    'downloading 2 0% download folded',
+    'downloaded 2',
+    'downloaded 2 folded',
+    'downloading 3 0% download',
+    'downloaded 3',
+    'downloading 2 0% download folded',
+    'downloaded 2 folded',
   ])
 })
 

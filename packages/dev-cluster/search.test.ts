@@ -183,7 +183,11 @@ test('groups by calendar time, with the empty spans between', () => {
     const { buckets } = (search(records, { aggs: { by } }) as { by: { buckets: Month[] } }).by
     return buckets.map((bucket) => [bucket.key_as_string.slice(0, 10), bucket.doc_count])
   }
-  expect(months({})).toEqual([['2026-01-01', 1], ['2026-02-01', 0], ['2026-03-01', 2]])
+  expect(months({})).toEqual([
+    ['2026-01-01', 1],
+    ['2026-02-01', 0],
+    ['2026-03-01', 2],
+  ])
   expect(months({ min_doc_count: 1 })).toHaveLength(2)
 })
 

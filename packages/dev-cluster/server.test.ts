@@ -113,7 +113,10 @@ describe('origins', () => {
   it.each(cases)('%s', async (_, from, echoed, admitted) => {
     const origin = typeof from === 'function' ? from() : from
     const headers: Record<string, string> = origin ? { origin } : {}
-    for (const [method, path, status] of [['OPTIONS', 'users/me', 204], ['GET', 'users/me', 401]] as const) {
+    for (const [method, path, status] of [
+      ['OPTIONS', 'users/me', 204],
+      ['GET', 'users/me', 401],
+    ] as const) {
       const answer = await ask(url, method, path, { headers })
       expect(answer.status).toBe(status)
       expect(answer.headers['access-control-allow-origin']).toBe(echoed ? origin : undefined)

@@ -166,7 +166,10 @@ function createCollection<T extends object>(name: string, options: CollectionOpt
   function addRevision(guid: string, revision: Omit<Revision, '_meta'>): void {
     const created = Math.floor(revision.executed / 1000)
     const all = [...(revisions.get(guid) ?? []), { _meta: { guid: fresh.guid(), created }, ...revision }]
-    revisions.set(guid, all.toSorted((a, b) => b.executed - a.executed))
+    revisions.set(
+      guid,
+      all.toSorted((a, b) => b.executed - a.executed),
+    )
   }
 
   const collection: Collection<T> = {

@@ -11,7 +11,12 @@ const MOST_RESTARTS = 3
 const WITHIN_MS = 60_000
 
 /** Keeps one browser running: it starts on first use, and again when it dies under the studio's windows. */
-export function createEngine({ start, lost, gaveUp, log }: {
+export function createEngine({
+  start,
+  lost,
+  gaveUp,
+  log,
+}: {
   start: () => Promise<Engine>
   /** Everything that stood in it wants to be opened again. */
   lost: () => void

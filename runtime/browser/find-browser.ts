@@ -8,7 +8,12 @@ interface Machine {
 }
 
 const ON_PATH = [
-  'chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable', 'brave-browser',
+  'chromium',
+  'chromium-browser',
+  'google-chrome-stable',
+  'google-chrome',
+  'microsoft-edge-stable',
+  'brave-browser',
 ]
 const MAC_APPS = ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser']
 const WINDOWS_FILES = [
@@ -34,12 +39,14 @@ export function findBrowsers({ platform, env, runs = runsHere }: Machine, chosen
     darwin: () =>
       MAC_APPS.flatMap((name) =>
         ['/Applications', join(env.HOME ?? '/', 'Applications')].map((folder) =>
-          join(folder, `${name}.app`, 'Contents', 'MacOS', name)),
+          join(folder, `${name}.app`, 'Contents', 'MacOS', name),
+        ),
       ),
     win32: () =>
       WINDOWS_FILES.flatMap((parts) =>
         [env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA].flatMap((folder) =>
-          folder ? [join(folder, ...parts)] : []),
+          folder ? [join(folder, ...parts)] : [],
+        ),
       ),
     other: () => {
       const folders = (env.PATH ?? '').split(delimiter).filter(Boolean)

@@ -60,7 +60,11 @@ export function createFrames({ browser, session, forget }: Connection, { binding
     const own = session(sessionId)
     const { targetId: id, type, openerFrameId } = targetInfo
     // Every command leaves at once; the page waits until the last one has taken effect.
-    const run = () => own.send('Runtime.runIfWaitingForDebugger').then(() => {}, () => {})
+    const run = () =>
+      own.send('Runtime.runIfWaitingForDebugger').then(
+        () => {},
+        () => {},
+      )
     if (type !== 'page' && type !== 'iframe') return void run()
     own.tell('Page.enable')
     own.tell('Runtime.enable')
@@ -99,7 +103,11 @@ export function createFrames({ browser, session, forget }: Connection, { binding
     on('Runtime.executionContextCreated', ({ context }) => {
       const { frameId, isDefault } = context.auxData
       const known = {
-        host, id: context.id, frame: frameId, origin: context.origin, world: isDefault ? '' : context.name,
+        host,
+        id: context.id,
+        frame: frameId,
+        origin: context.origin,
+        world: isDefault ? '' : context.name,
       }
       host.contexts.set(context.id, known)
       events.emit('context', { context: known })
@@ -138,10 +146,16 @@ export function createFrames({ browser, session, forget }: Connection, { binding
     })
     on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception, url = '', lineNumber } }) =>
       events.emit('console', {
-        host, level: 'error', text: exception?.description ?? text, source: url, line: lineNumber + 1,
-      }))
+        host,
+        level: 'error',
+        text: exception?.description ?? text,
+        source: url,
+        line: lineNumber + 1,
+      }),
+    )
     on('Log.entryAdded', ({ entry: { level, text, url = '', lineNumber = -1 } }) =>
-      events.emit('console', { host, level, text, source: url, line: lineNumber + 1 }))
+      events.emit('console', { host, level, text, source: url, line: lineNumber + 1 }),
+    )
   }
 
   browser.on('Target.attachedToTarget', attach)
@@ -155,7 +169,11 @@ export function createFrames({ browser, session, forget }: Connection, { binding
 
   const run = async ({ host, id }: Context, expression: string, { byValue = true, asOperator = false } = {}) => {
     const { result, exceptionDetails } = await host.session.send('Runtime.evaluate', {
-      expression, contextId: id, awaitPromise: true, returnByValue: byValue, userGesture: asOperator,
+      expression,
+      contextId: id,
+      awaitPromise: true,
+      returnByValue: byValue,
+      userGesture: asOperator,
     })
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
     return result

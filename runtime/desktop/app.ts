@@ -23,14 +23,22 @@ interface AppEvents {
   activate: void
 }
 
-export function createApp({ name, version, dataDir, appDir, exit }: AppOptions, { locked, ready, mayQuit, stop }: {
-  /** This process is the only one on its data folder. */
-  locked: () => void
-  ready: () => Promise<void>
-  /** Whether every window lets itself be closed. */
-  mayQuit: () => Promise<boolean>
-  stop: () => Promise<void>
-}) {
+export function createApp(
+  { name, version, dataDir, appDir, exit }: AppOptions,
+  {
+    locked,
+    ready,
+    mayQuit,
+    stop,
+  }: {
+    /** This process is the only one on its data folder. */
+    locked: () => void
+    ready: () => Promise<void>
+    /** Whether every window lets itself be closed. */
+    mayQuit: () => Promise<boolean>
+    stop: () => Promise<void>
+  },
+) {
   const events = createEvents<AppEvents>()
   const folders = {
     userData: dataDir,

@@ -7,7 +7,10 @@ import type { StudioWindow } from '../windows/window'
 
 type Answer = { button: number; checked: boolean }
 
-export function createDialogs({ host, extension }: {
+export function createDialogs({
+  host,
+  extension,
+}: {
   /** The window that shows a box: the one asked for if its shell page stands, else one made for the box. */
   host: (parent?: Win) => Promise<{ window: StudioWindow; done: () => void }>
   extension: () => Promise<Extension>

@@ -12,7 +12,8 @@ export function createShell(opener = OPENERS[process.platform] ?? 'xdg-open'): D
       child.once('error', reject)
       // Some openers stay as long as what they opened, so only a quick failure is told.
       child.once('exit', (code) =>
-        code && opener !== 'explorer' ? reject(new Error(`nothing here can open ${what}`)) : resolve())
+        code && opener !== 'explorer' ? reject(new Error(`nothing here can open ${what}`)) : resolve(),
+      )
       child.unref()
     })
   return {

@@ -32,7 +32,10 @@ export async function takeLock(
   const path = address(dataDir)
   const server = createServer((socket) => {
     let text = ''
-    socket.setEncoding('utf8').on('data', (part: string) => (text += part)).on('error', () => {})
+    socket
+      .setEncoding('utf8')
+      .on('data', (part: string) => (text += part))
+      .on('error', () => {})
     socket.on('end', () => {
       const sent = readArguments(text)
       if (sent) handedOver(sent)
@@ -42,13 +45,17 @@ export async function takeLock(
   const listen = () =>
     new Promise<boolean>((resolve, reject) => {
       server.once('error', (error: NodeJS.ErrnoException) =>
-        error.code === 'EADDRINUSE' ? resolve(false) : reject(error))
+        error.code === 'EADDRINUSE' ? resolve(false) : reject(error),
+      )
       server.listen(path, () => resolve(true))
     })
   const handOver = () =>
     new Promise<boolean>((resolve) => {
       const socket = connect(path, () => socket.end(JSON.stringify(argv)))
-      socket.on('error', () => resolve(false)).on('close', () => resolve(true)).resume()
+      socket
+        .on('error', () => resolve(false))
+        .on('close', () => resolve(true))
+        .resume()
     })
 
   for (let attempt = 0; attempt < 3; attempt++) {

@@ -17,9 +17,14 @@ interface RoleRow {
 }
 
 const ZOOM_STEP = 1.2
-const zoomBy = (factor: number) => ({ page }: StudioWindow) => page.setZoom(page.zoom() * factor)
-const visibility = (change: Change) => ({ native }: StudioWindow) =>
-  native ? changeVisibility(change, native.engine.browser.pid) : undefined
+const zoomBy =
+  (factor: number) =>
+  ({ page }: StudioWindow) =>
+    page.setZoom(page.zoom() * factor)
+const visibility =
+  (change: Change) =>
+  ({ native }: StudioWindow) =>
+    native ? changeVisibility(change, native.engine.browser.pid) : undefined
 
 const ROLES: Record<Exclude<Role, 'about' | 'quit' | 'hide'>, RoleRow> = {
   undo: { label: 'Undo', keys: 'Mod+Z', edit: 'undo' },
@@ -43,16 +48,45 @@ const ROLES: Record<Exclude<Role, 'about' | 'quit' | 'hide'>, RoleRow> = {
 }
 
 /** What people press whether or not the application's menu has it. */
-const ALWAYS = { 'Mod+W': 'close', 'F5': 'reload' } as const
+const ALWAYS = { 'Mod+W': 'close', F5: 'reload' } as const
 
 /** Keys with which the browser would reload, close or open something of its own; the application's menu decides. */
 const KEPT_FROM_BROWSER = [
-  'Mod+N', 'Mod+Shift+N', 'Mod+T', 'Mod+Shift+T', 'Mod+R', 'Mod+Shift+R', 'Mod+F5', 'Shift+F5', 'Mod+P',
-  'Mod+Shift+W', 'Mod+S', 'Mod+O', 'Mod+U', 'Mod+H', 'Mod+J', 'Mod+D', 'Mod+Shift+I', 'Mod+Shift+J', 'Mod+Shift+C',
-  'Mod+Plus', 'Mod+-', 'Mod+0', 'Alt+ArrowLeft', 'Alt+ArrowRight', 'F11', 'F12',
+  'Mod+N',
+  'Mod+Shift+N',
+  'Mod+T',
+  'Mod+Shift+T',
+  'Mod+R',
+  'Mod+Shift+R',
+  'Mod+F5',
+  'Shift+F5',
+  'Mod+P',
+  'Mod+Shift+W',
+  'Mod+S',
+  'Mod+O',
+  'Mod+U',
+  'Mod+H',
+  'Mod+J',
+  'Mod+D',
+  'Mod+Shift+I',
+  'Mod+Shift+J',
+  'Mod+Shift+C',
+  'Mod+Plus',
+  'Mod+-',
+  'Mod+0',
+  'Alt+ArrowLeft',
+  'Alt+ArrowRight',
+  'F11',
+  'F12',
 ].map((keys) => parseKeys(keys))
 
-export function createMenus({ name, quit, dialogs, windows, mac = process.platform === 'darwin' }: {
+export function createMenus({
+  name,
+  quit,
+  dialogs,
+  windows,
+  mac = process.platform === 'darwin',
+}: {
   name: string
   quit: () => void
   dialogs: Dialogs

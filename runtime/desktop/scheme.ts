@@ -8,7 +8,11 @@ const run = promisify(execFile)
 const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
 
 /** Makes this application the one that opens the scheme's links. */
-export async function registerScheme({ scheme, name, dataHome = join(homedir(), '.local', 'share') }: {
+export async function registerScheme({
+  scheme,
+  name,
+  dataHome = join(homedir(), '.local', 'share'),
+}: {
   scheme: string
   name: string
   dataHome?: string
@@ -21,7 +25,8 @@ export async function registerScheme({ scheme, name, dataHome = join(homedir(), 
   mkdirSync(folder, { recursive: true })
   // The link has to reach the studio on this data folder.
   const settings = Object.entries(process.env).flatMap(([key, value]) =>
-    key.startsWith('KELM_STUDIO_') ? [`${key}=${quoted(value!)}`] : [])
+    key.startsWith('KELM_STUDIO_') ? [`${key}=${quoted(value!)}`] : [],
+  )
   const command = [process.execPath, ...process.execArgv, process.argv[1]!].map(quoted)
   writeFileSync(launcher, `#!/bin/sh\nexec env ${[...settings, ...command].join(' ')} "$@"\n`)
   chmodSync(launcher, 0o755)

@@ -49,7 +49,11 @@ export const keyFile = (path: string): KeyPlace => ({
  * Encrypts with one key from the keyring, or from a file while there is no keyring. Each secret says which of the two
  * it needs: a keyring may come and go between two starts.
  */
-export function createSecrets({ ring, file, backend }: {
+export function createSecrets({
+  ring,
+  file,
+  backend,
+}: {
   ring: () => Promise<KeyPlace>
   file: KeyPlace
   /** The name reported while the keyring is in use; only Linux has one. */

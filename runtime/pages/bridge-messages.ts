@@ -8,5 +8,4 @@ export const bridgeSource = () =>
   `${bridgeScript({ binding: BRIDGE_BINDING, receiver: RECEIVER })}\n//# sourceURL=${BRIDGE_SOURCE}`
 
 /** Evaluated in a page, hands it one message of the bridge. */
-export const bridgeMessage = (message: object) =>
-  `globalThis.${RECEIVER}?.(${JSON.stringify(JSON.stringify(message))})`
+export const bridgeMessage = (message: object) => `globalThis.${RECEIVER}?.(${JSON.stringify(JSON.stringify(message))})`

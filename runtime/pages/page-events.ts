@@ -8,7 +8,13 @@ import type { PageDialog } from '../browser/protocol-types'
 import type { StudioWindows } from '../windows/windows'
 
 /** Turns what happens in the browser's frames into the events of the pages in them. */
-export function watchPages({ engine, shown, grants, windows, headless }: {
+export function watchPages({
+  engine,
+  shown,
+  grants,
+  windows,
+  headless,
+}: {
   engine: Engine
   shown: Shown
   grants: Grants
@@ -48,8 +54,7 @@ export function watchPages({ engine, shown, grants, windows, headless }: {
       // There is nobody left to ask.
       page.leaving = true
       page.emit('gone', { reason: 'crashed', exitCode: 1 })
-    }
-    else windows.byHost(host)?.shellCrashed()
+    } else windows.byHost(host)?.shellCrashed()
   })
 
   frames.on('console', ({ host, level, text, source, line }) => {

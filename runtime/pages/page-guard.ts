@@ -33,8 +33,7 @@ function guard(binding: string) {
   let taken: Shortcut[] = []
 
   const openWindow = (url: string) => void window.open(url, '_blank', CHILD)
-  const openBeside = (url: string) =>
-    new URL(url).origin === location.origin ? openWindow(url) : tell('open', url)
+  const openBeside = (url: string) => (new URL(url).origin === location.origin ? openWindow(url) : tell('open', url))
   addEventListener('kelm-open', (event) => openBeside(String((event as CustomEvent).detail)))
   addEventListener('contextmenu', (event) => event.preventDefault())
 
@@ -68,17 +67,23 @@ function guard(binding: string) {
     const mod = /Mac/.test(navigator.platform) ? event.metaKey : event.ctrlKey
     return among.find(
       (known) =>
-        known.mod === mod && known.shift === event.shiftKey && known.alt === event.altKey &&
+        known.mod === mod &&
+        known.shift === event.shiftKey &&
+        known.alt === event.altKey &&
         (known.key === event.key.toLowerCase() || known.key === event.code.toLowerCase()),
     )
   }
-  addEventListener('keydown', (event) => {
-    const pressed = event.isTrusted && find(taken, event)
-    if (!pressed) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
-    if (!event.repeat) tell('taken', pressed.id)
-  }, { capture: true })
+  addEventListener(
+    'keydown',
+    (event) => {
+      const pressed = event.isTrusted && find(taken, event)
+      if (!pressed) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      if (!event.repeat) tell('taken', pressed.id)
+    },
+    { capture: true },
+  )
   last('keydown', (event: KeyboardEvent) => {
     const pressed = !event.defaultPrevented && event.isTrusted && find(shortcuts, event)
     if (!pressed) return
@@ -93,7 +98,8 @@ function guard(binding: string) {
   addEventListener('focusout', () =>
     setTimeout(() => {
       if (document.hasFocus() && nothingFocused()) typing = null
-    }))
+    }),
+  )
   addEventListener('focus', () => {
     if (nothingFocused() && typing?.isConnected) typing.focus({ preventScroll: true })
     tell('focus', null)

@@ -10,7 +10,12 @@ import type { StudioWindows } from '../windows/windows'
 type Answers<Messages> = { [M in keyof Messages]: (data: Messages[M], window: StudioWindow) => void }
 
 /** Hears what the runtime's own scripts say: those in every page, and the one of the shell page around them. */
-export function createPageMessages({ shown, windows, press, answered }: {
+export function createPageMessages({
+  shown,
+  windows,
+  press,
+  answered,
+}: {
   shown: Shown
   windows: StudioWindows
   /** A menu item's click or keys. */

@@ -138,7 +138,8 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
           events.on(event, () => {
             offs.forEach((off) => off())
             resolve()
-          }))
+          }),
+        )
       })
       page.wanted = page.expected = target
       page.stage?.go(target)
@@ -170,9 +171,10 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
     async mayLeave() {
       if (page.leaving || !page.place || !page.rules.unload) return true
       const { frames, frame } = page.place
-      const refuses = await frames
-        .evaluate(frame, RUNTIME_WORLD, 'kelmGuard.refusesToLeave()')
-        .then(({ value }) => value === true, () => false)
+      const refuses = await frames.evaluate(frame, RUNTIME_WORLD, 'kelmGuard.refusesToLeave()').then(
+        ({ value }) => value === true,
+        () => false,
+      )
       page.leaving = !refuses || (await page.mayLose())
       return page.leaving
     },

@@ -11,7 +11,13 @@ import type { Net, Served } from '../types'
 const withoutFragment = (url: string) => url.split('#', 1)[0]
 
 /** Answers the studio's own addresses and decides on every document before it is asked for, redirects included. */
-export function createRequests({ shown, grants, icon, font, log }: {
+export function createRequests({
+  shown,
+  grants,
+  icon,
+  font,
+  log,
+}: {
   shown: Shown
   grants: Grants
   icon: string

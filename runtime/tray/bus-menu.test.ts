@@ -26,7 +26,11 @@ test('a panel draws the menu and tells what was clicked; a click on an older men
   panel.Event(item[0], 'clicked', null, 0)
   expect(open).toHaveBeenCalledOnce()
 
-  menu.set([{ label: 'Quit', click: quit }, { label: 'Quit', click: quit }, { label: 'Quit', click: quit }])
+  menu.set([
+    { label: 'Quit', click: quit },
+    { label: 'Quit', click: quit },
+    { label: 'Quit', click: quit },
+  ])
   panel.Event(item[0], 'clicked', null, 0)
   expect([open.mock.calls.length, quit.mock.calls.length]).toEqual([1, 0])
 })

@@ -27,14 +27,24 @@ export function createBusMenu() {
     properties: { Version: ['u', 3], TextDirection: ['s', 'ltr'], Status: ['s', 'normal'], IconThemePath: ['as', []] },
     methods: {
       GetLayout: ['iias', `u${LAYOUT}`, (id: number) => [revision, find(id)]],
-      GetGroupProperties: ['aias', 'a(ia{sv})', (ids: number[]) =>
-        all().filter(([id]) => ids.length === 0 || ids.includes(id)).map(([id, properties]) => [id, properties])],
+      GetGroupProperties: [
+        'aias',
+        'a(ia{sv})',
+        (ids: number[]) =>
+          all()
+            .filter(([id]) => ids.length === 0 || ids.includes(id))
+            .map(([id, properties]) => [id, properties]),
+      ],
       GetProperty: ['is', 'v', (id: number, name: string) => find(id)[1][name] ?? new Variant('s', '')],
       Event: ['isvu', '', press],
-      EventGroup: ['a(isvu)', 'ai', (events: [number, string][]) => {
-        for (const [id, event] of events) press(id, event)
-        return []
-      }],
+      EventGroup: [
+        'a(isvu)',
+        'ai',
+        (events: [number, string][]) => {
+          for (const [id, event] of events) press(id, event)
+          return []
+        },
+      ],
       AboutToShow: ['i', 'b', () => false],
       AboutToShowGroup: ['ai', 'aiai', () => [[], []]],
     },

@@ -3,11 +3,18 @@ import { interface as dbus } from 'dbus-next'
 type Method = [inputs: string, outputs: string, run: (...args: never[]) => unknown]
 
 /** An interface for other programs on the session bus. Signatures are written in the bus's own letters. */
-export function createService(name: string, { properties, methods, signals }: {
-  properties: Record<string, [signature: string, value: unknown]>
-  methods: Record<string, Method>
-  signals: Record<string, string>
-}) {
+export function createService(
+  name: string,
+  {
+    properties,
+    methods,
+    signals,
+  }: {
+    properties: Record<string, [signature: string, value: unknown]>
+    methods: Record<string, Method>
+    signals: Record<string, string>
+  },
+) {
   class Service extends dbus.Interface {}
   const members: Record<string, unknown> = Service.prototype as never
   for (const [method, [, , run]] of Object.entries(methods)) members[method] = run
@@ -24,7 +31,10 @@ export function createService(name: string, { properties, methods, signals }: {
     signals: each(signals, (signature) => ({ signature })),
   })
 
-  const exported = Object.assign(new Service(name), each(properties, ([, value]) => value))
+  const exported = Object.assign(
+    new Service(name),
+    each(properties, ([, value]) => value),
+  )
   return {
     exported,
     emit: (signal: string, ...payload: unknown[]): void =>

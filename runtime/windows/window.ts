@@ -61,7 +61,13 @@ const DEFAULT = { width: 1600, height: 1000 }
 const [CTRL, META, SHIFT] = [2, 4, 8]
 let lastId = 0
 
-export function createWindow({ options, shown, closed, log, child }: {
+export function createWindow({
+  options,
+  shown,
+  closed,
+  log,
+  child,
+}: {
   options: WindowOptions
   shown: Shown
   closed: (window: StudioWindow) => void
@@ -69,9 +75,7 @@ export function createWindow({ options, shown, closed, log, child }: {
   /** A window that a page opened shows that page alone, without a shell. */
   child?: NativePlace
 }): StudioWindow {
-  const events = createEvents<
-    Record<'closing' | 'closed' | 'resized' | 'focus' | 'shell-ready' | 'shell-left', void>
-  >()
+  const events = createEvents<Record<'closing' | 'closed' | 'resized' | 'focus' | 'shell-ready' | 'shell-left', void>>()
   const main = createPage({ hasBridge: options.bridge !== 'none' })
   const pages = new Map<StudioPage, Style>([[main, {}]])
   let native: NativePlace | null = child ?? null
@@ -274,7 +278,10 @@ export function createWindow({ options, shown, closed, log, child }: {
       if (!native) return
       const { engine, host } = native
       const asked = engine.frames.evaluate(host.id, RUNTIME_WORLD, 'document.hasFocus()')
-      const now = await asked.then(({ value }) => value === true, () => false)
+      const now = await asked.then(
+        ({ value }) => value === true,
+        () => false,
+      )
       if (now === focused || destroyed) return
       focused = now
       if (focused) events.emit('focus')

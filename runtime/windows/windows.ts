@@ -12,7 +12,13 @@ const middleOf = (over: Rect, { width, height }: typeof BOX) => ({
 })
 
 /** Opens the windows and tells each what happens to it in the browser. */
-export function createWindows({ engineFor, shown, allClosed, drawMenu, log }: {
+export function createWindows({
+  engineFor,
+  shown,
+  allClosed,
+  drawMenu,
+  log,
+}: {
   engineFor: (hidden: boolean) => RunningEngine
   shown: Shown
   allClosed: () => void
@@ -88,8 +94,10 @@ export function createWindows({ engineFor, shown, allClosed, drawMenu, log }: {
     })
     all.add(window)
     children.add(window)
-    found.then(({ windowId: id, bounds: { left: x, top: y, ...size } }) =>
-      window.moved({ id, state: 'normal', x, y, ...size }), () => {})
+    found.then(
+      ({ windowId: id, bounds: { left: x, top: y, ...size } }) => window.moved({ id, state: 'normal', x, y, ...size }),
+      () => {},
+    )
   }
 
   /** Listens to a browser that was just started. */
@@ -97,11 +105,14 @@ export function createWindows({ engineFor, shown, allClosed, drawMenu, log }: {
     const { browser, frames } = engine
     frames.on('page', ({ host, opener }) => {
       if (opener) return adoptChild(engine, host, opener)
-      host.session.send('Browser.getWindowForTarget', { targetId: host.id }).then(({ windowId }) => {
-        const waiting = arriving.get(windowId)
-        if (waiting) waiting(host)
-        else arrived.set(windowId, host)
-      }, () => {})
+      host.session.send('Browser.getWindowForTarget', { targetId: host.id }).then(
+        ({ windowId }) => {
+          const waiting = arriving.get(windowId)
+          if (waiting) waiting(host)
+          else arrived.set(windowId, host)
+        },
+        () => {},
+      )
     })
     frames.on('pageClosed', ({ host }) => byHost(host)?.gone())
     browser.extension.on('bounds', (place) => byId(engine, place.id)?.moved(place))

@@ -17,8 +17,10 @@ vi.mock('./sign-in/AuthLogin.vue', async () => {
   const AuthLogin = defineComponent({
     props: ['keepLoginVisible', 'prefillHost'],
     emits: ['cancel'],
-    setup: (props, { emit }) => () =>
-      h('button', { id: 'sign-in', onClick: () => emit('cancel') }, `${props.keepLoginVisible} ${props.prefillHost}`),
+    setup:
+      (props, { emit }) =>
+      () =>
+        h('button', { id: 'sign-in', onClick: () => emit('cancel') }, `${props.keepLoginVisible} ${props.prefillHost}`),
   })
   return { default: AuthLogin }
 })
@@ -96,7 +98,10 @@ it('shows a page that stands alone without the frame, and the editor and its win
   expect([shows(), box.textContent]).toEqual(['nothing', expect.stringContaining('Page not found')])
   for (const page of ['blueprints/view/g1', 'blueprints/create', 'blueprints/console/g1', 'home?hidesidebar=true']) {
     await router.push(`/prod.example/${page}`)
-    expect([shows(), box.textContent], page).toEqual(['nothing', expect.stringContaining('not part of Kelm Studio yet')])
+    expect([shows(), box.textContent], page).toEqual([
+      'nothing',
+      expect.stringContaining('not part of Kelm Studio yet'),
+    ])
   }
 })
 

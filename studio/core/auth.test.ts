@@ -19,7 +19,10 @@ function setup(answers: Record<string, () => unknown> = {}) {
   rest.customHost = 'a.example'
   const stored = new Map<string, string>()
   const steps: unknown[][] = []
-  const step = (name: string) => async (...args: unknown[]) => steps.push([name, ...args]) > 0
+  const step =
+    (name: string) =>
+    async (...args: unknown[]) =>
+      steps.push([name, ...args]) > 0
   const hub = createEventhub()
   hub.on('show-login', () => steps.push(['show-login', stored.size]))
   hub.on('user', (user: UserRecord) => steps.push(['user', user.username]))
@@ -132,7 +135,10 @@ test.each([
 })
 
 test('what a user may do follows the settings of the user signed in now', async () => {
-  let settings = [{ key: 'is_root_user', value: 'off' }, { key: 'setting_edit_blueprints', value: 'on' }]
+  let settings = [
+    { key: 'is_root_user', value: 'off' },
+    { key: 'setting_edit_blueprints', value: 'on' },
+  ]
   const { auth, rest } = setup({ 'users/me': () => ({ settings }) })
   const may = () => ['setting_edit_blueprints', 'setting_save_blueprints'].map(auth.hasAccessTo)
   expect(may()).toEqual([false, false])

@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest'
 import { canvasTargetPayload, centerDelta, clampZoom, resolvePanPoint, scaleDelta } from './canvas-control'
 
-test.each([[3, 1], [0, 0.05], [0.5, 0.5], ['1', null], [Infinity, null]])('zoom %j becomes %j', (value, zoom) => {
+test.each([
+  [3, 1],
+  [0, 0.05],
+  [0.5, 0.5],
+  ['1', null],
+  [Infinity, null],
+])('zoom %j becomes %j', (value, zoom) => {
   expect(clampZoom(value)).toBe(zoom)
 })
 
@@ -15,8 +21,16 @@ test('a target moves to the centre of the viewport, in canvas pixels', () => {
 })
 
 test.each([
-  [{ x: 10, y: 20 }, { x: 100, y: 100 }, { x: 110, y: 120 }],
-  [{ x: 10, y: 20, absolute: true }, { x: 100, y: 100 }, { x: 10, y: 20 }],
+  [
+    { x: 10, y: 20 },
+    { x: 100, y: 100 },
+    { x: 110, y: 120 },
+  ],
+  [
+    { x: 10, y: 20, absolute: true },
+    { x: 100, y: 100 },
+    { x: 10, y: 20 },
+  ],
   [{ x: '10', y: 20 }, null, { x: 10, y: 20 }],
   [{ x: 10 }, { x: 100, y: 100 }, null],
   [null, { x: 100, y: 100 }, null],

@@ -50,7 +50,10 @@ test('the name is read once per cluster, told to the registry each time, and onl
   const { info, rest, auth, rename } = setup([])
   for (const _ of [1, 2]) expect(await info.getClusterBranding()).toEqual({ name: 'Shop floor' })
   expect(rest.request).toHaveBeenCalledTimes(1)
-  expect(rename.mock.calls).toEqual([['a.example', 'Shop floor'], ['a.example', 'Shop floor']])
+  expect(rename.mock.calls).toEqual([
+    ['a.example', 'Shop floor'],
+    ['a.example', 'Shop floor'],
+  ])
 
   auth.user = { scope: [] }
   rest.customHost = 'b.example'

@@ -56,7 +56,11 @@ function setup() {
 
 /** Lets everything go on that waits for nothing but its turn. */
 const settle = () => vi.advanceTimersByTimeAsync(0)
-const failure = (result: Promise<unknown>) => result.then(() => 'no failure', (error: unknown) => error)
+const failure = (result: Promise<unknown>) =>
+  result.then(
+    () => 'no failure',
+    (error: unknown) => error,
+  )
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

@@ -4,11 +4,18 @@ import type { Router } from 'vue-router'
 import type { Question } from './question'
 
 /** A link from outside names a cluster that this device doesn't know: the operator decides. */
-export async function askToOpen({ host, path }: DeepLinkPrompt, { router, ask, load }: {
-  router: Router
-  ask(question: Question): Promise<boolean>
-  load(address: string): void
-}): Promise<void> {
+export async function askToOpen(
+  { host, path }: DeepLinkPrompt,
+  {
+    router,
+    ask,
+    load,
+  }: {
+    router: Router
+    ask(question: Question): Promise<boolean>
+    load(address: string): void
+  },
+): Promise<void> {
   const address = `/${host}${path}`
   if (!isSafeHost(host) || !path.startsWith('/') || carriesToken(address, router)) return
   const agreed = await ask({

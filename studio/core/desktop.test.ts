@@ -75,7 +75,10 @@ describe('in the desktop application', () => {
 
   test('a name learnt before its cluster was remembered is sent again, until the cluster is forgotten', async () => {
     const sent: unknown[][] = []
-    const record = (name: string) => async (...args: unknown[]) => void sent.push([name, ...args])
+    const record =
+      (name: string) =>
+      async (...args: unknown[]) =>
+        void sent.push([name, ...args])
     installBridge({
       rememberCluster: () => Promise.reject(new Error('gone')),
       updateClusterName: record('name'),
@@ -85,7 +88,11 @@ describe('in the desktop application', () => {
     await desktop.rememberCluster('b')
     await desktop.forgetCluster('b')
     await desktop.rememberCluster('b')
-    expect(sent).toEqual([['name', 'b', 'Orders EU'], ['name', 'b', 'Orders EU'], ['forget', 'b']])
+    expect(sent).toEqual([
+      ['name', 'b', 'Orders EU'],
+      ['name', 'b', 'Orders EU'],
+      ['forget', 'b'],
+    ])
   })
 
   test('only a true switch opens the cluster to agents', async () => {

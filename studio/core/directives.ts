@@ -3,8 +3,20 @@ import type { TapElement, TapHandler } from './tap-events'
 
 type KeyHandler = (event: KeyboardEvent) => unknown
 type KeyName =
-  | 'space' | 'enter' | 'ctrlenter' | 'ctrls' | 'esc' | 'backspace' | 'tab' | 'up' | 'down' | 'left' | 'right'
-  | 'afterupdown' | 'afterrightleft' | 'anykeypressed'
+  | 'space'
+  | 'enter'
+  | 'ctrlenter'
+  | 'ctrls'
+  | 'esc'
+  | 'backspace'
+  | 'tab'
+  | 'up'
+  | 'down'
+  | 'left'
+  | 'right'
+  | 'afterupdown'
+  | 'afterrightleft'
+  | 'anykeypressed'
 export type KeyHandlers = Partial<Record<KeyName, KeyHandler>>
 
 interface KeyRow {

@@ -13,7 +13,10 @@ export function createEventhub() {
   }
 
   function off(event: string, listener: Listener): void {
-    listeners.set(event, listenersOf(event).filter((other) => other !== listener))
+    listeners.set(
+      event,
+      listenersOf(event).filter((other) => other !== listener),
+    )
   }
 
   function emit(event: string, ...args: unknown[]): void {

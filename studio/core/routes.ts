@@ -176,21 +176,17 @@ const META: Partial<Record<PageName, RouteMeta>> = {
 
 /** `missing` is shown for every page that `pages` doesn't have yet. */
 export function createRoutes(pages: Pages, missing: RouteComponent): RouteRecordRaw[] {
-  const views = (Object.entries(PAGES) as [Path, PageName][]).map(
-    ([path, page]): RouteRecordRaw => ({
-      path,
-      name: NAMES[path],
-      meta: META[page],
-      component: (pages[page] ?? missing) as RouteComponent,
-    }),
-  )
-  const redirects = Object.entries(REDIRECTS).map(
-    ([path, target]): RouteRecordRaw => ({
-      path,
-      redirect: ({ params }: RouteLocation) =>
-        `/${segment(params.host)}/${target.replace(':id', () => segment(params.id))}`,
-    }),
-  )
+  const views = (Object.entries(PAGES) as [Path, PageName][]).map(([path, page]): RouteRecordRaw => ({
+    path,
+    name: NAMES[path],
+    meta: META[page],
+    component: (pages[page] ?? missing) as RouteComponent,
+  }))
+  const redirects = Object.entries(REDIRECTS).map(([path, target]): RouteRecordRaw => ({
+    path,
+    redirect: ({ params }: RouteLocation) =>
+      `/${segment(params.host)}/${target.replace(':id', () => segment(params.id))}`,
+  }))
   return [...views, ...redirects]
 }
 

@@ -15,7 +15,10 @@ test('a plain browser keeps its sessions in local storage', async () => {
   expect(await SessionStore.save({ host: '', username: '', token: 't' })).toBe(false)
   await SessionStore.save({ host: 'b', username: 'ines', token: 't', lastSeen: 5999 })
   await SessionStore.save({ host: 'a', username: '', token: '' })
-  expect(await SessionStore.list()).toEqual([{ host: 'a', username: '' }, { host: 'b', username: 'ines' }])
+  expect(await SessionStore.list()).toEqual([
+    { host: 'a', username: '' },
+    { host: 'b', username: 'ines' },
+  ])
   expect(await SessionStore.get('b')).toEqual({ host: 'b', username: 'ines', token: 't' })
   expect(stored().b.last_connected_timestamp).toBe(5)
 })
@@ -54,6 +57,9 @@ test('the desktop keeps them in its vault, and forgets conversations only when t
   globalThis.kelmDesktop = { vaultRemove, vaultStatus } as never
   await SessionStore.remove('a')
   await SessionStore.remove('a', true)
-  expect(vaultRemove.mock.calls).toEqual([['a', false], ['a', true]])
+  expect(vaultRemove.mock.calls).toEqual([
+    ['a', false],
+    ['a', true],
+  ])
   expect(await SessionStore.status()).toEqual({ available: true, backend: 'x', encrypted: null, backing: 'vault' })
 })

@@ -6,7 +6,24 @@ import DOMPurify from 'dompurify'
  */
 export function toastMarkup(body: string): string {
   return DOMPurify.sanitize(body, {
-    ALLOWED_TAGS: ['b', 'strong', 'i', 'em', 'u', 's', 'small', 'code', 'kbd', 'br', 'p', 'div', 'span', 'ul', 'ol', 'li'],
+    ALLOWED_TAGS: [
+      'b',
+      'strong',
+      'i',
+      'em',
+      'u',
+      's',
+      'small',
+      'code',
+      'kbd',
+      'br',
+      'p',
+      'div',
+      'span',
+      'ul',
+      'ol',
+      'li',
+    ],
     ALLOWED_ATTR: [],
     ALLOW_ARIA_ATTR: false,
     ALLOW_DATA_ATTR: false,

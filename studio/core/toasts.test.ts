@@ -56,7 +56,10 @@ it('replaces a toast of the same name, and closes it wherever it stands', async 
   await open({ id: 'x', body: 'old' })
   await open({ id: 'x', body: 'new' })
   await open({ id: 'x', body: 'elsewhere', classes: 'left' })
-  expect(shown()).toEqual([['notifications top left', 'elsewhere'], ['notifications top right', 'new']])
+  expect(shown()).toEqual([
+    ['notifications top left', 'elsewhere'],
+    ['notifications top right', 'new'],
+  ])
   await send('notifications:close', {})
   expect(shown()).toHaveLength(2)
   await send('notifications:close', { id: 'x' })

@@ -60,7 +60,21 @@ export function createFoundation({ cluster, hub, auth, colors, coreVersion, embe
   })
 
   return {
-    ...{ cluster, hub, colors, coreVersion, state, isReadOnly, username, canEdit, notify, types, blocks, selection, shapes },
+    ...{
+      cluster,
+      hub,
+      colors,
+      coreVersion,
+      state,
+      isReadOnly,
+      username,
+      canEdit,
+      notify,
+      types,
+      blocks,
+      selection,
+      shapes,
+    },
     ...help,
     /** Rooms add theirs. */
     panels: shallowReactive<Panel[]>([]),

@@ -5,9 +5,10 @@ import { createSharing, type SharingOptions } from './sharing/sharing'
 import { createTraffic } from './traffic/traffic'
 import { simulationValueRelay } from './value-windows/relay'
 
-type RunToolsOptions = Foundation & SharingOptions & {
-  running: Pick<Running, 'onValueWindow' | 'replayTrafficEvent'>
-}
+type RunToolsOptions = Foundation &
+  SharingOptions & {
+    running: Pick<Running, 'onValueWindow' | 'replayTrafficEvent'>
+  }
 
 /** What stands around a run: requests to run again, test values of colleagues, and windows that show large values. */
 export function createRunTools(options: RunToolsOptions) {

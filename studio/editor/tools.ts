@@ -29,7 +29,12 @@ export function createTools(options: ToolsOptions) {
     { component: () => h(Transition, slide, () => sideMenu.active.value && h(BlueprintMenu)), shown: () => true },
     { component: SearchActions, shown: () => finder.isOpen.value && state.blueprint },
   )
-  const { groupTitleModal, pendingAlignment, handleAlignmentConfirm: onConfirm, closeAlignmentModal: onClose } = arranging
+  const {
+    groupTitleModal,
+    pendingAlignment,
+    handleAlignmentConfirm: onConfirm,
+    closeAlignmentModal: onClose,
+  } = arranging
   const confirmAlignment = () => {
     const { type: alignmentType, count: itemCount } = pendingAlignment.value!
     return h(ConfirmAlignmentModal, { alignmentType, itemCount, onConfirm, onClose })

@@ -32,7 +32,9 @@ it('blueprint editor', async () => {
   const original = await cluster.guidOf('Load test 2000')
 
   async function measure(browser: Browser, size: number): Promise<Figures> {
-    const { _meta: { guid } } = await cluster.control('clone', { guid: original, blocks: size })
+    const {
+      _meta: { guid },
+    } = await cluster.control('clone', { guid: original, blocks: size })
     const blocks: Block[] = await asDemo('blueprintactions/search', { term: { blueprint_guid: guid }, limit: size })
     const hub = busiestInTheMiddle(blocks)
     const context = await browser.newContext({ viewport: WINDOW })
@@ -127,7 +129,10 @@ function busiestInTheMiddle(blocks: Block[]): Block {
   const middle = ([0, 1] as const).map((axis) => median(blocks.map(({ position }) => position[axis])))
   const far = ({ position }: Block) => Math.abs(position[0] - middle[0]!) + Math.abs(position[1] - middle[1]!)
   const wires = ({ in_pins, out_pins }: Block) => in_pins.length + out_pins.length
-  const near = blocks.filter(({ type }) => type !== 'group').toSorted((a, b) => far(a) - far(b)).slice(0, 50)
+  const near = blocks
+    .filter(({ type }) => type !== 'group')
+    .toSorted((a, b) => far(a) - far(b))
+    .slice(0, 50)
   return near.toSorted((a, b) => wires(b) - wires(a))[0]!
 }
 
@@ -152,7 +157,12 @@ const nextMouseMove = () =>
 /** The nearest place to a point where a press pans. */
 function bareCanvas([x, y]: Place): Place {
   for (let far = 0; far < 600; far += 7)
-    for (const place of [[x - far, y], [x + far, y], [x, y - far], [x, y + far]] as const)
+    for (const place of [
+      [x - far, y],
+      [x + far, y],
+      [x, y - far],
+      [x, y + far],
+    ] as const)
       if (document.elementFromPoint(...place)?.matches('.main-print, .blueprint-template')) return place
   throw new Error('There is no bare canvas')
 }

@@ -21,12 +21,12 @@ it('start, memory and bridge', async () => {
     const studio = await startStudio(data)
     const page = await studio.frame('//app.')
     await page.waitForSelector('#host')
-    const painted = () =>
-      performance.timeOrigin + performance.getEntriesByName('first-contentful-paint')[0]!.startTime
+    const painted = () => performance.timeOrigin + performance.getEntriesByName('first-contentful-paint')[0]!.startTime
     starts.push((await page.evaluate(painted)) - began)
     if (run === 5) {
       const loaded = await page.evaluate(() =>
-        performance.getEntriesByType('resource').map(({ name }) => new URL(name).pathname))
+        performance.getEntriesByType('resource').map(({ name }) => new URL(name).pathname),
+      )
       const scripts = loaded.filter((path) => path.endsWith('.js'))
       const bytes = scripts.reduce((sum, path) => sum + gzipSync(readFileSync(join(DIST, path))).length, 0)
       say(`script of the first screen, ${scripts.length} files, gzip`, bytes / 1024, 'KB')
@@ -86,7 +86,10 @@ function residentMb(pid: number): number {
 function treeMb(pid: number): number {
   let children: string[] = []
   try {
-    children = execFileSync('pgrep', ['-P', String(pid)]).toString().trim().split('\n')
+    children = execFileSync('pgrep', ['-P', String(pid)])
+      .toString()
+      .trim()
+      .split('\n')
   } catch {
     // pgrep fails when there are none.
   }

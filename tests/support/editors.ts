@@ -31,7 +31,9 @@ export async function startEditors() {
 
     async newBlueprint(blocks: number) {
       const original = await cluster.guidOf('Load test 2000')
-      const { _meta: { guid } } = await cluster.control('clone', { guid: original, blocks })
+      const {
+        _meta: { guid },
+      } = await cluster.control('clone', { guid: original, blocks })
       const search = { term: { blueprint_guid: guid }, limit: 5000 }
       async function stored(): Promise<ActionRecord[]> {
         const rows: unknown[] = await cluster.asDemo('blueprintactions/search', search)

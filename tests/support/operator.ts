@@ -62,8 +62,10 @@ export async function work({ seed, edits, guids }: Bout): Promise<string[]> {
   const tricks: (() => unknown)[] = [
     () => {
       const moved = standing().filter(() => !dice(3))
-      const at = moved.map(({ _meta, position = [0, 0] }) =>
-        [_meta.guid, [position[0] + 40 * dice(9) - 160, position[1] + 40 * dice(9) - 160]] as const)
+      const at = moved.map(
+        ({ _meta, position = [0, 0] }) =>
+          [_meta.guid, [position[0] + 40 * dice(9) - 160, position[1] + 40 * dice(9) - 160]] as const,
+      )
       return drafts.updateActionPositionBulk(new Map(at))
     },
     () => drafts.updateActionWithData({ ...any(standing()), label: `Named ${dice(9999)}` }),
@@ -127,6 +129,7 @@ export async function undoAll(): Promise<void> {
   while (journal.revisionState.canUndo) {
     const { currentIndex } = journal.content()
     history.undoRecent()
-    if (journal.content().currentIndex === currentIndex) throw new Error(`Not undone: ${journal.next('undo')?.description}`)
+    if (journal.content().currentIndex === currentIndex)
+      throw new Error(`Not undone: ${journal.next('undo')?.description}`)
   }
 }

@@ -23,7 +23,8 @@ export function newDataDir() {
   leftovers.set(folder, () => removeDataDir(folder))
   return folder
 }
-export const removeDataDir = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 9, retryDelay: 100 })
+export const removeDataDir = (folder: string) =>
+  rmSync(folder, { recursive: true, force: true, maxRetries: 9, retryDelay: 100 })
 
 /** Waits for something that another process does; the test's own time limit ends it. */
 export async function until<T>(look: () => T | Promise<T>): Promise<NonNullable<T>> {

@@ -73,10 +73,12 @@ async function heard(window: Window) {
 describe('a new block', () => {
   it('comes back as the draft of who made it, with a guid of its own', async () => {
     const old = await saved()
-    const made = await create(
-      tomas,
-      { ...copyOf(old), value: 'pasted', modified_user: 'ines', unsaved: { is_created: true } },
-    )
+    const made = await create(tomas, {
+      ...copyOf(old),
+      value: 'pasted',
+      modified_user: 'ines',
+      unsaved: { is_created: true },
+    })
     expect(made._meta.guid).not.toBe(old._meta.guid)
     expect(made).toMatchObject({ type: 'value_default', blueprint_title: 'Order intake' })
     expect(made.unsaved).toMatchObject({ value: 'pasted', modified_user: 'tomas', is_created: true })
@@ -178,7 +180,11 @@ describe('a draft write', () => {
 
   it('keeps the mark of the agent that works for the writer, and of no other', async () => {
     const copy = copyOf(await saved())
-    for (const [modified_user, kept] of [['demo - AI', 'demo - AI'], ['tomas - AI', 'demo'], ['ines', 'demo']]) {
+    for (const [modified_user, kept] of [
+      ['demo - AI', 'demo - AI'],
+      ['tomas - AI', 'demo'],
+      ['ines', 'demo'],
+    ]) {
       await write(robin, { ...copy, value: modified_user, modified_user })
       expect((await one(copy._meta.guid)).result).toMatchObject({ unsaved: { modified_user: kept } })
     }
@@ -227,7 +233,11 @@ describe('a save', () => {
     expect(told).toMatchObject({
       event: 'bulk-unsaved',
       by: 'system',
-      changes: [['updated', guids[0]], ['updated', guids[1]], ['updated', guids[3]]],
+      changes: [
+        ['updated', guids[0]],
+        ['updated', guids[1]],
+        ['updated', guids[3]],
+      ],
     })
     for (const data of told.data) expect(data).not.toHaveProperty('unsaved')
     const block = told.data[1]!
@@ -351,11 +361,9 @@ it('needs the right to edit for every write', async () => {
   const refused = { code: 403, result: { error: 'INSUFFICIENT_PERMISSIONS', reason: 'setting_edit_blueprints' } }
   expect(await write(mira, copyOf(await saved()))).toMatchObject(refused)
   expect(await create(mira)).toMatchObject(refused.result)
-  expect(await mira.request(
-    'DELETE',
-    `blueprintactions/unsaved/${blueprint}`,
-    { body: { user: 'me' } },
-  )).toMatchObject(refused)
+  expect(await mira.request('DELETE', `blueprintactions/unsaved/${blueprint}`, { body: { user: 'me' } })).toMatchObject(
+    refused,
+  )
   expect(await read(false, mira)).toHaveLength(34)
 })
 

@@ -161,7 +161,10 @@ export function createBlocks({ store, channels }: Cluster) {
           return reason ? [[guidOf(copy), reason]] : []
         }),
       )
-      const { updated, failed } = stage(copies.filter((copy) => !unfit[guidOf(copy)]), author)
+      const { updated, failed } = stage(
+        copies.filter((copy) => !unfit[guidOf(copy)]),
+        author,
+      )
       return { updated, warnings: wiring(copies, current), failed: { ...failed, ...unfit }, conflicts: [] }
     },
 

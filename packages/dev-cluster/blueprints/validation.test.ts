@@ -22,7 +22,10 @@ describe('a block by itself', () => {
     [
       'with a wire that names one pin only',
       { type: 'log', in_pins: [wire, { ...other, in_id: undefined }], out_pins: [{ ...wire, out_id: '' }] },
-      [{ path: 'in_pins[1].in_id', code: 'invalid_pin' }, { path: 'out_pins[0].out_id', code: 'invalid_pin' }],
+      [
+        { path: 'in_pins[1].in_id', code: 'invalid_pin' },
+        { path: 'out_pins[0].out_id', code: 'invalid_pin' },
+      ],
     ],
     [
       'with two wires into one pin',

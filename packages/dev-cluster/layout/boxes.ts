@@ -55,9 +55,10 @@ export function freePlace(box: Box, others: readonly Box[]): Box {
   if (!others.some((other) => touch(box, other))) return box
   const lanes = [sharesColumn, sharesRow].map((isOnWay) => others.filter((other) => isOnWay(box, other, TOO_CLOSE)))
   const places = WAYS.map(({ sort, behind }, i) =>
-    lanes[i % 2]!
-      .toSorted(sort)
-      .reduce((place, other) => (touch(place, other) ? { ...place, ...behind(place, other) } : place), box),
+    lanes[i % 2]!.toSorted(sort).reduce(
+      (place, other) => (touch(place, other) ? { ...place, ...behind(place, other) } : place),
+      box,
+    ),
   )
   const distance = ({ top, left }: Box) => Math.abs(top - box.top) + Math.abs(left - box.left)
   return places.reduce((best, place) => (distance(place) < distance(best) ? place : best))

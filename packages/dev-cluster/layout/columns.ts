@@ -142,13 +142,20 @@ function waysOfLongFlows(order: readonly Cell[]): Cell[] {
 
 /** Goes through the columns to and fro, each time moving blocks to the height of those that they are wired to. */
 function intoRows(columns: Cell[][]): void {
-  for (const column of columns) stack(column, column.map(() => 0))
+  for (const column of columns)
+    stack(
+      column,
+      column.map(() => 0),
+    )
   for (let sweep = 0; sweep < SWEEPS; sweep++) {
     const forth = sweep % 2 === 1
     for (const column of forth ? columns : columns.toReversed()) {
       const wanted = new Map(column.map((cell) => [cell, wantedRow(cell, forth)]))
       if (sweep < SORTING) column.sort((a, b) => lane(a) - lane(b) || wanted.get(a)! - wanted.get(b)!)
-      stack(column, column.map((cell) => wanted.get(cell)!))
+      stack(
+        column,
+        column.map((cell) => wanted.get(cell)!),
+      )
       // Column by column, so that each lines up with where the last one really is.
       if (sweep === SWEEPS - 1) for (const cell of column) cell.row = Math.round(cell.row)
     }

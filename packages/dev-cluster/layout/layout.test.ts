@@ -13,13 +13,21 @@ afterAll(() => site.end())
 
 function seeded() {
   const { store } = site.cluster
-  const types = new Map(store.collection<BlockType>('blueprintactiontypes').all().map((type) => [type.type, type]))
+  const types = new Map(
+    store
+      .collection<BlockType>('blueprintactiontypes')
+      .all()
+      .map((type) => [type.type, type]),
+  )
   const blocks = store.collection<Block>('blueprintactions').all()
-  return store.collection<Blueprint>('blueprints').all().map(({ title, _meta }) => {
-    const own = blocks.filter(({ blueprint_guid }) => blueprint_guid === _meta.guid)
-    const drawn = own.map((block) => ({ guid: block._meta.guid, block, type: types.get(block.type!) }))
-    return { title, items: drawn.map(itemOf), wires: wiresOf(drawn) }
-  })
+  return store
+    .collection<Blueprint>('blueprints')
+    .all()
+    .map(({ title, _meta }) => {
+      const own = blocks.filter(({ blueprint_guid }) => blueprint_guid === _meta.guid)
+      const drawn = own.map((block) => ({ guid: block._meta.guid, block, type: types.get(block.type!) }))
+      return { title, items: drawn.map(itemOf), wires: wiresOf(drawn) }
+    })
 }
 
 const isIn = (frame: Box, { top, left }: Box) =>
@@ -27,7 +35,11 @@ const isIn = (frame: Box, { top, left }: Box) =>
 const framesOf = (items: readonly Item[]) => {
   const frames = items.filter(({ kind }) => kind === 'frame')
   const around = (item: Item) => frames.filter((frame) => frame !== item && isIn(frame, item))
-  return items.map((item) => around(item).map(({ guid }) => guid).toSorted())
+  return items.map((item) =>
+    around(item)
+      .map(({ guid }) => guid)
+      .toSorted(),
+  )
 }
 const placed = (items: readonly Item[], boxes: ReadonlyMap<string, Box>) =>
   items.map((item) => ({ ...item, ...boxes.get(item.guid)! }))
@@ -62,7 +74,10 @@ describe.each<Mode>(['tidy', 'arrange'])('%s', (mode) => {
       const after = placed(items, boxes)
       expect(overlaps(after), title).toEqual([])
       if (!newFrame) expect(framesOf(after), title).toEqual(framesOf(items))
-      expect(after.every(({ top, left }) => top % 32 === 0 && left % 32 === 0), title).toBe(true)
+      expect(
+        after.every(({ top, left }) => top % 32 === 0 && left % 32 === 0),
+        title,
+      ).toBe(true)
       const frame: Item[] = newFrame ? [{ guid: 'new', kind: 'frame', ...newFrame }] : []
       const again = layOut({ items: [...after, ...frame], wires, mode })
       expect(placed(items, again.boxes), title).toEqual(after)

@@ -52,7 +52,11 @@ export const assets: Resource = ({ store }) => {
 /** A public file as anybody may read it. */
 export function publicFile(store: Store, path: string): { type: string; data: Buffer } | undefined {
   const stored = `/public/${path}`
-  const asset = assetsOf(store).all().find((one) => one.path === stored)
-  const content = contentsOf(store).all().find((one) => one.path === stored)
+  const asset = assetsOf(store)
+    .all()
+    .find((one) => one.path === stored)
+  const content = contentsOf(store)
+    .all()
+    .find((one) => one.path === stored)
   return asset && content && { type: asset.type, data: Buffer.from(content.base64, 'base64') }
 }

@@ -25,15 +25,22 @@ export const blocks: Resource = (cluster) => {
 
   /** The blocks of removed blueprints wait unseen. */
   function readable(production: boolean) {
-    const gone = new Set(blueprints.all().filter((one) => one._meta.removed > 0).map((one) => one._meta.guid))
+    const gone = new Set(
+      blueprints
+        .all()
+        .filter((one) => one._meta.removed > 0)
+        .map((one) => one._meta.guid),
+    )
     const all = records.all().filter((block) => !gone.has(block.blueprint_guid))
     return production ? all.flatMap((block) => savedOnly(block) ?? []) : all
   }
 
-  const editing = <T>(answer: (call: Call) => T) => (call: Call): T => {
-    requirePermission(call.user, 'setting_edit_blueprints')
-    return answer(call)
-  }
+  const editing =
+    <T>(answer: (call: Call) => T) =>
+    (call: Call): T => {
+      requirePermission(call.user, 'setting_edit_blueprints')
+      return answer(call)
+    }
 
   return {
     'POST blueprintactions/search': ({ query, body }) => search(readable(query.production === 'true'), body),

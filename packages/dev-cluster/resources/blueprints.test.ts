@@ -90,11 +90,9 @@ describe('a blueprint', () => {
     expect(await waiting()).toContain(block!._meta.guid)
     const page = await openWindow(url, token)
     page.send({ method: 'subscribe', channel: `blueprintactions:updates:${guid}` })
-    await page.request(
-      'POST',
-      'blueprints/deploy-selected',
-      { body: { types: [{ key: 'x', type: 'blueprint', guid }] } },
-    )
+    await page.request('POST', 'blueprints/deploy-selected', {
+      body: { types: [{ key: 'x', type: 'blueprint', guid }] },
+    })
     expect(await page.next((frame) => 'broadcast' in frame)).toMatchObject({
       broadcast: { event: 'deploy', websocket_id: page.id },
     })
@@ -142,23 +140,23 @@ describe('block types', () => {
       must: [
         ...(text
           ? [
-            {
-              bool: {
-                minimum_should_match: 1,
-                should: [
-                  {
-                    multi_match: {
-                      query: text,
-                      fields: ['exact_match^6', 'name^5', 'aliases^5'],
-                      type: 'best_fields',
-                      fuzziness: 'AUTO',
-                      boost: 2,
+              {
+                bool: {
+                  minimum_should_match: 1,
+                  should: [
+                    {
+                      multi_match: {
+                        query: text,
+                        fields: ['exact_match^6', 'name^5', 'aliases^5'],
+                        type: 'best_fields',
+                        fuzziness: 'AUTO',
+                        boost: 2,
+                      },
                     },
-                  },
-                ],
+                  ],
+                },
               },
-            },
-          ]
+            ]
           : []),
         {
           bool: {
@@ -175,9 +173,9 @@ describe('block types', () => {
     ['respond', 'flow', 'httpconnection_respond'],
     ['log', 'value', 'function_log'],
   ])('are found by typing "%s" behind a wire of type %s', async (text, pin, type) => {
-    expect(
-      (await call<BlockType[]>('POST', 'blueprintactiontypes/search', dragged(text, pin)))[0],
-    ).toMatchObject({ type })
+    expect((await call<BlockType[]>('POST', 'blueprintactiontypes/search', dragged(text, pin)))[0]).toMatchObject({
+      type,
+    })
   })
 
   it('tell what usually follows them', async () => {
@@ -214,7 +212,10 @@ describe('what the pickers offer', () => {
   it('knows the parts of a field name and of a cache key', async () => {
     const field = { field: 'address.door', type: 'array', type_subtype: 'value' }
     expect(await call('POST', 'blueprintfields', field)).toMatchObject({ primary_field: 'address', sub_type: 'value' })
-    const pins = [{ id: 'id', type: 'number' }, { id: 'sku', type: 'value' }]
+    const pins = [
+      { id: 'id', type: 'number' },
+      { id: 'sku', type: 'value' },
+    ]
     expect(await call('POST', '_system/key_pin_types', { key: 'order:{id:number}:{sku}' })).toEqual({ pins })
   })
 

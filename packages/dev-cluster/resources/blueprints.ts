@@ -75,7 +75,10 @@ export const blueprints: Resource = (cluster) => {
     'POST blueprints/search': ({ body }) => {
       emptyTrash()
       const lastOf = lastChanges()
-      return search(records.all().map((blueprint) => show(blueprint, lastOf)), body)
+      return search(
+        records.all().map((blueprint) => show(blueprint, lastOf)),
+        body,
+      )
     },
     'POST blueprints': (call) => {
       requirePermission(call.user, 'setting_edit_blueprints')

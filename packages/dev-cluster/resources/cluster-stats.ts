@@ -96,10 +96,16 @@ export const clusterStats: Resource = ({ store }) => {
   }
 
   function ranking({ metric, body }: Query) {
-    const guids = blocks.all().filter(({ type }) => STARTERS.test(type ?? '')).map(({ _meta }) => _meta.guid)
+    const guids = blocks
+      .all()
+      .filter(({ type }) => STARTERS.test(type ?? ''))
+      .map(({ _meta }) => _meta.guid)
     const removed = store.random('removed automation').guid()
     return [removed, ...guids]
-      .map((action_guid) => ({ labels: { action_guid }, count: store.random(`${metric} ${action_guid}`).int(1, 60_000) }))
+      .map((action_guid) => ({
+        labels: { action_guid },
+        count: store.random(`${metric} ${action_guid}`).int(1, 60_000),
+      }))
       .toSorted((a, b) => b.count - a.count)
       .slice(0, Number(body.limit ?? 50))
   }

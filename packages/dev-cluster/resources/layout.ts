@@ -53,7 +53,10 @@ export const layout: Resource = (cluster) => {
     })
 
   const stage = (changes: readonly Change[], call: Call) =>
-    actions.stage(changes.map(({ one, fields }) => withFields(one, fields, call.user.username)), call)
+    actions.stage(
+      changes.map(({ one, fields }) => withFields(one, fields, call.user.username)),
+      call,
+    )
 
   function placeUnpositioned(all: readonly Placeable[], call: Call) {
     const placeless = all.filter(({ block }) => !block.position)
@@ -61,7 +64,10 @@ export const layout: Resource = (cluster) => {
     const blocks = all.filter((one) => !foreign.includes(one))
     const scope = new Set(placeless.map(({ guid }) => guid))
     const { boxes } = layOut({ ...measured(blocks), mode: 'tidy', scope })
-    const changes = changesOf(blocks.filter(({ guid }) => scope.has(guid)), boxes)
+    const changes = changesOf(
+      blocks.filter(({ guid }) => scope.has(guid)),
+      boxes,
+    )
     const { updated } = stage(changes, call)
     return { staged: updated, moved: changes.length, skipped_foreign: foreign.map(({ guid }) => guid) }
   }

@@ -23,7 +23,10 @@ export const session: Resource = (cluster) => {
     },
     'GET users/me': ({ user }) => user,
     'GET auth/token': ({ user }) => ({
-      scopes: scopesOf(user, groups.all().filter((group) => group.user_guids.includes(user._meta.guid))),
+      scopes: scopesOf(
+        user,
+        groups.all().filter((group) => group.user_guids.includes(user._meta.guid)),
+      ),
     }),
     'GET twofactorauth': ({ user }) => methods.all().filter((method) => method.user_guid === user._meta.guid),
     'GET users/me/restore-settings': () => played.restorePlan.plan ?? { available: false },

@@ -108,7 +108,10 @@ describe('an edited text', () => {
     // The text now shows what was staged; without the two new blocks it takes them away again.
     const next = await load(guid)
     const names = Object.entries(next.lock).filter(([, [one]]) => [hello, last].some(({ _meta }) => _meta.guid === one))
-    const without = next.source.split('\n').filter((line) => !names.some(([one]) => line.includes(one))).join('\n')
+    const without = next.source
+      .split('\n')
+      .filter((line) => !names.some(([one]) => line.includes(one)))
+      .join('\n')
     expect((await send(guid, 'stage', { ...next, source: without })).result).toMatchObject({ errors: [], staged: 3 })
     expect((await load(guid)).stats.nodes).toBe(before.length)
   })

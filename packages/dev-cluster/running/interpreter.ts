@@ -82,7 +82,10 @@ export function createInterpreter({ program, world, turns }: { program: Program;
     const view: BlockView = {
       unit,
       read,
-      more: (name) => pins((pin) => pin.startsWith(`${name}_extended_`)).toSorted().map(read),
+      more: (name) =>
+        pins((pin) => pin.startsWith(`${name}_extended_`))
+          .toSorted()
+          .map(read),
       inputs: () => Object.fromEntries(pins((pin) => pin !== 'flow').map((pin) => [pin, read(pin)])),
       // Whoever looks at the world may see something else the next time.
       get world() {

@@ -76,7 +76,10 @@ export function createRuns(cluster: Cluster, documents: Documents) {
     let answered: number | undefined
     const world: World = {
       ...{ user, documents, log: createConsole(), live: production, now: store.seconds },
-      scopes: scopesOf(user, groups.all().filter((group) => group.user_guids.includes(user._meta.guid))),
+      scopes: scopesOf(
+        user,
+        groups.all().filter((group) => group.user_guids.includes(user._meta.guid)),
+      ),
       address: `http://${profile.host}`,
       connection: { method: 'GET', path: '/', headers: {}, params: {}, query: {}, body: {} },
       setting: (label) => setting(label, !production),

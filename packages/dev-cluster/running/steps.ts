@@ -20,8 +20,7 @@ function keep(block: StepView, fields: Record<string, unknown>): Outputs {
 
 const found = (object: unknown): Way => new Way([object ? 'found' : 'not_found'], { object: object ?? null })
 
-const getDocument: Step = (block) =>
-  found(block.world.documents.find(storageOf(block), textOf(block.read('guid'))))
+const getDocument: Step = (block) => found(block.world.documents.find(storageOf(block), textOf(block.read('guid'))))
 
 /** Nothing leaves this machine; the block answers as if it had. */
 const outside: Step = ({ unit, world }) => {

@@ -37,7 +37,11 @@ export function functionOf(block: BlockView): FunctionValue {
 /** Blocks that only give values, by type: what stands at their out-pins. */
 export const VALUES: Record<string, Values> = {
   value_default: ({ unit }) => ({ value: unit.fields.value ?? '' }),
-  value_join: ({ read, more }) => ({ value: more('value').map(textOf).join(textOf(read('separator'))) }),
+  value_join: ({ read, more }) => ({
+    value: more('value')
+      .map(textOf)
+      .join(textOf(read('separator'))),
+  }),
   value_elseif({ read, unit }) {
     const cases = [...unit.inputs.keys()].filter((pin) => pin.startsWith('condition')).toSorted()
     const found = cases.find((pin) => conditionOf(read(pin)))
@@ -81,7 +85,12 @@ export const VALUES: Record<string, Values> = {
   date_add: ({ read }) => ({ date: (numberOf(read('date')) ?? 0) + DAY * (numberOf(read('days')) ?? 0) }),
   date_format({ read, world }) {
     const format = textOf(read('format')) || world.setting('date_default_format')
-    return { value: dayjs.unix(numberOf(read('date')) ?? 0).tz(world.setting('timezone')).format(format) }
+    return {
+      value: dayjs
+        .unix(numberOf(read('date')) ?? 0)
+        .tz(world.setting('timezone'))
+        .format(format),
+    }
   },
 
   array_values_default: ({ unit }) => ({ array: listOf(unit.fields.fields) }),

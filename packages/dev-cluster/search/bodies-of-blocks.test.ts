@@ -247,9 +247,11 @@ testBodies({
       sort: { '_meta.updated': 'DESC' },
       bool: {
         minimum_should_match: 1,
-        filter: [{
-          bool: { filter: [oneOf('type', ['log'])], must_not: { term: { 'in_pins.type.keyword': 'flow' } } },
-        }],
+        filter: [
+          {
+            bool: { filter: [oneOf('type', ['log'])], must_not: { term: { 'in_pins.type.keyword': 'flow' } } },
+          },
+        ],
         should: [words('*', ['name'], { analyze_wildcard: true, default_operator: 'and' })],
       },
     },

@@ -166,10 +166,9 @@ testBodies({
   },
   'removed blueprints': {
     records: { living: { in_trash: false }, gone: { in_trash: true, _meta: { removed: 5 } } },
-    body: table(
-      [{ range: { '_meta.removed': { gt: 0 } } }, { term: { in_trash: { value: true } } }],
-      { include_removed: true },
-    ),
+    body: table([{ range: { '_meta.removed': { gt: 0 } } }, { term: { in_trash: { value: true } } }], {
+      include_removed: true,
+    }),
     finds: ['gone'],
   },
   'the newest saves of a block': {
@@ -202,12 +201,14 @@ testBodies({
     },
     body: {
       ...picker('', ['field'], {
-        must: [{
-          bool: {
-            minimum_should_match: 1,
-            should: [{ terms: { type: ['object'] } }, { terms: { type_subtype: ['object'] } }],
+        must: [
+          {
+            bool: {
+              minimum_should_match: 1,
+              should: [{ terms: { type: ['object'] } }, { terms: { type_subtype: ['object'] } }],
+            },
           },
-        }],
+        ],
       }),
       sort: { 'field.keyword': 'asc' },
     },
@@ -251,11 +252,10 @@ testBodies({
       sort: { '_meta.updated': 'desc' },
       bool: {
         must: [
-          words(
-            'text/* OR application/pdf OR application/*document*',
-            ['type'],
-            { default_operator: 'or', analyze_wildcard: true },
-          ),
+          words('text/* OR application/pdf OR application/*document*', ['type'], {
+            default_operator: 'or',
+            analyze_wildcard: true,
+          }),
         ],
         must_not: [],
       },
@@ -310,9 +310,9 @@ testBodies({
       bool: {
         minimum_should_match: 1,
         should: [
-          ...['username', 'email'].map(
-            (field) => ({ wildcard: { [field]: { value: '*ines*', case_insensitive: true } } }),
-          ),
+          ...['username', 'email'].map((field) => ({
+            wildcard: { [field]: { value: '*ines*', case_insensitive: true } },
+          })),
           kw('username', 'ines', 3),
         ],
       },
@@ -335,10 +335,9 @@ testBodies({
       early: { state: 'failed', run_on: 3 },
       done: { state: 'executed', run_on: 1 },
     },
-    body: table(
-      [oneOf('state', ['failed', 'retry']), { range: { '_meta.created': { gte: 0 } } }],
-      { sort: { run_on: ['asc'] } },
-    ),
+    body: table([oneOf('state', ['failed', 'retry']), { range: { '_meta.created': { gte: 0 } } }], {
+      sort: { run_on: ['asc'] },
+    }),
     finds: ['early', 'late'],
   },
   'running threads': {

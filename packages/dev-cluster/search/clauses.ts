@@ -42,7 +42,10 @@ const CLAUSES: Record<string, (input: unknown) => Clause> = {
     const field = fieldOf(path)
     const fold = folding(ignoreCase || !field.exact)
     const start = fold(String(value))
-    return scored(someText(field, (text) => fold(text).startsWith(start)), boost)
+    return scored(
+      someText(field, (text) => fold(text).startsWith(start)),
+      boost,
+    )
   },
   simple_query_string: simpleQuery,
   query_string: queryString,
@@ -102,7 +105,13 @@ export function shortForm(body: Record<string, unknown>): Test[] {
   if (body.exists !== undefined) tests.push(...textsOf(body.exists, 'exists').map(exists))
   if (body.term !== undefined) tests.push(...fieldTests(body.term, 'term'))
   if (body.term_not !== undefined) {
-    tests.push(...fieldTests(body.term_not, 'term_not').map((test): Test => (record) => !test(record)))
+    tests.push(
+      ...fieldTests(body.term_not, 'term_not').map(
+        (test): Test =>
+          (record) =>
+            !test(record),
+      ),
+    )
   }
   if (body.term_should !== undefined) {
     const any = fieldTests(body.term_should, 'term_should')
@@ -139,7 +148,12 @@ function scored(test: Test, boost = 1): Clause {
 function equalsAny(path: string, wanted: readonly unknown[], ignoreCase = false): Test {
   const field = fieldOf(path)
   const fold = folding(ignoreCase || !field.exact)
-  const texts = new Set(wanted.map(textOf).filter((text) => text !== undefined).map(fold))
+  const texts = new Set(
+    wanted
+      .map(textOf)
+      .filter((text) => text !== undefined)
+      .map(fold),
+  )
   return someText(field, (text) => texts.has(fold(text)))
 }
 

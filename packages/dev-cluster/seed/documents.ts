@@ -13,8 +13,14 @@ const MONTHS_18 = 548 * DAY
 const TOOLS = ['Spade', 'Fork', 'Rake', 'Hoe', 'Trowel', 'Shears', 'Saw', 'Axe', 'Broom', 'Hose', 'Barrow', 'Gloves']
 const CUSTOMERS = ['De Groene Hof', 'Tuinland Noord', 'Garten Weber', 'Jardin Lemaire', 'Moss & Daughters', 'Hofje 12']
 const PLACES = [
-  ...[{ country: 'NL', city: 'Delft', postcode: '2611' }, { country: 'NL', city: 'Zwolle', postcode: '8011' }],
-  ...[{ country: 'DE', city: 'Kleve', postcode: '47533' }, { country: 'BE', city: 'Gent', postcode: '9000' }],
+  ...[
+    { country: 'NL', city: 'Delft', postcode: '2611' },
+    { country: 'NL', city: 'Zwolle', postcode: '8011' },
+  ],
+  ...[
+    { country: 'DE', city: 'Kleve', postcode: '47533' },
+    { country: 'BE', city: 'Gent', postcode: '9000' },
+  ],
 ]
 const BRANDS = ['own', 'garden', 'tools']
 const REASONS = ['Broken', 'Too heavy', 'Ordered twice']

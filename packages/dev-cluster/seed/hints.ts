@@ -17,7 +17,16 @@ export function seedHints({ store }: Cluster): void {
   const failed = { service: 'storage', storage: 'parcels', ...placeOf('function_update_document') }
 
   const rows: [seconds: number, hint: Hint, resolved?: number][] = [
-    [40 * MINUTE, { warning_type: 'infinite_loop', count: 3, action_guid, function_guid: action_guid, payload: JSON.stringify(loop) }],
+    [
+      40 * MINUTE,
+      {
+        warning_type: 'infinite_loop',
+        count: 3,
+        action_guid,
+        function_guid: action_guid,
+        payload: JSON.stringify(loop),
+      },
+    ],
     [5 * HOUR, { warning_type: 'huge_payload', count: 1, payload: JSON.stringify(heavy) }],
     [2 * DAY, { warning_type: 'all_updates_failed', count: 12, payload: JSON.stringify(failed) }, DAY],
   ]

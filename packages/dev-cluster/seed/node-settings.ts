@@ -27,7 +27,11 @@ export function seedNodeSettings({ profile, store }: Cluster): void {
     cluster_color: profile.color,
     cluster_logo_url: '',
     timezone: 'Europe/Amsterdam',
-    ...Object.fromEntries(KEYS.trim().split(/\s+/).map((key) => [key, ''])),
+    ...Object.fromEntries(
+      KEYS.trim()
+        .split(/\s+/)
+        .map((key) => [key, '']),
+    ),
     email_from_name: 'Halden & Moss',
     email_default_from: 'orders@haldenmoss.example',
     http_outbound_allowlist: 'printer.haldenmoss.example,10.0.4.0/24',

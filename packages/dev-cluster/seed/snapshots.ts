@@ -21,11 +21,20 @@ interface Operation {
 
 /** What "Order intake" was like after earlier saves. */
 export function seedSnapshots({ store, users }: Cluster): void {
-  const blueprint = store.collection<Blueprint>('blueprints').all().find(({ title }) => title === 'Order intake')
+  const blueprint = store
+    .collection<Blueprint>('blueprints')
+    .all()
+    .find(({ title }) => title === 'Order intake')
   if (!blueprint) return
   const { guid } = blueprint._meta
-  const blocks = store.collection<Block>('blueprintactions').all().filter((block) => block.blueprint_guid === guid)
-  const saves = store.collection<Change>('blueprintchanges').all().filter((change) => change.blueprint_guid === guid)
+  const blocks = store
+    .collection<Block>('blueprintactions')
+    .all()
+    .filter((block) => block.blueprint_guid === guid)
+  const saves = store
+    .collection<Change>('blueprintchanges')
+    .all()
+    .filter((change) => change.blueprint_guid === guid)
   const saved = blocks.flatMap((block) => savedOnly(block) ?? [])
 
   for (const { save, by, label, notes } of TAKEN) {

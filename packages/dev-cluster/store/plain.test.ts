@@ -33,7 +33,11 @@ test('one row gives the calls of a collection, and writing takes the permission'
   const rename = [{ type: 'set.field', key: 'name', value: 'B' }]
   expect(call('PUT', 'groups/:guid', rename, user('is_root_user'), guid)).toMatchObject({ name: 'B', more: 1 })
 
-  for (const [method, path] of [['POST', 'groups'], ['PUT', 'groups/:guid'], ['DELETE', 'groups/:guid']] as const) {
+  for (const [method, path] of [
+    ['POST', 'groups'],
+    ['PUT', 'groups/:guid'],
+    ['DELETE', 'groups/:guid'],
+  ] as const) {
     const refused = () => call(method, path, { name: 'C' }, user('setting_edit_blueprints'), guid)
     expect(refused).toThrow('INSUFFICIENT_PERMISSIONS')
   }

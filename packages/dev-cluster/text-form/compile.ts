@@ -74,7 +74,11 @@ export function compile(source: string, options: CompileOptions): Compiled {
       ...Object.fromEntries(silent),
       ...line.settings,
       ...(line.xy && { position: [line.xy[1], line.xy[0]] }),
-      in_pins: pinsFrom(own.filter(({ to, only }) => to.name === line.name && only !== 'outonly'), 'in_pins', before),
+      in_pins: pinsFrom(
+        own.filter(({ to, only }) => to.name === line.name && only !== 'outonly'),
+        'in_pins',
+        before,
+      ),
       out_pins: pinsFrom(
         own.filter(({ from, only }) => 'name' in from && from.name === line.name && only !== 'inonly'),
         ...(['out_pins', before] as const),
@@ -124,7 +128,10 @@ export function compile(source: string, options: CompileOptions): Compiled {
     say(places.get(wire) ?? places.get(guid)!, WORDS[reason] ?? reason.replaceAll('_', ' '))
   }
   const warnings = found.findings.map(({ guid, path, code, message }) => {
-    const { line, col } = placeOf(copies.find(({ _meta }) => _meta.guid === guid)!, path)
+    const { line, col } = placeOf(
+      copies.find(({ _meta }) => _meta.guid === guid)!,
+      path,
+    )
     return `${line}:${col}: warning: ${message ?? WORDS[code] ?? code.replaceAll('_', ' ')}`
   })
 

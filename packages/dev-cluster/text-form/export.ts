@@ -63,7 +63,10 @@ export function exportText(blocks: readonly TextBlock[], { title, defaults, posi
     }
   })
 
-  const digests = digestsOf(lines.map(({ block }) => block), lines.flatMap(({ wires }) => wires))
+  const digests = digestsOf(
+    lines.map(({ block }) => block),
+    lines.flatMap(({ wires }) => wires),
+  )
   const lock: Lock = Object.fromEntries(blocks.map(({ guid }) => [nameOf(guid), [guid, digests.get(nameOf(guid))!]]))
   const texts = lines.map(({ block, wires }) => [blockText(block), ...wires.map(wireText)].join('\n'))
   return { source: `${[`// ${title.replace(/\s+/g, ' ')}`, ...texts].join('\n\n')}\n`, lock }

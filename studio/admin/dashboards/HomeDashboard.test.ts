@@ -23,9 +23,11 @@ vi.mock('#core/cluster-socket', () => ({
   },
 }))
 
-const refuse = (error: string, more = {}) => () => {
-  throw Object.assign(new Error(error), { error, ...more })
-}
+const refuse =
+  (error: string, more = {}) =>
+  () => {
+    throw Object.assign(new Error(error), { error, ...more })
+  }
 const hour = (key: number, value: number) => ({ key, key_as_string: `${key}:00`, total_sum: { value } })
 
 let app: App

@@ -136,8 +136,7 @@ const REFUSALS = new Map([
   ['SCOPE_ACCESS_FORBIDDEN', NO_ACCESS],
 ])
 const CANNOT_SUMMARISE = {
-  Memory:
-    'This node records per-minute memory metrics, but its storage engine cannot summarise them into a series.',
+  Memory: 'This node records per-minute memory metrics, but its storage engine cannot summarise them into a series.',
   Usage:
     'This node records them, but its storage engine cannot summarise them. ' +
     'The underlying measurements are still being collected and are not lost.',

@@ -131,8 +131,7 @@ export function createStoragePage({ request }: StoragePageOptions) {
     },
 
     toggleRevisions: () => change('POST', '/revisions/toggle', take),
-    saveExpiry: (revisions_expiry_time: string) =>
-      change('POST', '/revisions/update', take, { revisions_expiry_time }),
+    saveExpiry: (revisions_expiry_time: string) => change('POST', '/revisions/update', take, { revisions_expiry_time }),
     reverify: () => change('PUT', '/reverify', () => (page.wasReverified = true)),
 
     async refreshMapping(): Promise<void> {

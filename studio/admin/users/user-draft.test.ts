@@ -19,7 +19,11 @@ import {
 const on = (...keys: string[]) => keys.map((key) => ({ key, value: 'on' }))
 const rowsOf = (draft: UserDraft) => permissionSections(draft).flatMap(({ rows }) => rows)
 const turn = (draft: UserDraft, field: string, value: boolean) =>
-  setPermission(draft, rowsOf(draft).find((row) => row.field === field)!, value)
+  setPermission(
+    draft,
+    rowsOf(draft).find((row) => row.field === field)!,
+    value,
+  )
 const saved = (draft: UserDraft) =>
   Object.fromEntries(mutationsOf(draft).map(({ key, value }) => [key, value])) as Record<string, unknown>
 const savedKeys = (draft: UserDraft) => (saved(draft).settings as { key: string }[]).map(({ key }) => key)
@@ -41,7 +45,12 @@ describe('reading a record', () => {
   })
 })
 
-test.each([['user', 12], ['employee', 13], ['developer', 22], ['admin', 22]])('%s sees %d rights', (group, count) => {
+test.each([
+  ['user', 12],
+  ['employee', 13],
+  ['developer', 22],
+  ['admin', 22],
+])('%s sees %d rights', (group, count) => {
   expect(rowsOf(draftOf({ permissions_group: group }))).toHaveLength(count)
 })
 

@@ -130,7 +130,9 @@ export function invalidInputs({ user, passwordrepeat }: UserDraft): string[] {
     firstname: !firstname,
     lastname: !lastname,
   }
-  return Object.entries(isWrong).filter(([, wrong]) => wrong).map(([name]) => name)
+  return Object.entries(isWrong)
+    .filter(([, wrong]) => wrong)
+    .map(([name]) => name)
 }
 
 const settingsOf = (draft: UserDraft) =>

@@ -24,7 +24,11 @@ describe('texts', () => {
     [long.slice(1), long.slice(1), 60],
     [`${'a'.repeat(57)}...`, long, 60],
   ])
-  cases(texts.getSettingValue, [['', null], ['1234567890123', '1234567890123'], ['1234567890123...', '12345678901234']])
+  cases(texts.getSettingValue, [
+    ['', null],
+    ['1234567890123', '1234567890123'],
+    ['1234567890123...', '12345678901234'],
+  ])
   cases(texts.formatApiUri, [
     ['', undefined],
     ['/shop/orders', '/3/api/shop/orders?page=2'],
@@ -143,5 +147,8 @@ test('a value in an address stays one segment or one query value', () => {
   const key = 'a/../b?c=d#e %'
   const url = new URL(address`/${'localhost:8000'}/redis/keys/${key}?a=${key}&b=1`, 'http://studio.example')
   expect(url.pathname.split('/').map(decodeURIComponent)).toEqual(['', 'localhost:8000', 'redis', 'keys', key])
-  expect([...url.searchParams]).toEqual([['a', key], ['b', '1']])
+  expect([...url.searchParams]).toEqual([
+    ['a', key],
+    ['b', '1'],
+  ])
 })

@@ -17,7 +17,9 @@ export function formatApiUri(value: unknown): string {
 
 /** A cache key without the types of its parts: `cache:{user}` for `Cache:{User:String}`. */
 export const typingKeyReplacer = (key: unknown): string =>
-  textOf(key).toLowerCase().replace(/\{([^:}]*):[^}]*\}/g, '{$1}')
+  textOf(key)
+    .toLowerCase()
+    .replace(/\{([^:}]*):[^}]*\}/g, '{$1}')
 
 const DEPLOY_TYPES = new Map([
   ['update-component', 'Component Update'],

@@ -16,7 +16,11 @@ export function userDisplayName({ firstname, lastname, name, username }: Row): s
 }
 
 const PLAIN_USER = '#6b7280'
-const GROUP_COLORS = new Map([['admin', '#3b82f6'], ['developer', '#8b5cf6'], ['employee', '#10b981']])
+const GROUP_COLORS = new Map([
+  ['admin', '#3b82f6'],
+  ['developer', '#8b5cf6'],
+  ['employee', '#10b981'],
+])
 
 export const userGroup = (row: Row): string => textOf(row.permissions_group) || 'user'
 export const userGroupColor = (row: Row): string => GROUP_COLORS.get(userGroup(row)) ?? PLAIN_USER

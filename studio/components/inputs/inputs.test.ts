@@ -29,9 +29,15 @@ test('a switch reports the half that was pressed, also the one that shows', () =
   mount(UtilsCheckbox, { checked: false, isSettings: true })
   const halves = [...document.querySelectorAll<HTMLElement>('button')]
   const shown = halves.map((half) => [half.textContent!.trim(), half.getAttribute('aria-checked')])
-  expect(shown).toEqual([['Yes', 'false'], ['No', 'true']])
+  expect(shown).toEqual([
+    ['Yes', 'false'],
+    ['No', 'true'],
+  ])
   for (const half of halves) half.click()
-  expect(heard).toEqual([['onChange', true], ['onChange', false]])
+  expect(heard).toEqual([
+    ['onChange', true],
+    ['onChange', false],
+  ])
 })
 
 const LIST = ['String', 'storage', '', 'Stack']
@@ -61,7 +67,14 @@ function mountBound(props: object = {}): { modelValue: string } {
     heard.push(['onUpdate:modelValue', text])
     bound.modelValue = text
   }
-  const all = { list: LIST, get modelValue() { return bound.modelValue }, 'onUpdate:modelValue': update, ...props }
+  const all = {
+    list: LIST,
+    get modelValue() {
+      return bound.modelValue
+    },
+    'onUpdate:modelValue': update,
+    ...props,
+  }
   mount(UtilsDatalist, all)
   return bound
 }
@@ -87,7 +100,11 @@ test('Enter tells the text as typed, then takes the completion', async () => {
   await type('sto')
   heard = []
   await press('Enter')
-  expect(heard).toEqual([['onEnter', 'sto'], ['onUpdate:modelValue', 'storage'], ['onSelect', 'storage']])
+  expect(heard).toEqual([
+    ['onEnter', 'sto'],
+    ['onUpdate:modelValue', 'storage'],
+    ['onSelect', 'storage'],
+  ])
   expect([input().value, texts()]).toEqual(['storage', []])
 })
 
@@ -110,7 +127,10 @@ test('a press on an entry chooses it at once, and leaving says it once more', as
   await type('s')
   heard = []
   entries()[2]!.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }))
-  const picked = [['onUpdate:modelValue', 'Stack'], ['onSelect', 'Stack']]
+  const picked = [
+    ['onUpdate:modelValue', 'Stack'],
+    ['onSelect', 'Stack'],
+  ]
   expect(heard).toEqual(picked)
   await leave()
   expect(heard).toEqual([...picked, ...picked])

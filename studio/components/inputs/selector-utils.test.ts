@@ -19,7 +19,10 @@ test.each<[words: string | undefined, text: string | undefined, markup: string |
 
 test('the preferred entries come first, each part in order', () => {
   const rows = ['c', 'a', 'b'].map((name) => ({ name, of: { rank: -name.charCodeAt(0) }, _score: 0 }))
-  const names = (...rest: [string?, unknown?, string?]) => sortByField(rows, ...rest).map(({ name }) => name).join('')
+  const names = (...rest: [string?, unknown?, string?]) =>
+    sortByField(rows, ...rest)
+      .map(({ name }) => name)
+      .join('')
   expect(names()).toBe('cab')
   expect(names('name')).toBe('abc')
   expect(names('name', 'b')).toBe('bac')

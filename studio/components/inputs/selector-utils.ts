@@ -47,7 +47,11 @@ export const SelectorUtils = {
   },
 
   /** The search that a picker sends: the exact value first, then all of its words, then words that go on. */
-  returnSearchQuery({ value, fields = ['_all'], limit }: {
+  returnSearchQuery({
+    value,
+    fields = ['_all'],
+    limit,
+  }: {
     value: string
     fields?: readonly string[]
     limit?: number

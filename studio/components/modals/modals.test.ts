@@ -126,7 +126,10 @@ test('revisions open one at a time, and Escape goes back step by step', async ()
   const rows = [...document.querySelectorAll<HTMLElement>('tbody tr')]
   const cells = rows.map((row) => [...row.children].map(({ textContent }) => textContent))
   const date = Format.dateTime(moment)
-  expect(cells).toEqual([[date, '-', '1'], [date, '-', '4']])
+  expect(cells).toEqual([
+    [date, '-', '1'],
+    [date, '-', '4'],
+  ])
   rows[1]!.click()
   await nextTick()
   expect(document.querySelector('pre')!.textContent).toBe('{}')

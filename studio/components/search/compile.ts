@@ -12,7 +12,11 @@ export interface CompiledSearch {
   freeText: string
 }
 
-const OPPOSITES = new Map<SearchOperator, SearchOperator>([['!=', '='], ['!~', '~'], ['-', '+']])
+const OPPOSITES = new Map<SearchOperator, SearchOperator>([
+  ['!=', '='],
+  ['!~', '~'],
+  ['-', '+'],
+])
 const LIMITS: Partial<Record<SearchOperator, string>> = { '>': 'gt', '<': 'lt', '>=': 'gte', '<=': 'lte' }
 // A span names no moment to be equal to.
 const TIME_LIMITS: Partial<Record<SearchOperator, string>> = { '>': 'gte', '>=': 'gte', '<': 'lt', '<=': 'lt' }
@@ -67,7 +71,10 @@ function equals(field: SearchField, value: string): SearchClause {
 }
 
 function anyOf(field: SearchField, list: string): SearchClause {
-  const values = list.split(',').map((part) => part.trim()).filter(Boolean)
+  const values = list
+    .split(',')
+    .map((part) => part.trim())
+    .filter(Boolean)
   if (!field.caseInsensitive) return { terms: { [exactName(field)]: values } }
   const should = values.map((value) => term(field, value))
   return should.length === 1 ? should[0]! : { bool: { should, minimum_should_match: 1 } }

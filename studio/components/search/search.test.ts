@@ -39,7 +39,13 @@ describe('tokenizeSearch', () => {
     ['status:>=400 GET', [['status', ':', '>=', '400'], 'GET']],
     ['status>=400', [['status', '', '>=', '400']]],
     ['foo>=400 a-b x+y', ['foo>=400', 'a-b', 'x+y']],
-    ['foo:bar :x', [['foo', ':', '', 'bar'], ['', ':', '', 'x']]],
+    [
+      'foo:bar :x',
+      [
+        ['foo', ':', '', 'bar'],
+        ['', ':', '', 'x'],
+      ],
+    ],
     [String.raw`name:"John \"JJ\" Smith"next`, [['name', ':', '', 'John "JJ" Smith'], 'next']],
     ["name:'open and  wide ", [['name', ':', '', 'open and  wide ']]],
     ['name:"a\\', [['name', ':', '', 'a\\']]],

@@ -28,7 +28,10 @@ const SPANS = [
   { value: '7d', hint: 'last 7 days' },
   { value: '30d', hint: 'last 30 days' },
 ]
-const DAYS = [{ value: 'today', hint: 'today' }, { value: 'yesterday', hint: 'yesterday' }]
+const DAYS = [
+  { value: 'today', hint: 'today' },
+  { value: 'yesterday', hint: 'yesterday' },
+]
 
 const startsWith = (text: string, start: string) => text.toLowerCase().startsWith(start.toLowerCase())
 

@@ -1,7 +1,10 @@
 const SECOND = 1000
 const DAY = 86_400 * SECOND
 const UNITS: Record<string, number> = { s: SECOND, m: 60 * SECOND, h: 3600 * SECOND, d: DAY, w: 7 * DAY }
-const DAYS_AGO = new Map([['today', 0], ['yesterday', 1]])
+const DAYS_AGO = new Map([
+  ['today', 0],
+  ['yesterday', 1],
+])
 
 /** The moment that lies a span such as "24h" or "7d" back, in milliseconds. */
 export function thresholdOf(span: string): number | null {

@@ -143,8 +143,20 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
   const stopWatching = watch(() => JSON.stringify(props.must), searchSoon)
 
   return {
-    columns, sorting, box, completions, selection, rows, removal, menu, cells,
-    executeSearch, searchNow, searchSoon, loadMore, refresh,
+    columns,
+    sorting,
+    box,
+    completions,
+    selection,
+    rows,
+    removal,
+    menu,
+    cells,
+    executeSearch,
+    searchNow,
+    searchSoon,
+    loadMore,
+    refresh,
 
     toggleSort(name: string): void {
       sorting.toggleSort(name)

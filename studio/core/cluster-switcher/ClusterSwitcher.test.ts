@@ -31,7 +31,10 @@ async function type(text: string): Promise<void> {
 beforeEach(async () => {
   openCluster.mockClear()
   vi.stubGlobal('kelmDesktop', {
-    listClusters: async () => [{ host: 'b.example', lastSeen: 2, name: 'Plant B' }, { host: 'c.example', lastSeen: 1 }],
+    listClusters: async () => [
+      { host: 'b.example', lastSeen: 2, name: 'Plant B' },
+      { host: 'c.example', lastSeen: 1 },
+    ],
     vaultList: async () => ['a.example', 'b.example', 'c.example'].map((host) => ({ host, username: 'ada' })),
     listOpenClusters: async () => [{ host: 'A.example', title: '' }],
     cacheList: async () => [{ guid: 'g/1', title: 'Intake' }],
@@ -54,7 +57,9 @@ afterEach(() => {
 it('opens from the keyboard, keeps the keyboard while it stands, and gives the focus back', async () => {
   expect(await shortcut('K')).toBe(true)
   expect([document.activeElement!.tagName, keyboardHeld(), selected()]).toEqual([
-    'INPUT', true, expect.stringContaining('Plant B'),
+    'INPUT',
+    true,
+    expect.stringContaining('Plant B'),
   ])
   await press('ArrowUp')
   expect(selected()).toContain('Sign in to another cluster')

@@ -14,7 +14,11 @@ import {
 } from './switcher-rows'
 
 const row = (host: string, more: Partial<SwitcherRow> = {}): SwitcherRow => ({
-  host, username: '', lastSeen: 0, isCurrent: false, ...more,
+  host,
+  username: '',
+  lastSeen: 0,
+  isCurrent: false,
+  ...more,
 })
 
 test('rows come from saved sessions and the current cluster, the last used first', () => {
@@ -76,7 +80,13 @@ test('the selection begins at the best cluster and wraps', () => {
   const rows = [row('here', { isCurrent: true }), row('a')]
   expect([initialSelection(rows, ''), initialSelection(rows, 'h')]).toEqual([1, 0])
   expect(initialSelection(rows.slice(0, 1), '')).toBe(-1)
-  const steps = [[-1, 1, 3], [-1, -1, 3], [2, 1, 3], [0, -1, 3], [0, 1, 0]] as const
+  const steps = [
+    [-1, 1, 3],
+    [-1, -1, 3],
+    [2, 1, 3],
+    [0, -1, 3],
+    [0, 1, 0],
+  ] as const
   expect(steps.map(([selected, step, count]) => wrapSelection(selected, step, count))).toEqual([0, 2, 0, 2, -1])
 })
 
@@ -102,7 +112,13 @@ test.each([
 
 test('shortcuts take either modifier, and digits by their place on the keyboard', () => {
   const press = (key: string, code: string, more = {}) => ({
-    key, code, ctrlKey: true, metaKey: false, shiftKey: true, altKey: false, ...more,
+    key,
+    code,
+    ctrlKey: true,
+    metaKey: false,
+    shiftKey: true,
+    altKey: false,
+    ...more,
   })
   const command = { ctrlKey: false, metaKey: true }
   expect([press('K', 'KeyK'), press('k', 'KeyK', command)].map(isSwitcherToggle)).toEqual([true, true])

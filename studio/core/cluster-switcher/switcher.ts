@@ -94,7 +94,10 @@ export function createSwitcher({ goTo, load }: SwitcherOptions) {
     const row = initialSelection(visibleRows.value, state.query)
     state.selected = row < 0 ? visibleRows.value.length : row
   }
-  watch(() => state.query, () => state.open && resetSelection())
+  watch(
+    () => state.query,
+    () => state.open && resetSelection(),
+  )
 
   function move(step: 1 | -1): void {
     state.selected = wrapSelection(state.selected, step, optionCount.value)

@@ -39,7 +39,9 @@ test('a message needs eleven characters', () => {
   expect(['', '   ', ' a ', '1234567890 ', '12345678901'].map(charsNeeded)).toEqual([0, 0, 10, 1, 0])
   const complete = (subject: string, message: string) => isComplete({ type: 'bug', subject, message })
   expect([complete('s', '12345678901'), complete(' ', '12345678901'), complete('s', '1234567890 ')]).toEqual([
-    true, false, false,
+    true,
+    false,
+    false,
   ])
   expect([1023, 1024, 1536].map(sizeLabel)).toEqual(['1023 bytes', '1 KB', '2 KB'])
 })

@@ -24,7 +24,11 @@ test('only known fields of an update status pass, in bounds and on one line', ()
   })
   const percents = [-5, 42.6, Number.NaN, '7', undefined]
   expect(percents.map((percent) => normalizeUpdateStatus({ state: 'idle', percent })?.percent)).toEqual([
-    0, 43, null, null, null,
+    0,
+    43,
+    null,
+    null,
+    null,
   ])
   expect([{ state: 'checking' }, null, ['idle'], 'idle'].map(normalizeUpdateStatus)).toEqual(Array(4).fill(null))
 })
@@ -64,7 +68,11 @@ test('the folded card opens again', () => {
 })
 
 const sync = (state: SyncStatus['state'], host: string | null = 'a.example'): SyncStatus => ({
-  state, done: 1, total: 9, host, lastError: null,
+  state,
+  done: 1,
+  total: 9,
+  host,
+  lastError: null,
 })
 let push: (status: SyncStatus) => void
 let answer: (status: SyncStatus) => void

@@ -170,7 +170,14 @@ export function createChainDrawing(random: () => number = Math.random) {
     const end = { x: svgWidth + 100, y: 120 }
     const c1 = { x: start.x + 0.3 * (end.x - start.x), y: 180 }
     const c2 = { x: start.x + 0.7 * (end.x - start.x), y: 80 }
-    Object.assign(line, { visible: true, endX: start.x, endY: start.y, dotOpacity: 0, lineOpacity: 0, showEndDot: false })
+    Object.assign(line, {
+      visible: true,
+      endX: start.x,
+      endY: start.y,
+      dotOpacity: 0,
+      lineOpacity: 0,
+      showEndDot: false,
+    })
     line.path = cubic(start, start, start, start)
 
     const sweep = (k: number): void => {

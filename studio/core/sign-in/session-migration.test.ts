@@ -23,7 +23,13 @@ async function migrate(plaintext: unknown, { isDesktop = true, refused = '' } = 
 }
 
 it.each([
-  ['moves what has a token and clears the rest', stored, {}, [1, 0, 1], ['real.example 1-a', 'real.example seen 7000', 'cleared']],
+  [
+    'moves what has a token and clears the rest',
+    stored,
+    {},
+    [1, 0, 1],
+    ['real.example 1-a', 'real.example seen 7000', 'cleared'],
+  ],
   ['keeps everything when one save fails', stored, { refused: 'real.example' }, [0, 1, 1], ['real.example 1-a']],
   ['does nothing in a plain browser', stored, { isDesktop: false }, [0, 0, 0], []],
   ['takes anything but an object as empty', ['x'], {}, [0, 0, 0], []],

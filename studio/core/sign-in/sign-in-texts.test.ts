@@ -3,7 +3,10 @@ import { NoAnswerError } from '../cluster-rest'
 import { routeHostFromPath, signInErrorText, tokenReturnErrorText } from './sign-in-texts'
 
 it.each([
-  [new Error('NetworkError when attempting'), 'Could not reach this cluster. Check the node and network, then try again.'],
+  [
+    new Error('NetworkError when attempting'),
+    'Could not reach this cluster. Check the node and network, then try again.',
+  ],
   [new NoAnswerError(), 'Could not reach this cluster. Check the node and network, then try again.'],
   [new Error('TOKEN_EXPIRED'), 'This session has expired. Sign in again to continue.'],
   [new Error('Unexpected token <'), 'This cluster answered in a way Kelm Studio could not read.'],

@@ -26,7 +26,8 @@ beforeEach(async () => {
   api = (_host, path) => (path === 'auth/token' ? { scopes: ['*'] } : { username: 'demo', _meta: { entity: 1 } })
   vi.stubGlobal('kelmDesktop', {
     probeCluster: (host: string) => probe(host),
-    listClusters: async () => [...vault.keys()].map((host, i) => ({ host, lastSeen: 5000 * (i + 1), color: '#112233' })),
+    listClusters: async () =>
+      [...vault.keys()].map((host, i) => ({ host, lastSeen: 5000 * (i + 1), color: '#112233' })),
     rememberCluster: async (...args: unknown[]) => void removed.push(['remembered', ...args]),
     forgetCluster: async () => {},
     vaultList: async () => [...vault.values()],
@@ -47,7 +48,10 @@ beforeEach(async () => {
   const page = { template: '' }
   router = createRouter({
     history: createMemoryHistory(),
-    routes: [{ path: '/', component: page }, { path: '/:host/:rest(.*)*', component: page }],
+    routes: [
+      { path: '/', component: page },
+      { path: '/:host/:rest(.*)*', component: page },
+    ],
   })
   await router.push('/')
   signIn = createSignIn({ router, leaveFor: (address) => left.push(address) })
@@ -171,8 +175,12 @@ it('offers a removed session back for five seconds', async () => {
 it('brings a session back whole in a plain browser too', async () => {
   vi.stubGlobal('kelmDesktop', undefined)
   const entry = {
-    hostname: 'a.example', username: 'ada', access_token: '1-aaa', last_connected_timestamp: 5,
-    cluster_color: '#112233', cluster_name: 'Plant',
+    hostname: 'a.example',
+    username: 'ada',
+    access_token: '1-aaa',
+    last_connected_timestamp: 5,
+    cluster_color: '#112233',
+    cluster_name: 'Plant',
   }
   localStorage.setItem('active_sessions', JSON.stringify({ 'a.example': entry }))
   const stored = () => JSON.parse(localStorage.getItem('active_sessions')!)

@@ -9,13 +9,7 @@ import { SessionStore } from '../session-store'
 import { clusterInfo, remoteSignInAddress } from './cluster-check'
 import { createRecentSessions } from './recent-sessions'
 import { takeSignInNotice } from './sign-in-notice'
-import {
-  isUnreachableError,
-  messageOf,
-  normalizeSignInHost,
-  routeHostFromPath,
-  signInErrorText,
-} from './sign-in-texts'
+import { isUnreachableError, messageOf, normalizeSignInHost, routeHostFromPath, signInErrorText } from './sign-in-texts'
 
 const CHECK_DELAY_MS = 750
 

@@ -25,7 +25,9 @@ test.each([
 test('the profile needs the user and the host', () => {
   const user = { _meta: { guid: 'g1' } }
   expect([profileLink(user, 'a.example'), profileLink(user, ''), profileLink({}, 'a.example')]).toEqual([
-    '/a.example/users/view/g1', null, null,
+    '/a.example/users/view/g1',
+    null,
+    null,
   ])
 })
 
@@ -53,4 +55,5 @@ test.each<[Partial<UpdateStatus> | null, string, string]>([
   [{ state: 'error', error: '' }, 'error', 'The last check failed.'],
   [null, 'muted', 'Kelm Studio checks for updates every hour and installs them when you quit.'],
 ])('%o reads as %s: %s', (status, tone, text) =>
-  expect(updateStatusLine(status as UpdateStatus | null)).toMatchObject({ tone, text }))
+  expect(updateStatusLine(status as UpdateStatus | null)).toMatchObject({ tone, text }),
+)

@@ -21,7 +21,11 @@ export function alignHorizontally(blocks: readonly ActionRecord[], dropOf: WireD
   const positions: Positions = new Map()
   let before: { guid: string; top: number; moved: number } | undefined
   for (const block of inOrder(blocks, 1)) {
-    const { _meta, in_pins, position: [drawn, left] } = block
+    const {
+      _meta,
+      in_pins,
+      position: [drawn, left],
+    } = block
     let top = drawn
     if (before && !in_pins.length) ({ top } = before)
     const wire = in_pins.filter(isWire).find(({ action_guid }) => action_guid === before?.guid)

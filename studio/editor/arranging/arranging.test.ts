@@ -76,7 +76,10 @@ test('with Shift the selection follows the pointer along one axis, and lands whe
   arranging.spaceItems()
   movePointer(30, 80)
   movePointer(80, 30)
-  expect([...scene.blocks.values()].map(({ x, y }) => [y, x])).toEqual([[64, 144], [128, 336]])
+  expect([...scene.blocks.values()].map(({ x, y }) => [y, x])).toEqual([
+    [64, 144],
+    [128, 336],
+  ])
   expect(moved()).toEqual([])
   release()
   movePointer(500, 0)

@@ -52,7 +52,10 @@ test('one upload without an answer does not hold back the others', async () => {
     drafts: { updateActionWithData: (changed) => (blocks.put([changed]), true) },
     upload: (_, { name }) => (name === 'never' ? new Promise(() => {}) : Promise.resolve({ name })),
   })
-  void handleFiles('files', ['never', 'one', 'two'].map((name) => new File([], name)))
+  void handleFiles(
+    'files',
+    ['never', 'one', 'two'].map((name) => new File([], name)),
+  )
   await vi.advanceTimersByTimeAsync(5000)
   expect(blocks.records.get('files')!.assets).toEqual([{ name: 'one' }, { name: 'two' }])
   vi.useRealTimers()

@@ -4,7 +4,8 @@ import { useEditor } from '../use-editor'
 
 /** What every drawing of a block needs: its record, its shape, and its place on the canvas while it is on the page. */
 export function useBlock(guid: string, root: Readonly<ShallowRef<HTMLElement | null>>) {
-  const { blocks, shapes, canvas, drafts, isReadOnly, layout, popups, remote, running, selection, tools, username } = useEditor()
+  const { blocks, shapes, canvas, drafts, isReadOnly, layout, popups, remote, running, selection, tools, username } =
+    useEditor()
   let leave = () => {}
   onMounted(() => {
     const drawn = canvas.scene.blocks.get(guid)

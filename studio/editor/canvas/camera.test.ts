@@ -31,6 +31,13 @@ test('a stored position brings the same view back', () => {
 })
 
 test('only finite numbers are taken from a link or another window', () => {
-  const sent = { zoomScale: '9', blueprintOffsetX: '49000', blueprintOffsetY: 'Infinity', lastZoomX: '', xBlueprint: NaN, evil: 1 }
+  const sent = {
+    zoomScale: '9',
+    blueprintOffsetX: '49000',
+    blueprintOffsetY: 'Infinity',
+    lastZoomX: '',
+    xBlueprint: NaN,
+    evil: 1,
+  }
   expect(readViewPosition(sent)).toEqual({ zoomScale: 1, blueprintOffsetX: 49000 })
 })

@@ -21,7 +21,8 @@ import { listenToPinch } from './touch'
 import { listenToWheel } from './wheel'
 
 interface CanvasOptions
-  extends Pick<Foundation, 'blocks' | 'shapes' | 'selection' | 'state' | 'colors'>,
+  extends
+    Pick<Foundation, 'blocks' | 'shapes' | 'selection' | 'state' | 'colors'>,
     Pick<Foundation, 'canEdit' | 'isReadOnly' | 'setHelpText' | 'username'> {
   drafts: Pick<Drafts, 'updateActionPositionBulk'>
 }

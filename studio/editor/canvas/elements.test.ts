@@ -10,13 +10,14 @@ test('elements come a few at a time, the first wanted first, and go when there a
   const elements = createElements({ clock: () => 0 })
   /** What the page does with the list. */
   const show = () => {
-    for (const guid of elements.shown.value) if (!elements.has(guid)) elements.attach(drawn(guid), document.createElement('i'))
+    for (const guid of elements.shown.value)
+      if (!elements.has(guid)) elements.attach(drawn(guid), document.createElement('i'))
   }
   expect(elements.approach(blocks(0, 100), 15)).toBe(true)
   expect(elements.shown.value).toEqual(['0', '1', '2', '3', '4'])
-  for (show(); elements.approach(blocks(0, 100), 30); ) show()
+  for (show(); elements.approach(blocks(0, 100), 30);) show()
   expect(elements.shown.value).toHaveLength(100)
-  for (; elements.approach(blocks(200, 210), 30); ) show()
+  for (; elements.approach(blocks(200, 210), 30);) show()
   expect(elements.shown.value).toHaveLength(50)
   expect(elements.shown.value).toEqual(expect.arrayContaining(blocks(200, 210).map(({ guid }) => guid)))
 })

@@ -32,7 +32,12 @@ export function paintBlocks(brush: Brush, blocks: readonly DrawnBlock[], zoom: n
     for (const block of same) fill(block, headHeight(block.shape))
   }
   if (zoom >= DETAILED) paintDetails(brush, solid, colors)
-  paintBorders(brush, solid.filter(({ shape }) => shape.invalid), zoom, '#e74c3c')
+  paintBorders(
+    brush,
+    solid.filter(({ shape }) => shape.invalid),
+    zoom,
+    '#e74c3c',
+  )
   if (zoom >= DETAILED) paintTexts(brush, blocks, zoom)
 }
 

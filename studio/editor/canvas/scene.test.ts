@@ -31,7 +31,10 @@ test('a wire is drawn as long as its blocks have it, whichever of them came firs
   expect(drawn()).toEqual([])
   blocks.put([b])
   expect(drawn()).toEqual(['ab'])
-  blocks.put([{ ...a, out_pins: [] }, { ...b, in_pins: [] }])
+  blocks.put([
+    { ...a, out_pins: [] },
+    { ...b, in_pins: [] },
+  ])
   expect(drawn()).toEqual([])
 })
 
@@ -49,7 +52,11 @@ test('a wire follows a dragged block, and the record decides again when the drag
 
 test('a press finds the uppermost block, and a frame only where no block lies in it', () => {
   const { blocks, scene } = setUp()
-  blocks.put([block('frame', { type: 'group', width: 900, height: 900 }), block('under'), block('over', { position: [10, 10] })])
+  blocks.put([
+    block('frame', { type: 'group', width: 900, height: 900 }),
+    block('under'),
+    block('over', { position: [10, 10] }),
+  ])
   blocks.put([block('late frame', { type: 'group', width: 900, height: 900 })])
   expect(scene.blockAt({ x: 20, y: 20 })?.guid).toBe('over')
   expect(scene.blockAt({ x: 800, y: 800 })?.record.type).toBe('group')

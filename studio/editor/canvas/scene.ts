@@ -60,7 +60,16 @@ export function createScene({ blocks, shapes, changed, moved, isGone = () => fal
   function putBlock(guid: string, record: ActionRecord): void {
     let block = drawn.get(guid)
     if (!block) {
-      block = { guid, record, x: 0, y: 0, lines: new Set(), get shape() { return shapes.of(guid) } }
+      block = {
+        guid,
+        record,
+        x: 0,
+        y: 0,
+        lines: new Set(),
+        get shape() {
+          return shapes.of(guid)
+        },
+      }
       drawn.set(guid, block)
     }
     block.record = record
@@ -81,7 +90,17 @@ export function createScene({ blocks, shapes, changed, moved, isGone = () => fal
     const key = lineKey(source, target, pin)
     if (!from || !to || lines.has(key)) return
     const { type, out_id, in_id } = pin
-    const line = { from, to, pin, type, from_action: source, to_action: target, from_id: out_id, to_id: in_id, ends: null }
+    const line = {
+      from,
+      to,
+      pin,
+      type,
+      from_action: source,
+      to_action: target,
+      from_id: out_id,
+      to_id: in_id,
+      ends: null,
+    }
     lines.set(key, line)
     from.lines.add(line)
     to.lines.add(line)

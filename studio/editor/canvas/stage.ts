@@ -103,7 +103,12 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
   }
 
   function finish(view: View): void {
-    if (isCovered) paintSelected(brush, [...selected].flatMap((guid) => scene.blocks.get(guid) ?? []), view.zoom)
+    if (isCovered)
+      paintSelected(
+        brush,
+        [...selected].flatMap((guid) => scene.blocks.get(guid) ?? []),
+        view.zoom,
+      )
     paintFrameTitles(brush, scene.frames, view.zoom)
     paintOver(brush, view)
   }

@@ -7,8 +7,7 @@ const SCROLLS =
 const BACKDROPS = '.scrim, .modal-backdrop, .action-header-modal-backdrop'
 
 const scrollsItself = (target: Element): boolean =>
-  Boolean(target.closest(SCROLLS)) ||
-  (target.matches('input, textarea') && target.scrollHeight > target.clientHeight)
+  Boolean(target.closest(SCROLLS)) || (target.matches('input, textarea') && target.scrollHeight > target.clientHeight)
 
 export function listenToWheel(
   main: HTMLElement,
@@ -23,7 +22,8 @@ export function listenToWheel(
     const { left, top } = main.getBoundingClientRect()
     const anchor = { x: event.clientX - left, y: event.clientY - top }
     if (event.ctrlKey && event.deltaY) camera.zoomTo(camera.view.zoom * Math.exp(event.deltaY * -0.012), anchor)
-    else if (event.deltaY) camera.zoomBy((Math.abs(event.deltaY) <= 9 ? -0.02 : -0.05) * Math.sign(event.deltaY), anchor)
+    else if (event.deltaY)
+      camera.zoomBy((Math.abs(event.deltaY) <= 9 ? -0.02 : -0.05) * Math.sign(event.deltaY), anchor)
   }
   lifetime.listen(window, 'wheel', zoom, { capture: true, passive: false })
 }

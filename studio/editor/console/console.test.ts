@@ -86,10 +86,14 @@ test.each([
 
 test('a window that loads again shows its newest ten lines, and the new ones below them', async () => {
   vi.spyOn(ClusterSocket, 'request').mockResolvedValue({ title: 'Orders', _meta: { guid: 'one' } })
-  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/:guid', component: ConsoleStandalone }] })
+  const router = createRouter({
+    history: createMemoryHistory(),
+    routes: [{ path: '/:guid', component: ConsoleStandalone }],
+  })
   await router.push('/one')
   const box = document.createElement('div')
-  const lines = () => [...box.querySelectorAll('.console-scroll > li')].map((line) => line.textContent.trim().split(' ').at(-1))
+  const lines = () =>
+    [...box.querySelectorAll('.console-scroll > li')].map((line) => line.textContent.trim().split(' ').at(-1))
   async function load() {
     const app = createApp(ConsoleStandalone).use(router)
     app.mount(box)

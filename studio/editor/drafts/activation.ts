@@ -21,7 +21,11 @@ export function createActivation(options: ActivationOptions) {
     const starting = [...blocks.records.values()].filter(({ type }) => state.buttonActivationEvents.includes(type))
     const description = active ? 'Activated blueprint' : 'Deactivated blueprint'
     // To switch a blueprint is a right of its own.
-    if (canEdit()) updateActions(starting.map((block) => ({ ...block, active })), { description })
+    if (canEdit())
+      updateActions(
+        starting.map((block) => ({ ...block, active })),
+        { description },
+      )
     await new Promise((resolve) => setTimeout(resolve, BEFORE_SAVE_MS))
     saves.tell()
   }

@@ -48,8 +48,7 @@ function setUp(mayEdit = true) {
   const journal = createJournal()
   const drafts = createDrafts({ ...ground, journal })
   blocks.put([block('a'), block('b'), block('c')])
-  const edit = (guid: string, value: unknown) =>
-    drafts.updateActionWithData({ ...blocks.records.get(guid)!, value })
+  const edit = (guid: string, value: unknown) => drafts.updateActionWithData({ ...blocks.records.get(guid)!, value })
   const hear = (method: string, websocket_id: string, ...records: ActionRecord[]) =>
     drafts.broadcastUnsavedBulk({
       websocket_id,
@@ -579,7 +578,10 @@ test('one undo passes over all that others have changed since, and takes back no
 test('undo removes a wire from both blocks or from none', async () => {
   const { drafts, blocks, undo, hear, requests } = setUp()
   const [a, b] = [blocks.records.get('a')!, blocks.records.get('b')!]
-  const joined = [{ ...a, out_pins: [wire('b', 'o', 'i')] }, { ...b, in_pins: [wire('a', 'o', 'i')] }]
+  const joined = [
+    { ...a, out_pins: [wire('b', 'o', 'i')] },
+    { ...b, in_pins: [wire('a', 'o', 'i')] },
+  ]
   drafts.updateActions(joined, { kind: 'connect', description: 'Connected actions' })
   await pass()
   await requests[0]!.answer()

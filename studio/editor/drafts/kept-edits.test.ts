@@ -68,7 +68,10 @@ async function crash(): Promise<void> {
 
 const a = block('a', { value: 0, label: 'Orders', in_pins: [] })
 const b = block('b', { value: 0 })
-const joined = [{ ...a, out_pins: [wire('b', 'o', 'i')] }, { ...b, in_pins: [wire('a', 'o', 'i')] }]
+const joined = [
+  { ...a, out_pins: [wire('b', 'o', 'i')] },
+  { ...b, in_pins: [wire('a', 'o', 'i')] },
+]
 const literal = { in_id: 'x', value: 1 }
 const later = { value: 2, is_removed: undefined }
 
@@ -136,7 +139,11 @@ test('what was reset, or given up on leaving, does not come back', async () => {
 
 test.each([
   ['come back where this device has them', () => {}, true],
-  ['are lost where it has no room', () => vi.spyOn(IDBObjectStore.prototype, 'put').mockThrow(new Error('full')), false],
+  [
+    'are lost where it has no room',
+    () => vi.spyOn(IDBObjectStore.prototype, 'put').mockThrow(new Error('full')),
+    false,
+  ],
 ])('edits that were refused after the operator left %s, and the notice knows', async (_, prepare, isKept) => {
   const page = await open([a], { answer: refuse })
   prepare()

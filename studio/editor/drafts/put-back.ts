@@ -51,7 +51,12 @@ function onto(blocks: ReadonlyMap<string, ActionRecord>, operations: readonly Ch
   const steps = operations.map(({ actionGuid, changes }): Changed => {
     const block = blocks.get(actionGuid)
     const keys = [...new Set(changes.map(({ key }) => key))]
-    const fields = keys.map((key) => asStep(changes.filter((change) => change.key === key), block?.[key]))
+    const fields = keys.map((key) =>
+      asStep(
+        changes.filter((change) => change.key === key),
+        block?.[key],
+      ),
+    )
     const isUntouched = () => fields.every(({ key, newValue }) => isSameValue(block?.[key], newValue))
     // A removal takes the whole block with it, so all of that must be as it was.
     const isFree = keys.includes('is_removed') ? isUntouched() : !block?.is_removed

@@ -154,5 +154,8 @@ test('a write that is carried out after a newer one does not stand', { timeout: 
   await play(server.url, 'drop')
   for (const note of ['newest', 'older', 'newest'])
     await vi.waitFor(() => expect(theirs.notes()[guid]).toMatchObject({ note }), 10_000)
-  expect([mine.notes(), await storedNotes()]).toMatchObject([{ [guid]: { note: 'newest' } }, { [guid]: { note: 'newest' } }])
+  expect([mine.notes(), await storedNotes()]).toMatchObject([
+    { [guid]: { note: 'newest' } },
+    { [guid]: { note: 'newest' } },
+  ])
 })

@@ -116,7 +116,9 @@ export function createWrites(options: WritesOptions) {
     if (isJudged) judged.tell(copies.map(({ _meta }) => _meta.guid))
     const stored = copies.filter(({ _meta }) => !validation.held.has(_meta.guid))
     kept.accepted(stored)
-    for (const { _meta: { guid } } of stored) {
+    for (const {
+      _meta: { guid },
+    } of stored) {
       if (waiting.has(guid)) coreCopies.set(guid, sent.get(guid)!)
       else coreCopies.delete(guid)
     }

@@ -21,7 +21,9 @@ export const createAccessNews = ({ blocks, cluster, updateElsewhere }: AccessOpt
       return []
     })
     const callers = (Array.isArray(rows) ? rows : []).flatMap((row) => readBlock(row) ?? [])
-    for (const { _meta: { guid } } of callers.filter((caller) => !blocks.records.has(caller._meta.guid)))
+    for (const {
+      _meta: { guid },
+    } of callers.filter((caller) => !blocks.records.has(caller._meta.guid)))
       void updateElsewhere({
         guid,
         change(caller) {

@@ -4,7 +4,10 @@ import { block, type, wire } from '../test-blocks'
 import { followFunctions } from './follow-functions'
 
 const pins = (ids: string, pinType = 'value'): PinDef[] =>
-  ids.split(' ').filter(Boolean).map((id) => ({ id, type: pinType }))
+  ids
+    .split(' ')
+    .filter(Boolean)
+    .map((id) => ({ id, type: pinType }))
 const idsOf = (list: readonly PinDef[] | undefined) => (list ?? []).map(({ id }) => id).join(' ')
 
 const ITEM = { id: 'item', type: '$bp_field_type' }
@@ -36,7 +39,10 @@ function setUp(flows: string, blocks: Record<string, Partial<ActionRecord>>) {
     const { blocks: changed } = followFunctions(edited, scenery, 'me')
     for (const one of changed) records.set(one._meta.guid, one)
     const others = changed.filter(({ _meta }) => !edited.some((one) => one._meta.guid === _meta.guid))
-    return others.map(({ _meta }) => _meta.guid).sort().join(' ')
+    return others
+      .map(({ _meta }) => _meta.guid)
+      .sort()
+      .join(' ')
   }
   const get = (guid: string) => records.get(guid)!
   return {
@@ -130,7 +136,10 @@ function loop(called: string, loopFields: Partial<ActionRecord> = {}) {
   })
   const calling = (guid: string): WireEntry => wire(guid, 'execute_function', 'execute_function', 'execute_function')
   const { each, run } = { each: world.get('each'), run: world.get('run') }
-  const wired = [{ ...each, out_pins: [calling('run')] }, { ...run, in_pins: [calling('each')] }]
+  const wired = [
+    { ...each, out_pins: [calling('run')] },
+    { ...run, in_pins: [calling('each')] },
+  ]
   return { ...world, wired }
 }
 

@@ -120,7 +120,10 @@ export function followFunctions(edited: readonly ActionRecord[], before: Scenery
   if (!telling.length) return { blocks: edited, elsewhere: new Map() }
 
   const plan = createPlan(before, edited)
-  const elsewhere = updateFunctionCustomRequirements(plan, telling.map(({ guid }) => guid))
+  const elsewhere = updateFunctionCustomRequirements(
+    plan,
+    telling.map(({ guid }) => guid),
+  )
   for (const block of withReducedTypes(plan.blocks(), before.records)) plan.set(block._meta.guid, block)
 
   const flowing = telling.filter(({ was, after }) => {
@@ -128,7 +131,10 @@ export function followFunctions(edited: readonly ActionRecord[], before: Scenery
     return hasOtherPins || !isSame(wiredBy(was, isFlow), wiredBy(after, isFlow))
   })
   const scenes = [before.records, plan.now.records]
-  resetAll(plan, flowing.flatMap(({ guid }) => scenes.flatMap((records) => functionsAbove(guid, records))))
+  resetAll(
+    plan,
+    flowing.flatMap(({ guid }) => scenes.flatMap((records) => functionsAbove(guid, records))),
+  )
 
   for (const trigger of plan.blocks().filter(isFunction))
     updateCallerFunctions(plan, trigger, newsOf(trigger, before.records.get(trigger._meta.guid)))

@@ -11,6 +11,10 @@ const SINGLE: Readonly<Record<EditKind, (id: string, keys: readonly string[]) =>
 /** The words beside undo for a step that was given none. */
 export function describeOperations(operations: readonly RevisionOperation[]): string {
   const [{ type, actionGuid, changes }] = operations as [RevisionOperation]
-  if (operations.length === 1) return SINGLE[type](actionGuid.slice(0, 8), changes.map(({ key }) => key))
+  if (operations.length === 1)
+    return SINGLE[type](
+      actionGuid.slice(0, 8),
+      changes.map(({ key }) => key),
+    )
   return `${type[0]!.toUpperCase()}${type.slice(1)} ${operations.length} actions`
 }

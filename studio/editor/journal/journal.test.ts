@@ -69,8 +69,17 @@ test('a removed block comes back without its wires to one that a colleague has r
   const [a, b] = [block('a', { out_pins: [wire('b', 'o', 'i')] }), block('b', { in_pins: [wire('a', 'o', 'i')] })]
   const removed = [block('a', { is_removed: true }), block('b')]
   const { journal } = setUp()
-  journal.record({ kind: 'delete', changes: [{ before: a, after: removed[0]! }, { before: b, after: removed[1]! }] })
-  const records = new Map([['a', removed[0]!], ['b', block('b', { is_removed: true })]])
+  journal.record({
+    kind: 'delete',
+    changes: [
+      { before: a, after: removed[0]! },
+      { before: b, after: removed[1]! },
+    ],
+  })
+  const records = new Map([
+    ['a', removed[0]!],
+    ['b', block('b', { is_removed: true })],
+  ])
   expect(takeBack(journal.next('undo')!.operations, records)).toEqual({ blocks: [block('a')], isWhole: false })
 })
 
@@ -98,7 +107,10 @@ test('whatever two people do, and however much of it one of them undoes, no wire
       const changed =
         what === 'value'
           ? [{ ...sink, in_pins: constants }]
-          : [{ ...source, out_pins: toggle(source.out_pins, to) }, { ...sink, in_pins: toggle(sink.in_pins, from) }]
+          : [
+              { ...source, out_pins: toggle(source.out_pins, to) },
+              { ...sink, in_pins: toggle(sink.in_pins, from) },
+            ]
       const changes = changed.map((after) => ({ before: records.get(after._meta.guid)!, after }))
       if (who === 'me') journal.record({ kind: 'update', changes })
       put(changed)

@@ -80,7 +80,11 @@ export function createJournal() {
 
     record({ kind, description, changes }: Edit): void {
       const operations = changes
-        .map(({ before, after, kind: type = kind }) => ({ type, actionGuid: after._meta.guid, changes: diffFields(before, after) }))
+        .map(({ before, after, kind: type = kind }) => ({
+          type,
+          actionGuid: after._meta.guid,
+          changes: diffFields(before, after),
+        }))
         .filter((operation) => operation.changes.length)
       if (!operations.length) return
       const steps = inForce(content)

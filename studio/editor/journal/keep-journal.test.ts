@@ -59,10 +59,15 @@ test('a step is on its way before the page can go, and two windows keep the step
 
 test.each([
   ['no step', { description: 7 }],
-  ['a step whose pins are no list', {
-    ...{ description: '', timestamp: 1 },
-    operations: [{ type: 'update', actionGuid: 'a', changes: [{ key: 'in_pins', previousValue: null, newValue: [] }] }],
-  }],
+  [
+    'a step whose pins are no list',
+    {
+      ...{ description: '', timestamp: 1 },
+      operations: [
+        { type: 'update', actionGuid: 'a', changes: [{ key: 'in_pins', previousValue: null, newValue: [] }] },
+      ],
+    },
+  ],
 ])('a journal with %s in it is given up, and a new one begins', async (_, damaged) => {
   await visit(edit(1))
   const db = await openDB(NAME)

@@ -45,7 +45,8 @@ export function createReset(options: ResetOptions) {
 
   /** At once where the saved state is known here. The cluster's own word follows for all of them. */
   function putBack(own: readonly ActionRecord[]): void {
-    const untouched = own.filter(({ _meta }) => !drafts.isPending(_meta.guid))
+    const untouched = own
+      .filter(({ _meta }) => !drafts.isPending(_meta.guid))
       .filter((block) => blocks.records.get(block._meta.guid) === block)
     const saved = untouched.flatMap(({ _meta }) => journal.savePoint.savedCopy(_meta.guid) ?? [])
     const isKnown = new Set(saved.map(({ _meta }) => _meta.guid))

@@ -48,7 +48,7 @@ export function createSave(options: SaveOptions) {
   /** A save without an answer is asked for again, with what was changed meanwhile. The cluster takes one twice. */
   async function saveChanges(path: string): Promise<void> {
     let guids: readonly string[] = []
-    for (let triesLeft = TRIES; triesLeft; ) {
+    for (let triesLeft = TRIES; triesLeft;) {
       await connection.open()
       const isRetry = guids.length > 0
       try {

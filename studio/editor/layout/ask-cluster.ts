@@ -65,8 +65,7 @@ export function createAskCluster({ blocks, cluster, shapes, state, drafts }: Ask
       return {
         records,
         /** This page has changed the block since, and its write may come after the layout. */
-        isChanged: (guid: string): boolean =>
-          drafts.isOnItsWay(guid) || drafts.writeOf(guid) !== writes.get(guid),
+        isChanged: (guid: string): boolean => drafts.isOnItsWay(guid) || drafts.writeOf(guid) !== writes.get(guid),
       }
     },
 

@@ -16,8 +16,7 @@ export const busyText = (mode: LayoutMode): string => WORDS[mode].doing
 export const stepText = (mode: LayoutMode, moved: number): string => `${WORDS[mode].name} ${blocks(moved)}`
 
 export const deletionStepText = (count: number): string => `Delete ${unwiredBlocks(count)}`
-export const deletedText = (count: number): string =>
-  `Deleted ${blocks(count)} that ${was(count)} wired to nothing.`
+export const deletedText = (count: number): string => `Deleted ${blocks(count)} that ${was(count)} wired to nothing.`
 export const deletionQuestion = (count: number): string =>
   `Delete ${blocks(count)}? Undo brings ${count === 1 ? 'it' : 'them'} back.`
 

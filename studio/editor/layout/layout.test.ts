@@ -153,7 +153,10 @@ test('a preview draws places and sizes, and changes nothing until it is kept', a
   expect(requests[0]!.body).toMatchObject({ mode: 'arrange', dry_run: true })
   await requests[0]!.answer(answer)
   expect(bar()).toMatchObject({ headline: 'Arrange would move 2 blocks.', notes: ['1 block is wired to nothing.'] })
-  expect([drawnAt('a'), placeOf('a')]).toEqual([[64, 96], [0, 0]])
+  expect([drawnAt('a'), placeOf('a')]).toEqual([
+    [64, 96],
+    [0, 0],
+  ])
   expect(canvas.scene.blocks.get('f')!.shape).toMatchObject({ width: 900, height: 500 })
   // Somebody else's edit reaches the block meanwhile.
   blocks.put([{ ...blocks.records.get('a')!, value: 'theirs' }])

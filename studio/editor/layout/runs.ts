@@ -123,7 +123,12 @@ export function createRuns(options: RunsOptions) {
     const description = texts.stepText(target.mode, moved.length)
     journal.record({ kind: 'move', description, changes: [...moved, ...added] })
     const step = journal.next('undo')?.id ?? null
-    showLayoutResult(target, result, step === last ? null : step, frames.map(({ _meta }) => _meta.guid))
+    showLayoutResult(
+      target,
+      result,
+      step === last ? null : step,
+      frames.map(({ _meta }) => _meta.guid),
+    )
   }
 
   async function stage(target: LayoutTarget, sizes: LayoutSizes): Promise<void> {

@@ -13,7 +13,9 @@ const HOST = 'cluster.example'
 
 beforeEach(() => {
   vi.stubGlobal('indexedDB', new IDBFactory())
-  vi.stubGlobal('requestIdleCallback', (run: IdleRequestCallback) => run({ didTimeout: false, timeRemaining: () => 50 }))
+  vi.stubGlobal('requestIdleCallback', (run: IdleRequestCallback) =>
+    run({ didTimeout: false, timeRemaining: () => 50 }),
+  )
   localStorage.clear()
   ClusterRest.customHost = HOST
 })
@@ -47,7 +49,13 @@ function setUp() {
     const notices: string[] = []
     hub.on('notifications:open', ({ body }: { body: string }) => notices.push(body))
     const ground = createFoundation({
-      ...{ cluster: { request } as never, hub, colors: () => ({}), coreVersion: async () => 200100, embedPreview: false },
+      ...{
+        cluster: { request } as never,
+        hub,
+        colors: () => ({}),
+        coreVersion: async () => 200100,
+        embedPreview: false,
+      },
       auth: { user: { username: 'me' }, hasAccessTo: () => true } as never,
     })
     const view = { restore: vi.fn(), storePosition: vi.fn() }

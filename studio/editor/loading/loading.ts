@@ -62,8 +62,7 @@ export function createLoading(
     })
 
   /** A browser database that doesn't answer must not keep anybody from working. */
-  const readCopy = (guid: string): Promise<Copy | null> =>
-    Promise.race([copies.read(guid), later(PATIENCE_MS, null)])
+  const readCopy = (guid: string): Promise<Copy | null> => Promise.race([copies.read(guid), later(PATIENCE_MS, null)])
 
   async function readActions(guid: string, asked: Promise<Rows>): Promise<void> {
     const reading = getActions(guid, { ...options, isPending: drafts.isPending }, asked)

@@ -21,7 +21,11 @@ const DEFAULT_TYPES = [
 ]
 
 /** All blocks of a blueprint. Half of them would look like the whole, so then it fails. */
-export async function fetchActions({ request }: Pick<Cluster, 'request'>, guid: string, production: boolean): Promise<Rows> {
+export async function fetchActions(
+  { request }: Pick<Cluster, 'request'>,
+  guid: string,
+  production: boolean,
+): Promise<Rows> {
   const body = { include_removed: true, term: { blueprint_guid: guid } }
   let answer = await request('POST', PATH, { query: { production }, body: { ...body, limit: PAGE_LIMIT } })
   if (Array.isArray(answer) && shouldRepairTruncation({ rawCount: answer.length, pageLimit: PAGE_LIMIT })) {

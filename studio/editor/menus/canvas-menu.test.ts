@@ -44,7 +44,10 @@ test('a key opens it under the selected block, or in the middle', () => {
   press()
   selection.select(['a'])
   press()
-  expect(opened.map(({ x, y }) => [x, y])).toEqual([[500, 300], [200, 250]])
+  expect(opened.map(({ x, y }) => [x, y])).toEqual([
+    [500, 300],
+    [200, 250],
+  ])
 })
 
 test("a field keeps the browser's menu, and a mouse has its own way", () => {

@@ -47,7 +47,7 @@ beforeEach(() => {
     },
     clipboard: { copy: says('copy'), paste: async () => ran('paste') },
     blockKeys: {
-      pinAt: (target) => (target as Element).matches('[bp-pin-drag]') ? ({ pin: 'pin' } as never) : null,
+      pinAt: (target) => ((target as Element).matches('[bp-pin-drag]') ? ({ pin: 'pin' } as never) : null),
       nextPin: () => null,
     },
     addByKey: (end) => ran(end ? 'block for the pin' : 'next block'),

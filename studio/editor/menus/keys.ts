@@ -34,15 +34,22 @@ export type KeysOptions = Pick<Foundation, 'blocks' | 'hub' | 'mayEdit' | 'selec
   addByKey(end?: PinEnd | null): void
 }
 
-const key = (...keys: string[]) => (event: KeyboardEvent) => keys.includes(event.key)
+const key =
+  (...keys: string[]) =>
+  (event: KeyboardEvent) =>
+    keys.includes(event.key)
 
 /** With Ctrl and Alt together many keyboards write characters: that is no command. */
-const command = (name: string, shift = false) => (event: KeyboardEvent) =>
-  (event.ctrlKey || event.metaKey) && !event.altKey && event.shiftKey === shift && event.key.toLowerCase() === name
+const command =
+  (name: string, shift = false) =>
+  (event: KeyboardEvent) =>
+    (event.ctrlKey || event.metaKey) && !event.altKey && event.shiftKey === shift && event.key.toLowerCase() === name
 
 /** With Cmd it is the browser's, but for what Cmd may come with. */
-const letter = (name: string, withCmd = false) => (event: KeyboardEvent) =>
-  event.key.toLowerCase() === name && !event.ctrlKey && !event.altKey && !event.repeat && (withCmd || !event.metaKey)
+const letter =
+  (name: string, withCmd = false) =>
+  (event: KeyboardEvent) =>
+    event.key.toLowerCase() === name && !event.ctrlKey && !event.altKey && !event.repeat && (withCmd || !event.metaKey)
 
 /** What takes characters, or has a use of its own for the keys that move. */
 function fieldOf({ target }: Event): HTMLElement | null {
@@ -79,7 +86,10 @@ export function createKeys(options: KeysOptions) {
   }
 
   const previewing = (pressed: KeyRule['pressed']) => (event: KeyboardEvent) => layout.isPreviewing() && pressed(event)
-  const onPin = (...keys: string[]) => (event: KeyboardEvent) => key(...keys)(event) && pinAt(event.target)
+  const onPin =
+    (...keys: string[]) =>
+    (event: KeyboardEvent) =>
+      key(...keys)(event) && pinAt(event.target)
   const tidy = (mode: string) => mayEdit() && hub.emit('bp:layout', { mode, scope: 'selection' })
 
   const rules: readonly KeyRule[] = [

@@ -23,7 +23,14 @@ const MIN_WIDTH = 200
 
 /** Where a wire ends, from the block's top left corner. A pin that the block doesn't show counts as its first. */
 export const pinPlace = (shape: BlockShape, side: Side, id: string): { x: number; y: number } =>
-  rowPlace(shape, side, Math.max(0, shape[side].findIndex((pin) => String(pin.id) === id)))
+  rowPlace(
+    shape,
+    side,
+    Math.max(
+      0,
+      shape[side].findIndex((pin) => String(pin.id) === id),
+    ),
+  )
 
 /** Rows count from 0; the one behind the last pin is where the next would stand. */
 export const rowPlace = (shape: BlockShape, side: Side, row: number): { x: number; y: number } => ({

@@ -44,23 +44,33 @@ const minus = (text: string, tap: Tap, shown: ButtonRow['shown']): ButtonRow => 
 
 const UNDER_IN_PINS: readonly ButtonRow[] = [
   plus('else if', { change: addPin }, ({ definition }) => definition.add_elseif_pins),
-  plus('case', { popup: 'pinAddSwitch' }, ({ block, definition }) =>
-    block.type === 'uicomponent_switch' || definition.add_switch_pins,
+  plus(
+    'case',
+    { popup: 'pinAddSwitch' },
+    ({ block, definition }) => block.type === 'uicomponent_switch' || definition.add_switch_pins,
   ),
-  plus('expression', { popup: 'pinAddSwitch' }, ({ block, definition }) =>
-    block.type === 'switch' && !definition.add_switch_pins,
+  plus(
+    'expression',
+    { popup: 'pinAddSwitch' },
+    ({ block, definition }) => block.type === 'switch' && !definition.add_switch_pins,
   ),
   plus('content', { popup: 'uicomponentsAddContentPin' }, hasContent),
-  minus('content', { popup: 'uicomponentsRemoveContentPin' }, (context) =>
-    hasContent(context) && contentCustomPinsCount(context) > contentOf(context).length,
+  minus(
+    'content',
+    { popup: 'uicomponentsRemoveContentPin' },
+    (context) => hasContent(context) && contentCustomPinsCount(context) > contentOf(context).length,
   ),
   plus('column', { popup: 'uicomponentsAddDuplicateContent' }, isGrid),
-  minus('column', { popup: 'uicomponentsRemoveDuplicateContent' }, (context) =>
-    isGrid(context) && contentOf(context).some(({ duplicate_count = 0 }) => duplicate_count > 0),
+  minus(
+    'column',
+    { popup: 'uicomponentsRemoveDuplicateContent' },
+    (context) => isGrid(context) && contentOf(context).some(({ duplicate_count = 0 }) => duplicate_count > 0),
   ),
   plus('style', { popup: 'uicomponentsStyles' }, ({ block }) => block.type === 'uistyle_custom'),
-  plus('expression', { change: addInOutPin }, ({ block, definition }) =>
-    block.type === 'elseif' && !definition.add_elseif_pins,
+  plus(
+    'expression',
+    { change: addInOutPin },
+    ({ block, definition }) => block.type === 'elseif' && !definition.add_elseif_pins,
   ),
   plus('pin', { change: addPin }, isFilled),
   minus('pin', { change: removePin }, (context) => isFilled(context) && hasExtraPins(context)),

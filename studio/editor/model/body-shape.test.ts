@@ -11,7 +11,12 @@ const ROW = 33
 
 test.each<[string, Partial<ActionRecord>, ActionTypeDefinition, number]>([
   ['one more pin', { type: 'x' }, type(['value', 'value2'], ['flow']), ROW],
-  ['buttons beside the longer column take no room', { type: 'x' }, type([], ['flow'], { add_custom_out_pins: true }), 0],
+  [
+    'buttons beside the longer column take no room',
+    { type: 'x' },
+    type([], ['flow'], { add_custom_out_pins: true }),
+    0,
+  ],
   ['buttons under it take a row', { type: 'x' }, type(['flow'], [], { add_elseif_pins: true }), ROW],
   ['a box of one line stands in the first row', { type: 'value_default' }, type([], ['value']), 0],
   ['a box of many lines is a higher row', { type: 'value_default', height: 100 }, type([], ['value']), 106 - ROW],
@@ -24,7 +29,10 @@ test.each<[string, Partial<ActionRecord>, ActionTypeDefinition, number]>([
 test('a block is as wide as its names and what its wires and constants bring', () => {
   const definition = type(['value', 'number'], ['flow'])
   const wide = measure({ type: 'x', in_pins: [{ in_id: 'number', value: 'a'.repeat(16) }] }, definition).width
-  const wider = measure({ type: 'x', in_pins: [{ ...wire('b', 'o', 'value'), out_state: 'a'.repeat(40) }] }, definition).width
+  const wider = measure(
+    { type: 'x', in_pins: [{ ...wire('b', 'o', 'value'), out_state: 'a'.repeat(40) }] },
+    definition,
+  ).width
   expect([wide, wider > wide]).toEqual([8 + 96 + 60 + 18 + 180 + 40, true])
 })
 
@@ -39,6 +47,7 @@ test.each([
 
 test('the oldest comment makes room for the twenty-first', () => {
   let own = block('a', { type: 'comment_chat' })
-  for (let timestamp = 1; timestamp <= 21; timestamp++) own = addComment(own, { username: 'joost', text: 'x', timestamp })
+  for (let timestamp = 1; timestamp <= 21; timestamp++)
+    own = addComment(own, { username: 'joost', text: 'x', timestamp })
   expect([commentsOf(own).length, commentsOf(own)[0]!.timestamp]).toEqual([20, 2])
 })

@@ -21,11 +21,7 @@ const oneOf =
 
 export const isFunction = oneOf('trigger_function', 'trigger_custom_function', 'state_trigger_custom_function')
 /** Its out-pins are what the function returns. */
-export const isExecuting = oneOf(
-  'function_execute',
-  'function_custom_execute',
-  'function_custom_execute_from_trigger',
-)
+export const isExecuting = oneOf('function_execute', 'function_custom_execute', 'function_custom_execute_from_trigger')
 const isForeachReturn = oneOf('uicomponent_foreach_return')
 
 /** The blocks that pass the test, along the wires of one kind and side. Each is visited once, so loops end too. */

@@ -20,7 +20,11 @@ test.each<[string, unknown, unknown]>([
 
 test('a constant is told from a wire, and null is one', () => {
   const { in_pins } = block('a', {
-    in_pins: [{ in_id: 'x', action_guid: 'b', out_id: 'o', value: 1 }, { in_id: 'x', dragging: true }, { in_id: 'x', value: null }],
+    in_pins: [
+      { in_id: 'x', action_guid: 'b', out_id: 'o', value: 1 },
+      { in_id: 'x', dragging: true },
+      { in_id: 'x', value: null },
+    ],
   })
   expect(findPinLiteral(in_pins, 'x')).toBe(in_pins[2])
   expect(setPinLiteral(in_pins, 'x', 5)).toEqual([in_pins[0], in_pins[1], { in_id: 'x', value: 5 }])

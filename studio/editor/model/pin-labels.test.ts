@@ -34,8 +34,14 @@ test('a comparison is written out, with the names of what it compares', () => {
 })
 
 test.each([
-  [{ id: 'i', type: 'number', state: 'limit' }, { label: 'Limit', lead: 'field ', strong: 'Total' }],
-  [{ id: 'i', type: 'value', state: 'limit', take_over_incoming_state: true }, { label: '', lead: '', strong: 'field Total' }],
+  [
+    { id: 'i', type: 'number', state: 'limit' },
+    { label: 'Limit', lead: 'field ', strong: 'Total' },
+  ],
+  [
+    { id: 'i', type: 'value', state: 'limit', take_over_incoming_state: true },
+    { label: '', lead: '', strong: 'field Total' },
+  ],
 ])('the source stands behind the name of a pin, or in its place', (pin, text) => {
   const context = {
     block: block('a', { in_pins: [{ ...wire('gone', 'o', 'i'), out_state: 'field Total' }] }),

@@ -40,8 +40,7 @@ const WORDS: readonly ((source: Source) => unknown)[] = [
   ({ block }) => block.type === 'storage' && block.storages?.[0],
   ({ block }) => block.in_pins.length > 0 && { condition_or: 'Or', condition_and: 'And' }[block.type],
   ({ block, definition, id }) =>
-    definition?.custom_values &&
-    (named(block.pre_custom_out_pins, id) ?? block.pre_custom_out_pins?.[0])?.state,
+    definition?.custom_values && (named(block.pre_custom_out_pins, id) ?? block.pre_custom_out_pins?.[0])?.state,
   wordOfPin,
 ]
 

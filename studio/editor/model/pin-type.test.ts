@@ -21,7 +21,10 @@ const reduce = block('reduce', {
 const caller = block('caller', { function: { _meta: { guid: 'called' } } })
 const called = block('called', {
   type: 'trigger_custom_function',
-  pre_custom_out_pins: [{ id: 'value', type: 'value' }, { id: 'index', type: 'number' }],
+  pre_custom_out_pins: [
+    { id: 'value', type: 'value' },
+    { id: 'index', type: 'number' },
+  ],
   out_pins: [wire('user', 'value', 'i')],
 })
 const user = block('user', { in_pins: [wire('called', 'value', 'i')] })

@@ -231,16 +231,17 @@ function fieldPins(side: Side, context: PinContext, isHeld: Held): PinDef[] {
 const FIELD_PINS: Record<string, (ref: FieldRef, base: PinDef, isShown: Held) => PinDef[]> = {
   object_field_exists_multiple: ({ field }, { state }) => [{ type: 'condition', id: field, state, is_field: true }],
 
-  state_form_fields: ({ field }, base, isShown) => [
-    base,
-    ...['class', 'style', 'attributes'].map((part) => ({
-      ...base,
-      type: `ui${part}`,
-      type_subtype: undefined,
-      id: `${field}_${part}`,
-      state: `${base.state}: ${part}`,
-    })),
-  ].filter((pin) => pin === base || isShown(pin.id)),
+  state_form_fields: ({ field }, base, isShown) =>
+    [
+      base,
+      ...['class', 'style', 'attributes'].map((part) => ({
+        ...base,
+        type: `ui${part}`,
+        type_subtype: undefined,
+        id: `${field}_${part}`,
+        state: `${base.state}: ${part}`,
+      })),
+    ].filter((pin) => pin === base || isShown(pin.id)),
 
   anthropicconnection_build_schema: ({ field, type, type_subtype = '' }, { state = '' }) => {
     const optional = { required: false, optional: true, is_field: true as const }

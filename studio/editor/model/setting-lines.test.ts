@@ -58,7 +58,10 @@ describe('settings lines', () => {
     [
       'component_text',
       {
-        attributes: [{ key: 'alt', value: 'x', element: 'main' }, { key: 'id', exposed: true }],
+        attributes: [
+          { key: 'alt', value: 'x', element: 'main' },
+          { key: 'id', exposed: true },
+        ],
         styling: [{ key: 'color', value: 'red', element: 'BUTTON_duplicate_0003' }],
       },
       {},
@@ -97,10 +100,8 @@ describe('settings lines', () => {
 
 it('makes room for the widest line, and cuts off very long ones', () => {
   const widthWith = (event: string) =>
-    headShape(
-      { block: block('a', { type: 'web_action', event }), definition: type([], []) },
-      (text) => text.length * 8,
-    ).width
+    headShape({ block: block('a', { type: 'web_action', event }), definition: type([], []) }, (text) => text.length * 8)
+      .width
   expect(widthWith('a'.repeat(40))).toBeGreaterThan(320)
   expect(widthWith('a'.repeat(400))).toBeLessThan(340)
 })

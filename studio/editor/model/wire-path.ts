@@ -4,8 +4,7 @@ export interface Point {
 }
 
 /** On the axis on which they lie further apart. */
-export const far = (one: Point, other: Point): number =>
-  Math.max(Math.abs(one.x - other.x), Math.abs(one.y - other.y))
+export const far = (one: Point, other: Point): number => Math.max(Math.abs(one.x - other.x), Math.abs(one.y - other.y))
 
 /** The short straight piece at both ends. */
 const STUB = 5

@@ -65,7 +65,11 @@ export function partBlocks(
 ): ActionRecord[] {
   const without = (block: ActionRecord, at: Side, guid: string) => {
     const isIt = (entry: PinEntry) => entry.action_guid === guid && entry.in_id === in_id && entry.out_id === out_id
-    return withEntries(block, at, entriesOf(block, at).filter((entry) => !isIt(entry)))
+    return withEntries(
+      block,
+      at,
+      entriesOf(block, at).filter((entry) => !isIt(entry)),
+    )
   }
   return [without(own, side, action_guid), ...(other ? [without(other, opposite(side), own._meta.guid)] : [])]
 }

@@ -19,9 +19,17 @@ function show() {
   const app = createApp(PinTooltip)
   app.provide(EDITOR, { hub, blocks: { map }, shapes } as never)
   app.mount(page)
-  async function open(guid: string, pin: Partial<PinDef>, fields: Partial<ActionRecord> = {}): Promise<HTMLElement | null> {
+  async function open(
+    guid: string,
+    pin: Partial<PinDef>,
+    fields: Partial<ActionRecord> = {},
+  ): Promise<HTMLElement | null> {
     const action = { ...map.get(guid)!, ...fields }
-    hub.emit('bp-action-tooltip:open', { action, method: 'in', pin: { id: 'flow', type: 'flow', state: 'Flow', ...pin } })
+    hub.emit('bp-action-tooltip:open', {
+      action,
+      method: 'in',
+      pin: { id: 'flow', type: 'flow', state: 'Flow', ...pin },
+    })
     await nextTick()
     return page.querySelector<HTMLElement>('aside')
   }
@@ -48,9 +56,17 @@ test('what a type says about its pins can neither run nor lead anywhere but to t
 
 test('limits, conditions and badges', async () => {
   const open = show()
-  const pin = { optional: true, max_value: 9, min_value: 0, hide_when_filled: ['x', 'y'], deprecated_from_version: 110300 }
+  const pin = {
+    optional: true,
+    max_value: 9,
+    min_value: 0,
+    hide_when_filled: ['x', 'y'],
+    deprecated_from_version: 110300,
+  }
   const text = (await open('a', pin, { content_pins: [{ content: 'flow' }] }))!.textContent!.replace(/\s+/g, ' ')
-  expect(text).toMatch(/optional.*Max\. 9.*Deprecated at v11\.3\.0.*Cannot be used when x, or y is filled.*possible to change/)
+  expect(text).toMatch(
+    /optional.*Max\. 9.*Deprecated at v11\.3\.0.*Cannot be used when x, or y is filled.*possible to change/,
+  )
   expect(text).not.toMatch(/required|Min\./)
   expect((await open('b', {}))!.textContent).toContain('required')
   expect([200100, 100601, 10203].map(showVersion)).toEqual(['v20.1.0', 'v10.6.1', 'v1.2.3'])

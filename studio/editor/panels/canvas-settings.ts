@@ -7,7 +7,10 @@ const SNAPPING = 32
 type SettingsOptions = Pick<Foundation, 'state'> & { canvas: { stage: Pick<Canvas['stage'], 'restyle'> } }
 
 /** How the operator likes the canvas of every blueprint. */
-export const createCanvasSettings = ({ state, canvas }: SettingsOptions, storage: Pick<Storage, 'getItem'> = localStorage) =>
+export const createCanvasSettings = (
+  { state, canvas }: SettingsOptions,
+  storage: Pick<Storage, 'getItem'> = localStorage,
+) =>
   function updateSettings(): void {
     const setting = (name: string) => storage.getItem(`settings:blueprint:${name}`)
     const background = setting('background') ?? ''

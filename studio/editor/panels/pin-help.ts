@@ -45,7 +45,9 @@ export function pinHelp(pin: PinDef, method: Side, block: ActionRecord): PinHelp
   const typeInfo = contents.some((entry) => entry?.content === pin.id) ? CHANGEABLE : textOf(pin.typeinfo)
   return {
     title: pin.state,
-    badges: [pin.optional ? 'optional' : '', isRequired ? (method === 'in' ? 'required' : 'primary') : ''].filter(Boolean),
+    badges: [pin.optional ? 'optional' : '', isRequired ? (method === 'in' ? 'required' : 'primary') : ''].filter(
+      Boolean,
+    ),
     facts: facts.filter(([, text]) => text),
     example: textOf(pin.example),
     markup: [textOf(pin.info), typeInfo].filter(Boolean),

@@ -32,7 +32,11 @@ const HIDING_MS = 250
 
 /** A notification's markup as a text of one line. */
 export const plainText = (body: unknown): string =>
-  unescapeHtml(String(body ?? '').replace(/<br\s*\/?>/gi, ' ').replace(/<[^>]*>/g, ''))
+  unescapeHtml(
+    String(body ?? '')
+      .replace(/<br\s*\/?>/gi, ' ')
+      .replace(/<[^>]*>/g, ''),
+  )
 
 /** The editor shows one notification at a time: the newest. */
 export function createToast() {

@@ -118,9 +118,14 @@ export function createAttendance(options: AttendanceOptions) {
     start(): void {
       lifetime.follow(hub, 'connection:socket:changed', changedSocketId)
       lifetime.listen(document, 'visibilitychange', () => (document.hidden ? hide() : comeBack()))
-      lifetime.listen<PointerEvent>(window, 'pointerout', ({ relatedTarget }) => {
-        if (!relatedTarget && !isAway && !options.isChoosing()) hide()
-      }, { capture: true })
+      lifetime.listen<PointerEvent>(
+        window,
+        'pointerout',
+        ({ relatedTarget }) => {
+          if (!relatedTarget && !isAway && !options.isChoosing()) hide()
+        },
+        { capture: true },
+      )
       lifetime.listen(window, 'pointerover', () => isAway && comeBack(), { capture: true })
       lifetime.listen(window, 'pagehide', () => {
         isAway = true

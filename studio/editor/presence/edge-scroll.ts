@@ -33,7 +33,9 @@ export function createEdgeScroll({ camera, pointer, isDragging }: EdgeScrollOpti
 
   function edge(): Point | null {
     const event = pointer.last?.event
-    return event && isDragging() ? edgeOf({ x: event.clientX, y: event.clientY }, { width: innerWidth, height: innerHeight }) : null
+    return event && isDragging()
+      ? edgeOf({ x: event.clientX, y: event.clientY }, { width: innerWidth, height: innerHeight })
+      : null
   }
 
   function scroll(now: number): void {

@@ -27,7 +27,10 @@ test('who is alone tells nobody where the pointer is', async () => {
   const two = openWindow('two')
   await pass(1)
   one.point(3, 4)
-  expect([one.people(), two.people()]).toEqual([['one', 'two'], ['one', 'two']])
+  expect([one.people(), two.people()]).toEqual([
+    ['one', 'two'],
+    ['one', 'two'],
+  ])
   expect(two.presence.pointers.marks.has(one.id())).toBe(true)
 })
 
@@ -43,7 +46,10 @@ test('whoever goes away leaves after half a minute, says nothing more, and is ba
   expect([calls.filter((call) => call.startsWith('one')), two.people()]).toEqual([[], ['two']])
   one.point(5, 5)
   await pass(1)
-  expect([one.people(), two.people()]).toEqual([['one', 'two'], ['one', 'two']])
+  expect([one.people(), two.people()]).toEqual([
+    ['one', 'two'],
+    ['one', 'two'],
+  ])
   one.presence.dispose()
   await pass(60)
   expect([two.people(), calls.at(-1)?.startsWith('two')]).toEqual([['two'], true])
@@ -63,15 +69,25 @@ test('a lost connection leaves no ghost: neither with the others nor, under its 
   one.lose()
   await pass(45)
   // The cluster still lists the window, and is asked every half minute.
-  expect([two.people(), two.presence.typedInto('a'), two.presence.pointers.marks.has(lost)]).toEqual([['two'], undefined, false])
+  expect([two.people(), two.presence.typedInto('a'), two.presence.pointers.marks.has(lost)]).toEqual([
+    ['two'],
+    undefined,
+    false,
+  ])
   one.connect()
   await pass(45)
-  expect([one.people(), two.people()]).toEqual([['one', 'two'], ['one', 'two']])
+  expect([one.people(), two.people()]).toEqual([
+    ['one', 'two'],
+    ['one', 'two'],
+  ])
   // Both at once: neither hears that the other's old connection is gone.
   for (const { lose } of [one, two]) lose({ isNoticed: true })
   for (const { connect } of [one, two]) connect()
   await pass(1)
-  expect([one.people(), two.people()]).toEqual([['one', 'two'], ['one', 'two']])
+  expect([one.people(), two.people()]).toEqual([
+    ['one', 'two'],
+    ['one', 'two'],
+  ])
   clearInterval(stay)
 })
 
@@ -93,14 +109,24 @@ test('what another window says changes no record, whatever it names', async () =
 
 test('two markers make one sound, and each is gone after 15 seconds', async () => {
   const sounds: string[] = []
-  vi.stubGlobal('Audio', class { currentTime = 0; play = async () => void sounds.push('play'); pause = () => sounds.push('pause') })
+  vi.stubGlobal(
+    'Audio',
+    class {
+      currentTime = 0
+      play = async () => void sounds.push('play')
+      pause = () => sounds.push('pause')
+    },
+  )
   const { openWindow } = openCluster()
   const one = openWindow('one')
   await pass(1)
   one.presence.addMarker({ x: 7, y: 8 })
   await pass(5)
   one.presence.addMarker({ x: 7, y: 8 })
-  expect(one.presence.markers.value.map(({ x, y, username }) => [x, y, username])).toEqual([[7, 8, 'one'], [7, 8, 'one']])
+  expect(one.presence.markers.value.map(({ x, y, username }) => [x, y, username])).toEqual([
+    [7, 8, 'one'],
+    [7, 8, 'one'],
+  ])
   await pass(11)
   expect([one.presence.markers.value.length, sounds.length, sounds.at(-1)]).toEqual([1, 8, 'pause'])
   await pass(5)

@@ -66,7 +66,10 @@ export function createPresence(options: PresenceOptions, { user, isConnected }: 
   })
 
   /** Nobody acts here who isn't here: so what a window shows goes with its session. */
-  const of = (handler: Handler): Handler => (message, from) => void (sessions.see(from, message) && handler(message, from))
+  const of =
+    (handler: Handler): Handler =>
+    (message, from) =>
+      void (sessions.see(from, message) && handler(message, from))
   channel.hear(
     {
       'user-joined': (message, from) => void sessions.see(from, message, false),

@@ -20,7 +20,15 @@ const LONGEST = 100
 
 /** The picker of a new block is seen in every window while it is open. */
 export function createSharedPickers(options: SharedPickersOptions) {
-  const { blocks, cluster, shapes, popups: { addBlock }, channel, lifetime, userGuid } = options
+  const {
+    blocks,
+    cluster,
+    shapes,
+    popups: { addBlock },
+    channel,
+    lifetime,
+    userGuid,
+  } = options
   const flows = shallowReactive(new Map<string, MirroredFlow>())
 
   function publish(): void {
@@ -57,5 +65,9 @@ export function createSharedPickers(options: SharedPickersOptions) {
     flows.set(from, { ...opened, search: textOf(search).slice(0, LONGEST), item: typeof item === 'number' ? item : -1 })
   }
 
-  return { flows: flows as ReadonlyMap<string, MirroredFlow>, broadcastFlow, drop: (id: string) => void flows.delete(id) }
+  return {
+    flows: flows as ReadonlyMap<string, MirroredFlow>,
+    broadcastFlow,
+    drop: (id: string) => void flows.delete(id),
+  }
 }

@@ -25,7 +25,12 @@ export function openCluster(records: readonly ActionRecord[] = []) {
 
   function openWindow(username: string) {
     const hub = createEventhub()
-    const user: UserRecord = { username, firstname: username.toUpperCase(), lastname: 'X', _meta: { guid: `guid-${username}` } }
+    const user: UserRecord = {
+      username,
+      firstname: username.toUpperCase(),
+      lastname: 'X',
+      _meta: { guid: `guid-${username}` },
+    }
     const link = { isConnected: false, websocket_id: '' }
     const blocks = createBlocks()
     blocks.put(records)
@@ -35,9 +40,14 @@ export function openCluster(records: readonly ActionRecord[] = []) {
       const what = path.split('/')[path.includes('/users/') ? 2 : 1]!
       calls.push(`${username} ${what === 'realtime' ? String(body!.event) : what}`)
       if (what === 'list') return { members: [...members.values()] }
-      if (what === 'join') members.set(id, { ...people.get(id), websocket_id: id, _meta: { updated: Date.now() / 1000 } })
+      if (what === 'join')
+        members.set(id, { ...people.get(id), websocket_id: id, _meta: { updated: Date.now() / 1000 } })
       if (what === 'leave') members.delete(id)
-      relay(id, what === 'realtime' ? String(body!.event) : `user-${what === 'join' ? 'joined' : 'left'}`, body?.message as object)
+      relay(
+        id,
+        what === 'realtime' ? String(body!.event) : `user-${what === 'join' ? 'joined' : 'left'}`,
+        body?.message as object,
+      )
       return {}
     }
 
@@ -50,17 +60,36 @@ export function openCluster(records: readonly ActionRecord[] = []) {
       hub.emit('connection:socket:changed', before || undefined, id)
     }
 
-    const state = shallowReactive({ blueprint: { _meta: { guid: 'bp' } }, isLoading: true, loadError: '', is_canvas: false })
+    const state = shallowReactive({
+      blueprint: { _meta: { guid: 'bp' } },
+      isLoading: true,
+      loadError: '',
+      is_canvas: false,
+    })
     const moved = createListeners<[at: Moment]>()
     const pointer = { last: null as Moment | null, isHeld: false, onMove: moved.add }
     const stage = { size: { width: 1600, height: 900, ratio: 1 }, redraw() {} }
     const canvas = { camera: createCamera(), pointer, stage, scene: { blocks: new Map() }, band: shallowRef(null) }
     const popups = { addBlock: { flow: shallowRef(null), pickerState: shallowRef(null) } }
-    const cluster = { request, get websocket_id() { return link.websocket_id } }
+    const cluster = {
+      request,
+      get websocket_id() {
+        return link.websocket_id
+      },
+    }
     connect()
     const presence = createPresence(
       {
-        ...{ cluster, hub, state, blocks, popups, colors: () => ({}), shapes: {}, wiring: { dragged: shallowRef(null) } },
+        ...{
+          cluster,
+          hub,
+          state,
+          blocks,
+          popups,
+          colors: () => ({}),
+          shapes: {},
+          wiring: { dragged: shallowRef(null) },
+        },
         canvas: { ...canvas, gestures: [], overlays: [], layers: [] },
       } as never,
       { user: () => user, isConnected: () => link.isConnected },

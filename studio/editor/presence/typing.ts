@@ -47,7 +47,10 @@ export function createTyping({ blocks, channel, pointers, lifetime, noteActivity
     texts.set(guid, { text: value.slice(0, LONGEST), from })
     pointers.mark(from, { typed: value.length > SHOWN ? `${value.slice(0, SHOWN)}...` : value })
     clearTimeout(timers.get(from))
-    timers.set(from, setTimeout(() => pointers.mark(from, { typed: null }), PAUSE_MS))
+    timers.set(
+      from,
+      setTimeout(() => pointers.mark(from, { typed: null }), PAUSE_MS),
+    )
   }
 
   return {

@@ -56,10 +56,7 @@ export function createAssistantContext(options: AssistantOptions) {
   lifetime.follow(hub, 'assistant:canvas-flush', flushForAssistant)
   lifetime.follow(hub, 'assistant:dock', (isDocked: unknown) => void (assistantDockOpen.value = isDocked === true))
   lifetime.own(
-    watch(
-      () => [state.blueprint, canvasSelectedGuids.value, ...selection.activeActions],
-      publishAssistantContext,
-    ),
+    watch(() => [state.blueprint, canvasSelectedGuids.value, ...selection.activeActions], publishAssistantContext),
   )
 
   return { assistantDockOpen, publishAssistantContext }

@@ -103,7 +103,7 @@ test("agents' drafts are counted, marked, and forgotten once they are saved or e
   expect([context().draft, remote.marksOf('a')['is-draft-published']]).toEqual([null, undefined])
 })
 
-test("blocks that an agent makes appear one after another", async () => {
+test('blocks that an agent makes appear one after another', async () => {
   const { blocks, remote } = setUp()
   const guids = ['a', 'b', 'c']
   blocks.put(guids.map((guid) => block(guid, { modified_user: 'me - AI' })))

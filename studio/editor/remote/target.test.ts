@@ -25,7 +25,10 @@ test.each([
 
 test.each([
   [{ scale: '0.5' }, { scale: 0.5, origin: { x: 500, y: 401 } }],
-  [{ scale: 2, origin: { X: 1, Y: 2 } }, { scale: 1, origin: { x: 1, y: 2 } }],
+  [
+    { scale: 2, origin: { X: 1, Y: 2 } },
+    { scale: 1, origin: { x: 1, y: 2 } },
+  ],
   [{ scale: 'x' }, null],
   [3, null],
 ])('the zoom %j is %j', (payload, zoom) => {

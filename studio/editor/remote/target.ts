@@ -25,8 +25,7 @@ export function normalizeTarget(target: unknown): CanvasTarget {
   return isText(flow) ? { kind: 'flow', flow, guids: [] } : { kind: 'all', guids: [] }
 }
 
-const numberOr = (value: unknown, otherwise: number): number =>
-  Number.isFinite(value) ? (value as number) : otherwise
+const numberOr = (value: unknown, otherwise: number): number => (Number.isFinite(value) ? (value as number) : otherwise)
 
 /** The zoom at which a box, in canvas pixels, fills the viewport but for the padding on each side. */
 export function fitScale(box: Box, viewport: Size, options: { padding?: unknown; maxScale?: unknown } = {}): number {

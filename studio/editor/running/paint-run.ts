@@ -35,7 +35,12 @@ export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: Pai
     const seen = stage.seenBox()
     const passed = scene.linesIn(seen).filter((line) => lit().has(`${line.from_action}_${line.to_action}`))
     const ways = passed.filter(isWay)
-    paintLines(brush, passed.filter((line) => !isWay(line)), zoom, colors())
+    paintLines(
+      brush,
+      passed.filter((line) => !isWay(line)),
+      zoom,
+      colors(),
+    )
     if (zoom >= NEAR) paintMoving(brush, ways, zoom)
     else {
       paintLines(brush, ways, zoom, colors())

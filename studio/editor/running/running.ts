@@ -63,7 +63,12 @@ export function createRunning(options: RunningOptions) {
   lifetime.own(watch(() => [run.issimulating, run.simulateRunning, performance.severities.value], painted.changed))
 
   // What draws the values is here before they are.
-  lifetime.own(watch(() => run.issimulating, () => void import('./BlockRun.vue')))
+  lifetime.own(
+    watch(
+      () => run.issimulating,
+      () => void import('./BlockRun.vue'),
+    ),
+  )
 
   /** The address of a window that follows a run into a function says which run that is. */
   function follow(): void {

@@ -18,7 +18,10 @@ export interface CanvasSetting {
 
 const SWITCH = {
   isSwitch: true,
-  options: [['On', 'on'], ['Off', 'off']],
+  options: [
+    ['On', 'on'],
+    ['Off', 'off'],
+  ],
   read: (stored: string | null) => (stored === 'off' ? 'off' : 'on'),
 } as const
 
@@ -27,7 +30,11 @@ export const CANVAS_SETTINGS: readonly CanvasSetting[] = [
     name: 'background',
     text: 'Background',
     icon: Palette,
-    options: [['Blue', 'C700'], ['Grey', 'C800'], ['Black', 'C900']],
+    options: [
+      ['Blue', 'C700'],
+      ['Grey', 'C800'],
+      ['Black', 'C900'],
+    ],
     read: (stored) => stored ?? 'C800',
   },
   {
@@ -35,7 +42,10 @@ export const CANVAS_SETTINGS: readonly CanvasSetting[] = [
     text: 'Grid Snapping',
     icon: Grid3x3,
     isSwitch: true,
-    options: [['On', '32'], ['Off', '1']],
+    options: [
+      ['On', '32'],
+      ['Off', '1'],
+    ],
     read: (stored) => String(Number(stored) || 32),
   },
   { name: 'blur', text: 'Blur', icon: Droplet, ...SWITCH },
@@ -50,7 +60,10 @@ export const CANVAS_SETTINGS: readonly CanvasSetting[] = [
     name: 'block',
     text: 'Saturation',
     icon: Contrast,
-    options: [['Less', 'lower-contras'], ['Normal', 'high-contras']],
+    options: [
+      ['Less', 'lower-contras'],
+      ['Normal', 'high-contras'],
+    ],
     read: (stored) => stored ?? 'high-contras',
     needsReload: true,
   },

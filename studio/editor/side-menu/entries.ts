@@ -25,10 +25,12 @@ function viewProductionBP(): void {
 }
 
 /** Whatever opens takes the place of the menu. */
-const opens = (event: string) => ({ hub }: Pick<Foundation, 'hub'>) => {
-  hub.emit('bp:menu:close')
-  hub.emit(event)
-}
+const opens =
+  (event: string) =>
+  ({ hub }: Pick<Foundation, 'hub'>) => {
+    hub.emit('bp:menu:close')
+    hub.emit(event)
+  }
 
 /** What the menu leads to, in this order. */
 export const ENTRIES: readonly MenuEntry[] = [

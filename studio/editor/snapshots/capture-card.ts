@@ -18,8 +18,7 @@ export function createCaptureCard() {
     captureTimers.forEach(clearTimeout)
     captureTimers = []
   }
-  const later = (ms: number, next: Capture | null) =>
-    captureTimers.push(setTimeout(() => (capture.value = next), ms))
+  const later = (ms: number, next: Capture | null) => captureTimers.push(setTimeout(() => (capture.value = next), ms))
 
   function end(last: Capture, ms: number): void {
     stop()

@@ -5,7 +5,14 @@ import { block } from '../test-blocks'
 import { firstPlace, movedBy, resizedBy } from './floating'
 import { actionAt, actionDetail, transformOf, zoomedAt, type PreviewView } from './preview-view'
 import {
-  actionDrift, authorColor, authorInitials, authorName, dateOf, formatBytes, readSnapshot, unsavedWork,
+  actionDrift,
+  authorColor,
+  authorInitials,
+  authorName,
+  dateOf,
+  formatBytes,
+  readSnapshot,
+  unsavedWork,
 } from './snapshot'
 import { createSnapshots } from './snapshots'
 

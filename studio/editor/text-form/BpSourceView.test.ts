@@ -13,7 +13,12 @@ afterEach(() => dispose())
 
 test('an edited text is not left by accident', async () => {
   const state = shallowReactive({ blueprint: { _meta: { guid: 'bp' } }, timelineMode: false })
-  const textForm = createTextForm({ notify() {}, panels: [], state: state as never, loading: { refresh: async () => {} } })
+  const textForm = createTextForm({
+    notify() {},
+    panels: [],
+    state: state as never,
+    loading: { refresh: async () => {} },
+  })
   const request = async (method: string) => (method === 'GET' ? { source: 'a = b()' } : { staged: 1 })
   const editor = {
     ...{ cluster: { request }, drafts: { drain: async () => true }, state, views: { textForm } },

@@ -83,8 +83,7 @@ export function createCodeEditor({ parent, commands, changed }: CodeEditorOption
       view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text } })
     },
     setMarks: (marks: readonly SourceMark[]): void => view.dispatch(setDiagnostics(view.state, marks)),
-    setReadOnly: (isReadOnly: boolean): void =>
-      view.dispatch({ effects: access.reconfigure(accessOf(isReadOnly)) }),
+    setReadOnly: (isReadOnly: boolean): void => view.dispatch({ effects: access.reconfigure(accessOf(isReadOnly)) }),
     focus: (): void => view.focus(),
     dispose: (): void => view.destroy(),
   }

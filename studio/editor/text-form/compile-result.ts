@@ -31,7 +31,9 @@ const POSITIONED = /^(\d+):(\d+):\s+(?:warning:\s*)?(.*)$/s
 
 /** Warnings about nothing in particular. */
 export const notesIn = (warnings: unknown): string[] =>
-  listOf(warnings).map(String).filter((warning) => !POSITIONED.test(warning))
+  listOf(warnings)
+    .map(String)
+    .filter((warning) => !POSITIONED.test(warning))
 
 export function compileDiagnostics(result: Record<string, unknown>, text: string) {
   const mark = (severity: SourceMark['severity'], line: unknown, column: unknown, message: string): SourceMark => {

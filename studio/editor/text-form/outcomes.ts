@@ -57,8 +57,7 @@ export function stageOutcome(answer: Answer): SourceOutcome {
   return { ok: true, tone: 'success', message }
 }
 
-const NO_CREATE =
-  'This edit adds blocks, and your account may not create blocks in this blueprint. Nothing was staged.'
+const NO_CREATE = 'This edit adds blocks, and your account may not create blocks in this blueprint. Nothing was staged.'
 const REFUSALS: Record<string, (blocks: string) => string> = {
   FOREIGN_OVERLAY: (blocks) =>
     `Another user has staged changes on ${blocks} this edit touches. Nothing was staged: they save or discard first.`,

@@ -17,7 +17,7 @@ test.each([
 ])('colours %j', (line, wanted) => {
   const state = { fnName: false }
   const tokens: string[] = []
-  for (let at = 0; at < line.length; ) {
+  for (let at = 0; at < line.length;) {
     const { end, style } = blueprintTokenizer(line, at, state)
     const text = line.slice(at, end)
     if (text.trim()) tokens.push(`${style ?? '_'}:${text}`)
@@ -28,7 +28,13 @@ test.each([
 
 test('marks lie in the text, wherever the cluster puts them', () => {
   const text = 'one\ntwo\n'
-  const places = [[1, 1], [0, 0], [2, 9], [9, 9], [2, 3]].map(([line, column]) => lineColumnOffset(text, line, column))
+  const places = [
+    [1, 1],
+    [0, 0],
+    [2, 9],
+    [9, 9],
+    [2, 3],
+  ].map(([line, column]) => lineColumnOffset(text, line, column))
   expect(places).toEqual([0, 0, 7, 8, 6])
   expect([0, 3, 8].map((offset) => markEnd(text, offset))).toEqual([3, 4, 8])
   const errors = [{ pos: { line: 2, col: 2 }, msg: 'bad' }, { msg: 'lost' }]

@@ -45,7 +45,10 @@ test('times come in seconds or in milliseconds, users in the row or beside it', 
 })
 
 test('a request shows only the parts that it has', () => {
-  const headers = [{ key: 'authorization', value: '**hidden**' }, { key: 'x', value: { a: 1 } }]
+  const headers = [
+    { key: 'authorization', value: '**hidden**' },
+    { key: 'x', value: { a: 1 } },
+  ]
   expect(requestSections({ headers, params: {}, query: null, body: '{"a":1}' })).toEqual({
     headers: [
       { name: 'authorization', value: '**hidden**', isHidden: true },

@@ -25,7 +25,9 @@ function setUp(definitions: Record<string, number>) {
     if (!isSearch) asked.push(names.join(' '))
     return names.flatMap((type) => {
       const version = definitions[type]
-      return version ? [{ type, _meta: { update_hash: `${version}` }, ...(!isSearch && { text: `${type} ${version}` }) }] : []
+      return version
+        ? [{ type, _meta: { update_hash: `${version}` }, ...(!isSearch && { text: `${type} ${version}` }) }]
+        : []
     })
   })
   return {
@@ -92,7 +94,10 @@ test('types that clusters no longer describe are still drawn, also when the clus
 test('definitions of an earlier version of the studio are taken over, and leave its storage', async () => {
   const browser = setUp({})
   await browser.visit().refresh(1)
-  for (const [type, json] of [['storage', '{"text":"old"}'], ['broken', '{']] as const) {
+  for (const [type, json] of [
+    ['storage', '{"text":"old"}'],
+    ['broken', '{'],
+  ] as const) {
     browser.stored.set(`action_type:${type}:json`, json)
     browser.stored.set(`action_type:${type}:hash`, '7')
   }

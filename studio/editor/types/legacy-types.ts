@@ -13,7 +13,8 @@ function pin(line: string, flags: Flags = {}): PinDef {
   return { type, id, ...(label.length && { state: label.join(' ') }), ...flags }
 }
 
-const pins = (...lines: (string | PinDef)[]): PinDef[] => lines.map((line) => (typeof line === 'string' ? pin(line) : line))
+const pins = (...lines: (string | PinDef)[]): PinDef[] =>
+  lines.map((line) => (typeof line === 'string' ? pin(line) : line))
 
 const optional: Flags = { optional: true }
 const taking: Flags = { take_over_incoming_state: true }
@@ -29,12 +30,18 @@ const CACHED =
   'The search will return cached results by default. To turn off this behaviour add the "Disable cache" option to your query'
 
 const BOOL = ['query_bool_must', 'query_bool_must_not', 'query_bool_filter', 'query_bool_should']
-const anyValue = () => pins('value value String', 'array array Array', 'object object Object', 'number number Number', 'date date Date')
+const anyValue = () =>
+  pins('value value String', 'array array Array', 'object object Object', 'number number Number', 'date date Date')
 const created = (...ids: string[]) => ids.map((id) => ({ action_type: 'value_default', id }))
 
 const TYPES: Record<string, ActionTypeDefinition> = {
   condition_and_not: {
-    ...{ deprecated_from_version: 200100, base_group: 'condition', exact_match: ['and not'], create_more_pins: 'condition' },
+    ...{
+      deprecated_from_version: 200100,
+      base_group: 'condition',
+      exact_match: ['and not'],
+      create_more_pins: 'condition',
+    },
     ...{ group: 'condition', text: 'AND NOT' },
     in_pins: [pin('condition_1 condition', taking), pin('condition_2 condition', taking)],
     out_pins: pins('condition condition'),
@@ -111,12 +118,22 @@ const TYPES: Record<string, ActionTypeDefinition> = {
   function_search_single_document: {
     ...{ group: 'storage', text: 'search single document' },
     in_pins: pins(flow, 'storage storage Storage', pin('query query Query', { info: CACHED })),
-    out_pins: pins('found flow Found', 'object object Object', 'not_found flow Not found', 'found_boolean condition Found'),
+    out_pins: pins(
+      'found flow Found',
+      'object object Object',
+      'not_found flow Not found',
+      'found_boolean condition Found',
+    ),
   },
   function_document_get: {
     ...{ group: 'storage', text: 'get document', replace_with: 'function_get_document' },
     in_pins: pins(flow, 'storage storage Storage', 'guid value guid'),
-    out_pins: pins('found flow Found', 'object object Document', 'not_found flow Not found', 'conditionFound condition found'),
+    out_pins: pins(
+      'found flow Found',
+      'object object Document',
+      'not_found flow Not found',
+      'conditionFound condition found',
+    ),
   },
   query_bool_term_field: {
     ...{ group: 'query: term', text: 'field', field_selector: true, field_selector_type: 'in' },
@@ -126,7 +143,14 @@ const TYPES: Record<string, ActionTypeDefinition> = {
   },
   function_email: {
     ...{ group: 'email actions', text: 'send' },
-    in_pins: pins(flow, 'subject value subject', 'from value from', 'to value to', 'template template template', 'file file file'),
+    in_pins: pins(
+      flow,
+      'subject value subject',
+      'from value from',
+      'to value to',
+      'template template template',
+      'file file file',
+    ),
     out_pins: pins(flow),
   },
   array_data_table_columns: {
@@ -168,12 +192,24 @@ const TYPES: Record<string, ActionTypeDefinition> = {
     out_pins: pins('mutations mutations mutations'),
   },
   object_mutations: {
-    ...{ group: 'object: actions', text: 'new object', system: true, aliases: 'modify object', create_more_pins: 'mutations' },
+    ...{
+      group: 'object: actions',
+      text: 'new object',
+      system: true,
+      aliases: 'modify object',
+      create_more_pins: 'mutations',
+    },
     in_pins: pins('object object object', 'mutations mutations mutations'),
     out_pins: pins('object object object'),
   },
   object_field_getter: {
-    ...{ group: 'get', text: 'by field', aliases: 'get field from object', field_selector: true, field_selector_type: 'out' },
+    ...{
+      group: 'get',
+      text: 'by field',
+      aliases: 'get field from object',
+      field_selector: true,
+      field_selector_type: 'out',
+    },
     in_pins: pins('object object'),
     out_pins: [],
   },

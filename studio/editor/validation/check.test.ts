@@ -62,7 +62,10 @@ test('marks what the cluster would refuse, but neither a held block nor one that
   setMark(validation, 'b3', 'amber', [held])
   await runValidationCheck(null)
   const marks = [...validation.marks].map(([guid, { tone, findings }]) => [guid, tone, findings[0]!.code])
-  expect(marks).toEqual([['b0', 'red', 'invalid_pin'], ['b2', 'amber', 'unknown_field']])
+  expect(marks).toEqual([
+    ['b0', 'red', 'invalid_pin'],
+    ['b2', 'amber', 'unknown_field'],
+  ])
   await vi.advanceTimersByTimeAsync(2000)
   expect(asked[1]).toEqual(['b1'])
 })

@@ -57,7 +57,11 @@ export function createCheck({ blocks, cluster, validation, isAllowed }: CheckOpt
 
   function take(reply: unknown, batch: readonly ActionRecord[]): void {
     const current = batch.filter((block) => blocks.records.get(block._meta.guid) === block)
-    markChecked(validation, current.map(({ _meta }) => _meta.guid), findingsFromValidateResult(reply, batch))
+    markChecked(
+      validation,
+      current.map(({ _meta }) => _meta.guid),
+      findingsFromValidateResult(reply, batch),
+    )
     // The answer is about another block than the one that is there now.
     const changed = batch.flatMap(({ _meta: { guid } }, index) =>
       blocks.records.has(guid) && blocks.records.get(guid) !== batch[index] ? guid : [],

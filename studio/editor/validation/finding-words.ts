@@ -1,6 +1,14 @@
 import type { ValidationFinding } from '../drafts/findings'
 import {
-  blockRef, codeWord, parsePinPath, pinEntryAt, pinList, say, settingName, type ValidationContext, type Words,
+  blockRef,
+  codeWord,
+  parsePinPath,
+  pinEntryAt,
+  pinList,
+  say,
+  settingName,
+  type ValidationContext,
+  type Words,
 } from './words'
 
 export interface FindingWords {
@@ -26,10 +34,12 @@ export function parseFieldMappingConflict(message: string | null) {
 const withCurrentName = (title: Words, name: string | null): Sentences =>
   name ? [title, say`Its current name is ${codeWord(name)}.`] : [title]
 
-const orphan = (lead: string): Wording => ({ target }, context) => [
-  say`${lead}${blockRef(target, context)} is stored on this block only.`,
-  say`Connect it again, or remove it.`,
-]
+const orphan =
+  (lead: string): Wording =>
+  ({ target }, context) => [
+    say`${lead}${blockRef(target, context)} is stored on this block only.`,
+    say`Connect it again, or remove it.`,
+  ]
 
 const NOT_STORED = 'Kelm could not store this block.'
 
@@ -47,9 +57,7 @@ const FINDING_WORDS: Readonly<Record<string, string | Wording>> = {
     const key = codeWord(pin?.key ?? path ?? 'settings')
     return withCurrentName(say`${lead} carries an old setting, ${key}, that Kelm no longer uses.`, didYouMean)
   },
-  invalid_field_type: ({ path }) => [
-    say`The setting ${codeWord(settingName(path))} holds the wrong kind of value.`,
-  ],
+  invalid_field_type: ({ path }) => [say`The setting ${codeWord(settingName(path))} holds the wrong kind of value.`],
   unknown_pin(finding, context) {
     const { path, didYouMean, message, allowed } = finding
     const { pin, entry } = pinEntryAt(finding, context)

@@ -87,7 +87,12 @@ export const FINDING_FIXES: Readonly<Record<string, (site: Site) => readonly Fix
   },
 
   unknown_pin(site) {
-    const { finding: { didYouMean, message, allowed }, guid, pin, entry } = site
+    const {
+      finding: { didYouMean, message, allowed },
+      guid,
+      pin,
+      entry,
+    } = site
     if (!isWireSide(pin?.side) || !/^(?:in|out)_id$/.test(pin.key ?? '') || !isObject(entry)) return null
     if (!didYouMean || !message?.includes('display state') || !allowed?.includes(didYouMean)) return null
     const key = pin.key!
@@ -122,7 +127,13 @@ export const FINDING_FIXES: Readonly<Record<string, (site: Site) => readonly Fix
   },
 
   whitespace_id(site) {
-    const { finding: { grade, didYouMean }, guid, pin, entry, block } = site
+    const {
+      finding: { grade, didYouMean },
+      guid,
+      pin,
+      entry,
+      block,
+    } = site
     const key = pin?.key ?? 'id'
     if (grade !== 'error' || !pin || !didYouMean || !isObject(entry)) return null
     const id = entry[key]
@@ -131,7 +142,9 @@ export const FINDING_FIXES: Readonly<Record<string, (site: Site) => readonly Fix
     // Its wires name the pin on both of their blocks, and would come off. A block's own pins are in-pins.
     const side = pin.side === 'out_pins' ? 'out_pins' : 'in_pins'
     const { id: field } = WIRES[side]
-    const wires = listOf(block[side]).filter(isObject).filter((wire) => wire[field] === id)
+    const wires = listOf(block[side])
+      .filter(isObject)
+      .filter((wire) => wire[field] === id)
     const named = [
       { owner: guid, record: entry, field: key },
       ...wires.flatMap((wire) => {

@@ -44,7 +44,12 @@ function setUp(...records: ActionRecord[]) {
     },
   })
   const find = (guid: string, ...paths: string[]) =>
-    setMark(validation, guid, 'amber', paths.map((path) => makeFinding({ ...old(path), guid })))
+    setMark(
+      validation,
+      guid,
+      'amber',
+      paths.map((path) => makeFinding({ ...old(path), guid })),
+    )
   const hold = (...guids: string[]) => {
     for (const guid of guids) {
       validation.held.add(guid)

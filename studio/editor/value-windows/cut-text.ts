@@ -10,7 +10,7 @@ const LINE_LENGTH = 120
 /** A long text in pieces that stand below each other, cut at line ends wherever there are any. */
 export function cutText(text: string): TextPiece[] {
   const pieces: TextPiece[] = []
-  for (let start = 0; start < text.length; ) {
+  for (let start = 0; start < text.length;) {
     const lineEnd = text.length - start > LONGEST ? text.lastIndexOf('\n', start + LONGEST) : text.length
     const isLineEnd = lineEnd > start
     const end = isLineEnd ? lineEnd : start + LONGEST

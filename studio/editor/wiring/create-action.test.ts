@@ -13,7 +13,10 @@ const types: Record<string, ActionTypeDefinition> = {
   }),
   respond: {
     ...type([], ['flow']),
-    in_pins: [{ id: 'flow', type: 'flow' }, { id: 'connection', type: 'value', autoconnect_types: ['flow_step'] }],
+    in_pins: [
+      { id: 'flow', type: 'flow' },
+      { id: 'connection', type: 'value', autoconnect_types: ['flow_step'] },
+    ],
   },
 }
 const end = (action: ActionRecord, method: Side, id: string, pinType = id): PinEnd => ({
@@ -54,9 +57,16 @@ test('its companions cover no block that is there already', async () => {
   const there = block('there', { position: [1900, 1600] })
   const { wiring, scene } = setUpWiring(types, [there])
   await wiring.createAction(null, [2000, 2000], { type: 'mail' })
-  const boxes = [...scene.blocks.values()].map(({ x, y, shape }) => ({ x, y, right: x + shape.width, bottom: y + shape.height }))
+  const boxes = [...scene.blocks.values()].map(({ x, y, shape }) => ({
+    x,
+    y,
+    right: x + shape.width,
+    bottom: y + shape.height,
+  }))
   const covered = boxes.flatMap((one, index) =>
-    boxes.slice(index + 1).filter((other) => one.x < other.right && other.x < one.right && one.y < other.bottom && other.y < one.bottom),
+    boxes
+      .slice(index + 1)
+      .filter((other) => one.x < other.right && other.x < one.right && one.y < other.bottom && other.y < one.bottom),
   )
   expect([boxes.length, covered]).toEqual([5, []])
 })

@@ -33,7 +33,9 @@ export function createDisconnect({ blocks, canEdit, drafts, ask }: DisconnectOpt
 
   /** What a right click on a pin does: its wires go, or the constant that it holds. */
   function clearPin({ action, pin, method }: PinEnd): void {
-    const wires = entriesOf(action, method).filter((entry) => idOf(entry, method) === String(pin.id)).filter(isWire)
+    const wires = entriesOf(action, method)
+      .filter((entry) => idOf(entry, method) === String(pin.id))
+      .filter(isWire)
     if (wires.length) return void disconnectPins(action, wires, method)
     const in_pins = removePinLiteral(action.in_pins, String(pin.id))
     if (method === 'in' && in_pins.length < action.in_pins.length) drafts.updateActions([{ ...action, in_pins }])

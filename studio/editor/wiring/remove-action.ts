@@ -15,7 +15,8 @@ export function createRemoveActions({ blocks, selection, drafts }: RemoveOptions
     const removed = [...gone].map((guid) => blocks.records.get(guid)!)
     const others = [...blocks.records.values()].filter(({ _meta }) => !gone.has(_meta.guid))
     const neighbours = others.filter((block) => wiredGuids(block).some((guid) => gone.has(guid)))
-    const description = name ?? (gone.size > 1 ? `Deleted ${gone.size} actions` : `Deleted action (${[...gone][0]?.slice(0, 8)})`)
+    const description =
+      name ?? (gone.size > 1 ? `Deleted ${gone.size} actions` : `Deleted action (${[...gone][0]?.slice(0, 8)})`)
 
     const changed = [...removed.map(asRemoved), ...neighbours.map((block) => withoutWiresTo(gone, block))]
     const isDone = drafts.updateActions(changed, { kind: 'delete', description })

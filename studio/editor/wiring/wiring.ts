@@ -19,7 +19,8 @@ import { createPinPress, type EndAt } from './pin-press'
 import { createRemoveActions } from './remove-action'
 
 export interface WiringOptions
-  extends Pick<Foundation, 'blocks' | 'shapes' | 'selection' | 'state' | 'hub' | 'colors' | 'username' | 'canEdit'>,
+  extends
+    Pick<Foundation, 'blocks' | 'shapes' | 'selection' | 'state' | 'hub' | 'colors' | 'username' | 'canEdit'>,
     Pick<Foundation, 'mayEdit' | 'notify' | 'setHelpText' | 'removeHelpText'> {
   types: Pick<Foundation['types'], 'types'> & Pick<CreateOptions, 'getType'>
   drafts: Pick<Drafts, 'updateActions' | 'storeAction'>
@@ -36,7 +37,10 @@ const REASONS: Partial<Record<Refusal, string>> = {
 /** The room of making and removing wires and blocks. */
 export function createWiring(options: WiringOptions) {
   const { blocks, shapes, hub, canvas, colors, drafts, types, setHelpText } = options
-  const { scene, stage: { redraw } } = canvas
+  const {
+    scene,
+    stage: { redraw },
+  } = canvas
   const lifetime = createLifetime()
   const missed = createListeners<[dragged: PinEnd, at: Moment]>()
   const offered = createListeners<[dragged: PinEnd, guid: string]>()

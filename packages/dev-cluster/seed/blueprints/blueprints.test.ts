@@ -88,9 +88,10 @@ describe('the first blueprints', () => {
     const before = guids(site)
     const later = open(undefined, () => Date.now() + 3_600_000)
     expect(guids(later)).toEqual(before)
-    const [first, moved] = [site, later].map((one) =>
-      all<Block>(one, 'blueprintactions')[0]!._meta.updated,
-    ) as [number, number]
+    const [first, moved] = [site, later].map((one) => all<Block>(one, 'blueprintactions')[0]!._meta.updated) as [
+      number,
+      number,
+    ]
     expect(moved - first).toBeGreaterThan(3_500)
     later.reset()
     expect(guids(later)).toEqual(before)

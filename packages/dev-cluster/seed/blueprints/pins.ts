@@ -36,5 +36,4 @@ function extraOut({ out_pins, add_elseif_pins }: BlockType, { extended_pins = 0,
   ]
 }
 
-export const suffixes = (count: number): string[] =>
-  Array.from({ length: count }, (_, i) => String(i).padStart(4, '0'))
+export const suffixes = (count: number): string[] => Array.from({ length: count }, (_, i) => String(i).padStart(4, '0'))

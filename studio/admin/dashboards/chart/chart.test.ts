@@ -4,12 +4,58 @@ import { contentOfBuckets, contentOfRows, meanOf } from './series'
 import { formatValue } from './values'
 
 test.each([
-  ['', [[950, '950'], [1234, '1.23k'], [15_500, '15.5k'], [999_999, '1M'], [2_345_678, '2.35M'], [null, '—']]],
-  ['K', [[0.25, '250'], [12.3, '12.3K'], [2500, '2.5M']]],
-  [' MB', [[512, '512 MB'], [1536, '1.54 GB'], [undefined, '—']]],
-  [' B', [[512, '512 B'], [1024, '1 KB'], [1536, '1.5 KB'], [150_000, '146 KB'], [1024 ** 3, '1 GB']]],
-  [' B', [[3 * 1024 ** 4, '3 TB'], [1024 ** 5, '1024 TB']]],
-  ['%', [[37.456, '37.46%'], ['12', '12%'], ['n/a', 'n/a%']]],
+  [
+    '',
+    [
+      [950, '950'],
+      [1234, '1.23k'],
+      [15_500, '15.5k'],
+      [999_999, '1M'],
+      [2_345_678, '2.35M'],
+      [null, '—'],
+    ],
+  ],
+  [
+    'K',
+    [
+      [0.25, '250'],
+      [12.3, '12.3K'],
+      [2500, '2.5M'],
+    ],
+  ],
+  [
+    ' MB',
+    [
+      [512, '512 MB'],
+      [1536, '1.54 GB'],
+      [undefined, '—'],
+    ],
+  ],
+  [
+    ' B',
+    [
+      [512, '512 B'],
+      [1024, '1 KB'],
+      [1536, '1.5 KB'],
+      [150_000, '146 KB'],
+      [1024 ** 3, '1 GB'],
+    ],
+  ],
+  [
+    ' B',
+    [
+      [3 * 1024 ** 4, '3 TB'],
+      [1024 ** 5, '1024 TB'],
+    ],
+  ],
+  [
+    '%',
+    [
+      [37.456, '37.46%'],
+      ['12', '12%'],
+      ['n/a', 'n/a%'],
+    ],
+  ],
 ] as [string, [unknown, string][]][])('values with the unit "%s"', (unit, cases) => {
   expect(cases.map(([value]) => formatValue(value, unit))).toEqual(cases.map(([, text]) => text))
 })
@@ -46,9 +92,15 @@ test('series of different lengths are laid under the longest, bucket by bucket',
 test.each([
   [[11_310], [0, 4000, 8000, 12_000]],
   [[100], [0, 25, 50, 75, 100]],
-  [[0, 0], [0, 1, 2, 3, 4]],
+  [
+    [0, 0],
+    [0, 1, 2, 3, 4],
+  ],
   [[], [0, 1, 2, 3, 4]],
-  [[-3, 5], [-4, -2, 0, 2, 4, 6]],
+  [
+    [-3, 5],
+    [-4, -2, 0, 2, 4, 6],
+  ],
   [[0.07], [0, 0.02, 0.04, 0.06, 0.08]],
 ])('the axis for %j', (values, ticks) => {
   const scale = scaleFor(values)
@@ -58,9 +110,7 @@ test.each([
 
 test('the axis for bytes is round in their own units', () => {
   const MB = 1024 ** 2
-  expect(scaleFor([41 * MB], true).ticks.map((tick) => formatValue(tick, ' B'))).toEqual([
-    ...['0 B', '20 MB', '40 MB'],
-  ])
+  expect(scaleFor([41 * MB], true).ticks.map((tick) => formatValue(tick, ' B'))).toEqual([...['0 B', '20 MB', '40 MB']])
 })
 
 test('a line breaks at its gaps, and a lone point is still drawn', () => {
@@ -71,8 +121,15 @@ test('a line breaks at its gaps, and a lone point is still drawn', () => {
 })
 
 test('stacked series stand on each other, over gaps too', () => {
-  const [, second] = stack([[1, null, 3], [10, 10, null]])
-  expect(second).toEqual([{ value: 11, base: 1 }, { value: 10, base: 0 }, { value: null, base: 3 }])
+  const [, second] = stack([
+    [1, null, 3],
+    [10, 10, null],
+  ])
+  expect(second).toEqual([
+    { value: 11, base: 1 },
+    { value: 10, base: 0 },
+    { value: null, base: 3 },
+  ])
 })
 
 test('labels never touch, and every place belongs to a category', () => {

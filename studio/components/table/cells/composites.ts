@@ -118,8 +118,7 @@ export const composites = {
   'blueprint-title': (cell) => {
     const { row, table } = cell
     const endpoint = getMatchedEndpoint(row, table.typed())
-    const author =
-      nameOf(rowOf(valueAt(row, 'last_modified.created_by.user'))) || nameOf(rowOf(row.created_by)) || '--'
+    const author = nameOf(rowOf(valueAt(row, 'last_modified.created_by.user'))) || nameOf(rowOf(row.created_by)) || '--'
     const look = { class: ['row-title is-inline', { 'api-matched': endpoint }] }
     return [
       link(cell, blueprintPage(cell), marked(cell, textOf(row.title)), look),
@@ -168,7 +167,11 @@ export const composites = {
   },
   'translations-count': ({ row }) => {
     const translations = numberOf(row.count) > 1 ? rowsOf(row.translations) : [row]
-    return h('span', { class: 'badges' }, translations.map(({ language }) => languageBadge(language)))
+    return h(
+      'span',
+      { class: 'badges' },
+      translations.map(({ language }) => languageBadge(language)),
+    )
   },
   'queue-running-since': ({ row }) => [
     h(ProgressLoader, { width: 100, autoIncrement: true, startTime: numberOf(row.run_on) || undefined }),

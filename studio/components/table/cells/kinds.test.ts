@@ -45,7 +45,10 @@ function draw(kind: string, row: Row, column = {}): HTMLElement {
   render(h(TableCell, { row, table, column: { name: 'value', convert: kind as CellKind, ...column } }), place)
   return place.firstElementChild as HTMLElement
 }
-const look = (kind: string, row: Row, column = {}) => read(draw(kind, row, column)).replace(/\s+/g, ' ').trim()
+const look = (kind: string, row: Row, column = {}) =>
+  read(draw(kind, row, column))
+    .replace(/\s+/g, ' ')
+    .trim()
 
 beforeAll(() => {
   process.env.TZ = 'UTC'

@@ -13,8 +13,14 @@ const CELL_CLASSES: Partial<Record<CellKind, string>> = {
   'queue-took': 'dt-queue-relative',
 }
 const CENTERED: readonly CellKind[] = [
-  'remove-item', 'apihistory-details', 'users-scopes', 'users-actions',
-  'blueprint-storages', 'blueprint-fields', 'templates-revisions', 'blueprint-restore',
+  'remove-item',
+  'apihistory-details',
+  'users-scopes',
+  'users-actions',
+  'blueprint-storages',
+  'blueprint-fields',
+  'templates-revisions',
+  'blueprint-restore',
 ]
 for (const kind of CENTERED) CELL_CLASSES[kind] = 'text-center contains-button'
 

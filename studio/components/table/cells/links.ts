@@ -14,14 +14,20 @@ const requestPage = ({ guid }: Cell) => address`/apihistory/details/${guid}`
 const filesPage = ({ guid }: Cell) => address`/templates/${guid}/files`
 const translationPage = ({ guid }: Cell) => address`/translations/edit/${guid}`
 
-const opensBlock = (text: (row: Row, guid: string) => string): DrawCell => (cell) =>
-  link(cell, blockPage(cell), text(cell.row, cell.guid), { newWindow: true })
+const opensBlock =
+  (text: (row: Row, guid: string) => string): DrawCell =>
+  (cell) =>
+    link(cell, blockPage(cell), text(cell.row, cell.guid), { newWindow: true })
 
-const opens = (page: (cell: Cell) => string, text: (row: Row) => string): DrawCell => (cell) =>
-  link(cell, page(cell), text(cell.row))
+const opens =
+  (page: (cell: Cell) => string, text: (row: Row) => string): DrawCell =>
+  (cell) =>
+    link(cell, page(cell), text(cell.row))
 
-const opensByIcon = (page: (cell: Cell) => string, shape: Component, label: string, newWindow = false): DrawCell =>
-  (cell) => iconLink(cell, page(cell), shape, label, newWindow)
+const opensByIcon =
+  (page: (cell: Cell) => string, shape: Component, label: string, newWindow = false): DrawCell =>
+  (cell) =>
+    iconLink(cell, page(cell), shape, label, newWindow)
 
 const LONGEST_MESSAGE = 70
 
@@ -51,7 +57,10 @@ export const links = {
   'templates-edit-settings': (cell) =>
     link(cell, address`/templates/${cell.guid}`, 'Edit settings', { class: 'dt-columns-btn btn btn-small' }),
   'templates-revisions': opensByIcon(revisionsPage, Undo2, 'Revisions'),
-  'blueprintfields-name': opens(({ guid }) => address`/bpfields/${guid}`, (row) => textOf(row.field)),
+  'blueprintfields-name': opens(
+    ({ guid }) => address`/bpfields/${guid}`,
+    (row) => textOf(row.field),
+  ),
   'systemlog-message': opens(
     ({ guid }) => address`/systemlogs/details/${guid}`,
     (row) => `${textOf(row.message).slice(0, LONGEST_MESSAGE)}...`,

@@ -45,8 +45,10 @@ const activityBadge = (look: string, shape: Component, text: string) =>
 export const relativeTime = (seconds: unknown): string =>
   numberOf(seconds) ? dayjs.unix(numberOf(seconds)).fromNow() : 'Unknown'
 
-const timeWith = (format: (seconds: number) => string): DrawCell => ({ value }) =>
-  numberOf(value) ? format(numberOf(value)) : ''
+const timeWith =
+  (format: (seconds: number) => string): DrawCell =>
+  ({ value }) =>
+    numberOf(value) ? format(numberOf(value)) : ''
 
 function scopeTone(scope: string): Tone {
   if (scope.startsWith('ip:')) return 'warn'
@@ -96,7 +98,11 @@ export const values = {
   badge: ({ value }) => (textOf(value) ? code(textOf(value)) : null),
   'users-email': ({ value }) => faint(maskEmail(value) || '—'),
   scopes: ({ value }) =>
-    h('span', { class: 'badges' }, listOf(value).map((scope) => badge(textOf(scope), scopeTone(textOf(scope))))),
+    h(
+      'span',
+      { class: 'badges' },
+      listOf(value).map((scope) => badge(textOf(scope), scopeTone(textOf(scope)))),
+    ),
   'blueprint-active': ({ row }) =>
     h('span', { class: ['pill', { on: row.active }] }, [
       h('span', { class: 'dot' }),

@@ -7,7 +7,11 @@ beforeEach(() => localStorage.clear())
 test('columns hide and come back, but never the last one', () => {
   const columns = [{ name: 'a' }, { name: 'b', defaultHidden: true }, { name: 'c', alwaysVisible: true }, { name: 'd' }]
   const make = () => createColumns({ api: '', columns, select: true, removeApi: 'x/' }, 'list')
-  const names = (state = make()) => state.shown().map(({ name }) => name).join(' ')
+  const names = (state = make()) =>
+    state
+      .shown()
+      .map(({ name }) => name)
+      .join(' ')
   const state = make()
   expect(names(state)).toBe('checkbox a c d delete')
   for (const name of ['a', 'd', 'b']) state.toggleColumnVisibility(name)

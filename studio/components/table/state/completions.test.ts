@@ -9,7 +9,10 @@ beforeEach(() => {
   vi.useFakeTimers()
   answers = []
   const suggestValues = () => new Promise<ValueSuggestion[]>((resolve) => answers.push(resolve))
-  const fields = [{ name: 'method', values: ['GET', 'POST', 'PUT'] }, { name: 'user', suggestValues }]
+  const fields = [
+    { name: 'method', values: ['GET', 'POST', 'PUT'] },
+    { name: 'user', suggestValues },
+  ]
   list = createCompletions({ schema: () => ({ fields }) })
 })
 afterEach(() => void vi.useRealTimers())

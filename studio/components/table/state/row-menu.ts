@@ -29,10 +29,12 @@ export function createRowMenu({ props, addSearchToken, deleteResultRow }: RowMen
   })
 
   function helpersOf(row: Row): RowMenuHelpers {
-    const closing = <Args extends unknown[]>(run: (...args: Args) => void) => (...args: Args) => {
-      menu.close()
-      run(...args)
-    }
+    const closing =
+      <Args extends unknown[]>(run: (...args: Args) => void) =>
+      (...args: Args) => {
+        menu.close()
+        run(...args)
+      }
     return {
       viewJson: closing(() => eventhub.emit('json-modal:open', { data: row, title: 'Row JSON' })),
       copyGuid: closing(() => {

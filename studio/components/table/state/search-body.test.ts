@@ -3,7 +3,13 @@ import type { TableColumn } from '../types'
 import { schemaOf, searchBody } from './search-body'
 
 const asked = {
-  text: '', tagNames: [], fresh: false, limit: 100, offset: 0, sortKey: '_meta.created', sortType: 'desc',
+  text: '',
+  tagNames: [],
+  fresh: false,
+  limit: 100,
+  offset: 0,
+  sortKey: '_meta.created',
+  sortType: 'desc',
 } as const
 const schema = { fields: [{ name: 'status_code', alias: 'status', type: 'number' }] }
 

@@ -19,7 +19,12 @@ const [, icons] = /type IconName\s*=([^;]*);/.exec(read('@fortawesome/fontawesom
 const names = icons.match(/[\w-]+/g)
 // Brands have a font of their own.
 const families = Object.entries(JSON.parse(read('@fortawesome/fontawesome-free/metadata/icon-families.json')))
-const isBrand = ([, { familyStylesByLicense: { free } }]) => free.some(({ style }) => style === 'brands')
+const isBrand = ([
+  ,
+  {
+    familyStylesByLicense: { free },
+  },
+]) => free.some(({ style }) => style === 'brands')
 const brands = new Set(families.filter(isBrand).flatMap(([name, { aliases }]) => [name, ...(aliases?.names ?? [])]))
 // Two that today's font no longer knows.
 brands.add('acquisitions-incorporated').add('penny-arcade')

@@ -2,8 +2,7 @@ import type { SettingContext } from '../../model/setting-lines'
 import { listOf } from '../../model/setting-rows/line-texts'
 import { isNamedFunction } from '../../model/setting-rows/type-groups'
 
-const TRANSLATED =
-  /^((component|state|value)_translate_key|component_(paragraph|span|heading_h[1-6])_translation)$/
+const TRANSLATED = /^((component|state|value)_translate_key|component_(paragraph|span|heading_h[1-6])_translation)$/
 
 const SETUPS: readonly (readonly [popup: string, isNeeded: (context: SettingContext) => unknown])[] = [
   ['referenceAdd', ({ block }) => block.type.endsWith('define_reference') && !block.event],

@@ -50,7 +50,11 @@ test('all blocks lie in the middle of the surface, a single one enlarged', () =>
 test('a block loses its details the smaller it is drawn', () => {
   const small = [block('a', { width: 400, height: 100 })]
   const types = { value_default: type(['value'], []) }
-  expect(draw(small, 0.2, { types }).of('fill').map(({ fill }) => fill)).toEqual(['rgb(73, 79, 84)'])
+  expect(
+    draw(small, 0.2, { types })
+      .of('fill')
+      .map(({ fill }) => fill),
+  ).toEqual(['rgb(73, 79, 84)'])
   const plain = draw(small, 0.25, { types })
   expect([plain.of('fill').length > 4, plain.texts]).toEqual([true, []])
   expect(draw(small, 0.3, { types }).texts).toEqual(['a type', 'Value'])
@@ -65,7 +69,13 @@ test('only the pins that fit are drawn, with their constants', () => {
 
 test('a free optional pin is pale, and what comes after it is not', () => {
   const pin = { type: 'value', state: 'a' }
-  const definition = { text: 'x', in_pins: [{ ...pin, id: 'a', optional: true }, { ...pin, id: 'b' }] }
+  const definition = {
+    text: 'x',
+    in_pins: [
+      { ...pin, id: 'a', optional: true },
+      { ...pin, id: 'b' },
+    ],
+  }
   const { of } = draw([block('a', { width: 900, height: 200 })], 1, { types: { value_default: definition } })
   expect(of('arc').map(({ alpha }) => alpha)).toEqual([0.7, 1])
 })
@@ -74,8 +84,13 @@ test('a wire whose pin is unknown begins at the first, and one that leaves the p
   const types = { value_default: type(['value'], ['flow', 'value']) }
   const out_pins = [wire('b', 'gone', 'value'), wire('b', 'value', 'value'), wire('elsewhere', 'value', 'value')]
   const blocks = [block('a', { width: 200, height: 200, out_pins }), block('b', { position: [0, 500], height: 200 })]
-  const begins = draw(blocks, 1, { types, connections: true }).of('moveTo').map(({ args }) => args)
-  expect(begins).toEqual([[176, 76], [176, 107]])
+  const begins = draw(blocks, 1, { types, connections: true })
+    .of('moveTo')
+    .map(({ args }) => args)
+  expect(begins).toEqual([
+    [176, 76],
+    [176, 107],
+  ])
   expect(draw(blocks, 1, { types }).of('moveTo')).toEqual([])
 })
 

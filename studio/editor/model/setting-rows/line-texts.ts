@@ -44,6 +44,10 @@ export const isClosed = (scopes: readonly unknown[]): boolean => scopes.length >
 
 /** The names of pressed keys, as they are printed on a keyboard. */
 export function keyBindingText(binding: unknown): string {
-  const keys = listOf(binding).map((key) => textOf(key).replace(/^control$/i, 'ctrl').replace(/^arrow/i, ''))
+  const keys = listOf(binding).map((key) =>
+    textOf(key)
+      .replace(/^control$/i, 'ctrl')
+      .replace(/^arrow/i, ''),
+  )
   return keys.map((key) => key.charAt(0).toUpperCase() + key.slice(1).toLowerCase()).join(' + ') || 'Empty'
 }

@@ -5,7 +5,14 @@ import { canClearFunctionSlot, clearFunctionSlot, parallelFunctionSlots, type Pi
 import type { ActionRecord, FunctionRef } from '../records'
 import type { IconName, SettingButton, SettingLine, SettingRow } from '../setting-lines'
 import {
-  chosenOr, fieldOf, getSelectionTitle, isClosed, keyBindingText, listOf, neededOr, selectionIsSameBlueprint,
+  chosenOr,
+  fieldOf,
+  getSelectionTitle,
+  isClosed,
+  keyBindingText,
+  listOf,
+  neededOr,
+  selectionIsSameBlueprint,
 } from './line-texts'
 
 const functionLine = (block: ActionRecord, chosen: FunctionRef | null | undefined) => ({
@@ -102,7 +109,12 @@ export const VALUE_ROWS: readonly SettingRow[] = [
     shown: ({ definition }) => definition.validation_selector,
     lines: ({ block }) => ({
       icon: 'check',
-      ...chosenOr(listOf(block.validation).map((entry) => fieldOf(entry, 'key')).join(', '), 'Select Validation'),
+      ...chosenOr(
+        listOf(block.validation)
+          .map((entry) => fieldOf(entry, 'key'))
+          .join(', '),
+        'Select Validation',
+      ),
       isLabel: true,
       tap: { popup: 'fieldvalidation' },
     }),
@@ -130,9 +142,10 @@ export const VALUE_ROWS: readonly SettingRow[] = [
     shown: ({ block }) => block.type === 'file_custom',
     lines: ({ block }) => [
       { icon: 'upload', text: 'Upload file', isLabel: true, tap: { command: 'uploadFile' } },
-      ...listOf(block.assets).map(
-        (asset): SettingLine => ({ icon: getFileType(fieldOf(asset, 'type')), text: fieldOf(asset, 'name') }),
-      ),
+      ...listOf(block.assets).map((asset): SettingLine => ({
+        icon: getFileType(fieldOf(asset, 'type')),
+        text: fieldOf(asset, 'name'),
+      })),
     ],
   },
   {

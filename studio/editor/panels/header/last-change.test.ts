@@ -9,14 +9,26 @@ const by = { created_by: { user: { firstname: 'Joost', lastname: 'Verhagen' } } 
 const made = (hoursAgo: number) => ({ _meta: { guid: 'c', created: now - hoursAgo * 3600 } })
 
 test.each([
-  ['counts every kind of change', { ...by, ...made(3), actions_created: 2, actions_deleted: 1 }, 'Joost Verhagen • 3 changes • 3 hours ago'],
-  ['one revision is one change', { ...by, ...made(3), actions_modified: 0, revisions: [{}] }, 'Joost Verhagen • 1 change • 3 hours ago'],
+  [
+    'counts every kind of change',
+    { ...by, ...made(3), actions_created: 2, actions_deleted: 1 },
+    'Joost Verhagen • 3 changes • 3 hours ago',
+  ],
+  [
+    'one revision is one change',
+    { ...by, ...made(3), actions_modified: 0, revisions: [{}] },
+    'Joost Verhagen • 1 change • 3 hours ago',
+  ],
   ['older ones have a date', { ...made(48), actions_modified: 1 }, /^1 change • [A-Z][a-z]{2} \d{1,2}, \d{4}$/],
   ['no change yet', null, ''],
 ])('%s', (_name, record, text) => expect(lastModifiedText(record)).toMatch(text === '' ? /^$/ : text))
 
-test('one\'s own save is shown until the cluster lists it', async () => {
-  const answers = [[{ ...made(5), actions_modified: 5 }], [{ ...made(5), actions_modified: 5 }], [{ ...made(0), actions_modified: 7 }]]
+test("one's own save is shown until the cluster lists it", async () => {
+  const answers = [
+    [{ ...made(5), actions_modified: 5 }],
+    [{ ...made(5), actions_modified: 5 }],
+    [{ ...made(0), actions_modified: 7 }],
+  ]
   const cluster = { request: vi.fn(async () => answers.shift()), websocket_id: '' } as never
   const hub = createEventhub()
 

@@ -14,7 +14,8 @@ const RECENT_SECONDS = 12 * 60 * 60
 const FIELDS = ['created_by', 'actions_deleted', 'actions_modified', 'actions_created', 'revisions']
 
 const numberOf = (value: unknown): number => Number(value) || 0
-const createdAt = (record: ChangeRecord | null): number => (isObject(record?._meta) ? numberOf(record._meta.created) : 0)
+const createdAt = (record: ChangeRecord | null): number =>
+  isObject(record?._meta) ? numberOf(record._meta.created) : 0
 
 /** "Joost Verhagen • 3 changes • 12 minutes ago", with the parts that are known. */
 export function lastModifiedText(record: ChangeRecord | null, nowSeconds = Date.now() / 1000): string {

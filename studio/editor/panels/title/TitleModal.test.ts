@@ -16,7 +16,10 @@ function show(title: string, hasWebPages = false) {
   const app = createApp({ render: () => state.blueprintTitleModal && h(TitleModal) })
   app.provide(EDITOR, {
     ...{ state, cluster: { request }, notify: vi.fn(), colors: () => ({}), canvas: { focusAction } },
-    ...{ types: { hasWebPages: async () => hasWebPages, loadTypesFromCache: async () => {} }, wiring: { createAction } },
+    ...{
+      types: { hasWebPages: async () => hasWebPages, loadTypesFromCache: async () => {} },
+      wiring: { createAction },
+    },
   } as never)
   app.mount(page)
 
@@ -47,7 +50,9 @@ test('a new blueprint gets a name, then its first block in the middle of the can
 
   expect(kinds(page)).toHaveLength(7)
   expect(document.activeElement).toBe(kinds(page)[0])
-  kinds(page).find(({ textContent }) => textContent!.includes('Build a Function'))!.click()
+  kinds(page)
+    .find(({ textContent }) => textContent!.includes('Build a Function'))!
+    .click()
   await vi.waitFor(() => expect(state.blueprintTitleModal).toBe(false))
   expect(createAction).toHaveBeenCalledExactlyOnceWith(null, [50_000, 50_000], { type: 'trigger_custom_function' })
   await vi.waitFor(() => expect(focusAction).toHaveBeenCalledExactlyOnceWith('new'))
@@ -64,7 +69,11 @@ test('a blueprint with a name is only renamed, and a refused name keeps the dial
   const { state, request, page, name } = show('Orders')
   request.mockRejectedValueOnce(new Error('INSUFFICIENT_PERMISSIONS'))
   await name('Order intake', '')
-  expect([state.blueprintTitleModal, state.blueprint.title, page.querySelector('input')!.value]).toEqual([true, 'Orders', 'Order intake'])
+  expect([state.blueprintTitleModal, state.blueprint.title, page.querySelector('input')!.value]).toEqual([
+    true,
+    'Orders',
+    'Order intake',
+  ])
   await name('Order intake', '')
   expect([state.blueprintTitleModal, state.blueprint.title]).toEqual([false, 'Order intake'])
 })

@@ -1,4 +1,14 @@
-import { AppWindow, CalendarClock, Component, Database, FileInput, Globe, PanelTop, SquareFunction, Webhook } from '@lucide/vue'
+import {
+  AppWindow,
+  CalendarClock,
+  Component,
+  Database,
+  FileInput,
+  Globe,
+  PanelTop,
+  SquareFunction,
+  Webhook,
+} from '@lucide/vue'
 import type { Component as VueComponent } from 'vue'
 
 export interface Starter {
@@ -15,7 +25,12 @@ const OLD_PAGES = 'Deprecated: for apps not moved to web pages yet'
 /** What a new blueprint can be for, on a cluster that has web pages or components or not. */
 export function startersFor({ webPages, uiComponents }: { webPages: boolean; uiComponents: boolean }): Starter[] {
   const pages = webPages ? OLD_PAGES : PAGES
-  const starter = (title: string, description: string, type: string, icon: VueComponent) => ({ title, description, type, icon })
+  const starter = (title: string, description: string, type: string, icon: VueComponent) => ({
+    title,
+    description,
+    type,
+    icon,
+  })
   return [
     ...(webPages
       ? [starter('Build a Web Page', 'Server-rendered public or internal webpages', 'web_page', Globe)]

@@ -16,7 +16,10 @@ export interface Limits {
 /** Whether every one of the typed words is found in a type's names. */
 export function hasAllWords({ name, type, group, aliases, keywords }: ActionTypeDefinition, search: string): boolean {
   const said = [name, type, group, aliases, keywords].flatMap(textsIn).join(' ').toLowerCase()
-  return search.toLowerCase().split(/\s+/).every((word) => said.includes(word))
+  return search
+    .toLowerCase()
+    .split(/\s+/)
+    .every((word) => said.includes(word))
 }
 
 /** The types among those already in the window that fit: what is shown before the cluster has answered. */

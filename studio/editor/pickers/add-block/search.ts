@@ -29,7 +29,7 @@ export function findPreviousActionableAction(
   guid: string | undefined,
 ): ActionRecord | null {
   const seen = new Set<string>()
-  for (let at = guid; at && !seen.has(at); ) {
+  for (let at = guid; at && !seen.has(at);) {
     seen.add(at)
     const block = blocks.get(at)
     if (!block || !/_(multiple|branch|elseif)$/.test(block.type)) return block ?? null

@@ -13,7 +13,11 @@ test.each([
 ])('%s', (_, at, hasBlock, there, back) => {
   const camera = createCamera()
   camera.show({ x: 0, y: 0 }, { x: 0, y: 0 })
-  const { arrive, leave } = createVisit({ camera, stage: { size: { width: 1600, height: 900, ratio: 1 } } as never }, at, 1)
+  const { arrive, leave } = createVisit(
+    { camera, stage: { size: { width: 1600, height: 900, ratio: 1 } } as never },
+    at,
+    1,
+  )
   arrive()
   vi.runAllTimers()
   const seen = 0 - camera.view.y

@@ -17,7 +17,12 @@ test.each<[string, Partial<ActionRecord>, ActionTypeDefinition, string[]]>([
   ],
   [
     'with several pins of its own',
-    { custom_pins: [{ id: 'a', type: 'value' }, { id: 'b', type: 'value' }] },
+    {
+      custom_pins: [
+        { id: 'a', type: 'value' },
+        { id: 'b', type: 'value' },
+      ],
+    },
     { add_custom_in_pins: true },
     ['edit pin sorting'],
   ],

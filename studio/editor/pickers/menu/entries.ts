@@ -63,7 +63,11 @@ export function menuEntries(context: SettingContext): MenuEntry[] {
     [setsOutlet, 'outlet', { popup: 'uicomponentsOutlet' }],
     [canSortPins(context), 'edit pin sorting', { popup: 'pinSort' }],
     [isFunction, block.is_public ? 'make private' : 'make public', { change: switchPrivatePublic }],
-    [isPage || type === 'state_render_page', template ? `Template: ${template}` : 'Set Template', { popup: 'template' }],
+    [
+      isPage || type === 'state_render_page',
+      template ? `Template: ${template}` : 'Set Template',
+      { popup: 'template' },
+    ],
     [isPage, `Scopes (${listOf(block.scopes).length})`, { popup: 'scopes' }],
     [isPage, textOf(block.language) || 'Set default language', { popup: 'language' }],
     [isEventAction(block), 'play simulation', { popup: 'simulationsettings' }],

@@ -25,7 +25,10 @@ export interface TextPopup {
 
 /** A function's name is part of addresses: small letters, digits, "-" and "_". */
 export const functionName = (text: string): string =>
-  text.replaceAll(' ', '-').replace(/[^\w-]/g, '').toLowerCase()
+  text
+    .replaceAll(' ', '-')
+    .replace(/[^\w-]/g, '')
+    .toLowerCase()
 
 const event = {
   read: (block) => block.event,

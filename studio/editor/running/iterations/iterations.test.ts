@@ -48,8 +48,9 @@ test.each([
 
 test('only the iteration that was chosen last is drawn, whichever answer comes last', async () => {
   const answers = new Map<string, (answer: unknown) => void>()
-  const request = vi.fn((_method: string, _path: string, { body }: { body: { key: string } }) =>
-    new Promise((resolve) => answers.set(body.key, resolve)),
+  const request = vi.fn(
+    (_method: string, _path: string, { body }: { body: { key: string } }) =>
+      new Promise((resolve) => answers.set(body.key, resolve)),
   )
   const notify = vi.fn()
   const values = createShownValues()

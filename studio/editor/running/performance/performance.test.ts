@@ -22,16 +22,29 @@ test.each([
 })
 
 test('times of later paths and iterations are put over the earlier ones, the largest first', () => {
-  const list = withTimes([{ guid: 'a', time: 5 }, { guid: 'b', time: 1 }], [['b', 9], ['c', 5], ['d', 0]])
+  const list = withTimes(
+    [
+      { guid: 'a', time: 5 },
+      { guid: 'b', time: 1 },
+    ],
+    [
+      ['b', 9],
+      ['c', 5],
+      ['d', 0],
+    ],
+  )
   expect(list.map(({ guid, time }) => `${guid} ${time}`)).toEqual(['b 9', 'a 5', 'c 5'])
 })
 
 test('the panel filters by type and guid, and shares the bar among what is left', () => {
-  const times = [{ guid: 'ABCDEF12', time: 60 }, { guid: 'other', time: 30 }, { guid: 'xabcdefx', time: 20 }]
+  const times = [
+    { guid: 'ABCDEF12', time: 60 },
+    { guid: 'other', time: 30 },
+    { guid: 'xabcdefx', time: 20 },
+  ]
   const typeOf = (guid: string) => (guid === 'other' ? 'Number' : guid === 'xabcdefx' ? 'array' : 'text')
   const named = { typeOf, severityOf: () => 'none' as const }
-  const rows = (order: object) =>
-    performanceRows(times, { filter: '', sort: 'time', isRising: false, ...order }, named)
+  const rows = (order: object) => performanceRows(times, { filter: '', sort: 'time', isRising: false, ...order }, named)
   const { segments, rows: found } = rows({ filter: 'abcdef' })
   expect(found.map(({ guid }) => guid)).toEqual(['ABCDEF12', 'xabcdefx'])
   expect(segments.map(({ title }) => title)).toEqual(['text (ABCDEF): 60ms (75.0%)', 'array (xabcde): 20ms (25.0%)'])

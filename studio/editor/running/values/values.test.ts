@@ -7,7 +7,7 @@ test('a value set is split into what each block shows', () => {
   const blocks = splitValueSet(
     {
       a_pin_out_total: null,
-      'a_pin_out_f1_pin_out_x': 'kept whole',
+      a_pin_out_f1_pin_out_x: 'kept whole',
       er_executed_a: true,
       er_executed_time_a: 12.5,
       er_executed_b: true,
@@ -17,7 +17,13 @@ test('a value set is split into what each block shows', () => {
     '0',
   )
   expect([...blocks.keys()]).toEqual(['a', 'b', 'loop'])
-  expect(blocks.get('a')).toEqual({ values: new Map([['total', null], ['f1_pin_out_x', 'kept whole']]), time: 12.5 })
+  expect(blocks.get('a')).toEqual({
+    values: new Map([
+      ['total', null],
+      ['f1_pin_out_x', 'kept whole'],
+    ]),
+    time: 12.5,
+  })
   expect(blocks.get('loop')?.iterations).toEqual([
     { index: '1', path: '0.0', values: { c_pin_out_d: 1 } },
     { index: 9, path: '0.7' },

@@ -38,12 +38,7 @@ const line: readonly Step[] = [
     { pins: 'accumulator:number' },
   ],
   ['skip', 'function_log', { flow: 'check.flow_extended_0001', value: 'quantity.error' }, { label: 'Skipped' }],
-  [
-    'skipped',
-    'function_return',
-    { flow: 'skip', accumulator: 'start.accumulator' },
-    { pins: 'accumulator:number' },
-  ],
+  ['skipped', 'function_return', { flow: 'skip', accumulator: 'start.accumulator' }, { pins: 'accumulator:number' }],
 ]
 
 const batch: readonly Step[] = [
@@ -99,9 +94,11 @@ const ten = (from: string) => Object.fromEntries(Array.from({ length: 10 }, (_, 
 /** Fifty characters, ten times as many with every step: five million in the end. */
 const catalogue: readonly Step[] = [
   ['row', 'value_default', {}, { value: 'SPADE-100;Spade with ash handle;39.50;EUR;in stock' }],
-  ...['ten', 'hundred', 'thousand', 'many', 'catalogue'].map(
-    (name, i, names): Step => [name, 'value_join', ten(names[i - 1] ?? 'row')],
-  ),
+  ...['ten', 'hundred', 'thousand', 'many', 'catalogue'].map((name, i, names): Step => [
+    name,
+    'value_join',
+    ten(names[i - 1] ?? 'row'),
+  ]),
   ['parcel', 'object_new_fields', { note: 'catalogue' }, { fields: 'note' }],
   ['partner', 'value_system_setting', {}, { system_setting_key: 'partner.url' }],
   ['pass', 'function_http_request', { flow: 'worth', url: 'partner', object: 'parcel' }],
