@@ -132,6 +132,32 @@ export type Conversion =
   | 'event'
   | 'slot'
 
+/** The conversions that fit an argument of this type. `same` leaves the check to the host. */
+type ConversionTo<T, Given = NonNullable<T>> = unknown extends T
+  ? 'same' | 'slot'
+  : Given extends string
+    ? null extends T
+      ? 'text|null'
+      : 'text?' | (undefined extends T ? 'text|none' : 'text' | 'same')
+    : Given extends boolean
+      ? 'true' | 'same'
+      : Given extends number
+        ? 'number'
+        : Given extends readonly string[]
+          ? 'texts'
+          : Given extends R.SessionRecord
+            ? 'session'
+            : Given extends R.NotificationEvent
+              ? 'event'
+              : 'same'
+/** One for each argument, in order. */
+type ConversionsTo<Args extends unknown[]> = { readonly [I in keyof Args]-?: ConversionTo<Args[I]> }
+type Words<Text extends string> = Text extends `${infer First} ${infer Rest}`
+  ? readonly [First, ...Words<Rest>]
+  : Text extends ''
+    ? readonly []
+    : readonly [Text]
+
 /**
  * Who may call. studio: the studio's own top frame; cluster: that frame on the cluster named by the first argument;
  * record: the same, and the host process itself has the window on that cluster; assistant: a page of the Assistant
@@ -139,21 +165,42 @@ export type Conversion =
  */
 export type Gate = 'any' | 'studio' | 'cluster' | 'record' | 'assistant'
 
-export interface RequestRow {
+export interface RequestRow<Args extends readonly string[] = readonly Conversion[]> {
   kind: 'request'
-  args: readonly Conversion[]
+  args: Args
   gate: Gate
   /** The answer to a refused call: the same as "nothing there". */
   refused: unknown
   /** Logger scope and words of the refusal's warning; absent: refused without a word. */
   refusal?: { scope: string; words: string; host?: true }
 }
-export type Row = RequestRow | { kind: 'send'; args: readonly Conversion[] } | { kind: 'push' }
+interface SendRow<Args extends readonly string[] = readonly Conversion[]> {
+  kind: 'send'
+  args: Args
+}
+interface PushRow {
+  kind: 'push'
+}
+export type Row = RequestRow | SendRow | PushRow
 
-const push: Row = { kind: 'push' }
-const request = (args: string, gate: Gate, refused: unknown, refusal?: RequestRow['refusal']): RequestRow => ({
+/** A row's conversions are those of its operation's own arguments: a misspelt, missing or surplus one doesn't compile. */
+type Rows = {
+  [K in OperationName]: K extends PushName
+    ? PushRow
+    : K extends RequestName
+      ? RequestRow<ConversionsTo<RequestArguments<K>>>
+      : SendRow<ConversionsTo<Parameters<DesktopBridge[K]>>>
+}
+
+const push: PushRow = { kind: 'push' }
+const request = <const Args extends string>(
+  args: Args,
+  gate: Gate,
+  refused: unknown,
+  refusal?: RequestRow['refusal'],
+): RequestRow<Words<Args>> => ({
   kind: 'request',
-  args: (args === '' ? [] : args.split(' ')) as Conversion[],
+  args: (args === '' ? [] : args.split(' ')) as unknown as Words<Args>,
   gate,
   refused,
   ...(refusal ? { refusal } : {}),
@@ -182,7 +229,7 @@ const log = (words: string) => ({ scope: 'debug-log', words, host: true }) as co
 const assistant = { scope: 'assistant', words: 'an assistant call for', host: true } as const
 const assistantWindow = { scope: 'assistant', words: 'an assistant window call' }
 
-export const OPERATIONS: Record<OperationName, Row> = {
+const rows: Rows = {
   getAppVersion: request('', 'any', null),
   aboutInfo: request('', 'studio', null),
   checkForUpdates: request('', 'studio', false),
@@ -273,6 +320,8 @@ export const OPERATIONS: Record<OperationName, Row> = {
   assistantViewReady: request('', 'assistant', false, assistantWindow),
   assistantSwitch: request('text text?', 'assistant', false, assistantWindow),
 }
+
+export const OPERATIONS: Readonly<Record<OperationName, Row>> = rows
 
 /** The channel of an operation, as "kelm:vaultGet". */
 export const channelOf = (name: OperationName): string => `kelm:${name}`
