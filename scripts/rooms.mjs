@@ -15,8 +15,25 @@ const ROOMS = [
   ['packages/dev-cluster', ['libs/records']],
   ['packages/kelm-core-ai', ['libs/records']],
 ]
-// The composition roots know everything that they put together; tests and scripts may look anywhere.
-const FREE = ['host/main.ts', 'studio/main.ts', 'studio/pages.ts']
+// The composition roots know everything that they put together, and `use-editor.ts` names the type of the whole editor.
+// Tests and scripts may look anywhere.
+const FREE = ['host/main.ts', 'studio/main.ts', 'studio/pages.ts', 'studio/editor/use-editor.ts']
+
+// The floors of the editor, from the ground up, with their rooms and the files that stand alone. Each sees the floors
+// below its own, and on its own floor what is named before it. `editor.ts` puts them together by these names.
+const EDITOR = 'studio/editor'
+const FLOORS = {
+  base: 'lifetime listeners cluster help-texts hold-pointer use-editor model',
+  ground: 'BlockIcon test-blocks blocks selection text-width types state shapes foundation journal',
+  edits: 'drafts functions',
+  surface: 'canvas console history',
+  flow: 'loading wiring',
+  choices: 'pickers remote',
+  activity: 'layout presence running',
+  aids: 'validation block arranging finder minimap side-menu tools timeline snapshots text-form views',
+  page: 'sharing traffic value-windows run-tools panels menus block-tools editor EditorPage BlueprintView',
+}
+const UPWARDS = Object.values(FLOORS).flatMap((rooms) => rooms.split(' '))
 const ALIASES = { '#libs': 'libs', '#runtime': 'runtime', '#core': 'studio/core', '#components': 'studio/components' }
 
 const IMPORT = /(?:\bfrom\s*|\bimport\s*\(?\s*)(['"])([^'"\n]+)\1/g
@@ -32,12 +49,24 @@ export function checkRooms(root) {
       const [room, allowed] = ROOMS.find(([name]) => inside(file, name)) ?? [null, []]
       for (const [, , target] of readFileSync(join(root, file), 'utf8').matchAll(IMPORT)) {
         const path = projectPath(file, target)
-        if (path && !inside(path, room) && !allowed.some((name) => inside(path, name)))
+        if (!path) continue
+        if (!inside(path, room) && !allowed.some((name) => inside(path, name)))
           faults.push(`${file} imports ${target}: ${room} may not know ${dirname(path)}`)
+        else if (room === EDITOR && inside(path, room)) faults.push(...floorFaults(file, target, path))
       }
     }
   }
-  return faults
+  return [...new Set(faults)]
+}
+
+/** What speaks against an import within the editor. */
+function floorFaults(file, target, path) {
+  const [from, to] = [file, path].map((place) => place.split('/')[2].replace(/\.(ts|vue)$/, ''))
+  const unknown = [from, to].find((room) => !UPWARDS.includes(room))
+  if (unknown) return [`${EDITOR}/${unknown} has no floor yet: name it in FLOORS of scripts/rooms.mjs`]
+  if (UPWARDS.indexOf(to) <= UPWARDS.indexOf(from)) return []
+  const places = `what needs both belongs in ${to} or above it, what both need in ${from} or below it`
+  return [`${file} imports ${target}: ${to} stands above ${from}; ${places}`]
 }
 
 function projectPath(file, target) {

@@ -4,7 +4,7 @@ import { createCanvas } from './canvas/canvas'
 import { createDrafts } from './drafts/drafts'
 import { createFoundation, type EditorOptions } from './foundation'
 import { createFunctions } from './functions/functions'
-import { createHistory } from './journal/history'
+import { createHistory } from './history/history'
 import { createJournal } from './journal/journal'
 import { createLayout } from './layout/layout'
 import { createLifetime } from './lifetime'
@@ -22,8 +22,9 @@ import { createViews } from './views'
 import { createWiring } from './wiring/wiring'
 
 /**
- * Puts the editor's rooms together, floor on floor. A room gets all that lies below it, names in its own options what it
- * uses of that, and composes its own managers: whoever works in a room has no business here.
+ * Puts the editor's rooms together, floor on floor; `scripts/rooms.mjs` lists the floors. A room gets all that lies below
+ * it, names in its own options what it uses of that, and composes its own managers: whoever works in a room has no
+ * business here.
  */
 export function createEditor(options: EditorOptions) {
   const lifetime = createLifetime()
@@ -33,21 +34,30 @@ export function createEditor(options: EditorOptions) {
   }
 
   const ground = { ...room(createFoundation(options)), journal: createJournal() }
-  const own = { ...ground, drafts: room(createDrafts(ground)) }
-  const first = { ...own, drafts: room(createFunctions(own)) }
-  const second = { ...first, history: room(createHistory(first)), canvas: room(createCanvas(first)) }
-  const third = { ...second, loading: room(createLoading(second)), wiring: room(createWiring(second)) }
-  const fourth = { ...third, popups: room(createPickers(third)), remote: room(createRemote(third)) }
-  const running = room(createRunning(fourth))
-  const fifth = { ...fourth, running, layout: room(createLayout(fourth)), presence: room(createPresence(fourth)) }
-  const sixth = { ...fifth, controls: room(createControls(fourth)), tools: room(createTools(fifth)) }
-  const editor = { ...sixth, views: room(createViews(fifth)), validation: room(createValidation(fifth)) }
-  const runTools = room(createRunTools(fifth))
-  room(createPanels(editor))
-  room(createMenus(editor))
-  room(createBlockTools(editor))
+  const drafted = { ...ground, drafts: room(createDrafts(ground)) }
+  const edits = { ...drafted, drafts: room(createFunctions(drafted)) }
+  const surface = { ...edits, history: room(createHistory(edits)), canvas: room(createCanvas(edits)) }
+  const flow = { ...surface, loading: room(createLoading(surface)), wiring: room(createWiring(surface)) }
+  const choices = { ...flow, popups: room(createPickers(flow)), remote: room(createRemote(flow)) }
+  const activity = {
+    ...choices,
+    running: room(createRunning(choices)),
+    layout: room(createLayout(choices)),
+    presence: room(createPresence(choices)),
+  }
+  const aids = {
+    ...activity,
+    controls: room(createControls(activity)),
+    tools: room(createTools(activity)),
+    views: room(createViews(activity)),
+    validation: room(createValidation(activity)),
+  }
+  const runTools = room(createRunTools(aids))
+  room(createPanels(aids))
+  room(createMenus(aids))
+  room(createBlockTools(aids))
 
-  return { ...editor, runTools, dispose: lifetime.dispose }
+  return { ...aids, runTools, dispose: lifetime.dispose }
 }
 
 export type Editor = ReturnType<typeof createEditor>

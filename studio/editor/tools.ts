@@ -3,7 +3,6 @@ import { createArranging, type ArrangingOptions } from './arranging/arranging'
 import { createFinder, type FinderOptions } from './finder/finder'
 import type { Foundation } from './foundation'
 import { createLifetime } from './lifetime'
-import { createPerformanceTip } from './panels/performance-tip'
 import { createSideMenu } from './side-menu/side-menu'
 
 type ToolsOptions = Foundation & ArrangingOptions & FinderOptions
@@ -43,7 +42,6 @@ export function createTools(options: ToolsOptions) {
     { component: GroupTitleModal, shown: () => groupTitleModal.value && !isReadOnly.value },
     { component: confirmAlignment, shown: () => pendingAlignment.value },
   )
-  createPerformanceTip(options)
 
   return { arranging, finder, sideMenu, dispose: lifetime.dispose }
 }

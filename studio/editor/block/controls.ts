@@ -5,7 +5,6 @@ import { createLifetime } from '../lifetime'
 import { removedType } from '../model/pins'
 import type { ActionRecord } from '../model/records'
 import type { Tap } from '../model/setting-lines'
-import { POPUPS } from '../pickers/popup-table'
 import type { Pickers } from '../pickers/pickers'
 import AddressBubbles from './AddressBubbles.vue'
 import DropGhost from './body/DropGhost.vue'
@@ -16,7 +15,7 @@ import { createKeyRecorder } from './head/key-recorder'
 export type ControlsOptions = Pick<Foundation, 'blocks' | 'types' | 'cluster' | 'canEdit' | 'mayEdit'> & {
   drafts: Pick<Drafts, 'updateActions' | 'updateActionWithData'>
   canvas: Pick<Canvas, 'gestures' | 'layers'>
-  popups: Pick<Pickers, 'togglePopup'>
+  popups: Pick<Pickers, 'table' | 'togglePopup'>
 }
 
 /** What blocks have in common, and what goes on while a block is out of view and has no component. */
@@ -53,7 +52,7 @@ export function createControls(options: ControlsOptions) {
     canRun(tap: Tap | undefined): boolean {
       if (!tap) return false
       if ('command' in tap) return Object.hasOwn(commands, tap.command)
-      return canEdit() && (!('popup' in tap) || Object.hasOwn(POPUPS, tap.popup))
+      return canEdit() && (!('popup' in tap) || Object.hasOwn(popups.table, tap.popup))
     },
 
     run(block: ActionRecord, tap: Tap): void {

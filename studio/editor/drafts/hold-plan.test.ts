@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ActionRecord } from '../model/records'
 import { block, wire } from '../test-blocks'
-import { makeFinding, type RefusalReading } from './findings'
+import { makeFinding, type RefusalReading } from '../model/findings'
 import { planHold } from './hold-plan'
 
 const finding = (guid: string | null, code = 'invalid_pin') =>

@@ -1,5 +1,5 @@
 import type { ActionRecord } from '../model/records'
-import type { RefusalReading } from './findings'
+import type { RefusalReading } from '../model/findings'
 
 /** What becomes of a write that the cluster refused. */
 export interface HoldPlan {

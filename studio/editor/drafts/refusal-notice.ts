@@ -1,8 +1,8 @@
 import { escapeHtml } from '#components/format/escape-html'
 import type { Foundation } from '../foundation'
-import { findingWords } from '../validation/finding-words'
-import { wordsToText } from '../validation/words'
-import { findingsFromRefusal } from './findings'
+import { findingWords } from '../model/finding-words'
+import { wordsToText } from '../model/words'
+import { findingsFromRefusal } from '../model/findings'
 
 /** Says what the cluster refused, and the first thing that it found wrong. */
 export function notifyRefusal(notify: Foundation['notify'], error: unknown, headline: string): void {

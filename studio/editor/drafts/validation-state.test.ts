@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { block, wire } from '../test-blocks'
-import { makeFinding, type RefusalReading, type ValidationFinding } from './findings'
+import { makeFinding, type RefusalReading, type ValidationFinding } from '../model/findings'
 import * as validation from './validation-state'
 
 const { emptyValidationState, heldGroupMembers, markHeld, settleWritten, markChecked, dropHeld } = validation

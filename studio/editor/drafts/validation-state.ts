@@ -1,5 +1,5 @@
 import type { ActionRecord } from '../model/records'
-import { makeFinding, type RefusalReading, type ValidationFinding } from './findings'
+import { makeFinding, type RefusalReading, type ValidationFinding } from '../model/findings'
 import { wiredGuids } from './hold-plan'
 
 /** Red: the block's latest change is only in this window. Amber: it is stored, and something is wrong with it. */

@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import { createLifetime } from '../lifetime'
 import type { Point } from '../model/wire-path'
-import { createMarks } from '../remote/marks'
+import { createMarks } from '../canvas/marks'
 import { createNavigation, type NavigationOptions } from './navigation'
 
 export interface FinderOptions extends Pick<NavigationOptions, 'blocks' | 'cluster' | 'hub' | 'running' | 'state'> {

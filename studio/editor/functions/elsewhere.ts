@@ -1,7 +1,7 @@
 import { isNoAnswer } from '#core/cluster-rest'
 import { Logger } from '#core/logger'
 import { messageOf } from '#libs/values'
-import { findingsFromWriteResult } from '../drafts/findings'
+import { findingsFromWriteResult } from '../model/findings'
 import { notifyRefusal } from '../drafts/refusal-notice'
 import { cleanForWrite } from '../drafts/writes'
 import type { Foundation } from '../foundation'

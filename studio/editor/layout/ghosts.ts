@@ -1,7 +1,7 @@
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
 import { CENTER_POINT } from '../model/records'
-import { createMarks, type MarksOptions } from '../remote/marks'
+import { createMarks, type MarksOptions } from '../canvas/marks'
 import type { LayoutMove, LayoutPlace } from './records'
 
 export interface GhostsOptions extends Pick<Foundation, 'blocks' | 'shapes'> {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { createBlocks } from '../blocks'
-import { createSelection } from '../canvas/selection'
+import { createSelection } from '../selection'
 import { block, wire } from '../test-blocks'
 import { createAddByKey } from './add-by-key'
 

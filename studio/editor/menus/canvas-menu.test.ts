@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test } from 'vitest'
 import { createBlocks } from '../blocks'
-import { createSelection } from '../canvas/selection'
+import { createSelection } from '../selection'
 import { createLifetime } from '../lifetime'
 import { block } from '../test-blocks'
 import { createCanvasMenu, type CanvasMenuOptions } from './canvas-menu'

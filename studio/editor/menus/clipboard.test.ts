@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { createBlocks } from '../blocks'
-import { createSelection } from '../canvas/selection'
+import { createSelection } from '../selection'
 import type { ActionRecord } from '../model/records'
 import { block, type, wire } from '../test-blocks'
 import { createClipboard, type ClipboardOptions } from './clipboard'

@@ -2,7 +2,7 @@
 import { holdKeyboard } from '#core/desktop'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createBlocks } from '../blocks'
-import { createSelection } from '../canvas/selection'
+import { createSelection } from '../selection'
 import { block } from '../test-blocks'
 import { createKeys } from './keys'
 import { createRemoveSelected } from './remove-selected'

@@ -1,7 +1,7 @@
 import { keyboardHeld } from '#core/desktop'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
-import type { History } from '../journal/history'
+import type { History } from '../history/history'
 import type { Layout } from '../layout/layout'
 import { createLifetime } from '../lifetime'
 import type { PinEnd } from '../model/records'

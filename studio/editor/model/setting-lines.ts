@@ -15,7 +15,7 @@ export type Tap =
   | { readonly command: string; readonly argument?: string }
   | { readonly change: PinChange }
 
-/** An icon of `block/head/BlockIcon.ts`. */
+/** An icon of `BlockIcon.ts`. */
 export type IconName =
   | FileIcon
   | 'broom'

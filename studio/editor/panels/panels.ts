@@ -4,6 +4,7 @@ import type { Foundation } from '../foundation'
 import type { Loading } from '../loading/loading'
 import LoadFailure from './LoadFailure.vue'
 import LoadingOverlay from './LoadingOverlay.vue'
+import { createPerformanceTip } from './performance-tip'
 import PinTooltip from './PinTooltip.vue'
 
 type PanelsOptions = Pick<Foundation, 'panels' | 'state' | 'isReadOnly' | 'helptext'> & {
@@ -14,6 +15,7 @@ type PanelsOptions = Pick<Foundation, 'panels' | 'state' | 'isReadOnly' | 'helpt
 /** The room of the bars, dialogs and notices around the canvas. */
 export function createPanels({ panels, state, isReadOnly, helptext, canvas, loading }: PanelsOptions) {
   canvas.layers.push(PinTooltip)
+  createPerformanceTip({ panels, state })
   panels.push(
     { component: LoadingOverlay, shown: () => state.isLoading },
     {

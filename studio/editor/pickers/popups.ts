@@ -1,4 +1,4 @@
-import { shallowReactive } from 'vue'
+import { shallowReactive, type Component } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
 import { POPUPS } from './popup-table'
@@ -20,9 +20,10 @@ const RECORD = 'actionJSON'
 /** Which popups are open, by block. A block's popups are closed when the block leaves the view. */
 export function createPopups({ blocks, isReadOnly, isEditor, canvas }: PopupsOptions) {
   const open = shallowReactive(new Map<string, ReadonlyMap<string, unknown>>())
+  const table: Record<string, Component> = { ...POPUPS }
 
   function togglePopup(guid: string, { type, open: wanted = false, payload }: PopupRequest): void {
-    if ((isReadOnly.value && type !== RECORD) || !isEditor() || !Object.hasOwn(POPUPS, type)) return
+    if ((isReadOnly.value && type !== RECORD) || !isEditor() || !Object.hasOwn(table, type)) return
     const popups = new Map(open.get(guid))
     if (wanted === 'toggle' ? popups.has(type) : !wanted) popups.delete(type)
     else popups.set(type, payload)
@@ -37,6 +38,8 @@ export function createPopups({ blocks, isReadOnly, isEditor, canvas }: PopupsOpt
   })
 
   return {
+    /** The component of each popup type. Rooms above add theirs. */
+    table,
     open: open as ReadonlyMap<string, ReadonlyMap<string, unknown>>,
     togglePopup,
     closePopups: (guid: string): void => void open.delete(guid),

@@ -4,7 +4,7 @@ import type { BlockChange } from '../blocks'
 import type { Foundation } from '../foundation'
 import type { Lifetime } from '../lifetime'
 import type { ActionRecord } from '../model/records'
-import type { Marks } from './marks'
+import type { Marks } from '../canvas/marks'
 
 export interface AgentDraftsOptions extends Pick<Foundation, 'blocks' | 'state' | 'username'> {
   marks: Pick<Marks<'is-agent-draft' | 'is-draft-lit'>, 'mark'>

@@ -7,7 +7,7 @@ import { boxOf, unionRect } from '../canvas/scene'
 import type { Foundation } from '../foundation'
 import type { Lifetime } from '../lifetime'
 import { CENTER_POINT } from '../model/records'
-import type { Marks } from './marks'
+import type { Marks } from '../canvas/marks'
 import { fitScale, normalizeTarget, resolveZoom, type CanvasTarget, type Size } from './target'
 
 export interface CanvasCommandsOptions extends Pick<Foundation, 'hub'> {

@@ -8,7 +8,7 @@ import { createAssistantContext } from './assistant'
 import { createCanvasCommands } from './canvas-commands'
 import DraftBar from './DraftBar.vue'
 import { openEmbedPreview } from './embed-preview'
-import { createMarks } from './marks'
+import { createMarks } from '../canvas/marks'
 
 export type RemoteOptions = Foundation & { canvas: Canvas; drafts: Pick<Drafts, 'drain'> }
 

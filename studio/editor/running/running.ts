@@ -24,12 +24,17 @@ import { ranThrough } from './values/value-sets'
 export type RunningOptions = Foundation & {
   canvas: Pick<Canvas, 'overlays' | 'scene' | 'stage' | 'thinning' | 'focusAction'>
   drafts: Pick<Drafts, 'drain'>
-  popups: Pick<Pickers, 'togglePopup'>
+  popups: Pick<Pickers, 'table' | 'togglePopup'>
   wiring: Pick<Wiring, 'clearHighlight'>
 }
 
 /** The clusters on which return blocks are compared with what they should give. */
 const CHECKING = ['localhost', import.meta.env.VITE_TEST_CLUSTER]
+
+const POPUPS = {
+  simulationsettings: defineAsyncComponent(() => import('./settings/SimulationSettings.vue')),
+  usersimulation: defineAsyncComponent(() => import('./settings/UserSimulationSelector.vue')),
+}
 
 /** The room of running the blueprint and looking at what came out. */
 export function createRunning(options: RunningOptions) {
@@ -88,6 +93,8 @@ export function createRunning(options: RunningOptions) {
     },
   )
   lifetime.own(stopWaiting)
+
+  Object.assign(popups.table, POPUPS)
 
   const isOffered = () => Boolean(state.blueprint) && !isReadOnly.value
   panels.push(

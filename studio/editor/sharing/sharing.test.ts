@@ -4,7 +4,7 @@ import { computed, shallowReactive } from 'vue'
 import type { Panel } from '../foundation'
 import type { PresenceSession } from '../presence/sessions'
 import { createSharing } from './sharing'
-import { initialsOf, sharedValues } from './texts'
+import { sharedValues } from './texts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -98,12 +98,3 @@ test('shared values are listed by their pins, long ones cut', () => {
     { pin: 'other', text: 'x'.repeat(50) },
   ])
 })
-
-test.each([
-  ['Ada', 'Lovelace', 'Ada Lovelace', 'AL'],
-  ['', '', 'ada lovelace byron', 'AL'],
-  ['Ada', '', 'Ada', 'AD'],
-  ['', '', '', '??'],
-])('initials of "%s" "%s", called "%s", are %s', (firstname, lastname, name, initials) =>
-  expect(initialsOf({ firstname, lastname, name })).toBe(initials),
-)

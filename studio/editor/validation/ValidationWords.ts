@@ -1,5 +1,5 @@
 import { h, type FunctionalComponent } from 'vue'
-import type { Words } from './words'
+import type { Words } from '../model/words'
 
 /** A sentence with its names. Everything in it is shown as text. */
 export const ValidationWords: FunctionalComponent<{ segments?: Words }> = ({ segments = [] }) =>

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createBlocks } from '../blocks'
-import { makeFinding } from '../drafts/findings'
+import { makeFinding } from '../model/findings'
 import { emptyValidationState, setMark } from '../drafts/validation-state'
 import type { ActionRecord } from '../model/records'
 import { block } from '../test-blocks'

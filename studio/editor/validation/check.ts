@@ -1,6 +1,6 @@
 import { Logger } from '#core/logger'
 import { messageOf } from '#libs/values'
-import { findingsFromValidateResult } from '../drafts/findings'
+import { findingsFromValidateResult } from '../model/findings'
 import { markChecked, type ValidationState } from '../drafts/validation-state'
 import { cleanForWrite } from '../drafts/writes'
 import type { Foundation } from '../foundation'

@@ -1,7 +1,7 @@
-import type { ValidationFinding } from '../drafts/findings'
+import type { ValidationFinding } from '../model/findings'
 import type { ActionRecord } from '../model/records'
 import { FINDING_FIXES, siteOf, type CopyOf, type Fields, type FixStep } from './fix-rules'
-import { blockLabel, codeWord, say, type ValidationContext, type Words } from './words'
+import { blockLabel, codeWord, say, type ValidationContext, type Words } from '../model/words'
 
 export interface ProposedChange {
   readonly guid: string

@@ -1,7 +1,7 @@
 import { isObject } from '#libs/values'
-import type { ValidationFinding } from '../drafts/findings'
-import { isFlow } from './finding-words'
-import { blockRef, codeWord, parsePinPath, say, type PinPath, type ValidationContext, type Words } from './words'
+import type { ValidationFinding } from '../model/findings'
+import { isFlow } from '../model/finding-words'
+import { blockRef, codeWord, parsePinPath, say, type PinPath, type ValidationContext, type Words } from '../model/words'
 
 /** A copy of a block, or of an entry in it, to write into. */
 export type Fields = Record<string, unknown>

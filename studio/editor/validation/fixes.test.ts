@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { makeFinding, type ValidationFinding } from '../drafts/findings'
+import { makeFinding, type ValidationFinding } from '../model/findings'
 import type { ActionRecord, PinEntry } from '../model/records'
 import { block, wire } from '../test-blocks'
 import { fixProposals, restoreProposal } from './fix-proposals'
-import { wordsToText } from './words'
+import { wordsToText } from '../model/words'
 
 type Found = Partial<ValidationFinding> & { code: string }
 

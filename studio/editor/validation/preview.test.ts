@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { createBlocks } from '../blocks'
 import type { EditOptions } from '../drafts/edits'
-import { makeFinding } from '../drafts/findings'
+import { makeFinding } from '../model/findings'
 import { emptyValidationState, joinGroup, setMark } from '../drafts/validation-state'
 import type { ActionRecord } from '../model/records'
 import { block, wire } from '../test-blocks'

@@ -6,7 +6,7 @@ import { heldGroupMembers, settleWritten } from '../drafts/validation-state'
 import type { Foundation } from '../foundation'
 import type { Check } from './check'
 import { fixProposals, nameOf, restoreProposal, type FixProposal } from './fix-proposals'
-import type { ValidationContext } from './words'
+import type { ValidationContext } from '../model/words'
 
 export type PreviewIntent = 'fix' | 'fix-all' | 'restore' | 'leave'
 

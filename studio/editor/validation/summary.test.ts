@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { makeFinding } from '../drafts/findings'
+import { makeFinding } from '../model/findings'
 import { emptyValidationState, setMark } from '../drafts/validation-state'
 import { validationCounts, validationRows, validationSummary } from './summary'
 

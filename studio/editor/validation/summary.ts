@@ -1,4 +1,4 @@
-import type { ValidationFinding } from '../drafts/findings'
+import type { ValidationFinding } from '../model/findings'
 import type { BlockMark, ValidationState } from '../drafts/validation-state'
 
 export interface ValidationCounts {

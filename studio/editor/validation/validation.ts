@@ -3,10 +3,10 @@ import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import type { Layout } from '../layout/layout'
 import { createLifetime } from '../lifetime'
-import { createMarks, type MarksOptions } from '../remote/marks'
+import { createMarks, type MarksOptions } from '../canvas/marks'
 import { createCheck } from './check'
 import { createPreview } from './preview'
-import type { ValidationContext } from './words'
+import type { ValidationContext } from '../model/words'
 
 export type ValidationOptions = MarksOptions &
   Pick<Foundation, 'blocks' | 'cluster' | 'isReadOnly' | 'notify' | 'panels' | 'state' | 'types'> & {

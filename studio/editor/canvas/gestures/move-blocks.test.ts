@@ -5,7 +5,7 @@ import { createShapes } from '../../shapes'
 import { block, type } from '../../test-blocks'
 import type { Moment, Press, Release } from '../pointer'
 import { createScene } from '../scene'
-import { createSelection } from '../selection'
+import { createSelection } from '../../selection'
 import { createMoveBlocks } from './move-blocks'
 
 function setUp({ canEdit = true, zoom = 1 } = {}) {

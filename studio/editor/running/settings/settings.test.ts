@@ -3,6 +3,7 @@ import { createBlocks } from '../../blocks'
 import type { BlueprintRecord } from '../../model/records'
 import { createState } from '../../state'
 import { block } from '../../test-blocks'
+import { initialsOf } from './initials'
 import { createRunSettings } from './run-settings'
 import { isValidValue, pointOf, previewOf, savedText } from './test-value'
 
@@ -77,3 +78,12 @@ test.each([
 test('a long value is previewed by its first 42 characters', () => {
   expect(previewOf(`  a\n b${'x'.repeat(60)}`)).toBe(`a b${'x'.repeat(39)}…`)
 })
+
+test.each([
+  ['Ada', 'Lovelace', 'Ada Lovelace', 'AL'],
+  ['', '', 'ada lovelace byron', 'AL'],
+  ['Ada', '', 'Ada', 'AD'],
+  ['', '', '', '??'],
+])('initials of "%s" "%s", called "%s", are %s', (firstname, lastname, name, initials) =>
+  expect(initialsOf({ firstname, lastname, name })).toBe(initials),
+)

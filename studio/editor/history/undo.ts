@@ -1,7 +1,7 @@
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
-import type { Journal } from './journal'
-import { reversed, takeBack } from './take-back'
+import type { Journal } from '../journal/journal'
+import { reversed, takeBack } from '../journal/take-back'
 
 type UndoOptions = Pick<Foundation, 'blocks' | 'mayEdit' | 'notify'> & {
   journal: Pick<Journal, 'next' | 'move'>

@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue'
-import type { Canvas } from '../canvas/canvas'
-import { NEAR } from '../canvas/stage'
+import type { Canvas } from './canvas'
+import { NEAR } from './stage'
 
 export interface MarksOptions {
   canvas: Pick<Canvas, 'overlays'> & {

@@ -1,5 +1,5 @@
 import { isObject } from '#libs/values'
-import type { ActionRecord } from '../model/records'
+import type { ActionRecord } from './records'
 
 /** One problem of one block. */
 export interface ValidationFinding {

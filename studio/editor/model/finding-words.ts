@@ -1,4 +1,4 @@
-import type { ValidationFinding } from '../drafts/findings'
+import type { ValidationFinding } from './findings'
 import {
   blockRef,
   codeWord,

@@ -1,4 +1,4 @@
-import type { Font, TextWidth } from '../model/block-shape'
+import type { Font, TextWidth } from './model/block-shape'
 
 const FONTS: Record<Font, string> = {
   label: '400 13px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif',

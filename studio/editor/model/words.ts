@@ -1,5 +1,5 @@
-import type { ValidationFinding } from '../drafts/findings'
-import type { ActionRecord } from '../model/records'
+import type { ValidationFinding } from './findings'
+import type { ActionRecord } from './records'
 
 /** A part of a sentence: plain text, what stands in a record, or the name of a block. */
 export type WordSegment = string | { readonly code: string } | { readonly name: string }

@@ -15,7 +15,7 @@ import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import { createState } from '../state'
 import { createHistory } from './history'
-import { createJournal } from './journal'
+import { createJournal } from '../journal/journal'
 
 const HOST = '127.0.22.1'
 const server = createCluster({ address: HOST, quiet: true })

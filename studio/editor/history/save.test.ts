@@ -6,9 +6,9 @@ import { createBlocks } from '../blocks'
 import { block } from '../test-blocks'
 import { createChangedActions } from './changed-actions'
 import { createConnection } from './connection'
-import { createJournal } from './journal'
+import { createJournal } from '../journal/journal'
 import { createSave } from './save'
-import { createNotices } from './toasts'
+import { createNotices } from '../journal/toasts'
 
 /** A cluster that answers a save when the test says so. */
 function setUp({ held = [] as string[], canSave = true, timelineMode = false } = {}) {

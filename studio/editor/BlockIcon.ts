@@ -43,7 +43,7 @@ import {
   X,
 } from '@lucide/vue'
 import { h, render, type Component, type FunctionalComponent } from 'vue'
-import type { IconName } from '../../model/setting-lines'
+import type { IconName } from './model/setting-lines'
 
 const ICONS: Readonly<Record<IconName, Component>> = {
   archive: FileArchive,

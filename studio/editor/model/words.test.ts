@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { makeFinding, type ValidationFinding } from '../drafts/findings'
+import { makeFinding, type ValidationFinding } from './findings'
 import { block, wire } from '../test-blocks'
 import { findingWords, parseFieldMappingConflict } from './finding-words'
 import { wordsToText, type ValidationContext, type WordSegment } from './words'

@@ -1,6 +1,6 @@
 import { BrushCleaning, Network } from '@lucide/vue'
 import type { Foundation } from '../foundation'
-import type { MenuEntry } from '../menus/context-menu'
+import type { MenuEntry } from './context-menu'
 
 type MenuItemsOptions = Pick<Foundation, 'blocks' | 'hub' | 'selection'>
 

@@ -1,4 +1,4 @@
-import type { RevisionOperation } from './journal'
+import type { RevisionOperation } from '../journal/journal'
 
 /** What a save tells the cluster about itself; the timeline shows it. */
 export function revisionRecord(operations: readonly RevisionOperation[]) {

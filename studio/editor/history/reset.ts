@@ -5,8 +5,8 @@ import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import type { ActionRecord } from '../model/records'
 import type { ChangedActions } from './changed-actions'
-import type { Journal } from './journal'
-import type { Notices } from './toasts'
+import type { Journal } from '../journal/journal'
+import type { Notices } from '../journal/toasts'
 
 export type ResetOptions = Pick<Foundation, 'blocks' | 'cluster' | 'mayEdit' | 'state'> & {
   journal: Pick<Journal, 'savePoint' | 'clear'>

@@ -6,10 +6,10 @@ import type { Foundation } from '../foundation'
 import type { ActionRecord } from '../model/records'
 import type { ChangedActions } from './changed-actions'
 import { within, type Connection } from './connection'
-import type { Journal } from './journal'
+import type { Journal } from '../journal/journal'
 import { refusalCode, saveRefusalText } from './refusal-text'
 import { revisionRecord } from './revision-record'
-import type { Notices } from './toasts'
+import type { Notices } from '../journal/toasts'
 
 export type SaveOptions = Pick<Foundation, 'blocks' | 'canSave' | 'cluster' | 'hub' | 'isReadOnly' | 'state'> & {
   journal: Pick<Journal, 'savePoint'>

@@ -1,5 +1,5 @@
 import { shallowReactive, toRaw } from 'vue'
-import { createListeners } from '../listeners'
+import { createListeners } from './listeners'
 
 /** The selected blocks, in the order in which they were selected. */
 export function createSelection() {
