@@ -174,7 +174,8 @@ test('hosts that someone wrote into the settings are checked', () => {
 
 test('a quit that the operator cancels leaves the rest running and remembered', async () => {
   await report(first, '/a.example/home')
-  const second = host.manager.openCluster('b.example') as FakeWindow
+  const route = '/b.example/blueprints/view/g1'
+  const second = host.manager.openCluster('b.example', { route }) as FakeWindow
   second.page.holdsWork = true
   const willQuit = vi.fn()
   host.runtime.app.on('will-quit', willQuit)
@@ -188,6 +189,13 @@ test('a quit that the operator cancels leaves the rest running and remembered', 
   host.answers.push(1)
   await host.runtime.app.quit()
   expect(willQuit).toHaveBeenCalledOnce()
+})
+
+test('a form that is closed with changes in it speaks of no canvas', async () => {
+  const form = host.manager.openCluster('b.example', { route: '/b.example/users/view/g1' }) as FakeWindow
+  form.page.holdsWork = true
+  await form.close()
+  expect([host.boxes[0]!.message, form.destroyed]).toEqual(['Your changes on this page are not saved', false])
 })
 
 describe('where a page may send its window', () => {

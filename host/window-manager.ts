@@ -123,7 +123,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
         return 'deny'
       },
       async unload(asking) {
-        const { button } = await dialogs.message(UNSAVED, asking)
+        const { button } = await dialogs.message(CANVAS.test(win.page.url()) ? UNSAVED_CANVAS : UNSAVED, asking)
         if (button === LEAVE) return 'leave'
         options.onStayed()
         return 'stay'
@@ -238,11 +238,17 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
 }
 
 const LEAVE = 1
+const CANVAS = /\/blueprints?\/(view|create)\b/
 const UNSAVED: BoxOptions = {
   kind: 'warning',
   buttons: ['Stay', 'Leave'],
   defaultId: 0,
   cancelId: 0,
+  message: 'Your changes on this page are not saved',
+  detail: 'Leaving now loses them.',
+}
+const UNSAVED_CANVAS: BoxOptions = {
+  ...UNSAVED,
   message: 'Some changes on this canvas were not saved',
   detail: 'Kelm refused some blocks, and their changes are held in this window. Leaving now loses them.',
 }

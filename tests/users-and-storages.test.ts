@@ -1,13 +1,17 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { cleanUp, newDataDir, ownAddress, startCluster, startStudio } from './support/studio'
+import { startWindows } from './support/windows'
 
 let cluster: Awaited<ReturnType<typeof startCluster>>
 let studio: Awaited<ReturnType<typeof startStudio>>
+let openWindow: Awaited<ReturnType<typeof startWindows>>
 const data = newDataDir()
+const PATIENT = { timeout: 20_000 }
 
 beforeAll(async () => {
   cluster = await startCluster(ownAddress())
   studio = await startStudio(data)
+  openWindow = await startWindows(cluster)
 })
 afterAll(cleanUp)
 
@@ -65,4 +69,93 @@ it('protects a storage after a question, and deletes an empty one', async () => 
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter')
   await page.getByRole('link', { name: 'orders' }).waitFor()
   expect(await page.getByRole('link', { name: 'carts' }).count()).toBe(0)
+})
+
+const bothOpen = (route: string) => Promise.all([openWindow('demo', route), openWindow('demo', route)])
+
+it('keeps what two people change in one user', async () => {
+  const [tomas] = await cluster.asDemo('users/search', { term: { username: 'tomas' } })
+  const [own, colleague] = await bothOpen(`users/view/${tomas._meta.guid}`)
+  for (const page of [own, colleague]) await page.getByRole('button', { name: 'System & Cluster' }).click()
+
+  await colleague.getByLabel('Manage system settings').uncheck()
+  await colleague.getByRole('button', { name: 'Add Scope' }).click()
+  await colleague.getByLabel('Access Scope #2').fill('stock_view')
+  await colleague.getByRole('button', { name: 'Save Changes' }).click()
+  await colleague.waitForURL('**/users/overview**')
+
+  await own.getByLabel('Email').fill('tomas@haldenmoss.test')
+  await own.getByLabel('Manage Cache').uncheck()
+  await own.getByRole('button', { name: 'Add Scope' }).click()
+  await own.getByLabel('Access Scope #2').fill('orders_view')
+  await own.getByRole('button', { name: 'Save Changes' }).click()
+  await own.waitForURL('**/users/overview**')
+
+  const [after] = await cluster.asDemo('users/search', { term: { username: 'tomas' } })
+  const taken = ['setting_system_settings', 'setting_redis_keys']
+  expect(after).toMatchObject({
+    email: 'tomas@haldenmoss.test',
+    custom_scopes: ['*', 'stock_view', 'orders_view'],
+    settings: tomas.settings.filter(({ key }: { key: string }) => !taken.includes(key)),
+  })
+})
+
+it('leaves a storage as a colleague has switched it meanwhile', async () => {
+  const [orders] = await cluster.asDemo('_system/storages/search', { term: { name: 'orders' } })
+  const [own, colleague] = await bothOpen(`storages/${orders._meta.guid}`)
+  for (const page of [colleague, own]) {
+    await page.getByRole('button', { name: 'Protect Storage' }).click()
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Protect storage' }).click()
+    await page.getByRole('button', { name: 'Remove Protection' }).waitFor()
+  }
+  await own.getByText('This storage is already protected: somebody else was faster.').waitFor()
+  for (const page of [colleague, own]) {
+    await page.getByRole('button', { name: 'Enable Revisions' }).click()
+    await page.getByRole('button', { name: 'Disable Revisions' }).waitFor()
+  }
+  const [after] = await cluster.asDemo('_system/storages/search', { term: { name: 'orders' } })
+  expect(after.options).toMatchObject({ protect_developer_read: true, revisions: true })
+})
+
+it('shows on the screen why a save was refused, and asks before typed changes are lost', async () => {
+  const [mira] = await cluster.asDemo('users/search', { term: { username: 'mira' } })
+  const page = await openWindow('demo', `users/view/${mira._meta.guid}`)
+  const reason = page.getByText('Another user already has this username.')
+  const isOnScreen = () =>
+    reason.evaluateAll((found) =>
+      found.some((one) => {
+        const { left, top, bottom } = one.getBoundingClientRect()
+        return top >= 0 && bottom <= innerHeight && one.contains(document.elementFromPoint(left + 5, bottom - 5))
+      }),
+    )
+  await page.getByLabel('Username').fill('otto')
+  await page.getByRole('button', { name: 'Save Changes' }).click()
+  await expect.poll(isOnScreen, PATIENT).toBe(true)
+
+  await page.getByRole('link', { name: 'Manage Storages' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Stay' }).click()
+  expect(await page.getByLabel('Username').inputValue()).toBe('otto')
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await page.waitForURL('**/users/overview**')
+})
+
+it('comes back to a list in the order and at the row where it was left', async () => {
+  for (let i = 0; i < 120; i++) await cluster.asDemo('_system/storages', { name: `shelf_${i}` })
+  const page = await openWindow('demo', 'storages/overview')
+  await page.getByRole('button', { name: 'Documents' }).click()
+  const last = page.getByRole('link', { name: 'suppliers' })
+  await expect
+    .poll(async () => {
+      await page.mouse.move(700, 500)
+      await page.mouse.wheel(0, 300)
+      return last.isVisible()
+    }, PATIENT)
+    .toBe(true)
+  await page.waitForTimeout(300) // the wheel runs out
+  const place = async () => (await last.isVisible()) && Math.round((await last.boundingBox())!.y)
+  const before = await place()
+  await last.click()
+  await page.getByText('All info for suppliers').waitFor()
+  await page.goBack()
+  await expect.poll(place, PATIENT).toBe(before)
 })

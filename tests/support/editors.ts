@@ -1,12 +1,11 @@
 import type { Page } from 'playwright-core'
-import { preview } from 'vite'
 import { expect } from 'vitest'
-import { launchBrowser } from '../../runtime/testing'
 import type { ActionRecord } from '../../studio/editor/model/records'
 import { readBlock } from '../../studio/editor/model/read-block'
 import { holdEditor, settle } from './operator'
 import { differences, pictureOf, type Picture } from './pictures'
-import { endLater, ownAddress, startCluster } from './studio'
+import { ownAddress, startCluster } from './studio'
+import { startWindows } from './windows'
 
 const WRITE = { method: 'PUT', path: 'blueprintactions/bulkunsaved', times: 1 }
 const FAULTS = [
@@ -19,11 +18,7 @@ const FAULTS = [
 /** Editor windows of several people on one cluster, each in a browser profile of its own. */
 export async function startEditors() {
   const cluster = await startCluster(ownAddress())
-  const pages = await preview({ preview: { host: 'localhost', port: 0 }, logLevel: 'silent' })
-  endLater(() => pages.close())
-  const browser = await launchBrowser()
-  endLater(() => browser.close())
-  const address = `${pages.resolvedUrls!.local[0]}${cluster.host}`
+  const openWindow = await startWindows(cluster)
   let turn = 0
 
   return {
@@ -59,10 +54,7 @@ export async function startEditors() {
     },
 
     async openWindow(user: string, blueprint: string): Promise<Page> {
-      const page = await (await browser.newContext()).newPage()
-      await page.goto(`${address}/access_token/${await cluster.token(user)}`)
-      await page.waitForURL((url) => !url.pathname.includes('access_token'))
-      await page.goto(`${address}/blueprints/view/${blueprint}`)
+      const page = await openWindow(user, `blueprints/view/${blueprint}`)
       await page.waitForFunction(holdEditor)
       return page
     },

@@ -1,7 +1,9 @@
+// @vitest-environment happy-dom
 import { NoAnswerError } from '#core/cluster-rest'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createApp, ref, type App } from 'vue'
 import { byteSize, cacheHitRate, groupedNumber } from './figures'
-import { createStoragePage, PROTECTED_READ } from './storage-page'
+import { PROTECTED_READ, useStoragePage, type StoragePage } from './storage-page'
 
 test.each([
   [undefined, '—'],
@@ -29,83 +31,101 @@ const refuse = (error: Error) => () => {
   throw error
 }
 const storage = (options?: object, guid = 'g1') => ({ _meta: { guid }, name: 'orders', options })
+const flips = () => request.mock.calls.filter(([, path]) => path.endsWith('toggle')).length
+
+let app: App | undefined
+let page: StoragePage
+const guid = ref('g1')
 
 beforeEach(() => {
   request.mockClear()
+  guid.value = 'g1'
   answers = {
     'GET g1': () => storage(),
     'GET g1/redis': () => ({ storage: { count: 5 } }),
     'POST blueprints/search': () => [{ title: 'Order intake' }],
   }
 })
+afterEach(() => app?.unmount())
 
-async function open() {
-  const page = createStoragePage({ request })
-  await page.open('g1')
+async function open(): Promise<void> {
+  app = createApp({
+    setup() {
+      page = useStoragePage({ guid: () => guid.value, request })
+      return () => null
+    },
+  })
+  app.mount(document.createElement('div'))
   await settle()
-  return page
 }
 
 test('a storage without options has every flag off and the usual expiry', async () => {
-  const page = await open()
-  expect(page.storage!.options).toEqual({ revisions_expiry_time: '8 years' })
-  expect([page.statistics, page.revisionCount, page.blueprints!.length]).toEqual([{ count: 5 }, null, 1])
-  expect(request).not.toHaveBeenCalledWith('POST', '_system/storages/g1/revisions', expect.anything())
+  await open()
+  expect(page.storage.value!.options).toEqual({ revisions_expiry_time: '8 years' })
+  expect([page.statistics.value, page.revisionCount.value, page.blueprints.value!.length]).toEqual([
+    { count: 5 },
+    null,
+    1,
+  ])
+  expect(request).not.toHaveBeenCalledWith('POST', '_system/storages/g1/revisions')
 })
 
 test('what could not be read is not shown as nothing', async () => {
   answers['POST blueprints/search'] = refuse(new Error('INTERNAL_ERROR'))
   delete answers['GET g1/redis']
-  const page = await open()
-  expect([page.blueprints, page.blueprintsError, page.statistics]).toEqual([null, 'INTERNAL_ERROR', null])
+  await open()
+  expect([page.blueprints.value, page.blueprints.error, page.statistics.value]).toEqual([
+    null,
+    new Error('INTERNAL_ERROR'),
+    null,
+  ])
 })
 
-test('a refused change leaves the storage as it was and says so, until the next one', async () => {
-  const page = await open()
-  answers['POST g1/revisions/toggle'] = refuse(new Error('INSUFFICIENT_PERMISSIONS'))
-  await page.toggleRevisions()
-  expect([page.storage!.options.revisions, page.refusal!.code]).toEqual([undefined, 'INSUFFICIENT_PERMISSIONS'])
-  answers['POST g1/revisions/toggle'] = () => storage({ revisions: true })
-  await Promise.all([page.toggleRevisions(), page.toggleRevisions()])
-  expect([page.storage!.options, page.refusal]).toEqual([{ revisions: true, revisions_expiry_time: '8 years' }, null])
-  expect(request.mock.calls.filter(([, path]) => path.endsWith('toggle'))).toHaveLength(2)
+test('revisions are switched to what was asked for, or left when they stand so already', async () => {
+  let revisions = false
+  answers['GET g1'] = () => storage({ revisions })
+  answers['POST g1/revisions/toggle'] = () => (revisions = !revisions)
+  answers['POST g1/revisions'] = () => ({ count: 7 })
+  await open()
+  await page.turnRevisions(true)
+  await settle()
+  expect([page.storage.value!.options.revisions, page.revisionCount.value]).toEqual([true, 7])
+
+  revisions = false // by a colleague
+  await page.turnRevisions(false)
+  await settle()
+  expect([flips(), revisions, page.storage.value!.options.revisions]).toEqual([1, false, false])
+  expect(page.storage.progress('revisions').refusal!.sentence).toMatch(/^Revisions are already disabled/)
 })
 
 const NOT_ADMIN = 'The server refused the change: only a cluster admin can protect or unprotect a storage.'
+const NOT_CHANGED = 'Could not change the read protection for this storage.'
 test.each([
-  ['accepted', () => ({}), () => storage(), ''],
+  ['accepted', () => ({}), () => storage(), undefined],
   ['refused', refuse(new Error('INSUFFICIENT_PERMISSIONS')), () => storage(), NOT_ADMIN],
-  ['refused with another code', refuse(new Error('STORAGE_IS_SYSTEM')), refuse(new Error('X')), 'STORAGE_IS_SYSTEM'],
-  ['lost', refuse(new NoAnswerError()), () => storage(), 'Could not change the read protection for this storage.'],
+  ['refused with another code', refuse(new Error('STORAGE_IS_SYSTEM')), () => storage(), 'STORAGE_IS_SYSTEM'],
+  ['lost', refuse(new NoAnswerError()), () => storage(), NOT_CHANGED],
   ['not re-read', () => ({}), refuse(new Error('X')), 'Changed, but the storage could not be re-read: X'],
-])('read protection, %s', async (_, toggled, reread, message) => {
-  const page = await open()
-  Object.assign(answers, { 'POST g1/protected_read/toggle': toggled, 'GET g1': reread })
-  await page.toggleProtectedRead({ action: PROTECTED_READ })
-  const { protectedReadMessage, togglingProtectedRead, storage: shown } = page
-  expect([protectedReadMessage, togglingProtectedRead, shown!.name]).toEqual([message, false, 'orders'])
+])('read protection, %s', async (_, flipped, reread, message) => {
+  await open()
+  const question = page.protectedReadQuestion()!
+  expect(question.confirm_text).toContain('no longer be able to read documents in "orders" from the studio;')
+  answers['POST g1/protected_read/toggle'] = () => {
+    answers['GET g1'] = reread
+    return flipped()
+  }
+  await page.answerProtectedRead(question)
+  const { isRunning, refusal } = page.storage.progress('protect_developer_read')
+  expect([refusal?.sentence, isRunning, page.storage.value!.name]).toEqual([message, undefined, 'orders'])
 })
 
 test('only the answer to the own question about the own storage counts', async () => {
-  const page = await open()
+  await open()
   const question = page.protectedReadQuestion()!
-  expect(question.confirm_text).toContain('read documents in "orders" from the studio;')
-  request.mockClear()
-  await page.toggleProtectedRead({ ...question, action: 'fields:remove' })
+  await page.answerProtectedRead({ ...question, action: PROTECTED_READ.toUpperCase() })
+  guid.value = 'g2'
   answers['GET g2'] = () => storage({}, 'g2')
-  await page.open('g2')
-  await page.toggleProtectedRead(question)
-  expect(request.mock.calls.some(([, path]) => path.endsWith('toggle'))).toBe(false)
-})
-
-test('an answer for the storage that was open before is dropped', async () => {
-  const page = await open()
-  let answer: (record: unknown) => void = () => {}
-  answers['POST g1/revisions/toggle'] = () => new Promise((resolve) => (answer = resolve))
-  void page.toggleRevisions()
-  answers['GET g2'] = () => storage({}, 'g2')
-  await page.open('g2')
-  answer(storage({ revisions: true }))
   await settle()
-  expect([page.storage!._meta.guid, page.isChanging]).toEqual(['g2', false])
+  await page.answerProtectedRead(question)
+  expect([page.storage.value!._meta.guid, flips()]).toEqual(['g2', 0])
 })

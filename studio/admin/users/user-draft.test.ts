@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { PERMISSION_KEYS } from './permissions'
+import type { Row } from '#components/format/row'
 import {
   addScope,
   choosePermissionsGroup,
@@ -24,9 +24,8 @@ const turn = (draft: UserDraft, field: string, value: boolean) =>
     rowsOf(draft).find((row) => row.field === field)!,
     value,
   )
-const saved = (draft: UserDraft) =>
-  Object.fromEntries(mutationsOf(draft).map(({ key, value }) => [key, value])) as Record<string, unknown>
-const savedKeys = (draft: UserDraft) => (saved(draft).settings as { key: string }[]).map(({ key }) => key)
+const savedKeys = (draft: UserDraft) =>
+  (newUserOf(draft) as { settings: { key: string }[] }).settings.map(({ key }) => key)
 
 describe('reading a record', () => {
   test('only permissions that are "on" count, and the password goes', () => {
@@ -108,15 +107,45 @@ test.each([
 })
 
 describe('what is sent', () => {
-  test('an update names its fields in order, and a password only when there is one', () => {
-    const draft = draftOf({ ...NAMED, phone: '1', settings: on(...Object.values(PERMISSION_KEYS)) })
-    const keys = 'username firstname lastname permissions_group email language custom_scopes settings'.split(' ')
-    draft.user.password = ''
-    expect(mutationsOf(draft).map(({ key }) => key)).toEqual(keys)
-    expect(mutationsOf(draft)[0]).toEqual({ key: 'username', value: 'x', type: 'set.field' })
-    draft.user.password = 'long enough'
-    expect(mutationsOf(draft).map(({ key }) => key)).toEqual([...keys, 'password'])
-    expect(savedKeys(draft)).toHaveLength(22)
+  const RECORD = { ...NAMED, phone: '1', custom_scopes: ['a', 'b'], settings: on('manage_usergroups', 'theme') }
+
+  test.each<[string, (draft: UserDraft) => void, Row, object]>([
+    ['an e-mail address', ({ user }) => (user.email = 'x@y'), { settings: [] }, { email: 'x@y' }],
+    ['a password', ({ user }) => (user.password = 'long enough'), {}, { password: 'long enough' }],
+    ['a password taken back', ({ user }) => (user.password = ''), {}, {}],
+    [
+      'a right that was on, beside one that a colleague took away and one that is none of ours',
+      (draft) => turn(draft, 'manage_usergroups', false),
+      { settings: on('theme', 'manage_usergroups') },
+      { settings: on('theme') },
+    ],
+    [
+      'a right that a colleague has already given',
+      (draft) => turn(draft, 'setting_manage_users', true),
+      { settings: on('setting_manage_users') },
+      { settings: on('setting_manage_users') },
+    ],
+    [
+      'a right that another tool has switched in a way of its own',
+      (draft) => turn(draft, 'setting_manage_users', true),
+      { settings: [{ key: 'setting_manage_users', value: 'no' }] },
+      { settings: on('setting_manage_users') },
+    ],
+    [
+      'a scope, while a colleague changed the others',
+      ({ user }) => (user.custom_scopes = ['a', 'c', ' ']),
+      { custom_scopes: ['b', 'd'] },
+      { custom_scopes: ['d', 'c'] },
+    ],
+  ])('an update sends %s, and nothing else', (_, change, stored, sent) => {
+    const draft = draftOf(RECORD)
+    const before = collectFormState(draftOf(RECORD))
+    change(draft)
+    tidyScopes(draft)
+    const now = Object.entries(collectFormState(draft))
+    const changed = now.filter(([name, value]) => JSON.stringify(value) !== JSON.stringify(before[name as 'email']))
+    const mutations = mutationsOf(Object.fromEntries(changed), before, stored)
+    expect(Object.fromEntries(mutations.map(({ key, value }) => [key, value]))).toEqual(sent)
   })
 
   test('a new user has what was typed and no empty password', () => {
@@ -127,9 +156,10 @@ describe('what is sent', () => {
   })
 })
 
-test('a text that was typed and taken back is no change, nor is the language', () => {
+test('a text that was typed and taken back is no change, nor is a blank scope', () => {
   const draft = draftOf(NAMED)
   const before = JSON.stringify(collectFormState(draft))
-  Object.assign(draft.user, { email: '', password: '', language: 'nl' })
+  Object.assign(draft.user, { email: '', password: '', custom_scopes: [] })
+  draft.passwordrepeat = ''
   expect(JSON.stringify(collectFormState(draft))).toBe(before)
 })

@@ -1,5 +1,6 @@
 // What the user form edits, and the rules between its parts. Nothing here knows the page or the cluster.
 
+import { layOver } from '#components/form/lay-over'
 import { setFields, type Mutation } from '#components/form/mutations'
 import { listOf, type Row } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
@@ -45,13 +46,15 @@ export function draftOf(record: Row): UserDraft {
 
 export const newDraft = (): UserDraft => draftOf({})
 
-const TEXTS = ['name', 'email', 'firstname', 'lastname', 'username', 'phone', 'password']
+const TEXTS = ['username', 'firstname', 'lastname', 'email', 'language', 'password'] as const
 
-/** What counts as a change. A text that was typed and taken back is none, nor is the repeat of the password. */
-export function collectFormState({ user, ...state }: UserDraft): object {
+/** What counts as a change. A text that was typed and taken back is none, nor is a scope that was left blank. */
+export function collectFormState(draft: UserDraft) {
+  const { user, passwordrepeat: _, ...state } = draft
   const texts = Object.fromEntries(TEXTS.map((name) => [name, textOf(user[name])]))
-  return { ...state, ...texts, passwordrepeat: '', custom_scopes: user.custom_scopes ?? [] }
+  return { ...(texts as Record<(typeof TEXTS)[number], string>), ...state, custom_scopes: scopesOf(user) }
 }
+export type FormState = ReturnType<typeof collectFormState>
 
 // ---- Permissions
 
@@ -115,9 +118,11 @@ export function deleteScope({ user }: UserDraft, index: number): void {
 
 // ---- Saving
 
+const scopesOf = ({ custom_scopes = [] }: WorkingUser) => custom_scopes.filter((scope) => scope.trim())
+
 /** Drops the scopes that were left blank, and brings the wildcard in line with its switch. */
 export function tidyScopes(draft: UserDraft): void {
-  draft.user.custom_scopes = (draft.user.custom_scopes ?? []).filter((scope) => scope.trim())
+  draft.user.custom_scopes = scopesOf(draft.user)
   setWildcardScope(draft, draft.is_root)
 }
 
@@ -135,8 +140,9 @@ export function invalidInputs({ user, passwordrepeat }: UserDraft): string[] {
     .map(([name]) => name)
 }
 
-const settingsOf = (draft: UserDraft) =>
-  FIELDS.filter((field) => draft[field]).map((field) => ({ key: PERMISSION_KEYS[field], value: 'on' }))
+/** The rights that are on, of these. */
+const settingsOf = (state: Partial<FormState>, fields = FIELDS) =>
+  fields.filter((field) => state[field]).map((field) => ({ key: PERMISSION_KEYS[field], value: 'on' }))
 
 export function newUserOf(draft: UserDraft): object {
   const { password, ...user } = draft.user
@@ -144,10 +150,18 @@ export function newUserOf(draft: UserDraft): object {
   return { ...user, ...(password && { password }), permissions_group, settings: settingsOf(draft) }
 }
 
-export function mutationsOf(draft: UserDraft): Mutation[] {
-  const { username, firstname, lastname, email, language, custom_scopes, password } = draft.user
-  const { permissions_group } = draft
-  const settings = settingsOf(draft)
-  const fields = { username, firstname, lastname, permissions_group, email, language, custom_scopes, settings }
-  return setFields(password ? { ...fields, password } : fields)
+/** The cluster takes scopes and rights as whole lists: `stored` is the user as a colleague may have left them. */
+export function mutationsOf(changed: Partial<FormState>, before: FormState, stored: Row): Mutation[] {
+  const fields: Row = {}
+  for (const name of [...TEXTS, 'permissions_group'] as const) if (name in changed) fields[name] = changed[name]
+  if (changed.custom_scopes) {
+    fields.custom_scopes = layOver(listOf(stored.custom_scopes), before.custom_scopes, changed.custom_scopes)
+  }
+  const switched = FIELDS.filter((field) => field in changed)
+  if (switched.length > 0) {
+    const keyOf = (setting: unknown) => (isObject(setting) ? setting.key : setting)
+    const [was, is] = [settingsOf(before, switched), settingsOf(changed, switched)]
+    fields.settings = layOver<unknown>(listOf(stored.settings), was, is, keyOf)
+  }
+  return setFields(fields)
 }

@@ -2,8 +2,9 @@ import type { InjectionKey } from 'vue'
 
 /** What the fields of a form page know of their form. */
 export interface FormContext {
-  readonly changed: ReadonlySet<string>
+  isMarked(name: string): boolean
   isInvalid(name: string): boolean
+  reasonAt(name: string): string
 }
 
 export const FORM: InjectionKey<FormContext> = Symbol('form')

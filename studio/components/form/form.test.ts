@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 import { NoAnswerError } from '#core/cluster-rest'
 import { eventhub } from '#core/eventhub'
+import { questions } from '#core/question'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, defineComponent, h, nextTick, type App } from 'vue'
+import { createMemoryHistory, createRouter, RouterView, type Router } from 'vue-router'
 import FormPage from './FormPage.vue'
 import FormSwitch from './FormSwitch.vue'
 import { useForm, type Form } from './use-form'
@@ -13,9 +15,10 @@ interface Group {
 }
 
 let app: App
+let router: Router
 let form: Form<Group>
 const read = vi.fn<() => Promise<Group>>()
-const write = vi.fn<(group: Group) => Promise<unknown>>()
+const write = vi.fn<(changed: Partial<Group>, before: Group) => Promise<unknown>>()
 const saved = vi.fn()
 
 const settle = () => new Promise((resolve) => setTimeout(resolve))
@@ -36,7 +39,7 @@ async function type(value: string): Promise<void> {
   await nextTick()
 }
 
-beforeEach(() => {
+beforeEach(async () => {
   for (const mock of [read, write, saved]) mock.mockReset()
   read.mockImplementation(async () => ({ name: 'Order desk' }))
   class Observer {
@@ -53,14 +56,21 @@ beforeEach(() => {
       'aria-invalid': form.isInvalid('name'),
       onInput: (event: Event) => (group.name = (event.target as HTMLInputElement).value),
     })
-  app = createApp(
-    defineComponent(() => {
+  const page = defineComponent({
+    setup() {
       const check = ({ name }: Group) => (name ? [] : ['name'])
-      form = useForm<Group>({ read, check, write, saved, collect: ({ name }) => ({ name }) })
+      form = useForm({ read, check, write, saved, collect: ({ name, note }) => ({ name, note }) })
       const fields = { default: ({ draft }: { draft: object }) => input(draft as Group) }
-      return () => h(FormPage, { title: 'Group', form: form as never }, fields)
-    }),
-  )
+      return () => h(FormPage, { title: 'Group', form: form as never, onCancel: () => router.push('/') }, fields)
+    },
+  })
+  const routes = [
+    { path: '/group/:guid', component: page },
+    { path: '/', component: { render: () => null } },
+  ]
+  router = createRouter({ history: createMemoryHistory(), routes })
+  app = createApp(RouterView).use(router)
+  await router.push('/group/1')
   app.mount('#app')
 })
 afterEach(() => app.unmount())
@@ -86,6 +96,7 @@ test('a refused save keeps what was typed, says why and can be tried again', asy
   write.mockRejectedValueOnce(Object.assign(new Error('INSUFFICIENT_PERMISSIONS'), { fields: ['name'] }))
   await press('Save')
   expect(text('[role=alert]')).toBe('Your account may not change this.INSUFFICIENT_PERMISSIONS')
+  expect(form.reasonAt('name')).toBe('Your account may not change this.')
   const input = $<HTMLInputElement>('input')!
   expect([input.value, input.ariaInvalid ?? input.getAttribute('aria-invalid')]).toEqual(['Desk', 'true'])
   expect(document.activeElement).toBe(input)
@@ -101,7 +112,48 @@ test('a refused save keeps what was typed, says why and can be tried again', asy
   answer()
   await settle()
   expect([write.mock.calls.length, saved.mock.calls.length]).toEqual([3, 1])
-  expect([$('[role=alert]'), form.changed.size]).toEqual([null, 0])
+  expect([$('[role=alert]'), form.changed.length]).toEqual([null, 0])
+})
+
+test('only what differs from the record is written, and a form that stays open says so', async () => {
+  read.mockResolvedValueOnce({ name: 'Order desk', note: 'By phone' })
+  await form.load()
+  await type('Visitors')
+  await type('Order desk')
+  expect(form.changed).toEqual([])
+  await type('Desk')
+  form.draft!.note = undefined
+  await press('Save')
+  expect(write.mock.calls[0]!.slice(0, 2)).toEqual([
+    { name: 'Desk', note: undefined },
+    { name: 'Order desk', note: 'By phone' },
+  ])
+  expect(Object.keys(write.mock.calls[0]![0])).toEqual(['name', 'note'])
+  expect(text('.save-bar')).toBe('Your changes are saved Saved')
+  await type('Order desk')
+  expect(text('.save-bar')).toBe('You have unsaved changesSave Changes')
+  await press('Save')
+  expect(write.mock.calls[1]![0]).toEqual({ name: 'Order desk' })
+})
+
+test('typed changes are not left without a question, but for Cancel', async () => {
+  await form.load()
+  await router.push('/group/2')
+  await type('Desk')
+  for (const to of ['/', '/group/1']) {
+    const left = router.push(to)
+    await settle()
+    questions.value[0]!.answer(false)
+    await left
+  }
+  const isHeld = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect([router.currentRoute.value.path, $<HTMLInputElement>('input')!.value, isHeld()]).toEqual([
+    '/group/2',
+    'Desk',
+    true,
+  ])
+  await press('Cancel')
+  expect([router.currentRoute.value.path, questions.value, isHeld()]).toEqual(['/', [], false])
 })
 
 test('a missing input is marked until somebody works on it', async () => {

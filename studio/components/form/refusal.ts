@@ -10,6 +10,9 @@ export interface Refusal {
   fields?: readonly string[]
 }
 
+/** Thrown by a page that has a better word for it than the cluster's code. */
+export class Refused extends Error {}
+
 const NO_ANSWER = 'The cluster did not answer. Your changes are still here, so you can try again.'
 
 const SENTENCES = new Map([
@@ -22,6 +25,7 @@ const SENTENCES = new Map([
 
 export function refusalOf(error: unknown): Refusal {
   if (isNoAnswer(error)) return { sentence: NO_ANSWER }
+  if (error instanceof Refused) return { sentence: error.message }
   const code = messageOf(error)
   const fields: unknown = isObject(error) && error.fields
   return {

@@ -2,10 +2,10 @@
 //
 //   const form = useForm({
 //     read: async () => draftOf(await ClusterSocket.request('GET', path)),
+//     collect: ({ name, scope }) => ({ name, scope }),
 //     check: (draft) => (draft.name ? [] : ['name']),
-//     write: (draft) => ClusterSocket.request('PUT', path, { body: setFields(draft) }),
+//     write: (changed) => ClusterSocket.request('PUT', path, { body: setFields(changed) }),
 //     saved: () => router.push(list),
-//     collect: (draft) => draft,
 //   })
 //   void form.load()
 //
@@ -19,38 +19,55 @@
 //   </FormPage>
 //
 // There is no form, and so nothing to save, before the record was read. A refused save leaves the draft as it is.
+//
+// Colleagues work on the same records: only what was changed here is sent. Of a list, which the cluster takes whole,
+// that is the list as it is stored by now with the changes laid over it:
+//
+//     async write(changed, before) {
+//       const { scope } = await ClusterSocket.request('GET', path)
+//       const fields = changed.scope ? { ...changed, scope: layOver(scope, before.scope, changed.scope) } : changed
+//       ...
 
 import { eventhub } from '#core/eventhub'
 import { messageOf } from '#libs/values'
 import { computed, onBeforeUnmount, reactive, shallowReactive, shallowRef } from 'vue'
 import { refusalOf, type Refusal } from './refusal'
 
-export interface FormOptions<Draft extends object> {
+export interface FormOptions<Draft extends object, Fields extends object> {
   /** What the form begins with: a record of its own, which the inputs change. */
   read(): Promise<Draft>
+  /** What the draft says, by name: what differs from the record as it was read is a change. */
+  collect(draft: Draft): Fields
   /** The names of the inputs that are missing or wrong. It may also tidy the draft. */
   check?(draft: Draft): readonly string[]
   /** Said when there are such inputs. */
   incomplete?: string
-  write(draft: Draft): Promise<unknown>
+  /** Saves the changed fields; `before` is what all of them were when they were read. */
+  write(changed: Partial<Fields>, before: Fields, draft: Draft): Promise<unknown>
   /** After a save, unless the operator went elsewhere meanwhile. Until it is done, the form is not saved again. */
   saved?(): unknown
-  /** What counts as a change, by name. Without it the form doesn't tell of unsaved changes. */
-  collect?(draft: Draft): object
 }
 
-export function useForm<Draft extends object>(options: FormOptions<Draft>) {
-  const { check, incomplete = 'Please fill all required fields.', saved, collect } = options
-  const original = shallowRef<ReadonlyMap<string, string>>(new Map())
+const SAVED_FOR_MS = 2000
+
+export function useForm<Draft extends object, Fields extends object>(options: FormOptions<Draft, Fields>) {
+  const { check, collect, incomplete = 'Please fill all required fields.', saved } = options
+  const original = shallowRef({} as Fields)
   /** Counts the records that the page went to: what was asked for an earlier one no longer counts. */
   let current = 0
+  let savedTimer: ReturnType<typeof setTimeout> | undefined
 
-  const textsOf = (draft: Draft) =>
-    new Map(Object.entries(collect?.(draft) ?? {}).map(([name, value]) => [name, JSON.stringify(value) ?? '']))
+  /** As it is now, whatever is typed later. */
+  function fieldsOf(draft: Draft): Fields {
+    const copyOf = (value: unknown): unknown => value && JSON.parse(JSON.stringify(value))
+    return Object.fromEntries(Object.entries(collect(draft)).map(([name, value]) => [name, copyOf(value)])) as Fields
+  }
 
-  const changed = computed((): ReadonlySet<string> => {
-    const entries = form.draft ? [...textsOf(form.draft)] : []
-    return new Set(entries.filter(([name, text]) => original.value.get(name) !== text).map(([name]) => name))
+  const changed = computed((): Partial<Fields> => {
+    const before = Object.entries(original.value)
+    const texts = new Map(before.map(([name, value]) => [name, JSON.stringify(value)]))
+    const fields = Object.entries(form.draft ? fieldsOf(form.draft) : {})
+    return Object.fromEntries(fields.filter(([name, value]) => JSON.stringify(value) !== texts.get(name))) as Fields
   })
 
   const form = shallowReactive({
@@ -58,22 +75,27 @@ export function useForm<Draft extends object>(options: FormOptions<Draft>) {
     draft: null as Draft | null,
     readError: '',
     isSaving: false,
+    /** For a moment after a save. */
+    wasSaved: false,
     refusal: null as Refusal | null,
     invalid: [] as readonly string[],
 
-    get changed(): ReadonlySet<string> {
-      return changed.value
+    /** The names of what differs from the record. */
+    get changed(): readonly string[] {
+      return Object.keys(changed.value)
     },
     isInvalid: (name: string): boolean => form.invalid.includes(name),
+    /** Why the last save was refused, at the first input that is wrong. */
+    reasonAt: (name: string): string => (form.invalid[0] === name && form.refusal?.sentence) || '',
 
     /** Reads the record anew and drops what was typed. */
     async load(): Promise<void> {
       const own = ++current
-      Object.assign(form, { draft: null, readError: '', isSaving: false, refusal: null, invalid: [] })
+      Object.assign(form, { draft: null, readError: '', isSaving: false, wasSaved: false, refusal: null, invalid: [] })
       try {
         const draft = reactive(await options.read()) as Draft
         if (own !== current) return
-        original.value = textsOf(draft)
+        original.value = fieldsOf(draft)
         form.draft = draft
       } catch (error) {
         if (own === current) form.readError = messageOf(error)
@@ -88,12 +110,15 @@ export function useForm<Draft extends object>(options: FormOptions<Draft>) {
       if (form.invalid.length > 0) return void (form.refusal = { sentence: incomplete })
 
       const own = current
-      const sent = textsOf(draft)
+      const sent = fieldsOf(draft)
       form.isSaving = true
       try {
-        await options.write(draft)
+        await options.write(changed.value, original.value, draft)
         if (own !== current) return
         original.value = sent
+        form.wasSaved = true
+        clearTimeout(savedTimer)
+        savedTimer = setTimeout(() => (form.wasSaved = false), SAVED_FOR_MS)
         await saved?.()
       } catch (error) {
         if (own !== current) return
@@ -117,9 +142,10 @@ export function useForm<Draft extends object>(options: FormOptions<Draft>) {
   eventhub.on('site:online', retry)
   onBeforeUnmount(() => {
     current++
+    clearTimeout(savedTimer)
     eventhub.off('site:online', retry)
   })
   return form
 }
 
-export type Form<Draft extends object> = ReturnType<typeof useForm<Draft>>
+export type Form<Draft extends object> = ReturnType<typeof useForm<Draft, object>>

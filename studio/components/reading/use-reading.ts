@@ -10,38 +10,60 @@ export interface Reading<Value> {
   wasRead: boolean
   error: unknown
   load(): Promise<void>
+  /** Shows what is known from elsewhere. An answer that is still on its way is older. */
+  take(value: Value): void
+  /** As if nothing was ever asked. */
+  reset(): void
 }
 
 /**
- * Reads for as long as the component lives, and again `pause` milliseconds after each answer. A read that failed is
- * made again as soon as the connection is back.
+ * Reads for as long as the component lives, and again `pause` milliseconds after each answer. What was read, or could
+ * not be, is read again when a lost connection is back.
  */
 export function useReading<Value>(read: () => Promise<Value>, first: Value, pause = 0): Reading<Value> {
   let timer: ReturnType<typeof setTimeout> | undefined
+  let latest = 0
   let isGone = false
+
+  function settle(answer: Partial<Reading<Value>>): void {
+    latest++
+    clearTimeout(timer)
+    Object.assign(reading, answer, { isLoading: false })
+    if (pause && !isGone) timer = setTimeout(load, pause)
+  }
 
   async function load(): Promise<void> {
     if (reading.isLoading || isGone) return
     clearTimeout(timer)
+    const own = ++latest
     reading.isLoading = true
     try {
-      reading.value = await read()
-      reading.wasRead = true
-      reading.error = null
+      const value = await read()
+      if (own === latest) reading.take(value)
     } catch (error) {
-      reading.error = error
+      if (own === latest) settle({ error })
     }
-    reading.isLoading = false
-    if (pause && !isGone) timer = setTimeout(load, pause)
   }
 
-  const reading: Reading<Value> = shallowReactive({ value: first, isLoading: false, wasRead: false, error: null, load })
-  const retry = () => void (reading.error && load())
-  eventhub.on('site:online', retry)
+  const nothing = { value: first, isLoading: false, wasRead: false, error: null }
+  const reading: Reading<Value> = shallowReactive({
+    ...nothing,
+    load,
+    take: (value: Value) => settle({ value, wasRead: true, error: null }),
+    reset() {
+      latest++
+      clearTimeout(timer)
+      Object.assign(reading, nothing)
+    },
+  })
+
+  const again = () => void ((reading.wasRead || reading.error) && load())
+  eventhub.on('site:online', again)
   onBeforeUnmount(() => {
     isGone = true
+    latest++
     clearTimeout(timer)
-    eventhub.off('site:online', retry)
+    eventhub.off('site:online', again)
   })
   return reading
 }

@@ -12,7 +12,7 @@ import type { Row, TableProps } from './types'
 interface Sent {
   method: string
   path: string
-  body: { bool: { must: unknown[] }; limit: number; request_cache: boolean }
+  body: { bool: { must: unknown[] }; limit: number; request_cache: boolean; sort: object }
 }
 let app: App | undefined
 let sent: Sent[]
@@ -137,6 +137,38 @@ test('rows are walked and opened with the keyboard, but not while typing', async
   expect(document.activeElement).toBe(box())
   await press('r')
   expect(sent.at(-1)!.body.request_cache).toBe(false)
+})
+
+test('with two lists on a page the keys go to the one under the pointer', async () => {
+  document.body.innerHTML = '<div id="app"></div>'
+  const lists = ['one/search', 'two/search'].map((api) => h(AdvancedTable, { api, columns }))
+  app = createApp({ render: () => lists })
+  app.mount('#app')
+  await settle()
+  const [one, two] = document.querySelectorAll<HTMLElement>('.data-table')
+  one!.focus()
+  await press('r', one)
+  two!.dispatchEvent(new MouseEvent('mouseenter'))
+  await press('r', one)
+  two!.dispatchEvent(new MouseEvent('mouseleave'))
+  await press('r', one)
+  expect(sent.map(({ path }) => path).slice(2)).toEqual(['one/search', 'two/search', 'one/search'])
+})
+
+test('the way back in the browser brings the chosen order again, a new visit does not', async () => {
+  history.replaceState({ position: 1 }, '')
+  const list = { sortablecolumns: ['name'], defaultSort: 'age:asc' }
+  await mount(list)
+  button('name').click()
+  await settle()
+  const left: unknown = history.state
+  for (const entry of [{ position: 2 }, left]) {
+    app!.unmount()
+    history.replaceState(entry, '')
+    await mount(list)
+  }
+  const [own, chosen] = [{ age: ['asc'] }, { name: ['desc'] }]
+  expect(sent.map(({ body }) => body.sort)).toEqual([own, chosen, own, chosen])
 })
 
 test('a row is deleted after a question; a refusal is told in the row', async () => {

@@ -4,9 +4,12 @@ import { scopedStorageKey } from '#core/scoped-storage'
 import { isObject, messageOf, textOf } from '#libs/values'
 import { computed, shallowRef, watch } from 'vue'
 import { address } from '../format/address'
+import { valueAt } from '../format/row'
+import { maskEmail, userDisplayName } from '../format/users'
 import type { CellTable } from './cells/cell'
 import { createColumns } from './state/columns'
 import { createCompletions } from './state/completions'
+import { createLeftView, type Place } from './state/left-view'
 import { readAddress, writeAddress } from './state/page-address'
 import { createPolling } from './state/polling'
 import { readPreference, writePreference } from './state/preferences'
@@ -43,6 +46,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
   const showSettingValue = shallowRef({ guid: '', value: '' })
   let searchTimer: ReturnType<typeof setTimeout> | undefined
   let stopped = false
+  let leftView: ReturnType<typeof createLeftView> | undefined
 
   const columns = createColumns(props, storageKey)
   const sorting = createSorting(props.defaultSort)
@@ -62,6 +66,10 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
   })
   const removal = createRemoval({
     remove: (guid) => request('DELETE', props.removeApi + address`${guid}`),
+    nameOf(guid) {
+      const row = rows.results.find((one) => guidOf(one) === guid) ?? {}
+      return maskEmail(textOf(valueAt(row, props.columns[0]!.name)) || userDisplayName(row)) || guid
+    },
     removed(guid) {
       rows.drop(guid)
       if (selection.isSelected(guid)) selection.selectResult(guid)
@@ -170,18 +178,32 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
       searchSoon()
     },
 
-    async start(): Promise<void> {
+    /** Answers the place that the operator left, when the browser's Back has brought the list again. */
+    async start(): Promise<Place | undefined> {
       document.title = `${host} - ${props.title || props.api}`
+      leftView = createLeftView(storageKey)
+      const left = leftView.recall()
+      if (left?.sort) sorting.choose(left.sort.sortKey, left.sort.sortType)
+      box.checkboxTags = left?.tags ?? []
       const { text, limit } = readAddress()
       rows.limit = limit
       box.search_value = (!props.tableKey && text) || readPreference(textKey, () => sessionStorage) || ''
       box.commit()
       eventhub.on('advanced-table:refresh', refresh)
       await executeSearch()
+      const wanted = left?.loaded ?? 0
+      const mayGoOn = () => rows.hasMore && !rows.busy && !rows.failure && !rows.moreFailure
+      while (rows.rawResults.length < wanted && mayGoOn()) {
+        await executeSearch(false, true)
+      }
       if (props.pollInterval && !stopped) polling.start(props.pollInterval)
+      return left?.place
     },
 
-    stop(): void {
+    stop(place?: Place): void {
+      const { sortKey, sortType, userHasChangedSort } = sorting
+      const sort = userHasChangedSort ? { sortKey, sortType } : null
+      leftView?.keep({ sort, tags: box.checkboxTags, loaded: rows.rawResults.length, place })
       stopped = true
       clearTimeout(searchTimer)
       polling.stop()

@@ -7,10 +7,11 @@ test('deleting stops at the first refusal, and what is gone by then is not asked
   const remove = async (guid: string) => {
     if (guid === 'b') throw new Error('IN_USE')
   }
-  const removal = createRemoval({ remove, removed: (guid) => gone.push(guid), done })
+  const removal = createRemoval({ remove, nameOf: (guid) => `Item ${guid}`, removed: (guid) => gone.push(guid), done })
   removal.askSelection()
   await removal.deleteResult(['a', 'b', 'c'])
-  expect([gone, removal.error, removal.askingSelection, done.mock.calls.length]).toEqual([['a'], 'IN_USE', false, 0])
+  expect(removal.error).toBe('1 of 3 deleted. Item b could not be: IN_USE')
+  expect([gone, removal.askingSelection, done.mock.calls.length]).toEqual([['a'], false, 0])
 
   removal.deleteResultRow({ _meta: { guid: 'b' } })
   await removal.deleteResult(['b'])

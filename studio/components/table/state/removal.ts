@@ -6,6 +6,8 @@ import { guidOf } from './rows'
 
 export interface RemovalOptions {
   remove(guid: string): Promise<unknown>
+  /** What the operator knows the record by. */
+  nameOf(guid: string): string
   /** After each record that is gone. */
   removed(guid: string): void
   /** After all of them are. */
@@ -16,7 +18,7 @@ const log = new Logger('Advanced Table')
 const NONE = { guid: '', error: '' }
 
 /** Deleting records, always after a question. */
-export function createRemoval({ remove, removed, done }: RemovalOptions) {
+export function createRemoval({ remove, nameOf, removed, done }: RemovalOptions) {
   const removal = shallowReactive({
     /** The row that asks whether to delete it, or tells why it could not be. */
     deleteRow: NONE,
@@ -45,10 +47,12 @@ export function createRemoval({ remove, removed, done }: RemovalOptions) {
     async deleteResult(guids: readonly string[]): Promise<void> {
       if (removal.deleting) return
       removal.deleting = true
+      let count = 0
       try {
         for (const guid of guids) {
           await remove(guid)
           removed(guid)
+          count++
         }
         removal.cancel()
         done()
@@ -56,7 +60,7 @@ export function createRemoval({ remove, removed, done }: RemovalOptions) {
         const error = messageOf(failure)
         log.error('Could not delete due', error)
         if (removal.deleteRow.guid) removal.deleteRow = { ...removal.deleteRow, error }
-        else removal.error = error
+        else removal.error = `${count} of ${guids.length} deleted. ${nameOf(guids[count]!)} could not be: ${error}`
       } finally {
         removal.deleting = false
         removal.askingSelection = false

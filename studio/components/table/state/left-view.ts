@@ -1,0 +1,32 @@
+import type { Row } from '../types'
+import type { Sort } from './search-body'
+
+/** How the operator left a list. */
+export interface LeftView {
+  /** The order, when the operator chose it. */
+  sort: Sort | null
+  tags: readonly Row[]
+  /** How many rows were loaded. */
+  loaded: number
+  place?: Place
+}
+
+/** A row, and how many pixels below the upper edge of the scrolling area it stands. */
+export interface Place {
+  key: string
+  top: number
+}
+
+const views = new Map<string, LeftView>()
+
+/** The view of a list as the browser's Back and Forward bring it again: each entry of its history has its own. */
+export function createLeftView(list: string) {
+  const state = (history.state ?? {}) as { entry?: string }
+  const entry = state.entry ?? crypto.randomUUID()
+  if (!state.entry) history.replaceState({ ...state, entry }, '')
+  const key = `${entry} ${list}`
+  return {
+    recall: () => views.get(key),
+    keep: (view: LeftView): void => void views.set(key, view),
+  }
+}
