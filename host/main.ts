@@ -149,6 +149,7 @@ const vaultLog = createLogger('vault')
 const vault = createVault({ path: dataFile('sessions.json'), secrets: runtime.secrets, log: vaultLog })
 const sessions = createSessionFollowers([])
 const cache = createBlueprintCache({ userDataPath: app.path('userData'), log: createLogger('cache') })
+void cache.clearKilledWrites()
 registerCache(bridge, cache)
 
 const settings = createSettings({ path: dataFile('settings.json'), log: createLogger('settings') })
@@ -270,6 +271,7 @@ app.on('all-closed', () => quitsWithLastWindow && app.quit())
 
 await app.ready().catch(giveUp)
 
+vault.renew()
 registerVault(bridge, vault, sessions, vaultLog)
 vaultLog.info('status:', JSON.stringify(vault.status()))
 

@@ -102,6 +102,8 @@ export function createFakeRuntime({ workAreas = [{ x: 0, y: 0, width: 1920, heig
         Buffer.from(bytes)
           .map((byte) => byte ^ 0x5a)
           .toString(),
+      outdated: () => false,
+      dropOldKey: () => {},
     },
     clipboard: { writeText: async () => {} },
     shell: {

@@ -28,6 +28,7 @@ test('an accepted hand-over counts as a sign-in to each cluster that could be st
   const payload = payloadOf('a.example', 'b.example', 'c.example-')
   const { boxes, done, log } = await receive(payload, { refusing: 'a.example' })
   expect(boxes[0]!.message).toBe('Import 2 sessions from the web studio?')
+  expect(boxes[0]!.buttons[boxes[0]!.cancelId!]).toBe('Cancel')
   expect(boxes[0]!.detail).toMatch(/^a\.example\nb\.example\n\nKelm Studio will sign in to these clusters /)
   expect(done).toEqual([
     'vault b.example 1-b.example',

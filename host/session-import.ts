@@ -39,7 +39,6 @@ export function createSessionImport({
     const { button } = await dialogs.message({
       kind: 'question',
       buttons: ['Import sessions', 'Cancel'],
-      defaultId: 0,
       cancelId: 1,
       message: `Import ${sessions.length} session${one ? '' : 's'} from the web studio?`,
       detail: `${sessions.map(({ host }) => host).join('\n')}\n\nKelm Studio will sign in to ${

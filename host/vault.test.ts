@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { VaultStatus } from '#libs/records'
@@ -12,7 +12,12 @@ function vaultOf(records: Record<string, unknown> = {}, secrets: Partial<Secrets
   writeFileSync(path, JSON.stringify({ version: 1, records }))
   const log = recordingLog()
   const vault = createVault({ path, log, secrets: { ...createFakeRuntime().runtime.secrets, ...secrets } })
-  return { vault, log, stored: () => JSON.parse(readFileSync(path, 'utf8')) as { records: Record<string, unknown> } }
+  return {
+    vault,
+    log,
+    path,
+    stored: () => JSON.parse(readFileSync(path, 'utf8')) as { records: Record<string, unknown> },
+  }
 }
 
 const locked = (token: string, username = 'ann') => ({
@@ -46,6 +51,43 @@ test('without encryption nothing is stored', () => {
   const { vault, log, stored } = vaultOf({}, { available: () => false })
   expect(vault.save({ host: 'a', username: '', token: 't' })).toBe(false)
   expect([stored().records, log.lines.length]).toEqual([{}, 1])
+})
+
+test('an old key goes only when the file that stands holds nothing of it', () => {
+  // A token of the old key begins with its mark.
+  const old = (token: string) => Buffer.from(`old ${token}`).toString('base64')
+  const isOld = (bytes: Uint8Array) => Buffer.from(bytes).toString().startsWith('old ')
+  const { decrypt } = createFakeRuntime().runtime.secrets
+  const open = (records: Record<string, unknown>) => {
+    const dropOldKey = vi.fn(() => expect(JSON.stringify(stored())).not.toContain(old('').slice(0, 4)))
+    const { vault, stored, path } = vaultOf(records, {
+      outdated: isOld,
+      dropOldKey,
+      decrypt: (bytes) => (isOld(bytes) ? Buffer.from(bytes).toString().slice(4) : decrypt(bytes)),
+    })
+    return { vault, dropOldKey, path }
+  }
+
+  const { vault, dropOldKey, path } = open({ A: { username: 'ann', token: old('1') }, b: locked('2'), odd: null })
+  // The disk refuses the new file.
+  mkdirSync(`${path}.tmp`)
+  vault.renew()
+  expect(dropOldKey).not.toHaveBeenCalled()
+  rmdirSync(`${path}.tmp`)
+  vault.renew()
+  expect(dropOldKey).toHaveBeenCalledOnce()
+  // As after a kill between the two.
+  vault.renew()
+  expect(dropOldKey).toHaveBeenCalledTimes(2)
+  expect(['a', 'b'].map((host) => vault.get(host))).toEqual([
+    { host: 'a', username: 'ann', token: '1' },
+    { host: 'b', username: 'ann', token: '2' },
+  ])
+
+  const torn = open({})
+  writeFileSync(torn.path, '{"records":')
+  torn.vault.renew()
+  expect(torn.dropOldKey).not.toHaveBeenCalled()
 })
 
 test('older spellings of a host: read moves one, save and remove leave none behind', () => {

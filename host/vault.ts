@@ -19,6 +19,8 @@ export interface Vault {
   save(session: SessionRecord): boolean
   /** True when no session of the host is left, also when there was none. */
   remove(host: string): boolean
+  /** Encrypts tokens anew that were saved while there was no keyring: the files alone give those away. */
+  renew(): void
 }
 
 const isVault = (value: unknown): value is VaultDocument => isObject(value) && isObject(value.records)
@@ -44,6 +46,8 @@ export function createVault(options: {
   const read = (): Map<string, unknown> => new Map(Object.entries(file.read()?.records ?? {}))
   const write = (records: Map<string, unknown>): boolean =>
     file.write({ version: STORE_VERSION, records: Object.fromEntries(records) })
+
+  const encrypt = (token: string): string => Buffer.from(secrets.encrypt(token)).toString('base64')
 
   /** Older versions kept hosts as they were typed. */
   const spellingsOf = (records: Map<string, unknown>, host: string): string[] =>
@@ -91,7 +95,7 @@ export function createVault(options: {
       }
       let encrypted: string
       try {
-        encrypted = Buffer.from(secrets.encrypt(token)).toString('base64')
+        encrypted = encrypt(token)
       } catch (error) {
         log.error('session could not be encrypted:', messageOf(error))
         return false
@@ -111,6 +115,25 @@ export function createVault(options: {
       }
       for (const key of keys) records.delete(key)
       return write(records)
+    },
+
+    renew() {
+      const records = read()
+      // A file that can't be read today may hold tokens of the old key.
+      if (records.size === 0) return
+      let renewed = false
+      for (const [host, record] of records) {
+        if (!isObject(record)) continue
+        const bytes = Buffer.from(textOf(record.token), 'base64')
+        if (!secrets.outdated(bytes)) continue
+        try {
+          records.set(host, { ...record, token: encrypt(secrets.decrypt(bytes)) })
+          renewed = true
+        } catch (error) {
+          log.warn('vault record for', host, 'could not be decrypted:', messageOf(error))
+        }
+      }
+      if (!renewed || write(records)) secrets.dropOldKey()
     },
   }
 }

@@ -242,7 +242,6 @@ const CANVAS = /\/blueprints?\/(view|create)\b/
 const UNSAVED: BoxOptions = {
   kind: 'warning',
   buttons: ['Stay', 'Leave'],
-  defaultId: 0,
   cancelId: 0,
   message: 'Your changes on this page are not saved',
   detail: 'Leaving now loses them.',

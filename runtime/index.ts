@@ -20,6 +20,7 @@ import { watchPages } from './pages/page-events'
 import { guardScripts } from './pages/page-guard'
 import { createPageMessages } from './pages/page-messages'
 import { createRequests } from './pages/requests'
+import { trays } from './tray'
 import type { DesktopRuntime } from './types'
 import { shellScript } from './windows/shell/page'
 import { createViews } from './windows/views'
@@ -163,8 +164,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     net: { serve: requests.serve, grants: grants.use },
     dialogs,
     menus,
-    // Its library is big, and many desktops have no place for an icon.
-    tray: { create: async (options) => (await import('./tray')).trays.create(options) },
+    tray: trays,
     notifications,
     secrets,
     clipboard: { writeText: async (text) => (await main.running()).browser.extension.call('copy', text) },

@@ -132,8 +132,7 @@ export interface BoxOptions {
   message: string
   detail?: string
   buttons: string[]
-  defaultId?: number
-  cancelId?: number
+  cancelId?: number // the harmless answer: Enter and Escape give it
   checkbox?: string
   signal?: AbortSignal
 }
@@ -199,4 +198,6 @@ export interface Secrets {
   backend(): string | null
   encrypt(text: string): Uint8Array
   decrypt(bytes: Uint8Array): string
+  outdated(bytes: Uint8Array): boolean // the key of these is worse kept than the one in use
+  dropOldKey(): void // nothing is left that needs it
 }

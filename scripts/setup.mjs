@@ -46,8 +46,8 @@ function bundle(name, input, from) {
         cwd: root,
         input,
         platform: 'node',
-        // They hold native code, and are loaded only when they are needed.
-        external: ['@napi-rs/keyring', 'dbus-next'],
+        // It holds native code, and is loaded only when it is needed.
+        external: ['@napi-rs/keyring'],
         output: {
           dir: 'build',
           format: 'esm',

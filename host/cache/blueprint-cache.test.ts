@@ -143,6 +143,20 @@ test('a damaged file costs one blueprint, never the cluster', async () => {
   expect(await cache.stats('a')).toEqual({ count: 2, bytes: 13 + JSON.stringify(flow('good')).length })
 })
 
+test('what killed writes left behind goes, and nothing else', async () => {
+  const { cache, place, pathOf } = cacheOf()
+  const running = `flows/1.json.tmp.${process.pid}.3`
+  for (const name of ['flows/1.json', 'flows/1.json.tmp.1.2', running, 'meta.json', 'meta.json.tmp.1.3'])
+    place(name, '')
+  await cache.clearKilledWrites()
+  expect(readdirSync(pathOf(''), { recursive: true }).toSorted()).toEqual([
+    'flows',
+    'flows/1.json',
+    running,
+    'meta.json',
+  ])
+})
+
 test('open times: overlapping ones are all kept, and a page can not send one astray', async () => {
   const { cache, stored, pathOf } = cacheOf()
   await cache.put('a', flow('1'))

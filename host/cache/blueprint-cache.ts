@@ -13,6 +13,9 @@ const FORBIDDEN_FIELDS = ['access_token', 'token', 'password', 'secret']
 /** Thousands of files at once would run out of file handles, and every one too many would look unreadable. */
 const FILES_AT_ONCE = 32
 
+/** The file of a write by another process than this one. */
+const FOREIGN_WRITE = new RegExp(`\\.json\\.tmp\\.(?!${process.pid}\\.)\\d+\\.\\d+$`)
+
 export interface CacheEntry {
   guid: string
   bytes: number
@@ -128,6 +131,18 @@ export function createBlueprintCache(options: {
     })
 
   return {
+    /** Removes the files of writes in which an earlier run was killed; for the start, when nobody else writes. */
+    async clearKilledWrites(): Promise<void> {
+      const namesIn = (dir: string): Promise<string[]> => files.readdir(dir).catch(() => [])
+      for (const host of await namesIn(join(userDataPath, 'clusters'))) {
+        const dir = dirOf(host)
+        for (const place of dir ? [dir, join(dir, 'flows')] : []) {
+          const killed = (await namesIn(place)).filter((name) => FOREIGN_WRITE.test(name))
+          for (const name of killed) await files.rm(join(place, name), { force: true }).catch(() => {})
+        }
+      }
+    },
+
     /** `skipMeta`: for many writes in a row, with one `refreshMeta` or `setLastSync` after the last. */
     async put(host: string, record: unknown, { skipMeta = false }: { skipMeta?: boolean } = {}): Promise<boolean> {
       const dir = dirOf(host)

@@ -94,7 +94,6 @@ export async function confirmNewToken(dialogs: Pick<Dialogs, 'message'>): Promis
       'Any agent client already configured stops working immediately and has to be given the new connection ' +
       'details.',
     buttons: ['Cancel', 'Regenerate'],
-    defaultId: 0,
     cancelId: 0,
   })
   return button === 1

@@ -40,7 +40,6 @@ export function describeOutcome(outcome: UpdateOutcome, running: string): BoxOpt
     message,
     detail,
     buttons,
-    defaultId: 0,
     cancelId: buttons.length - 1,
   })
   if (outcome.kind === 'latest') {

@@ -1,19 +1,16 @@
-import { createHash } from 'node:crypto'
-import { rmSync } from 'node:fs'
+import { randomBytes } from 'node:crypto'
+import { closeSync, openSync, readdirSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
+import { ownFolder, removeForeign } from './own-folder'
 
-/** One address per user and data folder, so that studios on different folders run beside one another. */
-function address(dataDir: string) {
-  const folder = createHash('sha256').update(dataDir).digest('hex').slice(0, 16)
-  const name = `kelm-studio-${process.getuid?.() ?? ''}-${folder}`
-  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
-  // Linux forgets this kind of socket with its process, however that ended.
-  return process.platform === 'linux' ? `\0${name}` : join(tmpdir(), name)
-}
+const MOST_CHARACTERS = 2 ** 20
+const MOST_TRIES = 20
+/** How a socket fails that nobody listens at. */
+const GONE = ['ENOENT', 'ECONNREFUSED']
+/** In bytes; some systems silently cut off the rest. */
+const LONGEST_ADDRESS = 103
 
-/** Any process of this machine can speak to the lock. */
 function readArguments(text: string): string[] | null {
   try {
     const sent: unknown = JSON.parse(text)
@@ -23,49 +20,120 @@ function readArguments(text: string): string[] | null {
   }
 }
 
-/** Null when a studio runs on this folder already: it has been handed the arguments then. */
+/** Turns names in a folder into addresses of sockets, which must be short even where the folder's path is long. */
+function openAddresses(folder: string) {
+  const open = process.platform === 'linux' ? openSync(folder, 'r') : null
+  return {
+    of(name: string): string {
+      if (process.platform === 'win32') return `\\\\.\\pipe\\kelm-studio-${name}`
+      const address = join(open === null ? folder : `/proc/self/fd/${open}`, name)
+      if (Buffer.byteLength(address) > LONGEST_ADDRESS) throw new Error(`the path of ${folder} is too long`)
+      return address
+    },
+    close: () => void (open !== null && closeSync(open)),
+  }
+}
+
+/**
+ * Null when a studio runs on this folder already: it has been handed the arguments then.
+ *
+ * Each studio that runs has a numbered link to its socket, and the highest number is the lock. The link outlives its
+ * studio: of all starts that find nobody behind it, one gets the next number, and the others speak to that one.
+ */
 export async function takeLock(
   dataDir: string,
   argv: string[],
   handedOver: (argv: string[]) => void,
 ): Promise<{ release(): void } | null> {
-  const path = address(dataDir)
+  const folder = join(dataDir, 'lock')
+  ownFolder(dataDir)
+  ownFolder(folder)
+  removeForeign(folder)
+  const addresses = openAddresses(folder)
+  const linkOf = (number: number) => join(folder, String(number))
+  const numbers = () => readdirSync(folder).map(Number).filter(Number.isInteger)
+  const highest = () => Math.max(0, ...numbers())
+  const socketOf = (number: number) => {
+    try {
+      return basename(readlinkSync(linkOf(number)))
+    } catch {
+      return null
+    }
+  }
+
   const server = createServer((socket) => {
     let text = ''
-    socket
-      .setEncoding('utf8')
-      .on('data', (part: string) => (text += part))
-      .on('error', () => {})
+    socket.setEncoding('utf8').on('error', () => {})
+    socket.on('data', (part: string) => {
+      text += part
+      if (text.length > MOST_CHARACTERS) socket.destroy()
+    })
     socket.on('end', () => {
       const sent = readArguments(text)
       if (sent) handedOver(sent)
       socket.end()
     })
   })
-  const listen = () =>
-    new Promise<boolean>((resolve, reject) => {
-      server.once('error', (error: NodeJS.ErrnoException) =>
-        error.code === 'EADDRINUSE' ? resolve(false) : reject(error),
-      )
-      server.listen(path, () => resolve(true))
-    })
-  const handOver = () =>
-    new Promise<boolean>((resolve) => {
-      const socket = connect(path, () => socket.end(JSON.stringify(argv)))
+  const listen = (name: string) =>
+    new Promise<void>((resolve, reject) => server.once('error', reject).listen(addresses.of(name), resolve))
+  const release = () => {
+    server.close()
+    addresses.close()
+  }
+
+  /** The code of what went wrong, else null. */
+  const handOver = (name: string) =>
+    new Promise<string | null>((resolve) => {
+      const socket = connect(addresses.of(name), () => socket.end(JSON.stringify(argv)))
       socket
-        .on('error', () => resolve(false))
-        .on('close', () => resolve(true))
+        .on('error', (error: NodeJS.ErrnoException) => resolve(error.code!))
+        .on('close', () => resolve(null))
         .resume()
     })
 
-  for (let attempt = 0; attempt < 3; attempt++) {
-    if (await listen()) {
-      server.unref()
-      return { release: () => void server.close() }
+  const claim = (number: number, name: string) => {
+    try {
+      symlinkSync(name, linkOf(number), 'junction')
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false
+      throw error
     }
-    if (await handOver()) return null
-    // Nobody answers: the file is left over from a studio that was killed.
-    if (path.startsWith('/')) rmSync(path, { force: true })
+    if (highest() === number) return true
+    // This start was held up while others came and went, and their numbers had been cleared away.
+    rmSync(linkOf(number))
+    return false
   }
-  throw new Error('the running studio does not answer')
+
+  const clearBelow = (own: number) => {
+    for (const number of numbers().filter((other) => other < own)) {
+      const name = socketOf(number)
+      if (name) rmSync(join(folder, name), { force: true })
+      rmSync(linkOf(number), { force: true })
+    }
+  }
+
+  try {
+    const own = `s${randomBytes(8).toString('hex')}`
+    for (let tries = 0; tries < MOST_TRIES; tries++) {
+      const last = highest()
+      const running = socketOf(last)
+      const failure = running ? await handOver(running) : 'ENOENT'
+      if (failure === null) {
+        release()
+        return null
+      }
+      // It ended while it was spoken to, and the next try finds nobody.
+      if (!GONE.includes(failure)) continue
+      // The link comes second, so that whoever follows it is answered.
+      if (!server.listening) await listen(own)
+      if (!claim(last + 1, own)) continue
+      clearBelow(last + 1)
+      server.unref()
+      return { release }
+    }
+    throw new Error('the running studio does not answer')
+  } catch (error) {
+    release()
+    throw error
+  }
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -34,6 +34,12 @@ test('secrets outlive a keyring that comes and goes', async () => {
   const ringed = await start(true)
   expect([ringed.backend(), ringed.decrypt(early)]).toEqual(['secret_service', 'früh'])
   const late = ringed.encrypt('spät')
+  expect([early, late].map(ringed.outdated)).toEqual([true, false])
+  bare.dropOldKey()
+  expect(bare.decrypt(early)).toBe('früh')
+  ringed.dropOldKey()
+  expect(existsSync(file)).toBe(false)
+  expect(() => ringed.decrypt(early)).toThrow('the key of this secret is not there')
   expect(() => bare.decrypt(late)).toThrow('the key of this secret is not there')
   expect((await start(true)).decrypt(late)).toBe('spät')
 

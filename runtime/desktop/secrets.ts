@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { Secrets } from '../types'
 
@@ -9,6 +9,10 @@ export interface KeyPlace {
   write(value: string): Promise<void>
   /** Moves a key that can't be used out of the way. */
   setAside?(): void
+}
+
+export interface KeyFile extends KeyPlace {
+  remove(): void
 }
 
 type Log = (...parts: unknown[]) => void
@@ -29,7 +33,7 @@ export async function keyring(service: string, account: string): Promise<KeyPlac
 }
 
 /** Only as safe as the operator's own files: `backend` says so. */
-export const keyFile = (path: string): KeyPlace => ({
+export const keyFile = (path: string): KeyFile => ({
   async read() {
     try {
       return readFileSync(path, 'utf8')
@@ -43,6 +47,7 @@ export const keyFile = (path: string): KeyPlace => ({
     writeFileSync(path, value, { mode: 0o600, flag: 'wx' })
   },
   setAside: () => renameSync(path, `${path}.damaged-${Date.now()}`),
+  remove: () => rmSync(path, { force: true }),
 })
 
 /**
@@ -55,7 +60,7 @@ export function createSecrets({
   backend,
 }: {
   ring: () => Promise<KeyPlace>
-  file: KeyPlace
+  file: KeyFile
   /** The name reported while the keyring is in use; only Linux has one. */
   backend: string | null
 }) {
@@ -98,6 +103,11 @@ export function createSecrets({
       const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(1, tag), { authTagLength: TAG })
       decipher.setAuthTag(bytes.subarray(tag, body))
       return decipher.update(bytes.subarray(body), undefined, 'utf8') + decipher.final('utf8')
+    },
+    outdated: (bytes) => bytes[0] === FROM_FILE && current() === FROM_RING,
+    dropOldKey() {
+      // One that could not be read may be needed yet.
+      if (current() === FROM_RING && keys.delete(FROM_FILE)) file.remove()
     },
   }
   return {

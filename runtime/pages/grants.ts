@@ -49,29 +49,36 @@ export function createGrants(log: (...parts: unknown[]) => void) {
 
   const settled = (page: StudioPage) => standing.get(page)?.applied ?? Promise.resolve()
 
-  return {
+  const grants = {
     use: ((choose) => void (ask = choose)) satisfies Net['grants'],
 
-    /** Resolves when the rules for a page at this browser's address stand. */
+    /** Resolves when the rules for a page at this browser's address stand. A closed page has none. */
     settle(page: StudioPage, browser: Browser, url: string): Promise<void> {
-      const grant = ask(toHost(url))
+      const grant = page.destroyed ? null : ask(toHost(url))
       const key = JSON.stringify(grant)
       const before = standing.get(page)
       const same = before?.browser === browser
       if (same ? before.key === key : !grant) return settled(page)
+      if (!before) page.on('destroyed', () => void grants.settle(page, standing.get(page)!.browser, ''))
       const now: Standing = { browser, key, ids: [], applied: Promise.resolve() }
       standing.set(page, now)
       now.applied = (async () => {
         await before?.applied
+        const old = same ? before.ids : []
         const tab = await page.place?.tab
-        if (tab === undefined) return
-        const rules = grant ? grantRules(grant, tab, originOf(page.name), () => ++lastId) : []
-        now.ids = rules.map(({ id }) => id)
-        await browser.extension.call('setRules', same ? before.ids : [], rules)
-      })().catch((error: unknown) => log('the cluster could not be granted to its window:', error))
+        const rules = grant && tab !== undefined ? grantRules(grant, tab, originOf(page.name), () => ++lastId) : []
+        const ids = rules.map(({ id }) => id)
+        // The old ones stay when the browser refuses the change.
+        now.ids = [...old, ...ids]
+        await browser.extension.call('setRules', old, rules)
+        now.ids = ids
+      })().catch(
+        (error: unknown) => void (page.destroyed || log('the cluster could not be granted to its window:', error)),
+      )
       return now.applied
     },
     settled,
   }
+  return grants
 }
 export type Grants = ReturnType<typeof createGrants>

@@ -1,16 +1,14 @@
-import type { Variant } from 'dbus-next'
 import { expect, test, vi } from 'vitest'
 import { createBusMenu } from './bus-menu'
+import type { Variant } from './bus-wire'
 
 type Item = [id: number, properties: Record<string, Variant>, children: Variant<Item>[]]
 
 test('a panel draws the menu and tells what was clicked; a click on an older menu hits nothing', () => {
-  const menu = createBusMenu()
-  const panel = menu.service.exported as unknown as {
-    GetLayout(id: number, depth: number, names: string[]): [revision: number, root: Item]
-    Event(id: number, event: string, data: unknown, time: number): void
-  }
-  const read = () => panel.GetLayout(0, -1, [])[1][2].map(({ value }) => value)
+  const menu = createBusMenu(() => {})
+  const { GetLayout, Event } = menu.service.methods
+  const press = (id: number, event: string) => Event[1](id, event)
+  const read = () => (GetLayout[1](0)[1] as Item)[2].map(({ value }) => value)
   const open = vi.fn()
   const quit = vi.fn()
   menu.set([
@@ -20,10 +18,10 @@ test('a panel draws the menu and tells what was clicked; a click on an older men
   const [plant, off] = read() as [Item, Item]
   expect(plant[1].label!.value).toBe('plant__north')
   const { value: item } = plant[2][0]!
-  panel.Event(item[0], 'hovered', null, 0)
-  panel.Event(off[0], 'clicked', null, 0)
+  press(item[0], 'hovered')
+  press(off[0], 'clicked')
   expect(open).not.toHaveBeenCalled()
-  panel.Event(item[0], 'clicked', null, 0)
+  press(item[0], 'clicked')
   expect(open).toHaveBeenCalledOnce()
 
   menu.set([
@@ -31,6 +29,6 @@ test('a panel draws the menu and tells what was clicked; a click on an older men
     { label: 'Quit', click: quit },
     { label: 'Quit', click: quit },
   ])
-  panel.Event(item[0], 'clicked', null, 0)
+  press(item[0], 'clicked')
   expect([open.mock.calls.length, quit.mock.calls.length]).toEqual([1, 0])
 })

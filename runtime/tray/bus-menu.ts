@@ -1,77 +1,85 @@
-import { Variant } from 'dbus-next'
-import { createService } from './bus-service'
+import type { Service } from './bus'
+import { variant } from './bus-wire'
+import type { Variant } from './bus-wire'
 import type { MenuItem } from '../types'
 
 type Layout = [id: number, properties: Record<string, Variant>, children: Variant<Layout>[]]
+export const MENU = 'com.canonical.dbusmenu'
 const LAYOUT = '(ia{sv}av)'
 
 /** A menu as panels ask for it over the bus: they draw it, and tell which item was clicked. */
-export function createBusMenu() {
+export function createBusMenu(changed: (revision: number) => void) {
   let revision = 1
   // Ids are never used twice: a click that was on its way while the menu changed must not hit another item.
   let lastId = 0
   let clicks = new Map<number, () => void>()
-  let root: Layout = [0, { 'children-display': new Variant('s', 'submenu') }, []]
+  let root: Layout = [0, { 'children-display': variant('s', 'submenu') }, []]
 
   const childrenOf = (items: readonly MenuItem[]): Layout[2] =>
     items.map((item) => {
       const id = ++lastId
       if (item.click && item.enabled !== false) clicks.set(id, item.click)
-      return new Variant(LAYOUT, [id, propertiesOf(item), childrenOf(item.submenu ?? [])])
+      return variant(LAYOUT, [id, propertiesOf(item), childrenOf(item.submenu ?? [])])
     })
   const all = (at = root): Layout[] => [at, ...at[2].flatMap(({ value }) => all(value))]
   const find = (id: number): Layout => all().find((item) => item[0] === id) ?? [id, {}, []]
-  const press = (id: number, event: string): void => void (event === 'clicked' && clicks.get(id)?.())
+  const press = (id: number, event: string): [] => {
+    if (event === 'clicked') clicks.get(id)?.()
+    return []
+  }
 
-  const service = createService('com.canonical.dbusmenu', {
-    properties: { Version: ['u', 3], TextDirection: ['s', 'ltr'], Status: ['s', 'normal'], IconThemePath: ['as', []] },
+  const service = {
+    properties: {
+      Version: variant('u', 3),
+      TextDirection: variant('s', 'ltr'),
+      Status: variant('s', 'normal'),
+      IconThemePath: variant('as', []),
+    },
     methods: {
-      GetLayout: ['iias', `u${LAYOUT}`, (id: number) => [revision, find(id)]],
+      GetLayout: [`u${LAYOUT}`, (id: number) => [revision, find(id)]],
       GetGroupProperties: [
-        'aias',
         'a(ia{sv})',
-        (ids: number[]) =>
+        (ids: number[]) => [
           all()
             .filter(([id]) => ids.length === 0 || ids.includes(id))
             .map(([id, properties]) => [id, properties]),
+        ],
       ],
-      GetProperty: ['is', 'v', (id: number, name: string) => find(id)[1][name] ?? new Variant('s', '')],
-      Event: ['isvu', '', press],
+      GetProperty: ['v', (id: number, name: string) => [find(id)[1][name] ?? variant('s', '')]],
+      Event: ['', press],
       EventGroup: [
-        'a(isvu)',
         'ai',
         (events: [number, string][]) => {
           for (const [id, event] of events) press(id, event)
-          return []
+          return [[]]
         },
       ],
-      AboutToShow: ['i', 'b', () => false],
-      AboutToShowGroup: ['ai', 'aiai', () => [[], []]],
+      AboutToShow: ['b', () => [false]],
+      AboutToShowGroup: ['aiai', () => [[], []]],
     },
-    signals: { LayoutUpdated: 'ui' },
-  })
+  } satisfies Service
 
   return {
     service,
     set(items: readonly MenuItem[]): void {
       clicks = new Map()
       root = [0, root[1], childrenOf(items)]
-      service.emit('LayoutUpdated', ++revision, 0)
+      changed(++revision)
     },
   }
 }
 
 function propertiesOf({ label = '', type, checked, enabled = true, icon, submenu }: MenuItem): Record<string, Variant> {
-  if (type === 'separator') return { type: new Variant('s', 'separator') }
+  if (type === 'separator') return { type: variant('s', 'separator') }
   return {
     // A single underscore would underline the letter after it.
-    label: new Variant('s', label.replaceAll('_', '__')),
-    enabled: new Variant('b', enabled),
-    ...(icon && { 'icon-data': new Variant('ay', Buffer.from(icon.slice(icon.indexOf(',') + 1), 'base64')) }),
-    ...(submenu && { 'children-display': new Variant('s', 'submenu') }),
+    label: variant('s', label.replaceAll('_', '__')),
+    enabled: variant('b', enabled),
+    ...(icon && { 'icon-data': variant('ay', Buffer.from(icon.slice(icon.indexOf(',') + 1), 'base64')) }),
+    ...(submenu && { 'children-display': variant('s', 'submenu') }),
     ...(type === 'checkbox' && {
-      'toggle-type': new Variant('s', 'checkmark'),
-      'toggle-state': new Variant('i', checked ? 1 : 0),
+      'toggle-type': variant('s', 'checkmark'),
+      'toggle-state': variant('i', checked ? 1 : 0),
     }),
   }
 }

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { createApp, nextTick } from 'vue'
 import { ask } from './question'
 import QuestionDialog from './QuestionDialog.vue'
@@ -12,17 +12,25 @@ afterEach(() => app.unmount())
 
 const press = async (text: string) => {
   const buttons = [...document.querySelectorAll('button')]
-  buttons.find(({ textContent }) => textContent === text)!.click()
+  buttons.find(({ textContent }) => textContent.trim() === text)!.click()
   await nextTick()
 }
-const focused = () => document.activeElement?.textContent
+const focused = () => document.activeElement?.textContent?.trim()
 
 it('asks one question after the other and gives the keyboard back', async () => {
+  vi.useFakeTimers()
   field.focus()
   const link = ask({ title: 'Open a.example?', text: '', yes: 'Open', unexpected: true })
   const leave = ask({ title: 'Leave?', text: '', yes: 'Leave' })
   await nextTick()
   expect([document.querySelector('h2')!.textContent, focused()]).toEqual(['Open a.example?', 'Cancel'])
+  // Clicks that were not meant for it.
+  for (let clicks = 0; clicks < 5; clicks++) {
+    await press('Open')
+    vi.advanceTimersByTime(300)
+  }
+  expect(focused()).toBe('Cancel')
+  vi.advanceTimersByTime(300)
   await press('Open')
   expect([document.querySelector('h2')!.textContent, focused()]).toEqual(['Leave?', 'Leave'])
   await press('Cancel')

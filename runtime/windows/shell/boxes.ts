@@ -3,16 +3,32 @@ import type { ShellParts, Tell } from './page'
 
 export type DrawnBox = Omit<BoxOptions, 'signal'> & { id: number }
 
-/** Runs in the shell page: message boxes above everything else, and the system's dialog to choose files. */
+/**
+ * Runs in the shell page: message boxes above everything else, and the system's dialog to choose files.
+ *
+ * A box can come up under a hand that is typing or clicking. So Enter and Escape both refuse, and the buttons answer
+ * only when for half a second no box has come or gone, no press has been turned away and no other window was in front.
+ */
 export function shellBoxes(tell: Tell, parts: ShellParts) {
   const boxes = new Map<number, HTMLDialogElement>()
   let chosen: File[] = []
+  let calm = 0
+
+  const setWaiting = (waiting: boolean) => {
+    for (const box of boxes.values()) box.ariaDisabled = String(waiting)
+  }
+  const waitForCalm = () => {
+    clearTimeout(calm)
+    setWaiting(true)
+    calm = window.setTimeout(setWaiting, 500, false)
+  }
+  addEventListener('focus', waitForCalm)
 
   const element = <K extends keyof HTMLElementTagNameMap>(tag: K, text = '', className = '') =>
     Object.assign(document.createElement(tag), { textContent: text, className })
 
   return {
-    ask({ id, kind, title, message, detail, buttons, defaultId = 0, cancelId = 0, checkbox }: DrawnBox) {
+    ask({ id, kind, title, message, detail, buttons, cancelId = 0, checkbox }: DrawnBox) {
       const box = element('dialog', '', kind)
       const tick = Object.assign(element('input'), { type: 'checkbox' })
       const giveBack = parts.keepFocus()
@@ -21,6 +37,7 @@ export function shellBoxes(tell: Tell, parts: ShellParts) {
         box.remove()
         giveBack()
         boxes.delete(id)
+        waitForCalm()
         tell('box', { id, button, checked: tick.checked })
       }
       if (title) box.append(element('h2', title))
@@ -33,8 +50,8 @@ export function shellBoxes(tell: Tell, parts: ShellParts) {
       }
       const row = element('footer')
       const all = buttons.map((text, index) => {
-        const button = element('button', text, index === defaultId ? 'default' : '')
-        button.addEventListener('click', () => answer(index))
+        const button = element('button', text, index === cancelId ? 'default' : '')
+        button.addEventListener('click', () => (box.ariaDisabled === 'true' ? waitForCalm() : answer(index)))
         return button
       })
       row.append(...all)
@@ -46,11 +63,13 @@ export function shellBoxes(tell: Tell, parts: ShellParts) {
       boxes.set(id, box)
       document.body.append(box)
       box.showModal()
-      all[defaultId]?.focus()
+      all[cancelId]?.focus()
+      waitForCalm()
     },
     dismiss(id: number) {
       boxes.get(id)?.remove()
       boxes.delete(id)
+      waitForCalm()
     },
 
     /** How many files the operator chose; each is then at `chosen(index)`. */

@@ -52,6 +52,7 @@ dialog label { display: flex; align-items: center; gap: 8px; margin-top: 12px; }
 dialog footer { display: flex; justify-content: flex-end; flex-wrap: wrap; gap: 8px; margin-top: 20px; }
 dialog footer button { height: 28px; padding: 0 12px; border-radius: 6px; box-shadow: inset 0 0 0 1px var(--line); }
 dialog footer button:hover { background: var(--press); }
+dialog[aria-disabled=true] footer button { opacity: .6; }
 dialog footer .default { background: #dfe1e5; color: #151618; }
 dialog footer .default:hover { background: #fff; }
 :focus-visible { outline: 2px solid var(--focus); outline-offset: 1px; }
