@@ -1,4 +1,5 @@
 import type { Eventhub } from '#core/eventhub'
+import { keepApart } from '#core/keep-apart'
 
 /** Whoever starts something hands its end to a lifetime; what was started last ends first. */
 export function createLifetime() {
@@ -22,7 +23,7 @@ export function createLifetime() {
     },
 
     dispose(): void {
-      for (const end of ends.splice(0).reverse()) end()
+      for (const end of ends.splice(0).reverse()) keepApart(end)
     },
   }
 }

@@ -1,3 +1,5 @@
+import { keepApart } from '#core/keep-apart'
+
 /** One kind of news and who wants it. */
 export function createListeners<Args extends unknown[]>() {
   const listeners = new Set<(...args: Args) => void>()
@@ -7,7 +9,7 @@ export function createListeners<Args extends unknown[]>() {
       return () => void listeners.delete(listener)
     },
     tell(...args: Args): void {
-      for (const listener of listeners) listener(...args)
+      for (const listener of listeners) keepApart(() => listener(...args))
     },
   }
 }

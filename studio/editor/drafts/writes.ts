@@ -7,7 +7,7 @@ import type { Foundation } from '../foundation'
 import { isSameWork } from '../journal/fields'
 import type { Edit } from '../journal/journal'
 import { createListeners } from '../listeners'
-import { readBlock } from '../model/read-block'
+import { readBlock, storedBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from '../model/findings'
 import { planHold, wiredGuids } from './hold-plan'
@@ -156,7 +156,7 @@ export function createWrites(options: WritesOptions) {
     const here = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
     if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, copy))
     const joined = here && joinEdits(base, here, copy)
-    if (!joined || isSameWork(here, joined)) return
+    if (!joined || isSameWork(cleanForWrite(here), cleanForWrite(joined))) return
     blocks.put([joined])
     kept.edited([{ before: copy, after: joined }])
     if (isOnItsWay(guid)) queue([joined])
@@ -254,8 +254,8 @@ export function createWrites(options: WritesOptions) {
 
 export type Writes = ReturnType<typeof createWrites>
 
-/** Without what only this window knows: which words of the block were searched for. */
+/** As the cluster had it, but for what was changed, and without the words that were searched for in this window. */
 export function cleanForWrite(copy: Partial<ActionRecord>): Partial<ActionRecord> {
-  const { searchresults: _, ...block } = copy
+  const { searchresults: _, ...block } = storedBlock(copy)
   return block
 }

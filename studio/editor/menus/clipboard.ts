@@ -147,7 +147,14 @@ export function createClipboard(options: ClipboardOptions) {
 export type Clipboard = Pick<ReturnType<typeof createClipboard>, 'copy' | 'paste'>
 
 /** What a block has from the flow that it was copied from, and what the cluster gives it anew. */
-const OF_ORIGIN = ['_meta', 'function_return_pins', 'function_return_guids', 'blueprint_title', 'modified_user']
+const OF_ORIGIN = [
+  '_meta',
+  '_unread',
+  'function_return_pins',
+  'function_return_guids',
+  'blueprint_title',
+  'modified_user',
+]
 
 const withoutOrigin = (record: ActionRecord): Partial<ActionRecord> & Pick<ActionRecord, 'type'> => ({
   ...Object.fromEntries(Object.entries(record).filter(([field]) => !OF_ORIGIN.includes(field))),

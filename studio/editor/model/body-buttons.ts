@@ -27,10 +27,9 @@ const hasExtraPins = ({ block }: Context) => (block.extended_pins ?? 0) > 0
 const isFilled = ({ block }: Context) => block.type === 'array_object_with_fields'
 const isPage = ({ block }: Context) => block.type === 'state_render_page'
 const isGrid = ({ block }: Context) => block.type === 'component_bootstrap_grid_row_with_columns'
-const contentOf = ({ block }: Context): readonly { extended_pins?: number; duplicate_count?: number }[] =>
-  Array.isArray(block.content_pins) ? block.content_pins : []
+const contentOf = ({ block }: Context) => block.content_pins ?? []
 const hasContent = (context: Context) =>
-  /^component_(?!custom_)/.test(context.block.type) && !isGrid(context) && Array.isArray(context.block.content_pins)
+  /^component_(?!custom_)/.test(context.block.type) && !isGrid(context) && context.block.content_pins
 
 /** Content that was added to a UI component, besides what it has anyway. */
 function contentCustomPinsCount(context: Context): number {

@@ -100,7 +100,7 @@ export const CALLING_WIRES: readonly unknown[] = ['execute_function', 'inpinfunc
 /** Null: the place that the block stands in has no say. */
 function demandsOn(block: ActionRecord, { records, typeOf }: Scenery): Demand[] | null {
   const definition = typeOf(block.type)
-  const required = definition?.custom_function_required_pins as readonly PinDef[] | undefined
+  const required = definition?.custom_function_required_pins
   if (required?.length && (definition?.choose_function || definition?.choose_state_function))
     return block.function ? [{ pins: required }] : []
 
@@ -125,8 +125,8 @@ function demandsOn(block: ActionRecord, { records, typeOf }: Scenery): Demand[] 
     ]
     return speaking.flatMap((pin) => {
       if (!pin) return []
-      const { custom_function_required_pins: pins = [], custom_in_pins } = pin as Partial<PinDef>
-      return { pins: pins.filter(Boolean), source, custom_in_pins: custom_in_pins as Demand['custom_in_pins'] }
+      const { custom_function_required_pins: pins = [], custom_in_pins } = pin
+      return { pins, source, custom_in_pins }
     })
   })
 }

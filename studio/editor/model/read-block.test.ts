@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { readBlock } from './read-block'
+import { readBlock, storedBlock } from './read-block'
+import type { ActionRecord } from './records'
 
 const _meta = { guid: 'a' }
 
@@ -8,9 +9,48 @@ test('a block is its draft with the stored _meta, without what no canvas could s
   const draft = { _meta: { guid: 'older' }, type: 'value_default', position: [1, NaN], in_pins }
   expect(readBlock({ _meta, type: 'value_default', label: 'saved', unsaved: draft })).toEqual({
     ...{ _meta, type: 'value_default', in_pins: [{ in_id: 'limit', value: null }], out_pins: [] },
+    _unread: { position: [1, NaN], in_pins: [{ in_id: 'limit', value: null }, 'nonsense'] },
   })
 })
 
 test.each([null, {}, { _meta }, { _meta, type: '' }, { type: 'value_default' }])('%o is no block', (row) => {
   expect(readBlock(row)).toBeNull()
+})
+
+const note = { id: 'note', type: 'value', state: null }
+const more = { id: 'more', type: 'value' }
+type Edit = (block: ActionRecord) => Partial<ActionRecord>
+
+test.each<[what: string, stored: object, edit: Edit, written: object]>([
+  ['a list that was none', { custom_pins: 'none' }, () => ({ custom_pins: [more] }), { custom_pins: [more] }],
+  [
+    'another entry of the list',
+    { custom_pins: [null, note] },
+    ({ custom_pins = [] }) => ({ custom_pins: [more, ...custom_pins] }),
+    { custom_pins: [more, note, null] },
+  ],
+  [
+    'another field of the entry',
+    { custom_pins: [note, { ...note, id: 7 }] },
+    ({ custom_pins = [] }) => ({ custom_pins: custom_pins.map((pin) => ({ ...pin, info: 'Help' })) }),
+    {
+      custom_pins: [
+        { ...note, info: 'Help' },
+        { ...note, id: 7, info: 'Help' },
+      ],
+    },
+  ],
+  [
+    'the odd field of the entry',
+    { custom_pins: [note] },
+    () => ({ custom_pins: [{ ...more, id: 'note', state: 'Note' }] }),
+    { custom_pins: [{ ...note, state: 'Note' }] },
+  ],
+  ['the entry itself, by taking it away', { custom_pins: [note] }, () => ({ custom_pins: [] }), { custom_pins: [] }],
+])('what cannot be read goes back as it was after an edit of %s', (_, stored, edit, written) => {
+  const block = readBlock({ _meta, type: 'value_default', ...stored })!
+  expect(storedBlock({ ...block, ...edit(block) })).toEqual({
+    ...{ _meta, type: 'value_default', in_pins: [], out_pins: [] },
+    ...written,
+  })
 })

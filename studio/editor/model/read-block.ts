@@ -1,25 +1,144 @@
 import { isObject } from '#libs/values'
-import type { ActionRecord, PinEntry, Position } from './records'
+import {
+  always,
+  anything,
+  asStored,
+  flag,
+  list,
+  number,
+  onlyTrue,
+  readWhole,
+  record,
+  text,
+  type Reader,
+} from './readers'
+import type { ActionRecord, ContentPin, FieldRef, FunctionRef, PinDef, PinEntry, Position, RecordMeta } from './records'
+
+/** More of them than anybody wires would take the page down. */
+const MOST_PINS = 1000
+const count: Reader<number | undefined> = (stored) => {
+  const value = number(stored)
+  return value !== undefined && value >= 0 && value <= MOST_PINS ? value : undefined
+}
+const name = always(text, '')
+const texts = list(text)
+const position: Reader<Position | undefined> = (stored) =>
+  Array.isArray(stored) && stored.length === 2 && stored.every(Number.isFinite)
+    ? (stored as [number, number])
+    : undefined
+
+export const meta = record<RecordMeta>({
+  guid: name,
+  entity: number,
+  created: number,
+  updated: number,
+  removed: number,
+  update_hash: text,
+})
+
+export const pins: Reader<readonly PinDef[] | undefined> = (stored) => pinList(stored)
+const pinList = list(
+  record<PinDef>({
+    id: name,
+    type: name,
+    type_subtype: text,
+    state: text,
+    info: text,
+    required: flag,
+    optional: flag,
+    deprecated: flag,
+    deprecated_from_version: number,
+    hide_when_filled: (stored) => (Array.isArray(stored) ? texts(stored) : text(stored)),
+    hide_unused: flag,
+    show_when_filled: text,
+    use_on_selected_type: text,
+    take_over_incoming_state: flag,
+    custom_in_pins: pins,
+    custom_function_required_pins: pins,
+    is_field: onlyTrue,
+  }),
+)
+
+const entry = record<PinEntry>({
+  in_id: text,
+  out_id: text,
+  action_guid: text,
+  type: text,
+  type_subtype: text,
+  skip_custom_pins: number,
+  dragging: onlyTrue,
+  value: anything,
+})
+/** Also a wire without a type is one. */
+const entries = list((stored) => {
+  const read = entry(stored)
+  return read?.action_guid && read.type === undefined ? { ...read, type: '' } : read
+})
+
+const field = record<FieldRef>({ field: name, type: name, type_subtype: text, state: text })
+
+const called = record<FunctionRef>({
+  _meta: meta,
+  event: text,
+  is_public: flag,
+  blueprint_guid: text,
+  function_return_pins: pins,
+  custom_out_pins: pins,
+  unsaved: record<NonNullable<FunctionRef['unsaved']>>({ event: text, blueprint_guid: text }),
+})
+
+const block = record<ActionRecord>({
+  _meta: always(meta, { guid: '' }),
+  type: name,
+  blueprint_guid: text,
+  active: flag,
+  position,
+  width: number,
+  height: number,
+  in_pins: always(entries, []),
+  out_pins: always(entries, []),
+  custom_pins: pins,
+  custom_in_pins: pins,
+  custom_out_pins: pins,
+  pre_custom_out_pins: pins,
+  custom_function_required_pins: pins,
+  content_pins: list(record<ContentPin>({ extended_pins: number, duplicate_count: number })),
+  extended_pins: count,
+  out_extended_pins: count,
+  options: texts,
+  function: called,
+  modal: called,
+  // Pins are named after the places in this list.
+  selected_functions: list((stored) => called(stored) ?? null),
+  bp_fields: list(field),
+  bp_field: text,
+  bp_field_type: text,
+  bp_field_type_subtype: text,
+  storages: texts,
+  outlet: text,
+  event: text,
+  value: anything,
+  label: text,
+  is_public: flag,
+  modified_user: text,
+  is_created: flag,
+  is_removed: flag,
+})
 
 /** A block as the cluster sends it, as the working copy that the canvas shows; null for a row that is no block. */
 export function readBlock(row: unknown): ActionRecord | null {
   if (!isObject(row) || !isObject(row._meta) || typeof row._meta.guid !== 'string') return null
-  const { unsaved: _, ...block } = isObject(row.unsaved) ? row.unsaved : row
-  if (typeof block.type !== 'string' || !block.type) return null
-  const { position, ...fields } = block
-  return {
-    ...fields,
-    ...(isPosition(position) && { position }),
-    _meta: row._meta as unknown as ActionRecord['_meta'],
-    type: block.type,
-    in_pins: entriesIn(block.in_pins),
-    out_pins: entriesIn(block.out_pins),
-  }
+  const draft = isObject(row.unsaved) ? row.unsaved : row
+  if (typeof draft.type !== 'string' || !draft.type) return null
+  const { in_pins, out_pins } = draft
+  const stored = { ...draft, _meta: row._meta, in_pins: withoutDrags(in_pins), out_pins: withoutDrags(out_pins) }
+  if ('unsaved' in stored) delete stored.unsaved
+  return readWhole(block, stored)
 }
 
 /** The mark of a wire that somebody drags, or dragged when their window went, holds no pin. */
-const entriesIn = (pins: unknown): PinEntry[] =>
-  Array.isArray(pins) ? pins.filter((entry) => isObject(entry) && !entry.dragging) : []
+const withoutDrags = (pins: unknown = []): unknown =>
+  Array.isArray(pins) && pins.some((pin) => pin?.dragging) ? pins.filter((pin) => !pin?.dragging) : pins
 
-const isPosition = (value: unknown): value is Position =>
-  Array.isArray(value) && value.length === 2 && value.every(Number.isFinite)
+/** What the cluster gets of a block, with all that this studio couldn't read. */
+export const storedBlock = (whole: Partial<ActionRecord>): Partial<ActionRecord> => asStored(block, whole)

@@ -59,6 +59,8 @@ export interface PinDef {
   readonly show_when_filled?: string
   readonly use_on_selected_type?: string
   readonly take_over_incoming_state?: boolean
+  /** For the function that is called through this pin. */
+  readonly custom_in_pins?: readonly PinDef[]
   readonly custom_function_required_pins?: readonly PinDef[]
   readonly is_field?: true
   readonly [field: string]: unknown
@@ -85,6 +87,13 @@ export interface FunctionRef {
   readonly [field: string]: unknown
 }
 
+/** How often a part of a UI component is there. */
+export interface ContentPin {
+  readonly extended_pins?: number
+  readonly duplicate_count?: number
+  readonly [field: string]: unknown
+}
+
 /** One block as the editor holds it: its working copy with the `_meta` of its stored record. */
 export interface ActionRecord {
   readonly _meta: RecordMeta
@@ -100,10 +109,13 @@ export interface ActionRecord {
   readonly custom_in_pins?: readonly PinDef[]
   readonly custom_out_pins?: readonly PinDef[]
   readonly pre_custom_out_pins?: readonly PinDef[]
+  readonly custom_function_required_pins?: readonly PinDef[]
+  readonly content_pins?: readonly ContentPin[]
   readonly extended_pins?: number
   readonly out_extended_pins?: number
   readonly options?: readonly string[]
   readonly function?: FunctionRef
+  readonly modal?: FunctionRef
   readonly selected_functions?: readonly (FunctionRef | null)[]
   readonly bp_fields?: readonly FieldRef[]
   readonly bp_field?: string
@@ -132,6 +144,7 @@ export interface ActionTypeDefinition {
   readonly deprecated?: boolean
   readonly in_pins?: readonly PinDef[]
   readonly out_pins?: readonly PinDef[]
+  readonly custom_function_required_pins?: readonly PinDef[]
   readonly create_more_pins?: string
   readonly create_more_pins_take_over_incoming_state?: boolean
   readonly add_elseif_pins?: boolean

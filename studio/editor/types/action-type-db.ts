@@ -1,8 +1,6 @@
 import { isObject } from '#libs/values'
 import { openDB, type DBSchema } from 'idb'
-import type { ActionTypeDefinition } from '../model/records'
-
-export type NamedType = ActionTypeDefinition & { readonly type: string }
+import { readType, storedType, type NamedType } from '../model/read-type'
 
 interface StoredType {
   type: string
@@ -41,7 +39,7 @@ export async function openActionTypeDb(host: string) {
       const unused = IDBKeyRange.upperBound(now() - KEPT_SECONDS)
       for await (const entry of tx.store.index('lastAccess').iterate(unused)) void entry.delete()
       const rows: unknown[] = await tx.store.getAll()
-      return rows.flatMap((row) => (isObject(row) && isNamedType(row.data) ? row.data : []))
+      return rows.flatMap((row) => (isObject(row) && readType(row.data)) || [])
     },
 
     /** Also tells that they are in use. */
@@ -59,12 +57,9 @@ export async function openActionTypeDb(host: string) {
 
 export type ActionTypeDb = Awaited<ReturnType<typeof openActionTypeDb>>
 
-export const isNamedType = (value: unknown): value is NamedType =>
-  isObject(value) && typeof value.type === 'string' && value.type !== ''
-
 const toRow = (data: NamedType): StoredType => ({
   type: data.type,
-  data,
+  data: storedType(data),
   updateHash: data._meta?.update_hash ?? null,
   group: data.group ?? '',
   deprecated: data.deprecated ?? false,

@@ -5,8 +5,9 @@ import { messageOf } from '#libs/values'
 import { shallowReactive } from 'vue'
 import type { Cluster } from '../cluster'
 import { createListeners } from '../listeners'
+import { readType, type NamedType } from '../model/read-type'
 import type { ActionTypeDefinition } from '../model/records'
-import { isNamedType, openActionTypeDb, type ActionTypeDb, type NamedType } from './action-type-db'
+import { openActionTypeDb, type ActionTypeDb } from './action-type-db'
 import { LEGACY_TYPES } from './legacy-types'
 import { takeOlderTypes } from './older-types'
 
@@ -16,6 +17,9 @@ interface ActionTypesPlace {
 }
 
 const log = new Logger('Action Type Cache')
+
+const readTypes = (answer: unknown): NamedType[] =>
+  (Array.isArray(answer) ? answer : []).flatMap((row) => readType(row) ?? [])
 
 /** The definitions of all block types that this browser has met on the cluster. */
 export function createActionTypes(
@@ -49,7 +53,7 @@ export function createActionTypes(
   async function fetchTypes(names: readonly string[]): Promise<NamedType[]> {
     if (!names.length) return []
     const answer = await cluster.request('POST', 'blueprintactiontypes/types', { body: { types: names } })
-    return Array.isArray(answer) ? answer.filter(isNamedType) : []
+    return readTypes(answer)
   }
 
   const hashOf = (type: string) => known.get(type)?._meta?.update_hash
@@ -101,7 +105,7 @@ export function createActionTypes(
       const must = [{ terms: { 'type.keyword': wanted } }]
       const body = { bool: { must }, fields: ['type'], limit: 5000 }
       const answer = await cluster.request('POST', 'blueprintactiontypes/search', { body })
-      const current = Array.isArray(answer) ? answer.filter(isNamedType) : []
+      const current = readTypes(answer)
       const isNews = ({ type, _meta }: NamedType) => !known.has(type) || hashOf(type) !== _meta?.update_hash
       take(await fetchTypes(current.filter(isNews).map(({ type }) => type)))
       void stored((db) => db.put(current.flatMap(({ type }) => known.get(type) ?? [])))

@@ -1,6 +1,6 @@
 import { Logger } from '#core/logger'
 import { isObject, messageOf } from '#libs/values'
-import type { NamedType } from './action-type-db'
+import { readType, type NamedType } from '../model/read-type'
 
 const LIST = 'action_types'
 
@@ -15,7 +15,8 @@ export function takeOlderTypes(storage: Pick<Storage, 'getItem' | 'removeItem'>)
       const definition: unknown = JSON.parse(storage.getItem(key('json')) ?? 'null')
       const update_hash = storage.getItem(key('hash')) ?? undefined
       for (const part of ['json', 'hash', 'time']) storage.removeItem(key(part))
-      return isObject(definition) ? [{ ...definition, type, _meta: { ...Object(definition._meta), update_hash } }] : []
+      const _meta = { ...Object(isObject(definition) && definition._meta), update_hash }
+      return (isObject(definition) && readType({ ...definition, type, _meta })) || []
     } catch (error) {
       log.error('Could not take over', type, messageOf(error))
       return []

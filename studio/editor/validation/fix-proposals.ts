@@ -73,7 +73,7 @@ export function fixProposals(findings: Findings, context: ValidationContext): Fi
 }
 
 /** Fields that say nothing to the operator. */
-const UNSAID = ['_meta', 'unsaved', 'searchresults', 'modified_user', 'is_created']
+const UNSAID = ['_meta', '_unread', 'unsaved', 'searchresults', 'modified_user', 'is_created']
 const WIRES = ['in_pins', 'out_pins']
 
 /** A held block back to what the cluster has. */

@@ -68,7 +68,7 @@ export const VALUE_ROWS: readonly SettingRow[] = [
     shown: ({ definition }) => definition.choose_modal,
     lines: ({ block }) => ({
       icon: 'windows',
-      ...neededOr(getSelectionTitle(block.modal as FunctionRef | undefined), 'Select Modal'),
+      ...neededOr(getSelectionTitle(block.modal), 'Select Modal'),
       tap: { popup: 'modal' },
     }),
   },

@@ -1,6 +1,7 @@
 import { Logger } from '#core/logger'
 import { isObject, messageOf } from '#libs/values'
 import type { Cluster } from '../../cluster'
+import { readType } from '../../model/read-type'
 import type { ActionRecord, PinEnd } from '../../model/records'
 import type { ActionTypes } from '../../types/action-types'
 import { hasAllWords, matchCachedTypes, type Limits } from './match-cached-types'
@@ -59,7 +60,7 @@ export function createTypeSearch({ cluster, types, blocks, end }: TypeSearchOpti
       log.error('searchMatchingItems: Could not find blueprintactiontypes', messageOf(error))
       return null
     })
-    return Array.isArray(answer) ? answer.filter((type) => isObject(type) && typeof type.type === 'string') : null
+    return Array.isArray(answer) ? answer.flatMap((row) => readType(row) ?? []) : null
   }
 
   /** The values of a pin that takes no others, each as a block that holds it. */

@@ -1,4 +1,4 @@
-import type { ActionRecord, FunctionRef } from '../../model/records'
+import type { ActionRecord } from '../../model/records'
 
 type Fields = Readonly<Record<string, unknown>>
 
@@ -71,7 +71,7 @@ export const TEXT_POPUPS: Readonly<Record<string, TextPopup>> = {
     heading: 'Explain your modal',
     label: 'Explanation',
     editedOn: 'state_flow_modal',
-    readFrom: ({ modal }) => (modal as FunctionRef | undefined)?._meta?.guid,
+    readFrom: ({ modal }) => modal?._meta?.guid,
   },
   modalEvent: {
     ...event,

@@ -1,0 +1,105 @@
+import { isObject } from '#libs/values'
+
+// Anybody can store anything in a record. So each field has a reader, and what can't be read stays beside the record:
+// the next write gives it back to the cluster as it was.
+
+/** Reads one value. One that is as it should be comes back as the very same, one that can't be read as undefined. */
+export type Reader<T> = (stored: unknown) => T
+
+export type Named<T> = keyof { [Field in keyof T as string extends Field ? never : Field]: unknown }
+/** A reader for every field that has a type. All others pass as they are. */
+type Table<T> = { readonly [Field in Named<T>]-?: Reader<T[Field]> }
+
+export const anything: Reader<unknown> = (stored) => stored
+export const flag: Reader<boolean | undefined> = (stored) => (typeof stored === 'boolean' ? stored : undefined)
+export const onlyTrue: Reader<true | undefined> = (stored) => (stored === true ? stored : undefined)
+export const oneOf =
+  <const T>(...values: T[]): Reader<T | undefined> =>
+  (stored) =>
+    values.find((value) => value === stored)
+
+/** Scripts write "2" for 2, and the other way round. */
+export const text: Reader<string | undefined> = (stored) =>
+  typeof stored === 'number' ? String(stored) : typeof stored === 'string' ? stored : undefined
+export function number(stored: unknown): number | undefined {
+  const value = typeof stored === 'string' && stored.trim() ? Number(stored) : stored
+  return typeof value === 'number' && Number.isFinite(value) ? value : undefined
+}
+
+/** For a field that every record has. */
+export const always =
+  <T>(read: Reader<T | undefined>, otherwise: T): Reader<T> =>
+  (stored) =>
+    read(stored) ?? otherwise
+
+/** Without the entries that can't be read. */
+export const list =
+  <T>(read: Reader<T | undefined>): Reader<readonly T[] | undefined> =>
+  (stored) => {
+    if (!Array.isArray(stored)) return undefined
+    if (stored.every((entry) => read(entry) === entry)) return stored
+    return stored.map(read).filter((entry) => entry !== undefined)
+  }
+
+export function record<T>(table: Table<T>): Reader<T | undefined> {
+  const readers = new Map(Object.entries<Reader<unknown>>(table))
+  /** Known once all readers are there: pins hold pins. */
+  let needed: readonly string[] | undefined
+  return (stored) => {
+    if (!isObject(stored)) return undefined
+    needed ??= [...readers.keys()].filter((field) => readers.get(field)!(undefined) !== undefined)
+    const changed = needed.filter((field) => stored[field] === undefined)
+    // Only what is there: most records have few of the fields.
+    for (const field in stored) {
+      const read = readers.get(field)
+      if (read && read(stored[field]) !== stored[field]) changed.push(field)
+    }
+    if (!changed.length) return stored as T
+    const fresh = { ...stored }
+    for (const field of changed) {
+      const value = readers.get(field)!(stored[field])
+      if (value === undefined) delete fresh[field]
+      else fresh[field] = value
+    }
+    return fresh as T
+  }
+}
+
+/** The record with what can't be read of it in `_unread`, which copies of the record carry along. */
+export function readWhole<T extends object>(read: Reader<T | undefined>, stored: Record<string, unknown>): T {
+  const fresh = read(stored)!
+  if (fresh === stored) return fresh
+  const odd = Object.entries(stored).filter(([field, value]) => fresh[field as keyof T] !== value)
+  return { ...fresh, _unread: Object.fromEntries(odd) }
+}
+
+/** What the cluster gets: the record, and what couldn't be read of it wherever nobody has set something else since. */
+export function asStored<T extends object>(read: Reader<unknown>, whole: T): T {
+  const { _unread: odd, ...fields } = whole as Record<string, unknown>
+  return (isObject(odd) ? unreadAgain(fields, read(odd), odd) : fields) as T
+}
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+
+/** A value that is still as it was read becomes what it was read from. */
+function unreadAgain(now: unknown, read: unknown, stored: unknown): unknown {
+  if (isSame(now, read)) return stored
+  if (Array.isArray(now) && Array.isArray(read) && Array.isArray(stored)) {
+    const [known, origins] = [byName(read), byName(stored)]
+    const entries = now.map((entry) => unreadAgain(entry, known.get(nameOf(entry)), origins.get(nameOf(entry))))
+    return [...entries, ...stored.filter((entry) => !known.has(nameOf(entry)))]
+  }
+  if (!isObject(now) || !isObject(read) || !isObject(stored)) return now
+  const fields = Object.keys(stored).map((field) => [field, unreadAgain(now[field], read[field], stored[field])])
+  return { ...now, ...Object.fromEntries(fields) }
+}
+
+const byName = (entries: readonly unknown[]) => new Map(entries.map((entry) => [nameOf(entry), entry]))
+
+/** Tells the entries of a list apart, whatever else is changed in them. */
+function nameOf(entry: unknown): string {
+  if (!isObject(entry)) return `${text(entry)}`
+  const { _meta, id, field, action_guid, in_id, out_id } = entry
+  const guid = isObject(_meta) && _meta.guid
+  return [guid, id, field, action_guid, in_id, out_id].map((part) => text(part) ?? '').join('\n')
+}
