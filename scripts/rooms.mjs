@@ -15,9 +15,15 @@ const ROOMS = [
   ['packages/dev-cluster', ['libs/records']],
   ['packages/kelm-core-ai', ['libs/records']],
 ]
-// The composition roots know everything that they put together, and `use-editor.ts` names the type of the whole editor.
-// Tests and scripts may look anywhere.
-const FREE = ['host/main.ts', 'studio/main.ts', 'studio/pages.ts', 'studio/editor/use-editor.ts']
+// The composition roots know everything that they put together; `use-editor.ts` names the type of the whole editor, and
+// `events.ts` what its rooms tell each other. Tests and scripts may look anywhere.
+const FREE = [
+  'host/main.ts',
+  'studio/main.ts',
+  'studio/pages.ts',
+  'studio/editor/use-editor.ts',
+  'studio/editor/events.ts',
+]
 
 // The floors of the editor, from the ground up, with their rooms and the files that stand alone. Each sees the floors
 // below its own, and on its own floor what is named before it. `editor.ts` puts them together by these names.

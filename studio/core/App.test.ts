@@ -9,7 +9,8 @@ import { ClusterInfo } from './cluster-info'
 import { ClusterRest } from './cluster-rest'
 import { ClusterSocket } from './cluster-socket'
 import { directives } from './directives'
-import { eventhub } from './eventhub'
+import { eventhub, type EventName } from './eventhub'
+import type { StudioEvents } from './studio-events'
 import { createStudioRouter } from './router'
 
 vi.mock('./sign-in/AuthLogin.vue', async () => {
@@ -46,8 +47,8 @@ let app: VueApp
 let router: Router
 let box: HTMLElement
 const shows = () => (box.querySelector('#sign-in') ? 'sign-in' : box.querySelector('.side') ? 'frame' : 'nothing')
-async function emit(event: string, payload?: unknown): Promise<void> {
-  eventhub.emit(event, payload)
+async function emit<Name extends EventName>(event: Name, ...payload: StudioEvents[Name]): Promise<void> {
+  eventhub.emit(event, ...payload)
   await nextTick()
 }
 const signIn = () => {

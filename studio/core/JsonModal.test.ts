@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, nextTick, type App } from 'vue'
 import { eventhub } from './eventhub'
 import { highlightJson } from './json-highlight'
-import JsonModal from './JsonModal.vue'
+import JsonModal, { type JsonModalRequest } from './JsonModal.vue'
 
 let app: App
 beforeEach(() => {
@@ -15,7 +15,7 @@ afterEach(() => {
   document.body.replaceChildren()
 })
 
-async function open(request?: object) {
+async function open(request: JsonModalRequest) {
   eventhub.emit('json-modal:open', request)
   await nextTick()
   const part = (selector: string) => document.querySelector(selector)?.textContent
@@ -23,7 +23,7 @@ async function open(request?: object) {
 }
 
 test('shows any data but none, as text and never as markup', async () => {
-  expect(await open()).toEqual([undefined, undefined])
+  expect(await open({})).toEqual([undefined, undefined])
   expect(await open({ title: 'Row JSON', data: null })).toEqual([undefined, undefined])
   expect(await open({ data: false })).toEqual(['JSON Viewer', 'false'])
   expect(await open({ title: 'Row JSON', data: 'a "b"' })).toEqual(['Row JSON', '"a \\"b\\""'])

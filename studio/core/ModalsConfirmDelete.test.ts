@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createApp, nextTick, type App } from 'vue'
 import { eventhub } from './eventhub'
-import ModalsConfirmDelete from './ModalsConfirmDelete.vue'
+import ModalsConfirmDelete, { type ConfirmDeleteRequest } from './ModalsConfirmDelete.vue'
 
 let app: App
 let answers: unknown[][]
@@ -27,7 +27,7 @@ afterEach(() => {
 
 const dialog = () => document.querySelector('[role=alertdialog]')
 const buttons = () => [...document.querySelectorAll<HTMLButtonElement>('.modal button')]
-async function ask(request: object): Promise<void> {
+async function ask(request: ConfirmDeleteRequest): Promise<void> {
   eventhub.emit('confirm-delete:active', request)
   await nextTick()
 }

@@ -10,7 +10,10 @@ let app: App
 const box = document.createElement('div')
 const isOpen = () => box.textContent.includes('Connection Lost')
 
-async function hear(event: string, thenWait = 0): Promise<void> {
+async function hear(
+  event: 'site:online' | 'site:offline' | 'site:suppress-offline' | 'site:unsuppress-offline',
+  thenWait = 0,
+): Promise<void> {
   ClusterSocket.state = event === 'site:online' ? 'open' : 'closed'
   eventhub.emit(event)
   await vi.advanceTimersByTimeAsync(thenWait)

@@ -47,7 +47,7 @@ test('tells what the window shows', async () => {
 
 test('answers only when the canvas has done it', async () => {
   const asked: unknown[] = []
-  const events = ['blueprint:fit', 'blueprint:select', 'kelm-preview-blocks']
+  const events = ['blueprint:fit', 'blueprint:select', 'kelm-preview-blocks'] as const
   for (const event of events) eventhub.on(event, (payload: unknown) => asked.push(payload))
   await run({ id: 1, kind: 'fit', target: 'g', options: { padding: 0.2, guid: 'other' } })
   await run({ id: 2, kind: 'select', target: ['g', 'h'] })
@@ -57,7 +57,7 @@ test('answers only when the canvas has done it', async () => {
 
   eventhub.emit('blueprint:select-complete', { guids: ['h'] })
   eventhub.emit('blueprint:preview-blocks-complete', { rendered: 1 })
-  eventhub.emit('blueprint:fit-complete')
+  eventhub.emit('blueprint:fit-complete', { scale: 1, guids: ['g'] })
   await vi.runAllTimersAsync()
   expect(replies.toSorted((a, b) => a.id - b.id)).toEqual([
     { id: 1, ok: true, result: shown },

@@ -2,8 +2,9 @@ import type { CanvasCommand } from '#libs/records'
 import { isObject } from '#libs/values'
 import { CanvasEvents, canvasTargetPayload } from './canvas-control'
 import { onCanvasCommand, replyCanvasCommand } from './desktop'
-import { eventhub } from './eventhub'
+import { eventhub, type EventName } from './eventhub'
 import { Logger } from './logger'
+import type { StudioEvents } from './studio-events'
 
 // Shorter than the host process waits, so that the caller gets this page's own reason.
 const CANVAS_WAIT_MS = 10_000
@@ -36,25 +37,24 @@ export function readCanvasState(): CanvasState {
   }
 }
 
-export interface CanvasWait {
-  event: string
-  completeEvent: string
-  payload: unknown
+export interface CanvasWait<Done extends EventName> {
+  ask(): void
+  completeEvent: Done
   /** What the caller is told when the canvas does not answer in time. */
   failure: string
   waitMs?: number
 }
 
 /** Asks the canvas for something over the event bus and waits until it is drawn. */
-export function awaitCanvasEvent<Done>(wait: CanvasWait): Promise<Done | undefined> {
-  const { event, completeEvent, payload, failure, waitMs = CANVAS_WAIT_MS } = wait
+export function awaitCanvasEvent<Done extends EventName>(wait: CanvasWait<Done>): Promise<StudioEvents[Done][0]> {
+  const { ask, completeEvent, failure, waitMs = CANVAS_WAIT_MS } = wait
   return new Promise((resolve, reject) => {
     if (!canvasExists()) throw new Error('this window is not showing a blueprint canvas')
     const stop = () => {
       clearTimeout(timer)
-      eventhub.removeListener(completeEvent, complete)
+      eventhub.off(completeEvent, complete)
     }
-    const complete = (done?: Done) => {
+    const complete = (...[done]: StudioEvents[Done]) => {
       stop()
       resolve(done)
     }
@@ -63,37 +63,34 @@ export function awaitCanvasEvent<Done>(wait: CanvasWait): Promise<Done | undefin
       reject(new Error(failure))
     }, waitMs)
     eventhub.on(completeEvent, complete)
-    eventhub.emit(event, payload)
+    ask()
   })
 }
 
 export const requestCanvasFit = (target?: unknown, options?: unknown) =>
-  awaitCanvasEvent<{ scale: number; guids: string[] }>({
-    event: CanvasEvents.FIT,
+  awaitCanvasEvent({
+    ask: () => eventhub.emit(CanvasEvents.FIT, { ...(isObject(options) && options), ...canvasTargetPayload(target) }),
     completeEvent: 'blueprint:fit-complete',
-    payload: { ...(isObject(options) && options), ...canvasTargetPayload(target) },
     failure: 'the canvas did not finish framing',
   })
 
 export const requestCanvasSelect = (target?: unknown) =>
-  awaitCanvasEvent<{ guids: string[] }>({
-    event: CanvasEvents.SELECT,
+  awaitCanvasEvent({
+    ask: () => eventhub.emit(CanvasEvents.SELECT, canvasTargetPayload(target)),
     completeEvent: 'blueprint:select-complete',
-    payload: canvasTargetPayload(target),
     failure: 'the canvas did not finish selecting',
   })
 
 async function deliverBlocks(blocks: unknown): Promise<CanvasState> {
   if (!Array.isArray(blocks)) throw new Error('blocks must be an array of action documents')
   window.__kelmPreviewBlocks = blocks
-  const done = await awaitCanvasEvent<{ rendered: number }>({
-    event: 'kelm-preview-blocks',
+  const done = await awaitCanvasEvent({
+    ask: () => eventhub.emit('kelm-preview-blocks', blocks),
     completeEvent: 'blueprint:preview-blocks-complete',
-    payload: blocks,
     failure: 'the canvas did not finish rendering the delivered blocks',
     waitMs: BLOCKS_WAIT_MS,
   })
-  return { ...readCanvasState(), rendered: done?.rendered ?? 0 }
+  return { ...readCanvasState(), rendered: done.rendered }
 }
 
 export async function runCanvasCommand({ kind, target, options, blocks }: CanvasCommand): Promise<CanvasState> {
@@ -105,7 +102,7 @@ export async function runCanvasCommand({ kind, target, options, blocks }: Canvas
       return readCanvasState()
     case 'select': {
       const done = await requestCanvasSelect(target)
-      return { ...readCanvasState(), selected: done?.guids ?? [] }
+      return { ...readCanvasState(), selected: [...done.guids] }
     }
     case 'blocks':
       return deliverBlocks(blocks)

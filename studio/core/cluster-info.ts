@@ -136,7 +136,7 @@ export function createClusterInfo({ rest, socket, auth, hub, rename }: ClusterIn
     },
   }
 
-  hub.on('connection:state', (state: string) => {
+  hub.on('connection:state', (state) => {
     if (state === 'open') void clusterInfo.loadInfo()
   })
   return clusterInfo

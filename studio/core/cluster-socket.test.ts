@@ -15,7 +15,7 @@ function setup() {
   const connections: Connection[] = []
   const heard: unknown[][] = []
   const hub = createEventhub()
-  for (const event of ['connection:state', 'connection:socket:changed', 'broadcast'])
+  for (const event of ['connection:state', 'connection:socket:changed', 'broadcast'] as const)
     hub.on(event, (...args: unknown[]) => heard.push([event, ...args]))
 
   const rest = { customHost: 'a.example', held: Promise.resolve() as Promise<unknown>, ready: () => rest.held }

@@ -19,6 +19,18 @@ export interface SocketOptions {
   page: { isAtStart(): boolean; goToStart(): void; loadStart(): void }
 }
 
+/** What the cluster says on a channel. */
+export interface BroadcastMessage {
+  channel_id?: string
+  event?: string
+  message?: unknown
+  data?: unknown
+  /** The connection that caused it, or "system" for what the cluster did itself. */
+  websocket_id?: unknown
+  /** The only connection that it is meant for. */
+  target_websocket_id?: unknown
+}
+
 interface Pending {
   method: string
   path: string
@@ -119,7 +131,7 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
       hasAuth = true
     },
 
-    /** Lasts as long as the connection: subscribe again at every "connection:state" "open". */
+    /** Lasts as long as the connection, and for the whole window: pages use `followChannel`. */
     async subscribe(channel: string): Promise<void | null> {
       await socket.preflight()
       return writeChannel('subscribe', channel)
@@ -186,7 +198,7 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
       if (frame.code === 200 || frame.code === 201) pending.resolve(frame.result)
       else refuse(pending, frame.result)
     } else if (frame.broadcast) {
-      const messages = [frame.broadcast].flat()
+      const messages = [frame.broadcast].flat().filter(isObject)
       log.debug('Received', messages.length, 'broadcastings')
       for (const message of messages) hub.emit('broadcast', message)
     } else if (frame.server === 'down') scheduleReconnect()

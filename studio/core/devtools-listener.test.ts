@@ -19,24 +19,24 @@ beforeEach(() => {
 
 test('each navigation leaves the window on the one debug channel that its address names', async () => {
   ClusterRest.customHost = 'a'
-  Utils.toggleDevtoolsListener({ debug: 'one' })
-  Utils.toggleDevtoolsListener({ debug: 'one' })
-  Utils.toggleDevtoolsListener({ debug: 'two' })
-  await DevtoolsListener.addWebsocketListener('two')
-  expect(frames).toEqual([
+  const settle = () => new Promise((resolve) => setTimeout(resolve))
+  for (const debug of ['one', 'one', 'two', 'two']) Utils.toggleDevtoolsListener({ debug })
+  await settle()
+  expect(frames.toSorted()).toEqual([
     'subscribe custom-broadcast-one',
-    'unsubscribe custom-broadcast-one',
     'subscribe custom-broadcast-two',
+    'unsubscribe custom-broadcast-one',
   ])
   Utils.toggleDevtoolsListener({})
-  await DevtoolsListener.removeWebsocketListener()
+  Utils.toggleDevtoolsListener({})
+  await settle()
   expect(frames.slice(3)).toEqual(['unsubscribe custom-broadcast-two'])
 })
 
-test('a debug message brings the window to its block', async () => {
-  await DevtoolsListener.addWebsocketListener('one')
+test('a debug message brings the window to its block', () => {
+  DevtoolsListener.addWebsocketListener('one')
   const focused: string[] = []
-  eventhub.on('blueprint:focus-action', (guid: string) => focused.push(guid))
+  eventhub.on('blueprint:focus-action', (guid) => focused.push(guid))
   const send = (message: unknown, channel = 'custom-broadcast-one') =>
     eventhub.emit('broadcast', { channel_id: channel, message })
 

@@ -1,40 +1,43 @@
-type Listener = (...args: never[]) => void
+import { onScopeDispose } from 'vue'
+import { keepApart } from './keep-apart'
+import type { StudioEvents } from './studio-events'
 
-/**
- * Every handler runs before `emit` returns, in the order of registration. What an event carries is agreed between its
- * senders and its listeners.
- */
+export type EventName = keyof StudioEvents
+type Listener<Name extends EventName> = (...payload: StudioEvents[Name]) => void
+
+/** Every handler runs before `emit` returns, in the order of registration. */
 export function createEventhub() {
-  const listeners = new Map<string, readonly Listener[]>()
-  const listenersOf = (event: string) => listeners.get(event) ?? []
+  const listeners = new Map<EventName, readonly Listener<never>[]>()
+  const listenersOf = (event: EventName) => listeners.get(event) ?? []
 
-  function on(event: string, listener: Listener): void {
+  function on<Name extends EventName>(event: Name, listener: Listener<Name>): void {
     listeners.set(event, [...listenersOf(event), listener])
   }
 
-  function off(event: string, listener: Listener): void {
+  function off<Name extends EventName>(event: Name, listener: Listener<Name>): void {
     listeners.set(
       event,
       listenersOf(event).filter((other) => other !== listener),
     )
   }
 
-  function emit(event: string, ...args: unknown[]): void {
-    for (const listener of listenersOf(event)) {
-      try {
-        listener(...(args as never[]))
-      } catch (error) {
-        // One screen's fault reaches the console, but neither the sender nor the other screens.
-        queueMicrotask(() => {
-          throw error
-        })
-      }
-    }
+  function emit<Name extends EventName>(event: Name, ...payload: StudioEvents[Name]): void {
+    for (const listener of listenersOf(event)) keepApart(() => (listener as Listener<Name>)(...payload))
   }
 
-  return { emit, on, off, removeListener: off }
+  return { emit, on, off }
 }
 
 export type Eventhub = ReturnType<typeof createEventhub>
 
 export const eventhub = createEventhub()
+
+/** Listens for as long as the component lives that calls it. */
+export function useEvent<Name extends EventName>(
+  event: Name,
+  listener: Listener<Name>,
+  hub: Pick<Eventhub, 'on' | 'off'> = eventhub,
+): void {
+  hub.on(event, listener)
+  onScopeDispose(() => hub.off(event, listener))
+}

@@ -23,7 +23,7 @@ beforeEach(() => {
   router = createStudioRouter({ AccessTokenHandler: { template: '' } }, createMemoryHistory())
 })
 afterEach(() => {
-  eventhub.removeListener('show-login', askForSignIn)
+  eventhub.off('show-login', askForSignIn)
   askForSignIn.mockClear()
   Auth.removeAccesstoken()
 })

@@ -2,16 +2,21 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp, nextTick, type App } from 'vue'
 import { eventhub } from './eventhub'
+import { html } from './html'
 import NotificationMessages from './NotificationMessages.vue'
+import type { NotificationRequest } from './toasts'
 
 let app: App
 const box = document.createElement('div')
 
-async function send(event: string, payload?: unknown): Promise<void> {
-  eventhub.emit(event, payload)
+async function open({ body, ...request }: Omit<NotificationRequest, 'body'> & { body?: string }): Promise<void> {
+  eventhub.emit('notifications:open', { ...request, body: html`${body}` })
   await nextTick()
 }
-const open = (request: object) => send('notifications:open', request)
+async function close(request: { id?: string }): Promise<void> {
+  eventhub.emit('notifications:close', request)
+  await nextTick()
+}
 /** Each place with what it shows. */
 const shown = () =>
   Array.from(box.querySelectorAll('.notifications'), (place) => [
@@ -60,9 +65,9 @@ it('replaces a toast of the same name, and closes it wherever it stands', async 
     ['notifications top left', 'elsewhere'],
     ['notifications top right', 'new'],
   ])
-  await send('notifications:close', {})
+  await close({})
   expect(shown()).toHaveLength(2)
-  await send('notifications:close', { id: 'x' })
+  await close({ id: 'x' })
   expect(shown()).toEqual([])
 })
 

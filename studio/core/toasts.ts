@@ -1,4 +1,5 @@
 import { computed, reactive } from 'vue'
+import type { Markup } from './html'
 import { Logger } from './logger'
 
 export interface NotificationRequest {
@@ -6,8 +7,8 @@ export interface NotificationRequest {
   id?: string | number
   /** Seconds. */
   timeout?: number
-  /** Simple markup. */
-  body?: string
+  /** Made by `html`: no text of a record can be markup. */
+  body?: Markup
   /** The colour and, optionally, the place, as "notification-red bottom". */
   classes?: string
   click?: (event: Event) => void
@@ -57,12 +58,17 @@ export function createToasts() {
         }),
     ),
 
-    setNotification({ id, timeout, body = '', classes = '', click }: NotificationRequest): void {
+    setNotification({ id, timeout, body, classes = '', click }: NotificationRequest): void {
       if (!id && !timeout) return
       const key = id ? String(id) : count++
       const { edge, side } = toastPlace(classes)
       const { toasts } = slots.find((slot) => slot.edge === edge && slot.side === side)!
-      toasts.set(String(key), { key, body, click, classes: click ? `${classes} pointer`.trim() : classes })
+      toasts.set(String(key), {
+        key,
+        body: String(body ?? ''),
+        click,
+        classes: click ? `${classes} pointer`.trim() : classes,
+      })
       if (!timeout) return
       const timer = setTimeout(() => {
         timers.delete(timer)

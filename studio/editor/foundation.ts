@@ -1,5 +1,6 @@
 import type { AuthClient } from '#core/auth'
 import type { Eventhub } from '#core/eventhub'
+import { createNotify } from '#core/notify'
 import { shallowReactive, type Component } from 'vue'
 import { createBlocks } from './blocks'
 import { createSelection } from './selection'
@@ -35,8 +36,7 @@ export function createFoundation({ cluster, hub, auth, colors, coreVersion, embe
   const username = (): string => auth.user?.username || '_'
   const isEditor = (): boolean => auth.hasAccessTo('setting_edit_blueprints')
   const canEdit = (): boolean => !isReadOnly.value && isEditor()
-  const notify = (body: string, tone: 'red' | 'orange' | 'green' | 'blue' = 'blue') =>
-    hub.emit('notifications:open', { timeout: 8, body, classes: `notification-${tone}` })
+  const notify = createNotify(hub)
 
   const help = createHelpTexts(localStorage)
   const types = createActionTypes(cluster)
@@ -84,7 +84,7 @@ export function createFoundation({ cluster, hub, auth, colors, coreVersion, embe
 
     /** Asked once by every command that changes blocks, never by a mere press. Says why when it answers no. */
     mayEdit(): boolean {
-      if (!canEdit()) notify('You may not change this blueprint.', 'orange')
+      if (!canEdit()) notify({ text: 'You may not change this blueprint.', tone: 'yellow' })
       return canEdit()
     },
     dispose(): void {

@@ -1,3 +1,4 @@
+import type { Markup } from '#core/html'
 import { isObject } from '#libs/values'
 import { shallowRef } from 'vue'
 
@@ -15,8 +16,7 @@ interface HelpOptions {
 
 /** The line that tells the operator what to do next. A tip names itself, and is shown the first two times only. */
 export function createHelpTexts(storage: Pick<Storage, 'getItem' | 'setItem'>) {
-  /** Simple markup. */
-  const helptext = shallowRef<string | null>(null)
+  const helptext = shallowRef<Markup | null>(null)
   /** Of the pin that it is about. */
   const helpColor = shallowRef('')
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -48,7 +48,7 @@ export function createHelpTexts(storage: Pick<Storage, 'getItem' | 'setItem'>) {
     helpColor,
     removeHelpText,
     /** Without a time it stays until something removes it: a key does. */
-    setHelpText(text: string, { tip, ms = tip ? TIP_MS : 0, color = '' }: HelpOptions = {}): void {
+    setHelpText(text: Markup, { tip, ms = tip ? TIP_MS : 0, color = '' }: HelpOptions = {}): void {
       if (tip && count(tip) > SHOWN) return
       clearTimeout(timer)
       helptext.value = text

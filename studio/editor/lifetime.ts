@@ -1,5 +1,6 @@
-import type { Eventhub } from '#core/eventhub'
+import type { Eventhub, EventName } from '#core/eventhub'
 import { keepApart } from '#core/keep-apart'
+import type { StudioEvents } from '#core/studio-events'
 
 /** Whoever starts something hands its end to a lifetime; what was started last ends first. */
 export function createLifetime() {
@@ -17,7 +18,11 @@ export function createLifetime() {
       ends.push(() => target.removeEventListener(event, listener as EventListener, options))
     },
 
-    follow(hub: Pick<Eventhub, 'on' | 'off'>, event: string, listener: (...args: never[]) => void): void {
+    follow<Name extends EventName>(
+      hub: Pick<Eventhub, 'on' | 'off'>,
+      event: Name,
+      listener: (...payload: StudioEvents[Name]) => void,
+    ): void {
       hub.on(event, listener)
       ends.push(() => hub.off(event, listener))
     },

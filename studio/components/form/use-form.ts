@@ -28,7 +28,7 @@
 //       const fields = changed.scope ? { ...changed, scope: layOver(scope, before.scope, changed.scope) } : changed
 //       ...
 
-import { eventhub } from '#core/eventhub'
+import { useEvent } from '#core/eventhub'
 import { messageOf } from '#libs/values'
 import { computed, onBeforeUnmount, reactive, shallowReactive, shallowRef } from 'vue'
 import { refusalOf, type Refusal } from './refusal'
@@ -138,12 +138,10 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
     },
   })
 
-  const retry = () => void (form.readError && form.load())
-  eventhub.on('site:online', retry)
+  useEvent('site:online', () => void (form.readError && form.load()))
   onBeforeUnmount(() => {
     current++
     clearTimeout(savedTimer)
-    eventhub.off('site:online', retry)
   })
   return form
 }

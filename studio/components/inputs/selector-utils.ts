@@ -1,4 +1,4 @@
-import { escapeHtml } from '../format/escape-html'
+import { html } from '#core/html'
 import { valueAt } from '../format/row'
 
 export interface SearchQuery {
@@ -40,10 +40,12 @@ export const SelectorUtils = {
   matcher(words: string | null | undefined, text: string | null | undefined): string | undefined {
     if (!text) return undefined
     const wanted = (words ?? '').split(' ').filter(Boolean).map(SelectorUtils.escapeRegExp)
-    if (wanted.length === 0) return escapeHtml(text)
+    if (wanted.length === 0) return String(html`${text}`)
     // Split by a pattern in brackets: every second piece is a match.
-    const pieces = text.split(new RegExp(`(${wanted.join('|')})`, 'gi')).map(escapeHtml)
-    return pieces.map((piece, at) => (at % 2 ? `<span class="blue-600 match">${piece}</span>` : piece)).join('')
+    const pieces = text.split(new RegExp(`(${wanted.join('|')})`, 'gi'))
+    return String(
+      html`${pieces.map((piece, at) => (at % 2 ? html`<span class="blue-600 match">${piece}</span>` : piece))}`,
+    )
   },
 
   /** The search that a picker sends: the exact value first, then all of its words, then words that go on. */

@@ -1,4 +1,4 @@
-import { eventhub } from '#core/eventhub'
+import { useEvent } from '#core/eventhub'
 import { onBeforeUnmount, shallowReactive } from 'vue'
 
 /** What one card shows, and how far reading it has come. */
@@ -57,13 +57,11 @@ export function useReading<Value>(read: () => Promise<Value>, first: Value, paus
     },
   })
 
-  const again = () => void ((reading.wasRead || reading.error) && load())
-  eventhub.on('site:online', again)
+  useEvent('site:online', () => void ((reading.wasRead || reading.error) && load()))
   onBeforeUnmount(() => {
     isGone = true
     latest++
     clearTimeout(timer)
-    eventhub.off('site:online', again)
   })
   return reading
 }

@@ -6,7 +6,7 @@ import * as navigation from '#core/navigation'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, h, shallowReactive, type App } from 'vue'
 import AdvancedTable from './AdvancedTable.vue'
-import { html } from './html'
+import { html } from '#core/html'
 import type { Row, TableProps } from './types'
 
 interface Sent {

@@ -1,4 +1,4 @@
-import { eventhub } from '#core/eventhub'
+import { eventhub, useEvent } from '#core/eventhub'
 import { Logger } from '#core/logger'
 import { scopedStorageKey } from '#core/scoped-storage'
 import { isObject, messageOf, textOf } from '#libs/values'
@@ -147,6 +147,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
   }
 
   const refresh = () => void executeSearch(true)
+  useEvent('advanced-table:refresh', refresh)
   // By content: a page that draws itself again often hands over a new list with the same clauses.
   const stopWatching = watch(() => JSON.stringify(props.must), searchSoon)
 
@@ -189,7 +190,6 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
       rows.limit = limit
       box.search_value = (!props.tableKey && text) || readPreference(textKey, () => sessionStorage) || ''
       box.commit()
-      eventhub.on('advanced-table:refresh', refresh)
       await executeSearch()
       const wanted = left?.loaded ?? 0
       const mayGoOn = () => rows.hasMore && !rows.busy && !rows.failure && !rows.moreFailure
@@ -210,7 +210,6 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
       completions.close()
       rows.stop()
       stopWatching()
-      eventhub.removeListener('advanced-table:refresh', refresh)
     },
   }
 }

@@ -1,10 +1,10 @@
+import type { Markup } from '#core/html'
 import type { Component } from 'vue'
 import type { Row } from '../format/row'
 import type { SearchClause } from '../search/compile'
 import type { SearchConfig } from '../search/query'
 import type { CellColumn } from './cells/cell'
 import type { CellKind } from './cells/kinds'
-import type { Markup } from './html'
 
 export type { Row } from '../format/row'
 

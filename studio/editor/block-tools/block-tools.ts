@@ -32,8 +32,8 @@ export function createBlockTools(options: BlockToolsOptions) {
   async function copyURL(block: ActionRecord): Promise<void> {
     const address = endpointAddress(block, blocks.records)
     if (!address) return log.warn('copyURL: Could not find connected url')
-    if (await copyText(address)) notify('Copied the address.', 'green')
-    else notify('The address could not be copied.', 'red')
+    if (await copyText(address)) notify({ text: 'Copied the address.', tone: 'green' })
+    else notify({ text: 'The address could not be copied.', tone: 'red' })
   }
 
   /** A removed block comes back once the cluster agrees. */

@@ -1,5 +1,4 @@
 import { ClusterRest } from '#core/cluster-rest'
-import { escapeHtml } from '#components/format/escape-html'
 import { isObject, messageOf, textOf } from '#libs/values'
 import type { Foundation } from '../foundation'
 import type { ActionRecord } from '../model/records'
@@ -38,9 +37,9 @@ export const createGrantAccess = ({ cluster, notify, types }: GrantOptions) =>
       const client = (Array.isArray(clients) ? clients.filter(isObject) : []).find(({ type }) => type === block.type)
       // Any other kind of address would run in this window.
       const canOpen = client && /^https?:/i.test(endpoint)
-      if (!canOpen) return notify('This cluster has no access to that provider set up.', 'orange')
+      if (!canOpen) return notify({ text: 'This cluster has no access to that provider set up.', tone: 'yellow' })
       window.open(grantAddress(block, endpoint, client), 'oauth', 'menubar=false,toolbar=false,location=false')
     } catch (error) {
-      notify(`The provider could not be looked up: ${escapeHtml(messageOf(error))}`, 'red')
+      notify({ text: `The provider could not be looked up: ${messageOf(error)}`, tone: 'red' })
     }
   }

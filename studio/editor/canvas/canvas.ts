@@ -1,3 +1,4 @@
+import { html } from '#core/html'
 import { shallowReactive, type Component } from 'vue'
 import type { BlockChange } from '../blocks'
 import type { Drafts } from '../drafts/drafts'
@@ -28,7 +29,7 @@ interface CanvasOptions
 }
 
 const TITLE = { width: 300, height: 100 }
-const DELETE = '<strong>TIP</strong><br />Press <kbd>backspace</kbd> to delete this block.'
+const DELETE = html`<strong>TIP</strong><br />Press <kbd>backspace</kbd> to delete this block.`
 
 /** The room of everything that is seen and moved. Other rooms hang theirs into it: see what it returns. */
 export function createCanvas(options: CanvasOptions) {

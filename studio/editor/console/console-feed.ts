@@ -4,7 +4,7 @@ import ListenBroadcast from '#components/ListenBroadcast.vue'
 import { messageOf } from '#libs/values'
 import { h, shallowRef } from 'vue'
 import type { Foundation } from '../foundation'
-import { consoleChannel, handoverKey, isLogOf, type ConsoleMessage } from './console-message'
+import { consoleChannel, handoverKey, isMessage, type ConsoleMessage } from './console-message'
 
 const MOST = 100
 const FEATURES = 'resizable,scrollbars,status,width=1200,height=900'
@@ -24,7 +24,7 @@ export function createConsoleFeed({ canEdit, panels, state }: Pick<Foundation, '
   const guid = () => state.blueprint!._meta.guid
 
   function take(item: unknown): void {
-    if (!isLogOf(guid(), item)) return
+    if (!isMessage(item)) return
     consoleMessages = [item, ...consoleMessages].slice(0, MOST)
     consoleMessageCount.value++
   }

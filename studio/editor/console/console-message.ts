@@ -15,11 +15,7 @@ export const handoverKey = (guid: string): string => `cached_console_${guid}`
 /** What this window has heard, for when it loads again. */
 export const sessionKey = (guid: string): string => `console_session_${guid}`
 
-const isMessage = (item: unknown): item is ConsoleMessage => isObject(item) && isObject(item.message)
-
-/** Any broadcast of the window may come in. */
-export const isLogOf = (guid: string, item: unknown): item is ConsoleMessage =>
-  isMessage(item) && 'channel_id' in item && item.channel_id === consoleChannel(guid)
+export const isMessage = (item: unknown): item is ConsoleMessage => isObject(item) && isObject(item.message)
 
 /** The newest first. */
 export function readMessages(storage: Pick<Storage, 'getItem'>, key: string): ConsoleMessage[] {

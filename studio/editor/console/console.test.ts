@@ -6,7 +6,7 @@ import { createApp } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import ConsoleStandalone from './ConsoleStandalone.vue'
 import { createConsoleLines } from './console-lines'
-import { isLogOf, loggedValue, type ConsoleMessage } from './console-message'
+import { loggedValue, type ConsoleMessage } from './console-message'
 import { previewOf } from './value-texts'
 
 const messages = (...data: unknown[]): ConsoleMessage[] => data.map((one) => ({ message: { date: 0, data: one } }))
@@ -21,15 +21,6 @@ test.each([
   ['nothing', undefined, null],
 ])('what was logged is read: %s', (_, data, value) => {
   expect(loggedValue(data)).toEqual(value)
-})
-
-test("another blueprint's lines are not taken", () => {
-  const item = { channel_id: 'blueprint:one:console', event: 'log', message: { date: 1, data: 'x' } }
-  expect([isLogOf('one', item), isLogOf('two', item), isLogOf('one', { ...item, message: null })]).toEqual([
-    true,
-    false,
-    false,
-  ])
 })
 
 test('a console shows the newest hundred lines, the oldest first', () => {
@@ -84,7 +75,7 @@ test.each([
   ).toBe(preview)
 })
 
-test('a window that loads again shows its newest ten lines, and the new ones below them', async () => {
+test('a window that loads again shows the newest ten lines of its blueprint, and the new ones below them', async () => {
   vi.spyOn(ClusterSocket, 'request').mockResolvedValue({ title: 'Orders', _meta: { guid: 'one' } })
   const router = createRouter({
     history: createMemoryHistory(),
@@ -100,10 +91,12 @@ test('a window that loads again shows its newest ten lines, and the new ones bel
     await vi.waitFor(() => expect(box.textContent).toContain('Orders'))
     return app
   }
-  const log = (data: number) =>
-    eventhub.emit('broadcast', { channel_id: 'blueprint:one:console', event: 'log', message: { date: 0, data } })
+  const log = (data: number, blueprint = 'one', message: unknown = { date: 0, data }) =>
+    eventhub.emit('broadcast', { channel_id: `blueprint:${blueprint}:console`, event: 'log', message })
 
   const first = await load()
+  log(0, 'two')
+  log(0, 'one', null)
   for (let line = 1; line <= 12; line++) log(line)
   await vi.waitFor(() => expect(lines()).toHaveLength(12))
   first.unmount()

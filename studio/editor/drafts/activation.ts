@@ -3,10 +3,7 @@ import { createListeners } from '../listeners'
 import type { Edits } from './edits'
 import { notifyRefusal } from './refusal-notice'
 
-export type ActivationOptions = Pick<
-  Foundation,
-  'blocks' | 'canEdit' | 'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'state'
-> &
+export type ActivationOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'cluster' | 'isReadOnly' | 'notify' | 'state'> &
   Pick<Edits, 'updateActions'>
 
 /** The changed blocks have been drawn, and their writes have begun. */
@@ -14,7 +11,7 @@ const BEFORE_SAVE_MS = 300
 
 /** Switches the blueprint on and off, with the blocks that start it. */
 export function createActivation(options: ActivationOptions) {
-  const { blocks, canEdit, cluster, hub, isReadOnly, notify, state, updateActions } = options
+  const { blocks, canEdit, cluster, isReadOnly, notify, state, updateActions } = options
   const saves = createListeners<[]>()
 
   async function toggleActiveInActions(active: boolean): Promise<void> {
@@ -47,7 +44,7 @@ export function createActivation(options: ActivationOptions) {
         return notifyRefusal(notify, error, 'The blueprint could not be activated')
       }
       setActive(true)
-      hub.emit('notifications:open', { timeout: 4, body: 'Activated', classes: 'notification-green' })
+      notify({ text: 'Activated', tone: 'green', seconds: 4 })
       await toggleActiveInActions(true)
     },
 

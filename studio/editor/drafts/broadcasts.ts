@@ -1,3 +1,4 @@
+import type { BroadcastMessage } from '#core/cluster-socket'
 import { Logger } from '#core/logger'
 import { isObject, textOf } from '#libs/values'
 import { shallowRef } from 'vue'
@@ -8,13 +9,6 @@ import type { ActionRecord } from '../model/records'
 import type { HeldBlocks } from './held-blocks'
 import type { ValidationState } from './validation-state'
 import type { Writes } from './writes'
-
-export interface Broadcast {
-  event?: string
-  message?: unknown
-  /** The connection that caused it, or "system" for what the cluster did itself. */
-  websocket_id?: unknown
-}
 
 export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' | 'types' | 'username'> & {
   validation: ValidationState
@@ -134,8 +128,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
 
   return {
     aiActivity,
-    broadcastUnsaved: ({ message, websocket_id }: Broadcast) => take([message], websocket_id),
-    broadcastUnsavedBulk: ({ message, websocket_id }: Broadcast) =>
+    broadcastUnsaved: ({ message, websocket_id }: BroadcastMessage) => take([message], websocket_id),
+    broadcastUnsavedBulk: ({ message, websocket_id }: BroadcastMessage) =>
       take(Array.isArray(message) ? message : [], websocket_id),
 
     noteSocket(previous: unknown): void {

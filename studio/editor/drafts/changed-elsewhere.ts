@@ -1,15 +1,14 @@
 import { ClusterRest } from '#core/cluster-rest'
 import { notifyEvent } from '#core/desktop'
 import type { Foundation } from '../foundation'
-import { showToast } from '../journal/toasts'
 
 /** Tells an operator who looks elsewhere that somebody works on the blueprint that is open here. */
-export const createChangedElsewhere = ({ hub, state }: Pick<Foundation, 'hub' | 'state'>) =>
+export const createChangedElsewhere = ({ notify, state }: Pick<Foundation, 'notify' | 'state'>) =>
   async function changedElsewhere(name: string): Promise<void> {
     const title = String(state.blueprint?.title || state.blueprint?.name || 'Blueprint')
     const body = `Changed by ${name} while open in your window.`
     const event = { type: 'blueprint-changed', host: ClusterRest.customHost, title, body, count: 0, critical: false }
     const result = await notifyEvent(event)
     const isSeen = result ? result.delivered || result.throttled || result.suppressed : document.hasFocus()
-    if (!isSeen) showToast(hub, title, body, 'notification-yellow')
+    if (!isSeen) notify({ title, text: body, tone: 'yellow', seconds: 5 })
   }

@@ -31,7 +31,7 @@ function setUp(mayEdit = true) {
   }
   const hub = createEventhub()
   const notices: string[] = []
-  hub.on('notifications:open', ({ body }: { body: string }) => notices.push(body))
+  hub.on('notifications:open', ({ body }) => notices.push(String(body)))
   const user = { username: 'me' }
   const ground = createFoundation({
     cluster: cluster as never,

@@ -40,7 +40,7 @@ export function createDrafts(options: DraftsOptions) {
     kept.forget(before.filter((guid) => !writes.isPending(guid)))
   lifetime.own(watch(() => heldGuids(validation), forgetSettled))
 
-  lifetime.follow(hub, 'connection:state', (state: string) => void (isConnected = state === 'open'))
+  lifetime.follow(hub, 'connection:state', (state) => void (isConnected = state === 'open'))
   lifetime.follow(hub, 'connection:socket:changed', broadcasts.noteSocket)
   lifetime.follow(hub, 'bp:save:started', broadcasts.noteOwnCommit)
   lifetime.follow(hub, 'bp:restore:started', broadcasts.noteOwnRestore)
@@ -61,7 +61,7 @@ export function createDrafts(options: DraftsOptions) {
     leaving.dispose()
     const more = (await kept.close()) ? ' They come back when you open it again.' : ''
     if (validation.held.size > size)
-      notify(`Your last changes to the blueprint you left could not be saved.${more}`, 'red')
+      notify({ text: `Your last changes to the blueprint you left could not be saved.${more}`, tone: 'red' })
   })
 
   return {

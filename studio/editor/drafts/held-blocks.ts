@@ -1,5 +1,4 @@
 import { Logger } from '#core/logger'
-import { escapeHtml } from '#components/format/escape-html'
 import { isObject, messageOf } from '#libs/values'
 import type { Foundation } from '../foundation'
 import { readBlock } from '../model/read-block'
@@ -60,8 +59,8 @@ export function createHeldBlocks(options: HeldBlocksOptions) {
     async drop(guids: readonly string[]): Promise<void> {
       const all = new Set([...guids, ...guids.flatMap((guid) => heldGroupMembers(validation, guid))])
       const [more, what] = all.size > 1 ? [` and ${all.size - 1} more`, 'these blocks'] : ['', 'this block']
-      const name = escapeHtml(validationName(guids[0]!))
-      notify(`Your change to ${name}${more} was dropped: someone else changed ${what}.`, 'orange')
+      const name = validationName(guids[0]!)
+      notify({ text: `Your change to ${name}${more} was dropped: someone else changed ${what}.`, tone: 'yellow' })
       for (const guid of guids) {
         dropHeld(validation, guid, validationName(guid))
         all.delete(guid)

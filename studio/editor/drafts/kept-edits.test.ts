@@ -44,7 +44,7 @@ async function open(stored: ActionRecord[], { username = 'me', answer = (async (
     return result
   }
   const hub = createEventhub()
-  hub.on('notifications:open', ({ body }: { body: string }) => page.notices.push(body))
+  hub.on('notifications:open', ({ body }) => page.notices.push(String(body)))
   const ground = createFoundation({
     ...{ cluster: { request } as never, hub, colors: () => ({}), coreVersion: async () => '?', embedPreview: false },
     auth: { user: { username }, hasAccessTo: () => true } as never,

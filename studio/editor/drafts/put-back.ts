@@ -1,4 +1,3 @@
-import { escapeHtml } from '#components/format/escape-html'
 import type { Foundation } from '../foundation'
 import { isSameValue, type FieldChange } from '../journal/fields'
 import { takeBack, type Changed } from '../journal/take-back'
@@ -36,7 +35,7 @@ export function createPutBack(options: PutBackOptions) {
   function tell(names: readonly string[]): void {
     const more = names.length > NAMED ? ` and ${names.length - NAMED} more` : ''
     const why = 'Some of your last changes could not be put back. Others have changed the same since:'
-    notify(escapeHtml(`${why} ${names.slice(0, NAMED).join(', ')}${more}.`), 'orange')
+    notify({ text: `${why} ${names.slice(0, NAMED).join(', ')}${more}.`, tone: 'yellow' })
   }
 
   return {

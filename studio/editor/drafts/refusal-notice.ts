@@ -1,4 +1,3 @@
-import { escapeHtml } from '#components/format/escape-html'
 import type { Foundation } from '../foundation'
 import { findingWords } from '../model/finding-words'
 import { wordsToText } from '../model/words'
@@ -8,5 +7,5 @@ import { findingsFromRefusal } from '../model/findings'
 export function notifyRefusal(notify: Foundation['notify'], error: unknown, headline: string): void {
   const [finding] = findingsFromRefusal(error, []).findings
   const title = finding && wordsToText(findingWords(finding).title)
-  notify(`<strong>${escapeHtml(headline)}</strong>${title ? `<br />${escapeHtml(title)}` : ''}`, 'red')
+  notify({ title: headline, text: title, tone: 'red' })
 }

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { ClusterRest } from '#core/cluster-rest'
-import { createClusterSocket } from '#core/cluster-socket'
+import { createChannels } from '#core/channels'
+import { createClusterSocket, type BroadcastMessage } from '#core/cluster-socket'
 import { createEventhub } from '#core/eventhub'
 import { openTransport } from '#core/socket-transport'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -59,16 +60,17 @@ async function openWindow(username: string) {
     const rows = await drafts.readBetweenWrites(search)
     blocks.put(rows.flatMap((row) => readBlock(row) ?? []).filter(({ _meta }) => !drafts.isPending(_meta.guid)))
   }
-  hub.on('broadcast', ({ event, ...broadcast }: { event: string }) => {
+  const channel = `blueprintactions:updates:${blueprint}`
+  const { followChannel, untilHeard } = createChannels({ socket: cluster, hub })
+  const hear = ({ event, ...broadcast }: BroadcastMessage) => {
     if (event === 'guid-unsaved') void drafts.broadcastUnsaved(broadcast)
     if (event === 'bulk-unsaved') void drafts.broadcastUnsavedBulk(broadcast)
+  }
+  followChannel(channel, { hear })
+  hub.on('connection:state', async (connection) => {
+    if (connection === 'open') await read().catch(() => {})
   })
-  hub.on('connection:state', async (connection: string) => {
-    if (connection !== 'open') return
-    void cluster.subscribe(`blueprintactions:updates:${blueprint}`).catch(() => {})
-    await read().catch(() => {})
-  })
-  await cluster.request('GET', 'info')
+  await untilHeard(channel)
   state.blueprint = { _meta: { guid: blueprint }, tags: [] }
   await read()
 

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { ClusterRest } from '#core/cluster-rest'
-import { createClusterSocket } from '#core/cluster-socket'
+import { createChannels } from '#core/channels'
+import { createClusterSocket, type BroadcastMessage } from '#core/cluster-socket'
 import { createEventhub } from '#core/eventhub'
 import { openTransport } from '#core/socket-transport'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -51,7 +52,7 @@ async function openWindow(username: string, blueprint: string) {
     page: { isAtStart: () => true, goToStart() {}, loadStart() {} },
   })
   const notices: string[] = []
-  hub.on('notifications:open', ({ body }: { body: string }) => notices.push(body))
+  hub.on('notifications:open', ({ body }) => notices.push(String(body)))
   const ground = createFoundation({
     ...{ cluster, hub, auth: { user: { username }, hasAccessTo: () => true } as never, embedPreview: false },
     ...{ colors: () => ({}) as never, coreVersion: async () => '?' as const },
@@ -59,11 +60,14 @@ async function openWindow(username: string, blueprint: string) {
   const { blocks, state, types } = ground
   const plain = createDrafts({ ...ground, journal: { record() {}, isAsSaved: () => false } })
   const drafts = createFunctions({ ...ground, drafts: plain })
-  hub.on('broadcast', ({ event, ...broadcast }: { event: string }) => {
+  const channel = `blueprintactions:updates:${blueprint}`
+  const { followChannel, untilHeard } = createChannels({ socket: cluster, hub })
+  const hear = ({ event, ...broadcast }: BroadcastMessage) => {
     if (event === 'guid-unsaved') void drafts.broadcastUnsaved(broadcast)
     if (event === 'bulk-unsaved') void drafts.broadcastUnsavedBulk(broadcast)
-  })
-  await cluster.subscribe(`blueprintactions:updates:${blueprint}`)
+  }
+  followChannel(channel, { hear })
+  await untilHeard(channel)
   state.blueprint = { _meta: { guid: blueprint }, tags: [] }
   blocks.put(await search({ term: { blueprint_guid: blueprint }, limit: 5000 }))
   await types.loadTypesFromCache([...blocks.records.values()].map(({ type }) => type))

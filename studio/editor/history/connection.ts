@@ -1,8 +1,9 @@
 import { NoAnswerError } from '#core/cluster-rest'
 import type { Eventhub } from '#core/eventhub'
+import type { Lifetime } from '../lifetime'
 
 /** Whether the window can reach its cluster, for whoever wants to wait until it can. */
-export function createConnection(hub: Pick<Eventhub, 'on' | 'off'>) {
+export function createConnection(hub: Pick<Eventhub, 'on' | 'off'>, lifetime: Lifetime) {
   let isOffline = false
   const waiting: (() => void)[] = []
 
@@ -10,12 +11,11 @@ export function createConnection(hub: Pick<Eventhub, 'on' | 'off'>) {
     isOffline = state !== 'open'
     if (!isOffline) for (const goOn of waiting.splice(0)) goOn()
   }
-  hub.on('connection:state', follow)
+  lifetime.follow(hub, 'connection:state', follow)
 
   return {
     isOffline: () => isOffline,
     open: () => new Promise<void>((resolve) => (isOffline ? waiting.push(resolve) : resolve())),
-    dispose: () => hub.off('connection:state', follow),
   }
 }
 

@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
+import type { Notice } from '#core/notify'
 import 'fake-indexeddb/auto'
 import { ClusterRest } from '#core/cluster-rest'
-import { createClusterSocket } from '#core/cluster-socket'
+import { createChannels } from '#core/channels'
+import { createClusterSocket, type BroadcastMessage } from '#core/cluster-socket'
 import { createEventhub } from '#core/eventhub'
 import { openTransport } from '#core/socket-transport'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -51,7 +53,12 @@ async function openEditor(username: string) {
   const { state, isReadOnly } = createState(false)
   const ground = {
     ...{ blocks, cluster: socket, hub, state, isReadOnly, panels: [], username: () => username },
-    ...{ canEdit: () => true, canSave: () => true, mayEdit: () => true, notify: (body: string) => notices.push(body) },
+    ...{
+      canEdit: () => true,
+      canSave: () => true,
+      mayEdit: () => true,
+      notify: ({ text }: Notice) => notices.push(text!),
+    },
     types: { types: {}, loadTypesFromCache: async () => {}, getType: async () => null },
     shapes: { refresh() {} },
   } as unknown as Foundation
@@ -59,14 +66,13 @@ async function openEditor(username: string) {
   const drafts = createDrafts({ ...ground, journal })
   const history = createHistory({ ...ground, journal, drafts })
 
-  hub.on('notifications:open', ({ body }: { body: string }) => void notices.push(body))
-  hub.on('broadcast', (broadcast: { event: string }) => {
+  const { followChannel, untilHeard } = createChannels({ socket, hub })
+  const hear = (broadcast: BroadcastMessage) => {
     if (broadcast.event === 'guid-unsaved') void drafts.broadcastUnsaved(broadcast)
     if (broadcast.event === 'bulk-unsaved') void drafts.broadcastUnsavedBulk(broadcast)
-  })
-  const subscribe = (connection: string) => connection === 'open' && socket.subscribe(channelOf(blueprint))
-  hub.on('connection:state', subscribe)
-  await socket.request('GET', 'info')
+  }
+  followChannel(channelOf(blueprint), { hear })
+  await untilHeard(channelOf(blueprint))
 
   const rows = await socket.request<unknown[]>('POST', 'blueprintactions/search', {
     body: { term: { blueprint_guid: blueprint }, limit: 5000 },

@@ -10,7 +10,6 @@ import type { Journal } from '../journal/journal'
 import { keepJournal } from '../journal/keep-journal'
 import { createReset } from './reset'
 import { createSave } from './save'
-import { createNotices } from '../journal/toasts'
 import { createUndo } from './undo'
 
 type HistoryOptions = Foundation & { journal: Journal; drafts: Drafts }
@@ -22,13 +21,11 @@ export function createHistory(options: HistoryOptions) {
   lifetime.own(blocks.onChange(journal.savePoint.follow))
 
   const changes = createChangedActions(options)
-  const connection = createConnection(hub)
-  const notices = createNotices(hub)
+  const connection = createConnection(hub, lifetime)
   lifetime.own(changes.dispose)
-  lifetime.own(connection.dispose)
 
-  const { save, savingActions } = createSave({ ...options, changes, connection, notices })
-  const { reset, resettingActions } = createReset({ ...options, changes, notices })
+  const { save, savingActions } = createSave({ ...options, changes, connection })
+  const { reset, resettingActions } = createReset({ ...options, changes })
   lifetime.own(drafts.onSwitched(save))
 
   const host = ClusterRest.customHost

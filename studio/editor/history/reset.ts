@@ -6,18 +6,16 @@ import type { Foundation } from '../foundation'
 import type { ActionRecord } from '../model/records'
 import type { ChangedActions } from './changed-actions'
 import type { Journal } from '../journal/journal'
-import type { Notices } from '../journal/toasts'
 
-export type ResetOptions = Pick<Foundation, 'blocks' | 'cluster' | 'mayEdit' | 'state'> & {
+export type ResetOptions = Pick<Foundation, 'blocks' | 'cluster' | 'mayEdit' | 'notify' | 'state'> & {
   journal: Pick<Journal, 'savePoint' | 'clear'>
   drafts: Pick<Drafts, 'drain' | 'isPending' | 'resetHeldBlocks' | 'updateBlueprint' | 'validation'>
   changes: ChangedActions
-  notices: Notices
 }
 
 /** Throws the operator's drafts away. */
 export function createReset(options: ResetOptions) {
-  const { blocks, cluster, mayEdit, state, journal, drafts, changes, notices } = options
+  const { blocks, cluster, mayEdit, notify, state, journal, drafts, changes } = options
   const resettingActions = shallowRef(false)
 
   async function reset(): Promise<void> {
@@ -37,7 +35,7 @@ export function createReset(options: ResetOptions) {
       void drafts.updateBlueprint()
     } catch (error) {
       const reason = isNoAnswer(error) ? 'Kelm did not answer.' : messageOf(error) || 'unknown error'
-      notices.failed(`Could not reset changes: ${reason}`)
+      notify({ title: 'Error', text: `Could not reset changes: ${reason}`, tone: 'red', seconds: 4 })
     } finally {
       resettingActions.value = false
     }

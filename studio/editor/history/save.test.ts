@@ -1,20 +1,21 @@
 import { NoAnswerError } from '#core/cluster-rest'
 import { createEventhub } from '#core/eventhub'
+import { createNotify } from '#core/notify'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ref } from 'vue'
 import { createBlocks } from '../blocks'
+import { createLifetime } from '../lifetime'
 import { block } from '../test-blocks'
 import { createChangedActions } from './changed-actions'
 import { createConnection } from './connection'
 import { createJournal } from '../journal/journal'
 import { createSave } from './save'
-import { createNotices } from '../journal/toasts'
 
 /** A cluster that answers a save when the test says so. */
 function setUp({ held = [] as string[], canSave = true, timelineMode = false } = {}) {
   const hub = createEventhub()
   const notices: string[] = []
-  hub.on('notifications:open', ({ body }: { body: string }) => void notices.push(body))
+  hub.on('notifications:open', ({ body }) => void notices.push(String(body)))
   const blocks = createBlocks()
   const journal = createJournal()
   blocks.onChange(journal.savePoint.follow)
@@ -32,7 +33,7 @@ function setUp({ held = [] as string[], canSave = true, timelineMode = false } =
   }
   const { save } = createSave({
     ...{ blocks, changes, hub, journal, canSave: () => canSave, isReadOnly: ref(timelineMode) as never },
-    ...{ connection: createConnection(hub), notices: createNotices(hub) },
+    ...{ connection: createConnection(hub, createLifetime()), notify: createNotify(hub) },
     cluster: cluster as never,
     drafts: drafts as never,
     state: { timelineMode, blueprint: { _meta: { guid: 'bp' }, tags: [] } } as never,

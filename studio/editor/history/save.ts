@@ -9,17 +9,20 @@ import { within, type Connection } from './connection'
 import type { Journal } from '../journal/journal'
 import { refusalCode, saveRefusalText } from './refusal-text'
 import { revisionRecord } from './revision-record'
-import type { Notices } from '../journal/toasts'
 
-export type SaveOptions = Pick<Foundation, 'blocks' | 'canSave' | 'cluster' | 'hub' | 'isReadOnly' | 'state'> & {
+export type SaveOptions = Pick<
+  Foundation,
+  'blocks' | 'canSave' | 'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'state'
+> & {
   journal: Pick<Journal, 'savePoint'>
   drafts: Pick<Drafts, 'drain' | 'isPending' | 'updateBlueprint' | 'validation'>
   changes: ChangedActions
   connection: Connection
-  notices: Notices
 }
 
 const ANSWER_MS = 10_000
+/** How long a notice stands. */
+const SHOWN_S = 4
 const TRIES = 3
 const IN_THE_PAST = 'The timeline shows earlier saves. Close it to save your changes.'
 const READ_ONLY = 'This view only shows the blueprint. There is nothing to save here.'
@@ -27,19 +30,22 @@ const NO_RIGHT = 'You need Kelm Production Developer permissions to save bluepri
 
 /** Makes the operator's drafts the saved blueprint. */
 export function createSave(options: SaveOptions) {
-  const { blocks, canSave, cluster, hub, isReadOnly, state, journal, drafts, connection, notices } = options
+  const { blocks, canSave, cluster, hub, isReadOnly, notify, state, journal, drafts, connection } = options
   const { changedActions, selfChangedActions } = options.changes
   const savingActions = shallowRef(false)
 
+  const info = (text: string) => notify({ text, tone: 'yellow', seconds: SHOWN_S })
+
   async function save(): Promise<void> {
     if (savingActions.value || !state.blueprint) return
-    if (isReadOnly.value) return notices.info(state.timelineMode ? IN_THE_PAST : READ_ONLY)
-    if (!canSave()) return notices.forbidden(NO_RIGHT)
+    if (isReadOnly.value) return info(state.timelineMode ? IN_THE_PAST : READ_ONLY)
+    if (!canSave()) return notify({ title: 'Insufficient permissions', text: NO_RIGHT, tone: 'red', seconds: SHOWN_S })
     savingActions.value = true
     try {
       await saveChanges(`blueprintactions/unsaved/${encodeURIComponent(state.blueprint._meta.guid)}`)
     } catch (error) {
-      notices.failed(`Could not save changes: ${saveRefusalText(error)}`)
+      const text = `Could not save changes: ${saveRefusalText(error)}`
+      notify({ title: 'Error', text, tone: 'red', seconds: SHOWN_S })
     } finally {
       savingActions.value = false
     }
@@ -81,18 +87,18 @@ export function createSave(options: SaveOptions) {
     const [belongs, them] = size === 1 ? ['change belongs', 'it'] : ['changes belong', 'them']
     if (!size) return
     const whose = `${belongs} to another user, who has to save ${them}`
-    notices.info(`Nothing of yours to save: the ${size} pending ${whose}.`)
+    info(`Nothing of yours to save: the ${size} pending ${whose}.`)
   }
 
   function settle(sent: readonly ActionRecord[], answer: unknown): void {
     const { change_doc, failed } = isObject(answer) ? answer : {}
     const notStored = isObject(failed) ? failed : {}
     markSaved(sent.filter(({ _meta }) => !Object.hasOwn(notStored, _meta.guid)))
-    if (change_doc) hub.emit('bp:save:completed', change_doc)
+    if (isObject(change_doc)) hub.emit('bp:save:completed', change_doc)
     void drafts.updateBlueprint()
     const problem = notSavedText(drafts.validation.held.size, Object.keys(notStored).length)
-    if (problem) notices.info(problem)
-    else notices.done('Successfully saved')
+    if (problem) info(problem)
+    else notify({ text: 'Successfully saved', tone: 'green', seconds: SHOWN_S })
   }
 
   /** An edit made since the save was sent stays an unsaved one. */

@@ -25,7 +25,7 @@ export function createUndo({ blocks, mayEdit, notify, journal, drafts }: UndoOpt
       isStale = !isWhole
       step = changed.length ? undefined : journal.next(direction)
     }
-    if (isStale) notify('Some of it was changed since, and stays as it is.', 'orange')
+    if (isStale) notify({ text: 'Some of it was changed since, and stays as it is.', tone: 'yellow' })
   }
 
   return { undoRecent: () => apply('undo'), redoRecent: () => apply('redo') }

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { createEventhub } from '#core/eventhub'
+import type { StudioEvents } from '#core/studio-events'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createScene } from '../canvas/scene'
 import { createDrafts } from '../drafts/drafts'
@@ -85,7 +86,10 @@ function setUp() {
     bar: () => shownBar()?.bar,
     canUndo: () => shownBar()?.canUndo,
     press: (event: string) => (shownBar()![event] as () => void)(),
-    run: async (request: object = { scope: ['a', 'b'] }) => (hub.emit('bp:layout', request), settle()),
+    run: async (request: Partial<StudioEvents['bp:layout'][0]> = { scope: ['a', 'b'] }) => (
+      hub.emit('bp:layout', { mode: 'tidy', ...request }),
+      settle()
+    ),
     placeOf: (guid: string) => blocks.records.get(guid)?.position,
     drawnAt: (guid: string) => [canvas.scene.blocks.get(guid)!.y, canvas.scene.blocks.get(guid)!.x],
     edit: (guid: string, value: unknown) => drafts.updateActionWithData({ ...blocks.records.get(guid)!, value }),
@@ -231,8 +235,8 @@ test.each([
 })
 
 test.each([
-  ['a selection', { scope: 'selection' }, ['a', 'b'], { scope: ['a', 'b'] }],
-  ['one selected block', { scope: 'selection' }, ['a'], { dry_run: true }],
+  ['a selection', { scope: 'selection' as const }, ['a', 'b'], { scope: ['a', 'b'] }],
+  ['one selected block', { scope: 'selection' as const }, ['a'], { dry_run: true }],
   ["a frame's blocks", { frame: 'f' }, [], { scope: ['a', 'b', 'f'] }],
   ['a frame that is not here', { frame: 'x' }, [], { dry_run: true }],
 ])('%s is laid out', async (_, request, selected, body) => {

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import 'fake-indexeddb/auto'
+import { createChannels } from '#core/channels'
 import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
 import { createEventhub } from '#core/eventhub'
 import { IDBFactory } from 'fake-indexeddb'
@@ -47,7 +48,7 @@ function setUp() {
   function visit(pending: string[] = []) {
     const hub = createEventhub()
     const notices: string[] = []
-    hub.on('notifications:open', ({ body }: { body: string }) => notices.push(body))
+    hub.on('notifications:open', ({ body }) => notices.push(String(body)))
     const ground = createFoundation({
       ...{
         cluster: { request } as never,
@@ -63,7 +64,8 @@ function setUp() {
     const readBetweenWrites = <T>(read: () => Promise<T>) => read()
     const drafts = { drain: async () => true, isPending, putBackKept: async () => {}, readBetweenWrites }
     const subscribe = async (channel: string) => void cluster.heard.push(channel)
-    const loading = createLoading({ ...ground, drafts, canvas: { view } as never }, subscribe)
+    const channels = createChannels({ hub, socket: { subscribe, unsubscribe: async () => {} } })
+    const loading = createLoading({ ...ground, drafts, canvas: { view } as never }, channels)
     const shown = () => [...ground.blocks.records.values()].map(({ _meta, value }) => `${_meta.guid}${value}`).join(' ')
     return { ...ground, hub, loading, notices, shown, view, drafts }
   }

@@ -1,6 +1,5 @@
+import { followChannel, untilHeard, type Channels } from '#core/channels'
 import { ClusterRest, isNoAnswer } from '#core/cluster-rest'
-import { ClusterSocket } from '#core/cluster-socket'
-import { escapeHtml } from '#components/format/escape-html'
 import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
@@ -29,7 +28,7 @@ const PATIENCE_MS = 1500
 /** The room that opens a blueprint, and reads it again after the connection was gone. */
 export function createLoading(
   { drafts, canvas, ...options }: LoadingOptions,
-  subscribe: (channel: string) => Promise<unknown> = ClusterSocket.subscribe,
+  channels: Channels = { followChannel, untilHeard },
 ) {
   const { blocks, canEdit, cluster, coreVersion, hub, isReadOnly, notify, shapes, state, types } = options
   const lifetime = createLifetime()
@@ -54,10 +53,12 @@ export function createLoading(
     shapes.refresh([...blocks.records.keys()])
   }
 
+  lifetime.own(channels.followChannel(() => state.blueprint && updatesOf(state.blueprint._meta.guid)))
+
   /** Who asks first and listens then misses what happens in between. */
   const askForActions = (guid: string): Promise<Rows> =>
     drafts.readBetweenWrites(async () => {
-      await subscribe(updatesOf(guid)).catch(() => {}) // the next connection subscribes again
+      await channels.untilHeard(updatesOf(guid))
       return fetchActions(cluster, guid, isProduction())
     })
 
@@ -126,7 +127,8 @@ export function createLoading(
   /** The next connection tries again. */
   function keepCopy(error: unknown): void {
     if (!visit || isBarred(error)) throw error
-    if (!isNoAnswer(error)) notify(escapeHtml(`The newest version could not be read. ${loadErrorText(error)}`), 'red')
+    if (!isNoAnswer(error))
+      notify({ text: `The newest version could not be read. ${loadErrorText(error)}`, tone: 'red' })
   }
 
   /** Brings the canvas in line with the cluster. */

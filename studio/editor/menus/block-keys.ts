@@ -1,3 +1,4 @@
+import { html } from '#core/html'
 import type { Canvas } from '../canvas/canvas'
 import { pinOf } from '../canvas/pointer'
 import type { Foundation } from '../foundation'
@@ -13,8 +14,8 @@ export interface BlockKeysOptions extends Pick<Foundation, 'hub' | 'selection' |
 }
 
 const PIN = '[bp-pin-drag]'
-const TIP =
-  '<strong>TIP</strong><br />Press <kbd>enter</kbd> to add a block to this pin, <kbd>space</kbd> to connect it with another.'
+const TIP = html`<strong>TIP</strong><br />Press <kbd>enter</kbd> to add a block to this pin, <kbd>space</kbd> to
+  connect it with another.`
 
 /** Blocks without a mouse: where Tab goes, the selection follows, and the selected block's pins take the keyboard. */
 export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, lifetime }: BlockKeysOptions) {

@@ -42,7 +42,7 @@ export function createClipboard(options: ClipboardOptions) {
       storage.setItem(CLIPBOARD, JSON.stringify(chosen.filter((block) => !block.is_removed && isKnown(block))))
     } catch (error) {
       log.error('Could not copy', error)
-      return notify('These are too many blocks to copy at once.', 'red')
+      return notify({ text: 'These are too many blocks to copy at once.', tone: 'red' })
     }
     selection.select([])
   }

@@ -18,7 +18,7 @@ function setUp() {
   unmount = () => app.unmount()
   const find = (what: string) => [...document.querySelectorAll<HTMLElement>(what)]
   const open = async (groups: MenuGroups, ctrlKey = false) => {
-    hub.emit('contextmenu:open', { clientX: 10, clientY: 10, ctrlKey }, groups, 0, 0)
+    hub.emit('contextmenu:open', new MouseEvent('contextmenu', { clientX: 10, clientY: 10, ctrlKey }), groups, 0, 0)
     await nextTick()
   }
   return { open, find }

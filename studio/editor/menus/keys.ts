@@ -3,6 +3,7 @@ import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
 import type { History } from '../history/history'
 import type { Layout } from '../layout/layout'
+import type { LayoutMode } from '../layout/records'
 import { createLifetime } from '../lifetime'
 import type { PinEnd } from '../model/records'
 import type { Tools } from '../tools'
@@ -90,7 +91,7 @@ export function createKeys(options: KeysOptions) {
     (...keys: string[]) =>
     (event: KeyboardEvent) =>
       key(...keys)(event) && pinAt(event.target)
-  const tidy = (mode: string) => mayEdit() && hub.emit('bp:layout', { mode, scope: 'selection' })
+  const tidy = (mode: LayoutMode) => mayEdit() && hub.emit('bp:layout', { mode, scope: 'selection' })
 
   const rules: readonly KeyRule[] = [
     { pressed: (event) => command('=')(event) || command('+', event.shiftKey)(event), run: () => zoom(0.05) },

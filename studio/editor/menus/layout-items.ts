@@ -1,5 +1,6 @@
 import { BrushCleaning, Network } from '@lucide/vue'
 import type { Foundation } from '../foundation'
+import type { LayoutMode } from '../layout/records'
 import type { MenuEntry } from './context-menu'
 
 type MenuItemsOptions = Pick<Foundation, 'blocks' | 'hub' | 'selection'>
@@ -9,7 +10,7 @@ export function layoutMenuItems({ blocks, hub, selection }: MenuItemsOptions): M
   const selected = [...selection.activeActions].filter((guid) => blocks.records.has(guid))
   const isMany = selected.length > 1
   const what = isMany ? 'selection' : 'blueprint'
-  const request = (mode: string) => () => hub.emit('bp:layout', { mode, scope: isMany ? selected : [] })
+  const request = (mode: LayoutMode) => () => hub.emit('bp:layout', { mode, scope: isMany ? selected : [] })
   const shifted = /mac/i.test(navigator.userAgent) ? '⇧L' : 'Shift+L'
   return [
     ...(isMany ? [{ header: `${selected.length} blocks selected` }] : []),

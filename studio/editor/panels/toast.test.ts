@@ -1,29 +1,32 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { escapeHtml } from '#components/format/escape-html'
-import { createToast, plainText } from './toast'
+import { createEventhub } from '#core/eventhub'
+import { html } from '#core/html'
+import { createNotify } from '#core/notify'
+import { createToast } from './toast'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 test('the newest notification takes the place of the last, and has its own time', () => {
   const { shown, setNotification } = createToast()
-  setNotification({ timeout: 2, body: 'one' })
+  setNotification({ timeout: 2, body: html`one` })
   vi.advanceTimersByTime(1900)
-  setNotification({ timeout: 2, body: 'two', classes: 'top notification-green' })
+  setNotification({ timeout: 2, body: html`two`, classes: 'top notification-green' })
   vi.advanceTimersByTime(1900)
   expect(shown.value).toMatchObject({ body: 'two', tone: 'green' })
   vi.advanceTimersByTime(200)
   // A third comes while the second slides away.
-  setNotification({ id: 'stays', body: 'three' })
+  setNotification({ id: 'stays', body: html`three` })
   vi.advanceTimersByTime(60_000)
   expect(shown.value?.body).toBe('three')
-  setNotification({ body: 'neither time nor id' })
+  setNotification({ body: html`neither time nor id` })
   expect(shown.value?.body).toBe('three')
 })
 
-test.each([
-  ['<strong>Saved</strong><BR />all of it', 'Saved all of it'],
-  ['a &lt;b&gt; &amp; <img src=x onerror=alert(1)>c', 'a <b> & c'],
-  [escapeHtml(`Can't read "&lt;"`), `Can't read "&lt;"`],
-  [undefined, ''],
-])('%s is read as a text', (body, text) => expect(plainText(body)).toBe(text))
+test('a notice says exactly what it was told, on one line', () => {
+  const { shown, setNotification } = createToast()
+  const hub = createEventhub()
+  hub.on('notifications:open', setNotification)
+  createNotify(hub)({ title: 'Not taken: "<5>"', text: `&lt;5&gt; isn't <b>5</b>`, tone: 'yellow' })
+  expect(shown.value).toMatchObject({ body: `Not taken: "<5>" &lt;5&gt; isn't <b>5</b>`, tone: 'yellow' })
+})

@@ -1,20 +1,12 @@
-import { unescapeHtml } from '#components/format/escape-html'
+import { plainText } from '#core/html'
+import type { NotificationRequest } from '#core/toasts'
 import { shallowRef } from 'vue'
-
-export interface NotificationRequest {
-  id?: string | number
-  /** Seconds; without it the toast stays until the next one. */
-  timeout?: number
-  body?: unknown
-  classes?: string
-  click?: () => void
-}
 
 export interface Toast {
   readonly key: string | number
   readonly body: string
   readonly tone: Tone | undefined
-  readonly click: (() => void) | undefined
+  readonly click: NotificationRequest['click']
 }
 
 export type Tone = 'green' | 'red' | 'yellow' | 'blue'
@@ -24,19 +16,10 @@ const TONES: readonly (readonly [word: string, tone: Tone])[] = [
   ['red', 'red'],
   ['deactivated', 'red'],
   ['yellow', 'yellow'],
-  ['orange', 'yellow'],
   ['blue', 'blue'],
 ]
 
 const HIDING_MS = 250
-
-/** A notification's markup as a text of one line. */
-export const plainText = (body: unknown): string =>
-  unescapeHtml(
-    String(body ?? '')
-      .replace(/<br\s*\/?>/gi, ' ')
-      .replace(/<[^>]*>/g, ''),
-  )
 
 /** The editor shows one notification at a time: the newest. */
 export function createToast() {
@@ -62,7 +45,7 @@ export function createToast() {
       clearTimeout(timer)
       isHiding.value = false
       const tone = TONES.find(([word]) => classes.includes(word))?.[1]
-      shown.value = { key: id ?? counter++, body: plainText(body), tone, click }
+      shown.value = { key: id ?? counter++, body: plainText(String(body ?? '')), tone, click }
       if (timeout) timer = setTimeout(hideNotification, timeout * 1000)
     },
     dispose: () => clearTimeout(timer),

@@ -1,10 +1,13 @@
+import type { followChannel } from '#core/channels'
+import type { BroadcastMessage } from '#core/cluster-socket'
 import { isObject, textOf } from '#libs/values'
 import type { Foundation } from '../foundation'
 import type { Lifetime } from '../lifetime'
 import { updatesOf } from '../loading/loading'
 import type { Fields, Sessions } from './sessions'
 
-export interface ChannelOptions extends Pick<Foundation, 'cluster' | 'hub' | 'state'> {
+export interface ChannelOptions extends Pick<Foundation, 'cluster' | 'state'> {
+  followChannel: typeof followChannel
   sessions: Pick<Sessions, 'count' | 'has'>
   lifetime: Lifetime
   isConnected(): boolean
@@ -16,7 +19,7 @@ export type Handler = (message: Fields, from: string) => void
 
 /** What the windows on one blueprint tell each other. The cluster adds who has sent a message. */
 export function createChannel(options: ChannelOptions) {
-  const { cluster, hub, state, sessions, lifetime, isConnected, isSilent } = options
+  const { cluster, followChannel, state, sessions, lifetime, isConnected, isSilent } = options
   /** Late echoes still carry the name of a connection that is gone. */
   const formerIds = new Set<string>()
   const isOwn = (id: string): boolean => id === cluster.websocket_id || formerIds.has(id)
@@ -43,16 +46,15 @@ export function createChannel(options: ChannelOptions) {
     /** What this window has sent itself reaches only the handlers in `echoes`. */
     hear(handlers: Readonly<Record<string, Handler>>, echoes: Readonly<Record<string, Handler>>): void {
       const [ofOthers, ofOwn] = [{ ...handlers, ...echoes }, echoes].map((table) => new Map(Object.entries(table)))
-      lifetime.follow(hub, 'broadcast', (item: unknown) => {
-        if (!isObject(item) || !state.blueprint) return
-        if (item.channel_id && item.channel_id !== updatesOf(state.blueprint._meta.guid)) return
+      const hear = (item: BroadcastMessage) => {
         const message = isObject(item.message) ? item.message : {}
         // The cluster itself may tell that a window is gone.
         const from = textOf((item.websocket_id === 'system' && message.websocket_id) || item.websocket_id)
         const name = textOf(item.event).replaceAll('_', '-')
         const known = isOwn(from) ? ofOwn : ofOthers
         known!.get(name)?.(message, from)
-      })
+      }
+      lifetime.own(followChannel(() => state.blueprint && updatesOf(state.blueprint._meta.guid), { hear }))
     },
   }
 }

@@ -1,4 +1,5 @@
 import { Auth } from '#core/auth'
+import { followChannel } from '#core/channels'
 import { ClusterRest } from '#core/cluster-rest'
 import { ClusterSocket } from '#core/cluster-socket'
 import { onAgentDriving } from '#core/desktop'
@@ -31,10 +32,10 @@ export type PresenceOptions = Foundation & {
 }
 
 /** What the editor shares with the rest of its window. */
-const WINDOW = { user: () => Auth.user, isConnected: () => ClusterSocket.state === 'open' }
+const WINDOW = { user: () => Auth.user, isConnected: () => ClusterSocket.state === 'open', followChannel }
 
 /** The room of working together: who else is here, and what they are doing right now. */
-export function createPresence(options: PresenceOptions, { user, isConnected }: typeof WINDOW = WINDOW) {
+export function createPresence(options: PresenceOptions, { user, isConnected, followChannel }: typeof WINDOW = WINDOW) {
   const { canvas, cluster, colors, state, popups } = options
   const lifetime = createLifetime()
   const query = new URLSearchParams(location.search)
@@ -47,7 +48,7 @@ export function createPresence(options: PresenceOptions, { user, isConnected }: 
     clock: Date.now,
   })
   const { activeSessions, activeUsersList } = sessions
-  const channel = createChannel({ ...options, sessions, lifetime, isConnected, isSilent: isConsole })
+  const channel = createChannel({ ...options, followChannel, sessions, lifetime, isConnected, isSilent: isConsole })
   const pointers = createLivePointers(canvas)
   const markers = createMarkers(() => new Audio('/static/marker_sound.mp3'))
   const shared = { ...options, channel, lifetime, userGuid, isChoosing }

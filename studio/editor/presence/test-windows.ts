@@ -1,3 +1,4 @@
+import { createChannels } from '#core/channels'
 import { createEventhub } from '#core/eventhub'
 import type { UserRecord } from '#core/auth'
 import { shallowReactive, shallowRef } from 'vue'
@@ -25,6 +26,10 @@ export function openCluster(records: readonly ActionRecord[] = []) {
 
   function openWindow(username: string) {
     const hub = createEventhub()
+    const { followChannel } = createChannels({
+      hub,
+      socket: { subscribe: async () => {}, unsubscribe: async () => {} },
+    })
     const user: UserRecord = {
       username,
       firstname: username.toUpperCase(),
@@ -92,7 +97,7 @@ export function openCluster(records: readonly ActionRecord[] = []) {
         },
         canvas: { ...canvas, gestures: [], overlays: [], layers: [] },
       } as never,
-      { user: () => user, isConnected: () => link.isConnected },
+      { user: () => user, isConnected: () => link.isConnected, followChannel },
     )
     state.isLoading = false
 

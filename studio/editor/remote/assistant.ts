@@ -54,7 +54,7 @@ export function createAssistantContext(options: AssistantOptions) {
   lifetime.own(() => hub.emit('assistant:canvas-context', null))
   lifetime.follow(hub, 'assistant:request-context', publishAssistantContext)
   lifetime.follow(hub, 'assistant:canvas-flush', flushForAssistant)
-  lifetime.follow(hub, 'assistant:dock', (isDocked: unknown) => void (assistantDockOpen.value = isDocked === true))
+  lifetime.follow(hub, 'assistant:dock', (isDocked) => void (assistantDockOpen.value = isDocked))
   lifetime.own(
     watch(() => [state.blueprint, canvasSelectedGuids.value, ...selection.activeActions], publishAssistantContext),
   )

@@ -43,7 +43,7 @@ function setUp() {
   const remote = createRemote({ ...ground, canvas, drafts } as never)
   dispose = remote.dispose
   const heard: Record<string, unknown[]> = {}
-  for (const event of ['blueprint:fit-complete', 'blueprint:select-complete', 'assistant:canvas-context'])
+  for (const event of ['blueprint:fit-complete', 'blueprint:select-complete', 'assistant:canvas-context'] as const)
     hub.on(event, (payload: unknown) => void (heard[event] ??= []).push(payload))
   const context = () => heard['assistant:canvas-context']?.at(-1) as CanvasContext
   return { hub, state, blocks, camera, drafts, gestures, heard, remote, selection, stage, context }

@@ -6,18 +6,22 @@ import type { Pickers } from '../pickers/pickers'
 import { keptKey } from './values/run-records'
 import type { ShownValues } from './values/shown-values'
 
-interface OpenValueOptions extends Pick<Foundation, 'hub'> {
+interface OpenValueOptions extends Pick<Foundation, 'notify'> {
   popups: Pick<Pickers, 'togglePopup'>
   values: Pick<ShownValues, 'known'>
   openWindow(address: string, name: string, features: string): Window | null
 }
 
 const FEATURES = 'resizable,scrollbars,status,width=1000,height=800'
-const BLOCKED =
-  '<strong>Window blocked</strong><br />This value opens in a new window. Allow pop-ups for this site to see it.'
+const BLOCKED = {
+  title: 'Window blocked',
+  text: 'This value opens in a new window. Allow pop-ups for this site to see it.',
+  tone: 'red',
+  seconds: 6,
+} as const
 
 /** Shows a whole value: in a popup, or in a window of its own when it is so large that the cluster keeps it. */
-export function createOpenValue({ hub, popups, values, openWindow }: OpenValueOptions) {
+export function createOpenValue({ notify, popups, values, openWindow }: OpenValueOptions) {
   const opened = createListeners<[window: Window, session: string, key: string]>()
 
   return {
@@ -33,7 +37,7 @@ export function createOpenValue({ hub, popups, values, openWindow }: OpenValueOp
       const name = `bp_value_${guid.slice(0, 12)}_${id}`.replace(/\W/g, '_')
       const window = openWindow(`/${ClusterRest.customHost}/blueprints/simulation-value?${query}`, name, FEATURES)
       if (window) opened.tell(window, shown.layer.session, key)
-      else hub.emit('notifications:open', { timeout: 6, body: BLOCKED, classes: 'notification-red' })
+      else notify(BLOCKED)
     },
   }
 }

@@ -88,7 +88,7 @@ test('a stop that the cluster refuses clears the canvas all the same', async () 
 })
 
 test.each([
-  [new Error('START_BLOCK <b>'), 'START_BLOCK &lt;b&gt;'],
+  [new Error('START_BLOCK <b>'), 'START_BLOCK <b>'],
   [new NoAnswerError(), 'the cluster did not answer'],
 ])('a run that fails says so: %s', async (error, words) => {
   const { answers, start, settle, notify, run } = setUp()
@@ -96,7 +96,7 @@ test.each([
   answers[0]!.reject(error)
   await settle()
   expect(run.issimulating).toBe(false)
-  expect(notify).toHaveBeenCalledExactlyOnceWith(`The run failed: ${words}`, 'red')
+  expect(notify).toHaveBeenCalledExactlyOnceWith({ text: `The run failed: ${words}`, tone: 'red' })
 })
 
 test('nothing runs on blocks that the cluster has in an older state', async () => {

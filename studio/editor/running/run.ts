@@ -1,6 +1,5 @@
 import { isNoAnswer } from '#core/cluster-rest'
 import { Logger } from '#core/logger'
-import { escapeHtml } from '#components/format/escape-html'
 import { messageOf } from '#libs/values'
 import { shallowReactive } from 'vue'
 import type { Drafts } from '../drafts/drafts'
@@ -49,7 +48,7 @@ export function createRun(options: RunOptions) {
     // With its bar gone, nothing could take an earlier run's values off the canvas.
     clear()
     // Who replays a request tells of it.
-    if (!replay) notify(failureText(error), 'red')
+    if (!replay) notify({ text: failureText(error), tone: 'red' })
   }
 
   /** The cluster keeps the values of a run until nobody wants them any more. */
@@ -111,7 +110,7 @@ export function createRun(options: RunOptions) {
 
     restartSimulating(): void {
       // A replay needs no start block.
-      if (!runSettings.checkSimulating()) return notify(NO_START, 'orange')
+      if (!runSettings.checkSimulating()) return notify({ text: NO_START, tone: 'yellow' })
       stopSimulating()
       void startSimulating()
     },
@@ -136,5 +135,5 @@ export type Run = ReturnType<typeof createRun>
 
 function failureText(error: unknown): string {
   const reason = isNoAnswer(error) ? 'the cluster did not answer' : messageOf(error)
-  return escapeHtml(`The run failed: ${reason}`)
+  return `The run failed: ${reason}`
 }

@@ -1,4 +1,6 @@
+import { createChannels } from '#core/channels'
 import { createEventhub } from '#core/eventhub'
+import type { Notice } from '#core/notify'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { computed, shallowReactive } from 'vue'
 import type { Panel } from '../foundation'
@@ -22,10 +24,14 @@ function openWindows() {
   const windows = [...PEOPLE.keys()].map((websocket_id) => {
     const hub = createEventhub()
     const toasts: string[] = []
-    hub.on('notifications:open', ({ body }: { body: string }) => toasts.push(body))
+    const { followChannel } = createChannels({
+      hub,
+      socket: { subscribe: async () => {}, unsubscribe: async () => {} },
+    })
     const settings = shallowReactive({ simdata: {} as Record<string, string> })
-    const sharing = createSharing({
-      ...{ hub, panels: shallowReactive<Panel[]>([]), username: () => 'me' },
+    const options = {
+      ...{ panels: shallowReactive<Panel[]>([]), username: () => 'me' },
+      notify: ({ text }: Notice) => void toasts.push(text!),
       state: { blueprint: { _meta: { guid: 'bp' } } } as never,
       cluster: {
         websocket_id,
@@ -36,8 +42,8 @@ function openWindows() {
         settings: settings as never,
         updateSimLocal: (key = '', text = '') => void (settings.simdata = { ...settings.simdata, [key]: text }),
       },
-    })
-    return { ...sharing, hub, settings, toasts }
+    }
+    return { ...createSharing(options, followChannel), hub, settings, toasts }
   })
   const [ada, ben, eve] = windows as [(typeof windows)[0], (typeof windows)[0], (typeof windows)[0]]
   return { ada, ben, eve, relay, sent }
@@ -61,7 +67,7 @@ test('a refusal names who refused, as text', () => {
   const { ada, eve } = openWindows()
   ada.requestSimulationData(PEOPLE.get('s2')!)
   eve.answer(false)
-  expect(ada.toasts).toEqual(['Request denied by &lt;b&gt;Eve&lt;/b&gt;'])
+  expect(ada.toasts).toEqual(['Request denied by <b>Eve</b>'])
 })
 
 test('who sends a message is known from the cluster, not from the message', () => {

@@ -1,5 +1,6 @@
+import { followChannel } from '#core/channels'
+import type { BroadcastMessage } from '#core/cluster-socket'
 import { Logger } from '#core/logger'
-import { escapeHtml } from '#components/format/escape-html'
 import { isObject, messageOf, textOf } from '#libs/values'
 import { computed, defineAsyncComponent, shallowRef } from 'vue'
 import type { Foundation } from '../foundation'
@@ -9,7 +10,7 @@ import type { Presence } from '../presence/presence'
 import type { PresenceSession } from '../presence/sessions'
 import type { Running } from '../running/running'
 
-export interface SharingOptions extends Pick<Foundation, 'cluster' | 'hub' | 'panels' | 'state' | 'username'> {
+export interface SharingOptions extends Pick<Foundation, 'cluster' | 'notify' | 'panels' | 'state' | 'username'> {
   presence: Pick<Presence, 'activeSessions' | 'activeUsersList'>
   running: Pick<Running, 'settings' | 'updateSimLocal'>
 }
@@ -30,7 +31,10 @@ const log = new Logger('Simdata Request Modal')
  * Test values live in one window. Another one can ask for them, and gets them when its operator allows it. Who asks and
  * who answers is whoever the cluster says has sent the message: what the message says of that doesn't count.
  */
-export function createSharing({ cluster, hub, panels, state, username, presence, running }: SharingOptions) {
+export function createSharing(
+  { cluster, notify, panels, state, username, presence, running }: SharingOptions,
+  follow = followChannel,
+) {
   const lifetime = createLifetime()
   const asked = shallowRef<Request | null>(null)
   const secondsLeft = shallowRef(0)
@@ -39,8 +43,6 @@ export function createSharing({ cluster, hub, panels, state, username, presence,
 
   const isOwn = (id: string) => id === cluster.websocket_id
   const ownName = () => presence.activeSessions.get(cluster.websocket_id ?? '')?.name ?? username()
-  const notify = (body: string, tone: string) =>
-    hub.emit('notifications:open', { timeout: 3, body: escapeHtml(body), classes: `notification-${tone}` })
 
   const send = (event: string, { websocket_id }: PresenceSession, message: Fields): Promise<unknown> =>
     cluster.request('POST', `blueprintactions/realtime/${encodeURIComponent(state.blueprint!._meta.guid)}`, {
@@ -62,21 +64,21 @@ export function createSharing({ cluster, hub, panels, state, username, presence,
   function handleSimdataResponse({ request_id, approved, simdata }: Fields, who: PresenceSession): void {
     if (request_id !== asked.value?.id || who.websocket_id !== asked.value?.who.websocket_id) return
     cancelRequest()
-    if (approved !== true || !isObject(simdata)) return notify(`Request denied by ${who.name}`, 'red')
+    if (approved !== true || !isObject(simdata))
+      return notify({ text: `Request denied by ${who.name}`, tone: 'red', seconds: 3 })
     for (const [key, text] of Object.entries(simdata)) {
       if (typeof text === 'string') running.updateSimLocal(key, text)
     }
-    notify(`Simulation data received from ${who.name}`, 'green')
+    notify({ text: `Simulation data received from ${who.name}`, tone: 'green', seconds: 3 })
   }
 
-  lifetime.follow(hub, 'broadcast', (item: unknown) => {
-    if (!isObject(item) || !isObject(item.message) || !state.blueprint) return
-    if (item.channel_id !== updatesOf(state.blueprint._meta.guid)) return
-    const who = presence.activeSessions.get(textOf(item.websocket_id))
-    if (!who || isOwn(who.websocket_id) || !isOwn(textOf(item.target_websocket_id))) return
-    if (item.event === 'simdata_request') incoming.value = { id: textOf(item.message.request_id), who }
-    if (item.event === 'simdata_response') handleSimdataResponse(item.message, who)
-  })
+  function hear({ event, message, websocket_id, target_websocket_id }: BroadcastMessage): void {
+    const who = presence.activeSessions.get(textOf(websocket_id))
+    if (!isObject(message) || !who || isOwn(who.websocket_id) || !isOwn(textOf(target_websocket_id))) return
+    if (event === 'simdata_request') incoming.value = { id: textOf(message.request_id), who }
+    if (event === 'simdata_response') handleSimdataResponse(message, who)
+  }
+  lifetime.own(follow(() => state.blueprint && updatesOf(state.blueprint._meta.guid), { hear }))
 
   panels.push({
     component: defineAsyncComponent(() => import('./SimdataRequestModal.vue')),

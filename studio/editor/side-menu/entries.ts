@@ -26,7 +26,7 @@ function viewProductionBP(): void {
 
 /** Whatever opens takes the place of the menu. */
 const opens =
-  (event: string) =>
+  (event: 'bp:timeline:open' | 'bp:snapshots:toggle' | 'bp:traffic:toggle') =>
   ({ hub }: Pick<Foundation, 'hub'>) => {
     hub.emit('bp:menu:close')
     hub.emit(event)

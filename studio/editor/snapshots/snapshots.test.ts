@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { createEventhub } from '#core/eventhub'
+import type { Notice } from '#core/notify'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { block } from '../test-blocks'
 import { firstPlace, movedBy, resizedBy } from './floating'
@@ -28,11 +29,17 @@ function setUp() {
     if (answers[method] instanceof Error) throw answers[method]
     return answers[method]
   }
-  const notices: { body: string; classes: string }[] = []
-  hub.on('notifications:open', (notice: (typeof notices)[0]) => notices.push(notice))
+  const notices: Notice[] = []
   const drain = async () => order.push('what is pending') > 0
   const snapshots = createSnapshots({
-    ...{ hub, cluster: { request } as never, drafts: { drain }, panels: [], isReadOnly: { value: false } as never },
+    ...{
+      hub,
+      notify: (notice: Notice) => notices.push(notice),
+      cluster: { request } as never,
+      drafts: { drain },
+      panels: [],
+      isReadOnly: { value: false } as never,
+    },
     state: { blueprint: { _meta: { guid: 'bp' }, tags: [] } } as never,
   })
   return { ...snapshots, answers, notices, order, hub }
@@ -66,13 +73,13 @@ test('a restore tells what came back, and asks again after a failure', async () 
   confirmingRestore.value = 's'
   answers.POST = new Error('<img src=x>')
   await restoreSnapshot('s')
-  expect(notices.at(-1)?.body).toBe('<strong>Restore failed</strong><br />&lt;img src=x&gt;')
+  expect(notices.at(-1)).toMatchObject({ title: 'Restore failed', text: '<img src=x>' })
   expect(confirmingRestore.value).toBe('s')
 
   answers.POST = { restored: [1, 2, 3], recreated: [4], removed: [], failed: { a: '', b: '' } }
   await restoreSnapshot('s')
-  const body = '<strong>Snapshot restored</strong><br />3 restored, 1 recreated, 0 removed, 2 FAILED'
-  expect(notices.at(-1)).toMatchObject({ body, classes: 'notification-yellow' })
+  const text = '3 restored, 1 recreated, 0 removed, 2 FAILED'
+  expect(notices.at(-1)).toMatchObject({ text, tone: 'yellow' })
 
   confirmingRestore.value = 's'
   close()

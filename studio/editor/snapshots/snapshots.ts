@@ -1,4 +1,3 @@
-import { escapeHtml } from '#components/format/escape-html'
 import { messageOf } from '#libs/values'
 import { defineAsyncComponent, shallowRef } from 'vue'
 import type { Drafts } from '../drafts/drafts'
@@ -7,14 +6,17 @@ import { createLifetime } from '../lifetime'
 import { createCaptureCard } from './capture-card'
 import { readSnapshot, type Snapshot } from './snapshot'
 
-export type SnapshotsOptions = Pick<Foundation, 'cluster' | 'hub' | 'isReadOnly' | 'panels' | 'state'> & {
+export type SnapshotsOptions = Pick<Foundation, 'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'panels' | 'state'> & {
   drafts: Pick<Drafts, 'drain'>
 }
+
+/** How long a notice stands. */
+const SHOWN_S = 5
 
 const SnapshotsPanel = defineAsyncComponent(() => import('./SnapshotsPanel.vue'))
 
 /** The snapshots of the open blueprint: listed, taken, and returned to. */
-export function createSnapshots({ cluster, hub, isReadOnly, panels, state, drafts }: SnapshotsOptions) {
+export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, state, drafts }: SnapshotsOptions) {
   const lifetime = createLifetime()
   const active = shallowRef(false)
   /** The panel has been open: a snapshot that is shown beside the canvas stays when the list goes. */
@@ -32,12 +34,6 @@ export function createSnapshots({ cluster, hub, isReadOnly, panels, state, draft
   /** Of two answers the one to the later question counts. */
   let asked = 0
 
-  const notify = (title: string, detail: string, tone: string) =>
-    hub.emit('notifications:open', {
-      timeout: 5,
-      body: `${title}<br />${escapeHtml(detail)}`,
-      classes: `notification-${tone}`,
-    })
   const listPath = () => `blueprints/snapshots/${encodeURIComponent(state.blueprint!._meta.guid)}`
 
   async function loadSnapshots(): Promise<void> {
@@ -50,7 +46,7 @@ export function createSnapshots({ cluster, hub, isReadOnly, panels, state, draft
       list = Array.isArray(answer) ? answer.flatMap((record) => readSnapshot(record) ?? []) : []
     } catch (error) {
       reason = messageOf(error)
-      if (own === asked) notify('Could not load snapshots', reason, 'red')
+      if (own === asked) notify({ title: 'Could not load snapshots', text: reason, tone: 'red', seconds: SHOWN_S })
     }
     if (own !== asked) return
     snapshots.value = list
@@ -100,11 +96,11 @@ export function createSnapshots({ cluster, hub, isReadOnly, panels, state, draft
         (name) => Object.keys(result?.[name] ?? {}).length,
       )
       const summary = `${restored} restored, ${recreated} recreated, ${removed} removed`
-      const [detail, tone] = failed ? [`${summary}, ${failed} FAILED`, 'yellow'] : [summary, 'green']
-      notify('<strong>Snapshot restored</strong>', detail, tone)
+      const text = failed ? `${summary}, ${failed} FAILED` : summary
+      notify({ title: 'Snapshot restored', text, tone: failed ? 'yellow' : 'green', seconds: SHOWN_S })
       confirmingRestore.value = null
     } catch (error) {
-      notify('<strong>Restore failed</strong>', messageOf(error), 'red')
+      notify({ title: 'Restore failed', text: messageOf(error), tone: 'red', seconds: SHOWN_S })
     }
     restoring.value = false
   }

@@ -1,4 +1,3 @@
-import { escapeHtml } from '#components/format/escape-html'
 import { ask } from '#core/question'
 import { messageOf } from '#libs/values'
 import { defineAsyncComponent, shallowRef } from 'vue'
@@ -39,7 +38,7 @@ export function createTextForm({ notify, panels, state, loading }: TextFormOptio
       try {
         await loading.refresh()
       } catch (error) {
-        notify(`The canvas could not be read again: ${escapeHtml(messageOf(error))}`, 'red')
+        notify({ text: `The canvas could not be read again: ${messageOf(error)}`, tone: 'red' })
       }
     },
   }

@@ -64,7 +64,7 @@ function setUp(records: unknown = SAVES) {
   const edit = (guid: string, value: unknown) => drafts.updateActionWithData({ ...blocks.records.get(guid)!, value })
   const shown = () => [...blocks.records.values()].map(({ value, label }) => [value, label].join('')).join(' ')
   const notices: string[] = []
-  hub.on('notifications:open', ({ body }: { body: string }) => notices.push(body))
+  hub.on('notifications:open', ({ body }) => notices.push(String(body)))
   return { ...ground, ...timeline, drafts, edit, heard, journal, notices, refresh, refused, shown }
 }
 

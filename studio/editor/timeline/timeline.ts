@@ -12,7 +12,10 @@ import type { ActionRecord } from '../model/records'
 import { blocksBefore } from './past'
 import { describeSave, readSaves, type TimelineEntry } from './saves'
 
-export type TimelineOptions = Pick<Foundation, 'blocks' | 'cluster' | 'hub' | 'isReadOnly' | 'panels' | 'state'> & {
+export type TimelineOptions = Pick<
+  Foundation,
+  'blocks' | 'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'panels' | 'state'
+> & {
   drafts: Pick<Drafts, 'drain' | 'hasUnsent'>
   layout: Pick<Layout, 'closeLayoutBar'>
   loading: Pick<Loading, 'refresh'>
@@ -20,6 +23,8 @@ export type TimelineOptions = Pick<Foundation, 'blocks' | 'cluster' | 'hub' | 'i
 
 const MOST = 500
 const STEP_MS = 1000
+/** How long a notice stands. */
+const SHOWN_S = 4
 
 const TimelineHeader = defineAsyncComponent(() => import('./TimelineHeader.vue'))
 const TimelineControls = defineAsyncComponent(() => import('./TimelineControls.vue'))
@@ -27,7 +32,7 @@ const log = new Logger('BlueprintView')
 
 /** Shows on the canvas what the blueprint was like after each of its saves. */
 export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state, ...options }: TimelineOptions) {
-  const { drafts, layout, loading } = options
+  const { drafts, layout, loading, notify } = options
   const lifetime = createLifetime()
   const timelineRevisions = shallowRef<readonly TimelineEntry[]>([])
   const timelineCurrentIndex = shallowRef(0)
@@ -40,9 +45,6 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
   let isOpening = false
   let isGone = false
   let timer: ReturnType<typeof setInterval> | undefined
-
-  const notify = (body: string, tone: string) =>
-    hub.emit('notifications:open', { timeout: 4, body, classes: `notification-${tone}` })
 
   function show(records: readonly ActionRecord[]): void {
     isShowing = true
@@ -65,9 +67,9 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
     const body = { limit: MOST, bool: { must }, sort: { '_meta.created': 'desc' } }
     const answer = await cluster.request('POST', 'blueprintchanges/search', { body })
     if (!Array.isArray(answer) || !answer.length)
-      return notify('No revision history found for this blueprint', 'yellow')
+      return notify({ text: 'No revision history found for this blueprint', tone: 'yellow', seconds: SHOWN_S })
     const saves = readSaves(answer, (error) => log.warn('Failed to parse revision operations:', error))
-    if (!saves.length) return notify('No revision data found in history', 'yellow')
+    if (!saves.length) return notify({ text: 'No revision data found in history', tone: 'yellow', seconds: SHOWN_S })
 
     // What is written from now on is written from the canvas, which is about to show the past.
     do {
@@ -89,7 +91,7 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
       await readTimeline(guid)
     } catch (error) {
       log.error('Failed to load timeline revisions:', error)
-      notify('Failed to load revision history', 'red')
+      notify({ text: 'Failed to load revision history', tone: 'red', seconds: SHOWN_S })
     }
     isOpening = false
   }

@@ -1,4 +1,5 @@
 import { createEventhub } from '#core/eventhub'
+import type { Notice } from '#core/notify'
 import { expect, test, vi } from 'vitest'
 import { computed, shallowReactive } from 'vue'
 import type { Panel } from '../foundation'
@@ -20,9 +21,16 @@ function openPanel(answer: (path: string, query: { hours?: number }) => unknown,
   const replayEvent = vi.fn(async (): Promise<string | null> => null)
   const hub = createEventhub()
   const toasts: string[] = []
-  hub.on('notifications:open', ({ body }: { body: string }) => toasts.push(body))
+  const notify = ({ title, text }: Notice) => void toasts.push(`${title}: ${text}`)
   const room = createTraffic({
-    ...{ hub, state, replayEvent, isReadOnly: computed(() => production), panels: shallowReactive<Panel[]>([]) },
+    ...{
+      hub,
+      notify,
+      state,
+      replayEvent,
+      isReadOnly: computed(() => production),
+      panels: shallowReactive<Panel[]>([]),
+    },
     cluster: { request: request as never, websocket_id: 'me' },
   })
   hub.emit('bp:traffic:toggle')
@@ -114,10 +122,7 @@ test('one replay runs at a time, and tells what it did or why it failed', async 
   replayEvent.mockRejectedValueOnce(new Error('<b>'))
   await replay(eventOf())
   expect(traffic.note.id).toBe('')
-  expect(toasts).toEqual([
-    '<strong>Replayed</strong><br />GET /&lt;img src=x&gt;',
-    '<strong>Replay failed</strong><br />&lt;b&gt;',
-  ])
+  expect(toasts).toEqual(['Replayed: GET /<img src=x>', 'Replay failed: <b>'])
 })
 
 test('nothing is replayed where production is looked at', async () => {

@@ -1,5 +1,4 @@
 import { Logger } from '#core/logger'
-import { escapeHtml } from '#components/format/escape-html'
 import { isObject, messageOf } from '#libs/values'
 import { defineAsyncComponent, shallowReactive } from 'vue'
 import type { Foundation } from '../foundation'
@@ -7,7 +6,10 @@ import { isMissingLayoutEndpoint } from '../layout/layout-texts'
 import { createLifetime } from '../lifetime'
 import { readBuckets, readEvent, type Bucket, type ReplayEvent } from './replay-event'
 
-export interface TrafficOptions extends Pick<Foundation, 'cluster' | 'hub' | 'isReadOnly' | 'panels' | 'state'> {
+export interface TrafficOptions extends Pick<
+  Foundation,
+  'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'panels' | 'state'
+> {
   /** Runs a caught request again on the canvas. Answers what it did beyond the canvas. */
   replayEvent(id: string): Promise<string | null>
 }
@@ -22,7 +24,7 @@ const ACTIVITY_HOURS = 48
 const log = new Logger('Blueprint Traffic')
 
 /** The requests that reached the open blueprint: listed as they come in, looked at, and run again. */
-export function createTraffic({ cluster, hub, isReadOnly, panels, state, replayEvent }: TrafficOptions) {
+export function createTraffic({ cluster, hub, isReadOnly, notify, panels, state, replayEvent }: TrafficOptions) {
   const lifetime = createLifetime()
   const traffic = shallowReactive({
     active: false,
@@ -89,13 +91,6 @@ export function createTraffic({ cluster, hub, isReadOnly, panels, state, replayE
     traffic.detail = null
   }
 
-  const notify = (title: string, text: string, tone: string) =>
-    hub.emit('notifications:open', {
-      timeout: 5,
-      classes: `notification-${tone}`,
-      body: `<strong>${title}</strong><br />${escapeHtml(text)}`,
-    })
-
   panels.push({
     component: defineAsyncComponent(() => import('./TrafficPanel.vue')),
     shown: () => traffic.active && state.blueprint,
@@ -142,11 +137,11 @@ export function createTraffic({ cluster, hub, isReadOnly, panels, state, replayE
       Object.assign(traffic, { replaying: id, note: { id, text: '' } })
       try {
         traffic.note = { id, text: (await replayEvent(id)) ?? '' }
-        notify('Replayed', `${method} ${path}`, 'green')
+        notify({ title: 'Replayed', text: `${method} ${path}`, tone: 'green', seconds: 5 })
       } catch (error) {
         log.error('Replay failed', messageOf(error))
         traffic.note = { id: '', text: '' }
-        notify('Replay failed', messageOf(error), 'red')
+        notify({ title: 'Replay failed', text: messageOf(error), tone: 'red', seconds: 5 })
       }
       traffic.replaying = ''
     },

@@ -21,7 +21,7 @@ function setUp(...records: ActionRecord[]) {
   const previews = createPreview({
     blocks,
     scheduleValidationCheck,
-    notify: (text) => void notices.push(text),
+    notify: ({ title }) => void notices.push(title!),
     types: { loadTypesFromCache: async () => {} } as never,
     context: { block: (guid) => blocks.records.get(guid), typeName: () => null },
     isAllowed: () => true,

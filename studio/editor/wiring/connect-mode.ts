@@ -1,4 +1,4 @@
-import { escapeHtml } from '#components/format/escape-html'
+import { html, type Markup } from '#core/html'
 import type { Foundation } from '../foundation'
 import { pinColor } from '../model/colors'
 import type { PinEnd } from '../model/records'
@@ -8,8 +8,8 @@ const DOUBLE_MS = 800
 const isSame = (one: PinEnd | null, other: PinEnd): boolean =>
   one?.action._meta.guid === other.action._meta.guid && one.method === other.method && one.pin.id === other.pin.id
 
-const CLICK = 'click to connect.<br>Right-click to stop.'
-const KEY = 'press <kbd>space</kbd> on another to connect.<br><kbd>Esc</kbd> to stop.'
+const CLICK = html`click to connect.<br />Right-click to stop.`
+const KEY = html`press <kbd>space</kbd> on another to connect.<br /><kbd>Esc</kbd> to stop.`
 
 /** A pin tapped twice is joined with the next one that is clicked: for whoever can't drag that far, or at all. */
 export function createConnectMode(
@@ -25,10 +25,10 @@ export function createConnectMode(
     tapped = joining = null
   }
 
-  function begin(pin: PinEnd, next: string): void {
+  function begin(pin: PinEnd, next: Markup): void {
     joining = pin
     const { id, type } = pin.pin
-    setHelpText(`You are connecting pin ${escapeHtml(String(id))}, ${next}`, { color: pinColor(type, colors()) })
+    setHelpText(html`You are connecting pin ${id}, ${next}`, { color: pinColor(type, colors()) })
   }
 
   return {

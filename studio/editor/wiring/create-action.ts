@@ -94,7 +94,7 @@ export function createCreateAction(options: CreateOptions) {
     const definition: NewBlockType | null = await getType(type).catch(() => null)
     if (!definition) {
       log.error('Has no type for', type)
-      notify('The block could not be added: its type could not be read.', 'red')
+      notify({ text: 'The block could not be added: its type could not be read.', tone: 'red' })
       return undefined
     }
     const { component_name, template_guid } = definition

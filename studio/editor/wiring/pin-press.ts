@@ -1,3 +1,4 @@
+import { html } from '#core/html'
 import type { Gesture, Moment, PinMark, Release } from '../canvas/pointer'
 import { pinOf } from '../canvas/pointer'
 import type { Foundation } from '../foundation'
@@ -56,7 +57,7 @@ export function createPinPress(options: PinPressOptions) {
       dragWire.start(pressed!, from)
       const { type } = pressed!.pin
       if (button !== 0 || !WITH_DEFAULT.includes(type)) return
-      const tip = `<strong>TIP</strong><br />Right-click & drag to auto-select default ${type}.`
+      const tip = html`<strong>TIP</strong><br />Right-click &amp; drag to auto-select default ${type}.`
       setHelpText(tip, { tip: 'right_click_auto_select' })
     }
     timer = setTimeout(drag, DRAG_MS)

@@ -116,10 +116,12 @@ test('of a wire and a constant on the same pin nothing is left', () => {
 test('a refused wire says what to do about it', () => {
   const { press, element, help } = setUp([from, block('b', { in_pins: [{ in_id: 'value', value: 0 }] })])
   press(['a', 'out', 'value'], OUT)(IN.x, IN.y, element('b', 'in', 'value'))
-  expect(help).toHaveBeenLastCalledWith(
-    '<strong>value</strong><br />This pin carries a value<br />Clear it (right-click the pin) before connecting.',
+  const text =
+    '<strong>value</strong><br />This pin carries a value<br />Clear it (right-click the pin) before connecting.'
+  expect([String(help.mock.lastCall?.[0]), help.mock.lastCall?.[1]]).toEqual([
+    text,
     expect.objectContaining({ ms: 2500 }),
-  )
+  ])
 })
 
 test('whoever may not edit pans from a pin as from anywhere', () => {

@@ -1,5 +1,5 @@
 import { ask } from '#core/question'
-import { escapeHtml } from '#components/format/escape-html'
+import { html, type Markup } from '#core/html'
 import type { Canvas } from '../canvas/canvas'
 import type { Moment } from '../canvas/pointer'
 import type { Drafts } from '../drafts/drafts'
@@ -28,10 +28,10 @@ export interface WiringOptions
 }
 
 /** What the operator reads. The other reasons need no word: the wire just doesn't hold. */
-const REASONS: Partial<Record<Refusal, string>> = {
-  literal: 'This pin carries a value<br />Clear it (right-click the pin) before connecting.',
-  filled: 'Disconnect pin before reconnecting<br />You cannot provide multiple in-pins.',
-  flow: 'Disconnect pin before reconnecting<br />You cannot multi-connect flow pins.',
+const REASONS: Partial<Record<Refusal, Markup>> = {
+  literal: html`This pin carries a value<br />Clear it (right-click the pin) before connecting.`,
+  filled: html`Disconnect pin before reconnecting<br />You cannot provide multiple in-pins.`,
+  flow: html`Disconnect pin before reconnecting<br />You cannot multi-connect flow pins.`,
 }
 
 /** The room of making and removing wires and blocks. */
@@ -52,7 +52,7 @@ export function createWiring(options: WiringOptions) {
     return pin ? { action, pin, method: mark.method, type: pin.type } : null
   }
   function refused(refusal: Refusal, { pin: { type } }: PinEnd): void {
-    const text = `<strong>${escapeHtml(type)}</strong><br />${REASONS[refusal]}`
+    const text = html`<strong>${type}</strong><br />${REASONS[refusal]}`
     if (REASONS[refusal]) setHelpText(text, { ms: 2500, color: pinColor(type, colors()) })
   }
 

@@ -2,7 +2,7 @@
 import { Logger } from '#core/logger'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { h, render } from 'vue'
-import { html } from '../html'
+import { html } from '#core/html'
 import type { Row } from '../types'
 import type { CellTable } from './cell'
 import type { CellKind } from './kinds'

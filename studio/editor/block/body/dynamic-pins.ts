@@ -15,7 +15,7 @@ export async function updateDynamicPins(guid: string, options: DynamicPinsOption
   try {
     answer = await cluster.request('POST', '_system/key_pin_types', { body: { key } })
   } catch {
-    return notify('The pins of the block could not be read, so they stay as they are.', 'orange')
+    return notify({ text: 'The pins of the block could not be read, so they stay as they are.', tone: 'yellow' })
   }
   const block = blocks.records.get(guid)
   // Another key has been typed since.

@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import type { Notice } from '#core/notify'
 import { createApp, defineComponent, h, nextTick } from 'vue'
 import { afterEach, expect, test } from 'vitest'
 import { createBlocks } from '../../blocks'
@@ -34,7 +35,7 @@ function setUp(canEdit = true) {
   const app = createApp(Body)
   const drafts = { updateActionWithData }
   const presence = { typedInto() {} }
-  const editor = { blocks, drafts, presence, canEdit: () => canEdit, notify: (text: string) => notices.push(text) }
+  const editor = { blocks, drafts, presence, canEdit: () => canEdit, notify: ({ text }: Notice) => notices.push(text!) }
   app.provide(EDITOR, editor as never)
   const page = document.body.appendChild(document.createElement('div'))
   app.mount(page)
@@ -61,11 +62,12 @@ function setUp(canEdit = true) {
 test('a wrong text is explained where it is typed, and what was there stays', async () => {
   const { open, type, page, writes, notices } = setUp()
   const field = await open()
-  await type(field, 'abc', 'Enter')
-  expect([page.querySelector('[role=alert]')?.textContent, field.value]).toEqual(['This pin holds a number.', 'abc'])
+  await type(field, '<5>', 'Enter')
+  expect([page.querySelector('[role=alert]')?.textContent, field.value]).toEqual(['This pin holds a number.', '<5>'])
   field.blur()
   await nextTick()
-  expect([page.querySelector('.literal')?.textContent, writes, notices.length]).toEqual(['7', [], 1])
+  expect([page.querySelector('.literal')?.textContent, writes]).toEqual(['7', []])
+  expect(notices).toEqual(['"<5>" was not taken. This pin holds a number.'])
 })
 
 test.each([

@@ -1,3 +1,4 @@
+import { html } from '#core/html'
 import { shallowRef } from 'vue'
 import type { Foundation } from '../../foundation'
 import { far, type Point } from '../../model/wire-path'
@@ -16,7 +17,7 @@ export const SLOP = 4
 /** From a block's corner: the band catches the block by this point. */
 const HANDLE = { x: 100, y: 40 }
 
-const ALIGN = 'Press <kbd>H</kbd> or <kbd>V</kbd> to align blocks.<br>Press <kbd>G</kbd> to group blocks.'
+const ALIGN = html`Press <kbd>H</kbd> or <kbd>V</kbd> to align blocks.<br />Press <kbd>G</kbd> to group blocks.`
 
 /** The right button on empty canvas: what the band holds at the release is selected. */
 export function createRubberBand(

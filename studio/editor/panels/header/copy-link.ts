@@ -12,13 +12,12 @@ export function linkTo(host: string, guid: string, block?: string): string {
   return (isDesktop() ? 'kelm:/' : location.origin) + path + (block ? `?a=${encodeURIComponent(block)}` : '')
 }
 
-export const createCopyLink = ({ hub, selection, state }: Pick<Foundation, 'hub' | 'selection' | 'state'>) =>
+export const createCopyLink = ({ notify, selection, state }: Pick<Foundation, 'notify' | 'selection' | 'state'>) =>
   async function copyBlueprintLink(): Promise<void> {
     if (!state.blueprint) return
     const [block] = selection.activeActions
     const link = linkTo(ClusterRest.customHost, state.blueprint._meta.guid, block)
     if (!(await copyText(link))) return log.warn('could not write the link to the clipboard')
-    const what = block ? 'Blueprint, focused on the selected block.' : 'Blueprint.'
-    const body = `<strong>Link copied</strong><br />${what}`
-    hub.emit('notifications:open', { timeout: 3, body, classes: 'notification-green' })
+    const text = block ? 'Blueprint, focused on the selected block.' : 'Blueprint.'
+    notify({ title: 'Link copied', text, tone: 'green', seconds: 3 })
   }

@@ -58,8 +58,7 @@ export function useLastChange(guid: string, { cluster, hub }: Pick<Foundation, '
     text.value = lastModifiedText(isOwnNewer ? own : newest)
   }
 
-  lifetime.follow(hub, 'bp:save:completed', (record: unknown) => {
-    if (!isObject(record)) return
+  lifetime.follow(hub, 'bp:save:completed', (record) => {
     sessionStorage.setItem(key, JSON.stringify(record))
     text.value = lastModifiedText(record)
   })

@@ -69,7 +69,10 @@ export function createIterations({ cluster, notify, values, performance }: Itera
     } catch (error) {
       log.error('Could not load an iteration:', messageOf(error))
       if (asked.get(loop) === question && values.has(outer))
-        notify('The values of this iteration could not be loaded. The ones before are still shown.', 'red')
+        notify({
+          text: 'The values of this iteration could not be loaded. The ones before are still shown.',
+          tone: 'red',
+        })
     }
   }
 

@@ -1,0 +1,41 @@
+import type { PinEnd } from './model/records'
+import type { LayoutMode } from './layout/records'
+import type { MenuGroups } from './menus/context-menu'
+import type { CanvasContext } from './remote/assistant'
+
+declare module '#core/studio-events' {
+  /** What the editor hears, and what it tells of itself. */
+  interface StudioEvents {
+    'bp:copy-link': []
+    'bp:explorer:close': []
+    'bp:highlight-action': [guid?: string | null]
+    'bp:layout': [request: { mode: LayoutMode; scope?: readonly string[] | 'selection'; frame?: string }]
+    'bp:menu:close': []
+    'bp:menu:toggle': []
+    'bp:restore:started': []
+    'bp:save:completed': [change: Record<string, unknown>]
+    'bp:save:started': []
+    'bp:search:open': []
+    'bp:snapshots:toggle': []
+    'bp:timeline:open': []
+    'bp:traffic:toggle': []
+    'bp:update-settings': []
+    'bp:view:search_make_item_active': [guid: string]
+    'blueprint:deactivate': []
+
+    'action-menu-opened': []
+    'bp-action-tooltip:open': [end: PinEnd]
+    'bp-action-tooltip:close': []
+    'contextmenu:open': [event: MouseEvent, groups: MenuGroups, offsetX?: number, offsetY?: number]
+
+    'assistant:toggle': []
+    'assistant:request-context': []
+    /** Null once no blueprint is shown any more. */
+    'assistant:canvas-context': [context: CanvasContext | null]
+    /** Hands `wait` what the Assistant has to wait for before it writes. */
+    'assistant:canvas-flush': [request: { blueprint: string; wait(writes: Promise<unknown>): void }]
+    'assistant:dock': [isOpen: boolean]
+    'assistant:light-draft': [isLit: boolean]
+    'assistant:show-draft': []
+  }
+}
