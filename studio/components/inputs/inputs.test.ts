@@ -84,8 +84,8 @@ test('the datalist offers everything first, then what goes on as typed', async (
   input().focus()
   await nextTick()
   expect(texts()).toEqual(['String', 'storage', 'Stack'])
-  await press('Shift')
-  expect(texts()).toEqual(['storage'])
+  await press('Tab') // released in the field that it led to
+  expect(texts()).toEqual(['String', 'storage', 'Stack'])
   await type('st')
   expect([completion(), texts()]).toEqual(['string', ['String', 'storage', 'Stack']])
   await type('STACK')
@@ -106,6 +106,20 @@ test('Enter tells the text as typed, then takes the completion', async () => {
     ['onSelect', 'storage'],
   ])
   expect([input().value, texts()]).toEqual(['storage', []])
+})
+
+test.each([
+  ['Enter', 'storage'],
+  ['Tab', 'storage'],
+  ['', 'String'],
+])('the entry that the arrow keys mark is taken by Enter and Tab only: %s', async (key, chosen) => {
+  mountBound({ modelValue: 'String' })
+  input().focus()
+  await nextTick()
+  for (const down of ['ArrowDown', 'ArrowDown', key]) input().dispatchEvent(new KeyboardEvent('keydown', { key: down }))
+  if (key === 'Enter') await press(key)
+  else await leave()
+  expect(heard.at(-1)).toEqual(['onSelect', chosen])
 })
 
 test.each([

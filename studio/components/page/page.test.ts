@@ -18,7 +18,7 @@ afterEach(() => app.unmount())
 
 test('the large header is the default', () => {
   mount(DefaultPageTitle, { title: 'Users', subtitle: '<b>', description: 'All' })
-  expect($('.nk-block-head.nk-block-head-lg h3.page-title')!.textContent!.trim()).toBe('Users <b>')
+  expect($('.nk-block-head.nk-block-head-lg h1.page-title')!.textContent!.trim()).toBe('Users <b>')
   app.unmount()
   mount(DefaultPageTitle, { title: 'Users', showLgClass: false })
   expect($('#app > div')!.className).toBe('')

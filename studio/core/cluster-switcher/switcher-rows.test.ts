@@ -9,7 +9,6 @@ import {
   rankBlueprintRows,
   rankClusterRows,
   switcherDigitIndex,
-  wrapSelection,
   type SwitcherRow,
 } from './switcher-rows'
 
@@ -76,18 +75,10 @@ test('blueprints show only for a query: those of the very host first, eight at m
   expect(rankBlueprintRows(many, 'a.example')).toHaveLength(8)
 })
 
-test('the selection begins at the best cluster and wraps', () => {
+test('the selection begins at the best cluster', () => {
   const rows = [row('here', { isCurrent: true }), row('a')]
   expect([initialSelection(rows, ''), initialSelection(rows, 'h')]).toEqual([1, 0])
   expect(initialSelection(rows.slice(0, 1), '')).toBe(-1)
-  const steps = [
-    [-1, 1, 3],
-    [-1, -1, 3],
-    [2, 1, 3],
-    [0, -1, 3],
-    [0, 1, 0],
-  ] as const
-  expect(steps.map(([selected, step, count]) => wrapSelection(selected, step, count))).toEqual([0, 2, 0, 2, -1])
 })
 
 test.each([

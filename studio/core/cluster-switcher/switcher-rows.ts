@@ -99,12 +99,6 @@ export function initialSelection(rows: readonly SwitcherRow[], query: string): n
   return query.trim() && rows.length ? 0 : rows.findIndex(({ isCurrent }) => !isCurrent)
 }
 
-export function wrapSelection(selected: number, step: 1 | -1, count: number): number {
-  if (count === 0) return -1
-  if (selected < 0) return step > 0 ? 0 : count - 1
-  return (selected + step + count) % count
-}
-
 export const looksLikeHost = (query: string): boolean =>
   /^(?:localhost|[a-z\d-]+(?:\.[a-z\d-]+)+)(?::\d+)?$/i.test(query.trim())
 

@@ -1,5 +1,6 @@
 import { clusterNameForHost } from '#libs/cluster-branding'
-import { computed, reactive, watch } from 'vue'
+import { computed, reactive } from 'vue'
+import { useChoiceList } from '../choice-list'
 import { ClusterRest } from '../cluster-rest'
 import {
   cacheList,
@@ -22,12 +23,14 @@ import {
   rankBlueprintRows,
   rankClusterRows,
   switchTargets,
-  wrapSelection,
   type BlueprintRow,
   type SwitcherRow,
 } from './switcher-rows'
 
 const log = new Logger('ClusterSwitcher')
+
+/** The last row, which leads to the sign-in page. */
+export const SIGN_IN = { host: '' } as const
 
 export interface SwitcherOptions {
   /** Moves within this page. */
@@ -40,8 +43,7 @@ export function createSwitcher({ goTo, load }: SwitcherOptions) {
   const state = reactive({
     open: false,
     query: '',
-    /** Index into the options: clusters, blueprints, and last the sign-in row. */
-    selected: -1,
+    isLoaded: false,
     rows: [] as SwitcherRow[],
     blueprintRows: [] as BlueprintRow[],
     openHosts: [] as string[],
@@ -55,7 +57,16 @@ export function createSwitcher({ goTo, load }: SwitcherOptions) {
     return rankBlueprintRows(named, state.query)
   })
   const targets = computed(() => switchTargets(visibleRows.value))
-  const optionCount = computed(() => visibleRows.value.length + visibleBlueprints.value.length + 1)
+  const list = useChoiceList<SwitcherRow | BlueprintRow | typeof SIGN_IN>({
+    rows: () => [...visibleRows.value, ...visibleBlueprints.value, SIGN_IN],
+    keyOf: (row) => ('guid' in row ? row.guid : row.host),
+    first() {
+      if (!state.isLoaded) return -1
+      const row = initialSelection(visibleRows.value, state.query)
+      return row < 0 ? visibleRows.value.length : row
+    },
+    id: 'cluster-switcher',
+  })
 
   async function loadRows(): Promise<SwitcherRow[]> {
     const host = ClusterRest.customHost
@@ -78,37 +89,23 @@ export function createSwitcher({ goTo, load }: SwitcherOptions) {
 
   async function show(): Promise<void> {
     if (state.open) return
-    Object.assign(state, { open: true, query: '', selected: -1 })
+    list.mark()
+    Object.assign(state, { open: true, query: '', isLoaded: false })
     releaseKeyboard = holdKeyboard('cluster-switcher')
     loadBlueprintRows().catch(() => log.warn('could not load cached blueprints for the switcher'))
     await loadRows()
-    if (state.open && state.selected < 0) resetSelection()
+    state.isLoaded = true
   }
 
   function close(): void {
-    Object.assign(state, { open: false, query: '', selected: -1 })
+    Object.assign(state, { open: false, query: '' })
     releaseKeyboard()
   }
 
-  function resetSelection(): void {
-    const row = initialSelection(visibleRows.value, state.query)
-    state.selected = row < 0 ? visibleRows.value.length : row
-  }
-  watch(
-    () => state.query,
-    () => state.open && resetSelection(),
-  )
-
-  function move(step: 1 | -1): void {
-    state.selected = wrapSelection(state.selected, step, optionCount.value)
-  }
-
-  function activateRow(index: number, newContext = false): void {
-    const clusters = visibleRows.value
-    if (index < 0) return
-    if (index === optionCount.value - 1) addCluster()
-    else if (index < clusters.length) void switchTo(clusters[index]!.host, newContext)
-    else jumpToBlueprint(visibleBlueprints.value[index - clusters.length]!)
+  function activateRow(row: typeof list.marked, newContext = false): void {
+    if (row === SIGN_IN) addCluster()
+    else if (row && 'guid' in row) jumpToBlueprint(row)
+    else if (row) void switchTo(row.host, newContext)
   }
 
   async function switchTo(host: string, newContext = false): Promise<void> {
@@ -156,11 +153,10 @@ export function createSwitcher({ goTo, load }: SwitcherOptions) {
     visibleRows,
     visibleBlueprints,
     targets,
-    optionCount,
+    list,
     show,
     close,
     toggle: () => (state.open ? close() : void show()),
-    move,
     activateRow,
     jumpTo,
     setOpenHosts,

@@ -78,8 +78,6 @@ test('what the cluster finds comes after what is at hand, if the canvas has it',
   search.typed()
   await vi.advanceTimersByTimeAsync(200)
   expect(request).toHaveBeenCalledTimes(1)
-  search.step(-1)
-  expect(search.selectedIndex.value).toBe(1)
 })
 
 test('an answer to an older text comes too late', async () => {

@@ -1,6 +1,6 @@
 import { Logger } from '#core/logger'
 import { isObject, messageOf } from '#libs/values'
-import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { onScopeDispose, ref, shallowRef } from 'vue'
 import type { Foundation } from '../foundation'
 import { searchBlocks, type FoundBlock } from './local-search'
 import { searchBody } from './search-query'
@@ -17,7 +17,6 @@ const log = new Logger('SearchActions')
 export function useSearch({ blocks, cluster, state, types }: SearchOptions, remembered: string) {
   const searchString = ref(remembered)
   const searchResults = shallowRef<readonly FoundBlock[]>([])
-  const selectedIndex = ref(0)
   const loading = ref(false)
   let lastSearchValue = ''
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -47,7 +46,6 @@ export function useSearch({ blocks, cluster, state, types }: SearchOptions, reme
     const text = searchString.value.trim()
     if (text === lastSearchValue) return
     lastSearchValue = text
-    selectedIndex.value = 0
     searchResults.value = text ? searchBlocks(blocks.records.values(), typeOf, text) : []
     loading.value = text !== ''
     if (text) void searchCluster(text)
@@ -59,16 +57,11 @@ export function useSearch({ blocks, cluster, state, types }: SearchOptions, reme
   })
 
   return {
-    ...{ searchString, searchResults, selectedIndex, loading, search },
-    current: computed(() => searchResults.value[selectedIndex.value]),
+    ...{ searchString, searchResults, loading, search },
 
     typed(): void {
       clearTimeout(timer)
       timer = setTimeout(search, PAUSE_MS)
-    },
-    step(by: 1 | -1): void {
-      const { length } = searchResults.value
-      if (length) selectedIndex.value = (selectedIndex.value + by + length) % length
     },
   }
 }

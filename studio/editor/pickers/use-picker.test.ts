@@ -6,7 +6,7 @@ import { usePicker } from './use-picker'
 
 /** A picker whose searches end when a test says so. */
 function open() {
-  const searches: { text: string; end(...rows: string[]): void }[] = []
+  const searches: { text: string; show(...rows: string[]): void; end(...rows: string[]): void }[] = []
   const choose = vi.fn()
   const scope = effectScope()
   const picker = scope.run(() =>
@@ -15,6 +15,7 @@ function open() {
         new Promise<void>((resolve) =>
           searches.push({
             text,
+            show: (...rows) => void show(rows),
             end(...rows) {
               show(rows)
               resolve()
@@ -68,17 +69,15 @@ it('chooses nothing any more after it was closed', async () => {
   expect(choose).not.toHaveBeenCalled()
 })
 
-it('steps through the rows and past both ends, and stays on a row that moves', async () => {
+it('marks the row that Enter takes as soon as no better one can come', async () => {
   const { picker, searches, choose, type, press } = open()
   type('a')
-  searches[0]!.end('one', 'two')
-  const seen: number[] = []
-  for (const key of ['ArrowUp', 'ArrowDown', 'ArrowDown']) {
-    await press(key)
-    seen.push(picker.item.value)
-  }
-  expect(seen).toEqual([1, -1, 0])
-  picker.place(['zero', 'one'])
+  searches[0]!.show('at hand')
+  expect([picker.rows.value, picker.list.marked]).toEqual([['at hand'], undefined])
+  searches[0]!.end('best', 'at hand')
+  await vi.waitFor(() => expect(picker.list.marked).toBe('best'))
   await press('Enter')
-  expect(choose).toHaveBeenCalledWith('one')
+  expect(choose).toHaveBeenCalledWith('best')
+  type('ab')
+  expect(picker.list.marked).toBeUndefined()
 })

@@ -1,3 +1,4 @@
+import { useChoiceList } from '#core/choice-list'
 import { Logger } from '#core/logger'
 import { messageOf } from '#libs/values'
 import { onScopeDispose, ref, shallowRef } from 'vue'
@@ -9,7 +10,7 @@ export interface PickerOptions<Row> {
    */
   search(text: string, show: (rows: readonly Row[]) => boolean): Promise<unknown>
   choose(row: Row): void
-  /** Tells rows apart: the highlight stays on its row when others come. */
+  /** Tells rows apart: the mark stays on its row when others come. */
   keyOf(row: Row): unknown
   /** Three numbers, as the window's pin colours are. */
   colorOf?(row: Row): string | undefined
@@ -23,74 +24,52 @@ const log = new Logger('Picker')
 export function usePicker<Row>({ search, choose, keyOf, pause = 100 }: PickerOptions<Row>) {
   const text = ref('')
   const rows = shallowRef<readonly Row[]>([])
-  /** The highlighted row, or -1. */
-  const item = ref(-1)
+  /** The search for the text has ended: from now on Enter takes the first row, so it is marked. */
+  const isFound = ref(false)
   /** No rows then says nothing about what there is. */
   const hasFailed = ref(false)
+  const list = useChoiceList({ rows: () => rows.value, keyOf, first: () => (isFound.value ? 0 : -1) })
 
   let asked = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   let running: Promise<unknown> = Promise.resolve()
   let isPicking = false
 
-  function place(found: readonly Row[]): void {
-    const marked = rows.value[item.value]
-    rows.value = found
-    item.value = marked === undefined ? -1 : found.findIndex((row) => keyOf(row) === keyOf(marked))
-  }
-
   function look(): void {
     clearTimeout(timer)
     timer = undefined
+    isFound.value = false
     const number = ++asked
     const show = (found: readonly Row[]) => {
       if (number !== asked) return false
       hasFailed.value = false
-      place(found)
+      rows.value = found
       return true
     }
-    running = search(text.value, show).catch((error: unknown) => {
-      log.error('Could not search:', messageOf(error))
-      hasFailed.value = show([])
-    })
+    running = search(text.value, show)
+      .catch((error: unknown) => {
+        log.error('Could not search:', messageOf(error))
+        hasFailed.value = show([])
+      })
+      .then(() => (isFound.value ||= number === asked))
   }
 
   function typed(): void {
-    item.value = -1
+    isFound.value = false
     clearTimeout(timer)
     if (pause) timer = setTimeout(look, pause)
     else look()
   }
 
-  /** The highlighted row; without one, the first that the search for the typed text ends with. */
-  async function pick(): Promise<void> {
-    if (item.value < 0) {
-      if (timer) look()
-      const number = asked
-      await running
-      if (number !== asked) return
-    }
-    const row = rows.value[Math.max(item.value, 0)]
-    if (row !== undefined) choose(row)
-  }
-
   async function enter(): Promise<void> {
     if (isPicking) return
     isPicking = true
-    await pick()
+    if (list.at < 0) {
+      if (timer) look()
+      await running
+    }
+    if (list.marked !== undefined) choose(list.marked)
     isPicking = false
-  }
-
-  /** One step past either end is no row. */
-  function step(by: 1 | -1): void {
-    const places = rows.value.length + 1
-    item.value = ((item.value + 1 + by + places) % places) - 1
-  }
-
-  const keys: Readonly<Record<string, () => unknown>> = {
-    Enter: enter,
-    ArrowDown: () => step(1),
-    ArrowUp: () => step(-1),
   }
 
   onScopeDispose(() => {
@@ -99,14 +78,7 @@ export function usePicker<Row>({ search, choose, keyOf, pause = 100 }: PickerOpt
   })
 
   return {
-    ...{ text, rows, item, hasFailed, look, typed, place },
-
-    keydown(event: KeyboardEvent): void {
-      const act = keys[event.key]
-      // Enter also ends a word that an input method is writing.
-      if (!act || event.isComposing) return
-      event.preventDefault()
-      act()
-    },
+    ...{ text, rows, hasFailed, list, look, typed },
+    keydown: (event: KeyboardEvent): void => list.keydown(event, { Enter: enter }),
   }
 }

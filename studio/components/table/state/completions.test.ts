@@ -19,14 +19,6 @@ afterEach(() => void vi.useRealTimers())
 
 const labels = () => (list.showAutocomplete ? list.suggestItems.map(({ label }) => label) : null)
 
-test('the highlight goes round, and begins at the end when it goes up', () => {
-  list.suggest('method:=', 8)
-  list.move(-1)
-  expect(list.highlighted()?.label).toBe('PUT')
-  list.move(1)
-  expect(list.highlighted()?.label).toBe('GET')
-})
-
 test('a completion takes the place of the word that the caret is in', () => {
   list.suggest('slow method:=p fast', 14)
   expect(list.apply(list.suggestItems[0]!)).toEqual({ text: 'slow method:=POST fast', caret: 17 })

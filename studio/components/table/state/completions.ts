@@ -20,7 +20,6 @@ export function createCompletions({ schema }: { schema(): SearchConfig }) {
     suggestItems: [] as readonly SearchSuggestion[],
     /** The part of the text that a completion replaces. */
     suggestRange: { start: 0, end: 0 },
-    autocompleteIndex: -1,
     showAutocomplete: false,
     valueSuggestSeq: 0,
 
@@ -31,16 +30,6 @@ export function createCompletions({ schema }: { schema(): SearchConfig }) {
       show(found.items)
       fetchValues(found)
     },
-
-    move(step: 1 | -1): void {
-      const { length } = list.suggestItems
-      if (!length) return
-      const from = list.autocompleteIndex < 0 && step < 0 ? 0 : list.autocompleteIndex
-      list.autocompleteIndex = (from + step + length) % length
-    },
-
-    highlighted: (): SearchSuggestion | undefined =>
-      list.showAutocomplete ? list.suggestItems[list.autocompleteIndex] : undefined,
 
     /** The text with the completion in it, and where the caret belongs then. */
     apply({ insert }: SearchSuggestion): { text: string; caret: number } {
@@ -58,7 +47,6 @@ export function createCompletions({ schema }: { schema(): SearchConfig }) {
 
   function show(items: readonly SearchSuggestion[]): void {
     list.suggestItems = items
-    list.autocompleteIndex = -1
     list.showAutocomplete = items.length > 0
   }
 

@@ -1,0 +1,60 @@
+import type axe from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { createRoutes } from '../studio/core/routes'
+import { pages } from '../studio/pages'
+import { startEditors } from './support/editors'
+import { cleanUp } from './support/studio'
+
+/** Of the rules of axe-core, those that can't hold on every page, with the reason. */
+const OFF: Readonly<Record<string, string>> = {}
+
+declare global {
+  interface Window {
+    axe: typeof axe
+    drawn?: string
+  }
+}
+
+type Cluster = Awaited<ReturnType<typeof startEditors>>
+
+/** What pages about one record show: a page whose address ends in another `:name` needs its line here. */
+const RECORDS: Readonly<Record<string, (cluster: Cluster) => Promise<string>>> = {
+  'blueprints/view/:guid': ({ guidOf }) => guidOf('Order intake'),
+  'blueprints/console/:guid': ({ guidOf }) => guidOf('Order intake'),
+  'blueprints/snapshot/:guid/preview': async ({ asDemo, guidOf }) =>
+    (await asDemo(`blueprints/snapshots/${await guidOf('Order intake')}`, {}, 'GET'))[0]._meta.guid,
+  'users/view/:guid': async ({ asDemo }) =>
+    (await asDemo('users/search', { term: { username: 'mira' } }))[0]._meta.guid,
+  'storages/:guid': async () => 'orders',
+}
+
+const MISSING = {}
+const built = createRoutes(pages, MISSING)
+  .filter((route) => route.component && route.component !== MISSING && route.path !== '/')
+  .map(({ path }) => path.replace('/:host/', '').replace('/:guid?', ''))
+
+let cluster: Cluster
+let page: Page
+beforeAll(async () => {
+  cluster = await startEditors()
+  page = await cluster.openWindow('demo', await cluster.guidOf('Order intake'))
+})
+afterAll(cleanUp)
+
+/** It has its heading, waits for nothing, and has stopped changing. */
+function isAtRest(): boolean {
+  const { drawn } = window
+  window.drawn = document.body.innerHTML
+  return drawn === window.drawn && Boolean(document.querySelector('h1')) && !document.querySelector('.kelm-spinner')
+}
+
+it.each(built)('everybody can read "%s"', async (path) => {
+  const record = await RECORDS[path]?.(cluster)
+  await page.goto(new URL(`/${cluster.host}/${path.replace(/:\w+/, () => record!)}`, page.url()).href)
+  await page.waitForFunction(isAtRest, undefined, { polling: 100 })
+  await page.addScriptTag({ path: 'node_modules/axe-core/axe.min.js' })
+  const rules = Object.fromEntries(Object.keys(OFF).map((rule) => [rule, { enabled: false }]))
+  const { violations } = await page.evaluate((rules) => window.axe.run({ rules, resultTypes: ['violations'] }), rules)
+  expect(violations.map(({ id, help, nodes }) => [id, help, ...nodes.map(({ html }) => html)])).toEqual([])
+})
