@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { OperationName } from '#libs/bridge'
+import type { Sender } from '#runtime/types'
 import { createHostBridge } from './bridge'
 import { hostFromUrl, isAppSchemeUrl } from './request-host'
 import { createFakeRuntime, senderOf } from './runtime-fake'
@@ -75,3 +76,25 @@ test.each([
   'file:///a.example/x',
   'kelm-studio://app/%E0%A4',
 ])('%s names no cluster', (address) => expect(hostFromUrl(address)).toBeNull())
+
+test('a canvas command is answered by the page that was asked, and by no other', async () => {
+  const { fake, page, bridge } = setUp()
+  const other = fake.runtime.windows.create({}).page
+  for (const each of [page, other]) await each.load(A)
+  const answer = bridge.askCanvas(page, { kind: 'state' })
+  const [command] = page.pushes('onCanvasCommand') as [{ id: number }]
+  const reply = (from: Sender, result: string) =>
+    fake.ask(from, 'replyCanvasCommand', { id: command.id, ok: true, result })
+  await reply(senderOf(other), 'another window')
+  await reply(senderOf(page, { top: false }), 'a frame in it')
+  await reply(senderOf(page, { url: 'https://a.example/login' }), 'a login page')
+  await reply(senderOf(page), 'the canvas')
+  expect(await answer).toBe('the canvas')
+})
+
+test('a login page in a window hears no push', async () => {
+  const { page, bridge } = setUp()
+  await page.load('https://a.example/login')
+  bridge.push(page, 'onOpenClustersChanged', [])
+  expect(page.pushes('onOpenClustersChanged')).toEqual([])
+})

@@ -1,10 +1,14 @@
 import { channelOf, OPERATIONS } from '#libs/bridge'
 import type { Gate, OperationName, RequestName, RequestRow } from '#libs/bridge'
 import type { CanvasReply } from '#libs/records'
+import { isObject } from '#libs/values'
 import type { Bridge, Page, Sender } from '#runtime/types'
 import { describeSender, isStudioSender, senderMayAccess } from './request-host'
 import type { StudioTest } from './request-host'
 import type { HostBridge, Logger } from './types'
+
+/** The page gives up a little earlier, so that the caller hears its reason. */
+const CANVAS_WAIT_MS = { blocks: 30_000, other: 15_000 }
 
 type Answer = (from: Sender, ...args: unknown[]) => unknown
 
@@ -27,7 +31,9 @@ export function createHostBridge({
   logger(scope: string): Logger
 }): HostBridge {
   const answers = new Map<OperationName, Answer>()
-  const canvasListeners: ((reply: CanvasReply) => void)[] = []
+  /** Canvas commands that wait for their reply, by id. */
+  const commands = new Map<unknown, { page: Page; settle(reply: CanvasReply): void }>()
+  let lastCommand = 0
 
   /** Null: the call may pass. Else where it came from, in the words of the log line. */
   const objectionTo = (gate: Gate, from: Sender, host: unknown): string | null => {
@@ -61,13 +67,37 @@ export function createHostBridge({
     const row = OPERATIONS[name]
     if (row.kind === 'request') bridge.handle(channelOf(name), answerTo(name, row))
   }
-  bridge.on(channelOf('replyCanvasCommand'), (_, reply) => {
-    for (const listener of canvasListeners) listener(reply as CanvasReply)
+  bridge.on(channelOf('replyCanvasCommand'), (from, reply) => {
+    const id = isObject(reply) ? reply.id : undefined
+    const command = commands.get(id)
+    // Agents act on what a canvas says, so only the page that was asked may say it.
+    if (command?.page === from.page && isStudioSender(from, isStudioUrl)) command.settle(reply as CanvasReply)
+    else logger('canvas').warn('a reply arrived for a command nothing is waiting on:', id, 'from', describeSender(from))
   })
+
+  const push: HostBridge['push'] = (to, name, ...payload) => {
+    // What the studio is told is not for the login page that may stand in its window.
+    if (isStudioUrl(to.url())) to.send(channelOf(name), ...payload)
+  }
 
   return {
     handle: (name: RequestName, answer: unknown) => void answers.set(name, answer as Answer),
-    onCanvasReply: (listener) => void canvasListeners.push(listener),
-    push: (to, name, ...payload) => to.send(channelOf(name), ...payload),
+    push,
+    askCanvas: (page, command) =>
+      new Promise((resolve, reject) => {
+        if (page.destroyed) throw new Error('that cluster has no window open')
+        const id = ++lastCommand
+        const wait = command.kind === 'blocks' ? CANVAS_WAIT_MS.blocks : CANVAS_WAIT_MS.other
+        const settle = (reply: CanvasReply): void => {
+          clearTimeout(timer)
+          commands.delete(id)
+          if (reply.ok) resolve(reply.result ?? null)
+          else reject(new Error(reply.error || 'the canvas could not run that command'))
+        }
+        const late = `the canvas did not answer within ${wait / 1000} seconds`
+        const timer = setTimeout(settle, wait, { id, ok: false, error: late })
+        commands.set(id, { page, settle })
+        push(page, 'onCanvasCommand', { ...command, id })
+      }),
   }
 }

@@ -219,7 +219,6 @@ const { broadcastOpenClusters } = registerWindows({
   state: windowState,
   registry,
   windows,
-  isStudioUrl,
   onRouteSaved: surfaces.routeSaved,
   log: createLogger('window-manager'),
 })

@@ -16,7 +16,8 @@ test.each([
 const nowhere = { action: 'external', url: null }
 
 test.each([
-  ['a studio address', 'kelm-studio://app/b.example/access_token/x', { action: 'allow' }],
+  ['the studio', 'kelm-studio://app/a.example/home', nowhere],
+  ['a token for another cluster, in the studio', 'kelm-studio://app/b.example/access_token/x', nowhere],
   ["the cluster's own pages while signing in", 'http://a.example:8000/other', { action: 'allow' }],
   [
     'the token coming back, on whatever origin',
@@ -27,13 +28,22 @@ test.each([
   ['a token that cannot be decoded', 'https://studio.example/a.example/access_token/%E0%A4', nowhere],
   ['no address', 'nonsense', nowhere],
   ['any other site', 'https://docs.example/page', { action: 'external', url: 'https://docs.example/page' }],
-])('%s', (_, address, decision) => {
-  expect(resolveNavigation(address, { signInHost: 'a.example', isStudioUrl: isAppSchemeUrl })).toEqual(decision)
+])('a login page leads to %s', (_, address, decision) => {
+  const from = 'https://a.example/login'
+  expect(resolveNavigation(address, { from, signInHost: 'a.example', isStudioUrl: isAppSchemeUrl })).toEqual(decision)
+})
+
+test('the studio leads anywhere in the studio', () => {
+  const address = 'kelm-studio://app/b.example/access_token/x'
+  const from = 'kelm-studio://app/'
+  expect(resolveNavigation(address, { from, signInHost: null, isStudioUrl: isAppSchemeUrl })).toEqual({
+    action: 'allow',
+  })
 })
 
 test('no token is taken while the window signs in to nothing', () => {
   const address = 'https://studio.example/a.example/access_token/x'
-  expect(resolveNavigation(address, { signInHost: null, isStudioUrl: isAppSchemeUrl })).toEqual(nowhere)
+  expect(resolveNavigation(address, { from: address, signInHost: null, isStudioUrl: isAppSchemeUrl })).toEqual(nowhere)
 })
 
 test.each([

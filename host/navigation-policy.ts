@@ -24,14 +24,14 @@ export function parseSignInStart(address: string): string | null {
 }
 
 /**
- * Where a page may send its window. A token is taken only for the cluster that this window was sent to sign in to, so
- * that no page can hand the studio a session.
+ * Where a page may send its window. Only the studio's own pages move freely in the studio. From any other a token is
+ * taken, for the cluster that this window was sent to sign in to, so that no page can hand the studio a session.
  */
 export function resolveNavigation(
   address: string,
-  { signInHost, isStudioUrl }: { signInHost: string | null; isStudioUrl: StudioTest },
+  { from, signInHost, isStudioUrl }: { from: string; signInHost: string | null; isStudioUrl: StudioTest },
 ): Decision {
-  if (isStudioUrl(address)) return { action: 'allow' }
+  if (isStudioUrl(address) && isStudioUrl(from)) return { action: 'allow' }
   if (!URL.canParse(address)) return NOWHERE
   const url = new URL(address)
 
@@ -46,6 +46,7 @@ export function resolveNavigation(
     }
   }
 
+  if (isStudioUrl(address)) return NOWHERE
   if (isWeb(url) && url.hostname.toLowerCase() === signInHost) return { action: 'allow' }
   return { action: 'external', url: url.href }
 }

@@ -155,6 +155,7 @@ export function createFakePage() {
     zoom: () => zoom,
     setZoom: (factor: number) => void (zoom = factor),
     capture: async () => ({ png: new Uint8Array(), width: 0, height: 0 }),
+    takePress: async () => page.presses > 0 && page.presses-- > 0,
     policy: (given: PagePolicy) => void Object.assign(policy, given),
     on: events.on,
 
@@ -162,9 +163,11 @@ export function createFakePage() {
     rules: policy,
     /** Addresses that the host loaded. */
     loads,
+    /** How often the operator pressed something that has led nowhere yet. */
+    presses: 0,
     /** The page itself goes somewhere, as by a link; false: it was kept from it. */
     goTo(url: string): boolean {
-      const allowed = (policy.navigate?.(url, address) ?? 'allow') === 'allow'
+      const allowed = (policy.navigate?.(url, { page, url: address }) ?? 'allow') === 'allow'
       if (allowed) address = url
       return allowed
     },

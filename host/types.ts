@@ -1,4 +1,5 @@
-import type { DesktopBridge, PushName, PushPayload, RequestAnswer, RequestArguments, RequestName } from '#libs/bridge'
+import type { PushName, PushPayload, RequestAnswer, RequestArguments, RequestName } from '#libs/bridge'
+import type { CanvasCommand } from '#libs/records'
 import type { Page, Sender } from '#runtime/types'
 
 export interface Logger {
@@ -13,7 +14,9 @@ export interface HostBridge {
     name: K,
     answer: (from: Sender, ...args: RequestArguments<K>) => RequestAnswer<K> | Promise<RequestAnswer<K>>,
   ): void
-  onCanvasReply(listener: (reply: Parameters<DesktopBridge['replyCanvasCommand']>[0]) => void): void
+  /** Has the page's canvas do something. Answers what it replies, or fails with its reason; waits half a minute at most. */
+  askCanvas(page: Page, command: Omit<CanvasCommand, 'id'>): Promise<unknown>
+  /** Reaches the studio's own pages only. */
   push<K extends PushName>(
     to: Page,
     name: K,

@@ -1,7 +1,6 @@
 import type { Windows } from '#runtime/types'
 import type { ClusterRegistry } from './clusters'
-import { hostFromRoute, senderMayAccess } from './request-host'
-import type { StudioTest } from './request-host'
+import { hostFromRoute } from './request-host'
 import { carriesToken } from './token-address'
 import type { HostBridge, Logger } from './types'
 import { clusterKey } from './window-manager'
@@ -15,7 +14,6 @@ export function registerWindows({
   state,
   registry,
   windows,
-  isStudioUrl,
   onRouteSaved,
   log,
 }: {
@@ -24,15 +22,13 @@ export function registerWindows({
   state: WindowState
   registry: Pick<ClusterRegistry, 'knows'>
   windows: Windows
-  isStudioUrl: StudioTest
   onRouteSaved(): void
   log: Logger
 }): { broadcastOpenClusters(): void } {
   bridge.handle('saveRoute', (from, host, route) => {
     const key = clusterKey(host)
     const win = manager.ownsContents(from.page) ? windows.of(from.page) : null
-    // A report can claim a window for a cluster, so a login page or an embedded frame must not be able to make one.
-    if (!key || !win || !senderMayAccess(from, key, isStudioUrl)) return
+    if (!key || !win) return
     if (typeof route !== 'string' || hostFromRoute(route) !== key || carriesToken(route)) return
     manager.adopt(key, win)
     state.save(key, { bounds: state.get(key)?.bounds ?? null, route })

@@ -53,7 +53,6 @@ function start(stored: { windows: Record<string, unknown>; settings: Record<stri
     manager,
     state,
     windows: runtime.windows,
-    isStudioUrl: isAppSchemeUrl,
     onRouteSaved: () => {},
     log,
     registry: { knows: (host) => host.endsWith('.example') },
@@ -228,13 +227,21 @@ describe('where a page may send its window', () => {
     expect(first.page.loads.filter((url) => url.includes('1-x'))).toEqual([])
   })
 
-  test('only web and mail addresses reach the operating system', () => {
+  test('only web and mail addresses reach the operating system, each by a press of its own', async () => {
+    const { page } = first
+    page.presses = 9
     for (const address of ['https://docs.example/', 'mailto:a@a.example', 'file:///etc/passwd', 'calc:x', back])
-      expect(first.page.goTo(address)).toBe(false)
-    expect(first.page.rules.open!('file:///etc/passwd')).toBe('deny')
-    expect(first.page.rules.open!('kelm-studio://app/a.example/console')).toBe('child')
-    first.page.goTo('kelm://a.example/home')
-    expect(host.opened).toEqual(['https://docs.example/', 'mailto:a@a.example'])
+      expect(page.goTo(address)).toBe(false)
+    const open = (url: string, from = page.url()) => page.rules.open!(url, { page, url: from })
+    expect(open('file:///etc/passwd')).toBe('deny')
+    expect(open('kelm-studio://app/a.example/console')).toBe('child')
+    expect(open('kelm-studio://app/a.example/console', 'https://a.example/login')).toBe('deny')
+    page.goTo('kelm://a.example/home')
+    page.presses = 1
+    page.goTo('https://one.example/')
+    page.goTo('https://two.example/')
+    await Promise.resolve()
+    expect(host.opened).toEqual(['https://docs.example/', 'mailto:a@a.example', 'https://one.example/'])
     expect(host.links).toEqual(['kelm://a.example/home'])
   })
 })

@@ -75,7 +75,9 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     return win && !win.destroyed ? win : null
   }
 
-  const openOutside = (url: string): void => {
+  /** Each press of the operator opens one address at most: what opens by itself could go on for ever. */
+  const openOutside = async (url: string, page: Page): Promise<void> => {
+    if (!(await page.takePress())) return log.warn('refused to open an address that nobody pressed for')
     const opener = openerOf(url)
     if (opener === 'deep-link') return options.openLink(url)
     if (!opener) return log.warn('refused to open an address of the kind', URL.parse(url)?.protocol ?? 'unknown')
@@ -98,13 +100,13 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     }
     return {
       navigate(url, from) {
-        const signingInto = isStudioUrl(from) ? parseSignInStart(url) : null
+        const signingInto = isStudioUrl(from.url) ? parseSignInStart(url) : null
         if (signingInto) {
           signInHost = signingInto
           win.page.policy({ keys: { 'Alt+ArrowLeft': giveUpSignIn } })
           return 'allow'
         }
-        const decision = resolveNavigation(url, { signInHost, isStudioUrl })
+        const decision = resolveNavigation(url, { from: from.url, signInHost, isStudioUrl })
         if (decision.action === 'allow') return 'allow'
         if (decision.action === 'sign-in-return') {
           endSignIn()
@@ -113,13 +115,14 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
         } else if (decision.url === null) {
           log.warn('refused a credential-bearing navigation this window did not start')
         } else {
-          openOutside(decision.url)
+          void openOutside(decision.url, from.page)
         }
         return 'deny'
       },
-      open(url) {
-        if (isStudioUrl(url)) return 'child'
-        openOutside(url)
+      open(url, from) {
+        if (!isStudioUrl(url)) void openOutside(url, from.page)
+        else if (isStudioUrl(from.url)) return 'child'
+        else log.warn('refused to open a window of the studio for a page from outside')
         return 'deny'
       },
       async unload(asking) {

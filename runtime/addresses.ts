@@ -8,24 +8,38 @@ const STUDIO = 'kelm-studio://app'
 export const originOf = (name: string) => `http://${name}.${DOMAIN}`
 /** The page around a window's frames: menu bar and message boxes. It never shows anything of a cluster. */
 export const SHELL_ORIGIN = originOf('shell')
+/** Short texts of the host process, such as why a page can't be shown. */
 const DATA_ORIGIN = originOf('data')
+const PAGE_ORIGIN = /^http:\/\/(?:app|card|a\d+)\.kelm-studio\.localhost$/
 
+const originIn = (url: string) => (URL.canParse(url) ? new URL(url).origin : '')
+export const isShell = (url: string) => originIn(url) === SHELL_ORIGIN
+export const isData = (url: string) => originIn(url) === DATA_ORIGIN
 /** True for every address that this runtime answers itself. */
-export const isOwn = (url: string) => {
-  if (!URL.canParse(url)) return false
-  const { protocol, hostname } = new URL(url)
-  return protocol === 'http:' && hostname.endsWith(`.${DOMAIN}`)
-}
+export const isOwn = (url: string) => isShell(url) || isData(url) || PAGE_ORIGIN.test(originIn(url))
 
 /** `name`: the views of one window have an origin each, so that they cannot reach one another. */
 export function toBrowser(url: string, name = 'app'): string {
-  if (url.startsWith('data:')) return `${DATA_ORIGIN}/${encodeURIComponent(url)}`
+  if (url.startsWith('data:')) return `${DATA_ORIGIN}/${encodeURIComponent(url.slice('data:'.length))}`
   if (url === STUDIO || url.startsWith(`${STUDIO}/`)) return originOf(name) + (url.slice(STUDIO.length) || '/')
   return url
 }
 
+/**
+ * Where an address leads, in the words of host modules. Anybody can write one, so this says nothing about who stands
+ * there: for that see `documentAddress`.
+ */
 export function toHost(url: string): string {
-  if (!isOwn(url)) return url
-  const { origin, pathname, href } = new URL(url)
-  return origin === DATA_ORIGIN ? decodeURIComponent(pathname.slice(1)) : STUDIO + href.slice(origin.length)
+  if (isData(url)) return `data:${decoded(new URL(url).pathname.slice(1))}`
+  if (!PAGE_ORIGIN.test(originIn(url))) return url
+  const { pathname, search, hash } = new URL(url)
+  return STUDIO + pathname + search + hash
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
 }

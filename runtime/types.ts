@@ -39,7 +39,7 @@ export interface Page {
   // a window's or a view's studio page
   readonly id: number
   readonly destroyed: boolean
-  url(): string // current address, "kelm-studio://app/..." for the studio
+  url(): string // current address; "kelm-studio://app/..." only for a document of the studio's own bundle
   load(url: string): Promise<void> // settles when it has loaded or cannot; never rejects
   reload(): void
   focus(): void
@@ -47,6 +47,7 @@ export interface Page {
   zoom(): number
   setZoom(factor: number): void
   capture(): Promise<{ png: Uint8Array; width: number; height: number }>
+  takePress(): Promise<boolean> // has the operator pressed a key or button in it since this was asked last?
   policy(p: PagePolicy): void // set before the first load
   on(e: 'loaded' | 'replaced' | 'destroyed', f: () => void): Off // replaced: another document stands in it
   on(e: 'load-failed', f: (x: { code: number; text: string; url: string; top: boolean }) => void): Off
@@ -54,9 +55,14 @@ export interface Page {
   on(e: 'bridge-failed', f: (x: { script: string; message: string }) => void): Off
   on(e: 'console', f: (x: { level: string; text: string; source: string; line: number }) => void): Off
 }
+/** The document that wants to go somewhere; `url`: as in `Sender`, or the address that redirected it. */
+export interface Asking {
+  page: Page
+  url: string
+}
 export interface PagePolicy {
-  navigate?(url: string, from: string): 'allow' | 'deny' // redirects included
-  open?(url: string): 'child' | 'deny'
+  navigate?(url: string, from: Asking): 'allow' | 'deny' // redirects included
+  open?(url: string, from: Asking): 'child' | 'deny'
   keys?: Record<string, () => void> // "Mod+Enter": what it does; the page never sees these keys
   unload?(asking: Win): Promise<'stay' | 'leave'>
 }
@@ -105,6 +111,7 @@ export interface Views {
 
 export interface Sender {
   page: Page
+  // url: as in Page.url, so nothing but the studio's own bundle ever has one of the studio
   frame: { url: string; top: boolean } | null
 }
 export interface Bridge {

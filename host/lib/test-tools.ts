@@ -27,7 +27,7 @@ export function openBridge() {
   const answers = new Map<string, (from: Sender, ...args: never[]) => unknown>()
   const bridge: HostBridge = {
     handle: (name, answer) => void answers.set(name, answer as never),
-    onCanvasReply: () => {},
+    askCanvas: async () => null,
     push: () => {},
   }
   return {

@@ -33,7 +33,8 @@ const flags = ({ profile, headless, debugPort }: BrowserOptions) => [
   '--enable-unsafe-extension-debugging',
   '--class=kelm-studio',
   '--force-dark-mode',
-  '--disable-features=LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets',
+  // The first keeps pages that were left, and would show them again without asking this process.
+  '--disable-features=BackForwardCache,LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets',
   '--host-resolver-rules=MAP *.kelm-studio.localhost ~NOTFOUND',
   '--no-first-run',
   '--no-default-browser-check',

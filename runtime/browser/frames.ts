@@ -14,6 +14,8 @@ export interface FrameHost {
 export interface Context {
   host: FrameHost
   id: number
+  /** Other than the number, which counts anew in each process, it never names another document's scripts. */
+  uniqueId: string
   frame: string
   origin: string
   /** Empty for the page's own scripts. */
@@ -22,6 +24,8 @@ export interface Context {
 interface Frame {
   parent?: string
   url: string
+  /** Its document was answered by this process. */
+  isOurs?: boolean
 }
 
 interface FrameEvents {
@@ -55,6 +59,8 @@ export function createFrames({ browser, session, forget }: Connection, { binding
   const events = createEvents<FrameEvents>()
   const frames = new Map<string, Frame>()
   const hosts = new Map<string, FrameHost>()
+  /** The address of the document that this process answered last, by frame. */
+  const answered = new Map<string, string>()
 
   const attach = ({ sessionId, targetInfo }: AttachedTarget) => {
     const own = session(sessionId)
@@ -90,6 +96,7 @@ export function createFrames({ browser, session, forget }: Connection, { binding
       hosts.delete(host.id)
       if (!frames.get(host.id)?.parent) {
         frames.delete(host.id)
+        answered.delete(host.id)
         events.emit('pageClosed', { host })
       }
     }
@@ -105,6 +112,7 @@ export function createFrames({ browser, session, forget }: Connection, { binding
       const known = {
         host,
         id: context.id,
+        uniqueId: context.uniqueId,
         frame: frameId,
         origin: context.origin,
         world: isDefault ? '' : context.name,
@@ -121,11 +129,16 @@ export function createFrames({ browser, session, forget }: Connection, { binding
 
     on('Page.frameAttached', ({ frameId, parentFrameId }) => frames.set(frameId, { parent: parentFrameId, url: '' }))
     // A frame that moves to another process is detached here with the reason "swap" and goes on there.
-    on('Page.frameDetached', ({ frameId, reason }) => reason === 'remove' && frames.delete(frameId))
+    on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason !== 'remove') return
+      frames.delete(frameId)
+      answered.delete(frameId)
+    })
     on('Page.frameNavigated', ({ frame }) => {
       const unreachable = frame.unreachableUrl !== undefined
       const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '')
-      frames.set(frame.id, { parent: frame.parentId, url })
+      const isOurs = !unreachable && answered.get(frame.id) === frame.url
+      frames.set(frame.id, { parent: frame.parentId, url, isOurs })
       events.emit('navigated', { frame: frame.id, url, inPlace: false, unreachable })
     })
     on('Page.navigatedWithinDocument', ({ frameId, url }) => {
@@ -167,10 +180,10 @@ export function createFrames({ browser, session, forget }: Connection, { binding
     filter: [{ type: 'page' }],
   })
 
-  const run = async ({ host, id }: Context, expression: string, { byValue = true, asOperator = false } = {}) => {
+  const run = async ({ host, uniqueId }: Context, expression: string, { byValue = true, asOperator = false } = {}) => {
     const { result, exceptionDetails } = await host.session.send('Runtime.evaluate', {
       expression,
-      contextId: id,
+      uniqueContextId: uniqueId,
       awaitPromise: true,
       returnByValue: byValue,
       userGesture: asOperator,
@@ -205,6 +218,10 @@ export function createFrames({ browser, session, forget }: Connection, { binding
     /** The origin of a frame's current document. */
     origin: (frame: string) => contextOf(frame, '').origin,
     url: (id: string) => frames.get(id)?.url ?? '',
+    /** This process answers the document that a frame is about to show. */
+    answering: (id: string, url: string) => void answered.set(id, url),
+    /** Whether this process answered the document that the frame shows now. */
+    isOurs: (id: string) => frames.get(id)?.isOurs === true,
   }
 }
 export type Frames = ReturnType<typeof createFrames>

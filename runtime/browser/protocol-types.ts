@@ -38,7 +38,7 @@ export interface Commands {
   'Runtime.evaluate': [
     {
       expression: string
-      contextId?: number
+      uniqueContextId?: string
       awaitPromise: boolean
       returnByValue: boolean
       userGesture?: boolean
@@ -75,7 +75,13 @@ export interface Events {
   }
   'Runtime.exceptionThrown': { exceptionDetails: Exception }
   'Runtime.executionContextCreated': {
-    context: { id: number; origin: string; name: string; auxData: { frameId: string; isDefault: boolean } }
+    context: {
+      id: number
+      uniqueId: string
+      origin: string
+      name: string
+      auxData: { frameId: string; isDefault: boolean }
+    }
   }
   'Runtime.executionContextDestroyed': { executionContextId: number }
   'Runtime.executionContextsCleared': void
@@ -92,6 +98,8 @@ export interface PausedRequest {
   request: { url: string }
   frameId: string
   resourceType: string
+  /** The server that was asked before sent the browser here. */
+  redirectedRequestId?: string
 }
 export interface PageDialog {
   type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'

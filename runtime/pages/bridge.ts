@@ -1,7 +1,7 @@
-import { toHost } from '../addresses'
 import { bridgeMessage } from './bridge-messages'
 import type { Context, Frames } from '../browser/frames'
 import type { Grants } from './grants'
+import { documentAddress } from './page'
 import type { Shown } from './page'
 import type { Bridge, Sender } from '../types'
 
@@ -25,7 +25,7 @@ export function createBridge({ shown, grants }: { shown: Shown; grants: Grants }
     const owner = shown.owner(frames, context.frame)
     if (!owner?.page.hasBridge) return
     const { page, top } = owner
-    const from: Sender = { page, frame: { url: toHost(frames.url(context.frame)), top } }
+    const from: Sender = { page, frame: { url: documentAddress(frames, context.frame), top } }
     const { id, ch, args } = JSON.parse(text) as Call
     const given = args.map(readArgument)
     if (id === undefined) {

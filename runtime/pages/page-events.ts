@@ -3,6 +3,7 @@ import { BRIDGE_SOURCE } from './bridge-messages'
 import type { Engine } from '../browser/engine'
 import type { FrameHost } from '../browser/frames'
 import type { Grants } from './grants'
+import { documentAddress } from './page'
 import type { Shown } from './page'
 import type { PageDialog } from '../browser/protocol-types'
 import type { StudioWindows } from '../windows/windows'
@@ -28,7 +29,7 @@ export function watchPages({
   frames.on('navigated', ({ frame, url, inPlace, unreachable }) => {
     const page = shown.get(frame)
     if (!page) return
-    page.navigated(url)
+    page.navigated(url, documentAddress(frames, frame))
     if (inPlace) return void grants.settle(page, browser, url)
     page.asked = null
     page.leaving = false

@@ -7,6 +7,8 @@ export interface GuardMessages {
   open: string
   /** ...or in this one, with a scheme that no server answers. */
   follow: string
+  /** The operator pressed a key or button here: no script of the page can do that. */
+  pressed: null
   /** Keys that belong to a menu item; the item's id. */
   press: string
   /** Keys that the page gave up; as in `PagePolicy.keys`. */
@@ -36,6 +38,8 @@ function guard(binding: string) {
   const openBeside = (url: string) => (new URL(url).origin === location.origin ? openWindow(url) : tell('open', url))
   addEventListener('kelm-open', (event) => openBeside(String((event as CustomEvent).detail)))
   addEventListener('contextmenu', (event) => event.preventDefault())
+  for (const type of ['pointerdown', 'keydown'])
+    addEventListener(type, ({ isTrusted }) => isTrusted && tell('pressed', null), { capture: true })
 
   const followLink = (event: MouseEvent) => {
     const link = event.composedPath().find((at): at is HTMLAnchorElement => at instanceof HTMLAnchorElement)

@@ -1,6 +1,6 @@
 import { SHELL_ORIGIN, toHost } from '../addresses'
 import type { Context, Frames } from '../browser/frames'
-import { RUNTIME_WORLD } from './page'
+import { documentAddress, RUNTIME_WORLD } from './page'
 import type { Shown } from './page'
 import type { GuardMessages } from './page-guard'
 import type { ShellMessages } from '../windows/shell/page'
@@ -39,12 +39,14 @@ export function createPageMessages({
     if (isShell && Object.hasOwn(fromShell, type)) return fromShell[type as keyof ShellMessages](data, window)
 
     const owner = shown.owner(frames, context.frame)
+    const from = owner && { page: owner.page, url: documentAddress(frames, context.frame) }
     const fromGuard: Answers<GuardMessages> = {
       open(url) {
-        if (owner?.page.rules.open?.(toHost(url)) !== 'child') return
+        if (!from || from.page.rules.open?.(toHost(url), from) !== 'child') return
         frames.evaluate(context.frame, RUNTIME_WORLD, `kelmGuard.open(${JSON.stringify(url)})`).catch(() => {})
       },
-      follow: (url) => void owner?.page.rules.navigate?.(url, owner.page.url()),
+      follow: (url) => void (from && from.page.rules.navigate?.(url, from)),
+      pressed: () => owner?.page.pressed(),
       press: (id) => press(id, window),
       taken: (keys) => owner?.page.rules.keys?.[keys]?.(),
       focus: () => void window.checkFocus(),

@@ -44,8 +44,10 @@ export interface StudioPage extends Page {
   stage: Stage | null
   /** What a window that opens, perhaps for the second time, is to show: an address as the browser knows it. */
   wanted: string | null
-  /** A load by the host process that has not sent its first request yet: its address is not the page's own choice. */
+  /** A load by this process that has not sent its first request yet: its address is not the page's own choice. */
   expected: string | null
+  /** Where the page was last let go: who redirects it speaks for that address, not for the page. */
+  admitted: string
   /** This process sent the page somewhere, and nothing new has been shown yet. */
   loading: boolean
   /** An address that the page itself asked for and that has not been left for yet. */
@@ -55,7 +57,10 @@ export interface StudioPage extends Page {
   emit: ReturnType<typeof createEvents<PageEvents>>['emit']
   /** Whether the browser's address belongs to the studio and so is shown inside the window's own frame. */
   isHome(url: string): boolean
-  navigated(url: string): void
+  /** `address`: the same in the words of host modules. */
+  navigated(url: string, address: string): void
+  /** The operator pressed a key or button in one of its frames. */
+  pressed(): void
   /** Tells the current document which keys are not for it. */
   takeKeys(): void
   /** `reason`: as the browser names it, "net::ERR_...". */
@@ -95,6 +100,7 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
   let destroyed = false
   let current = ''
   let zoom = 1
+  let isPressed = false
   // In development the studio comes from a server of its own.
   let home: string | null = null
   let asking: Promise<boolean> | null = null
@@ -108,6 +114,7 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
     stage: null,
     wanted: null,
     expected: null,
+    admitted: '',
     loading: false,
     asked: null,
     leaving: false,
@@ -117,11 +124,19 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
     get destroyed() {
       return destroyed
     },
-    url: () => toHost(current),
+    url: () => current,
     isHome: (url) => isOwn(url) || (home !== null && new URL(url).origin === home),
-    navigated(url) {
-      current = url
+    navigated(url, address) {
+      current = address
       page.wanted = url
+    },
+    pressed: () => void (isPressed = true),
+    async takePress() {
+      // The press that led here may still be on its way.
+      await page.place?.frames.evaluate(page.place.frame, RUNTIME_WORLD, '').catch(() => {})
+      const answer = isPressed
+      isPressed = false
+      return answer
     },
     failed(reason, url) {
       const text = reason.replace('net::', '')
@@ -141,7 +156,7 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
           }),
         )
       })
-      page.wanted = page.expected = target
+      page.wanted = target
       page.stage?.go(target)
       await settled
     },
@@ -193,6 +208,13 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
     void page.place?.frames.evaluate(page.place.frame, world, expression).catch(() => {})
   return page
 }
+
+/**
+ * Who stands in a frame, in the words of host modules. An address alone proves nothing, so one of the studio is given
+ * only to a document that this process answered.
+ */
+export const documentAddress = (frames: Frames, frame: string) =>
+  frames.isOurs(frame) ? toHost(frames.url(frame)) : frames.url(frame)
 
 /** Which page stands in which frame of the browser. */
 export function createShown() {

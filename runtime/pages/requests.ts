@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { isOwn, SHELL_ORIGIN, toHost } from '../addresses'
+import { isData, isOwn, isShell, SHELL_ORIGIN, toHost } from '../addresses'
 import type { Engine } from '../browser/engine'
 import type { FrameHost } from '../browser/frames'
 import type { Grants } from './grants'
@@ -9,6 +9,10 @@ import { SHELL_FONT, SHELL_HEADERS, shellHtml } from '../windows/shell/page'
 import type { Net, Served } from '../types'
 
 const withoutFragment = (url: string) => url.split('#', 1)[0]
+/** No page from outside may show the studio in a frame and have the operator press there. */
+const FRAMED_BY_OURS = `frame-ancestors 'self' ${SHELL_ORIGIN}`
+/** What the host process says is text. */
+const DATA_POLICY = "default-src 'none'; style-src 'unsafe-inline'"
 
 /** Answers the studio's own addresses and decides on every document before it is asked for, redirects included. */
 export function createRequests({
@@ -31,20 +35,28 @@ export function createRequests({
     if (url === SHELL_FONT && font) {
       return { status: 200, headers: { 'content-type': 'font/woff2' }, body: await readFile(font) }
     }
-    if (url.startsWith(`${SHELL_ORIGIN}/`)) {
+    if (isShell(url)) {
       return { status: 200, headers: SHELL_HEADERS, body: Buffer.from(shellHtml(icon)) }
     }
     const address = toHost(url)
-    if (!address.startsWith('data:')) return serve(address)
+    if (!isData(url)) return serve(address)
     const content = await fetch(address)
-    const headers = { 'content-type': content.headers.get('content-type') ?? 'text/html' }
+    const type = content.headers.get('content-type') ?? 'text/html'
+    const headers = { 'content-type': type, 'content-security-policy': DATA_POLICY }
     return { status: 200, headers, body: new Uint8Array(await content.arrayBuffer()) }
   }
 
   /** Whether the page may go there in the frame it is in; other ways of getting there are taken here. */
-  const admits = (page: StudioPage, url: string) => {
-    if (page.expected !== null && withoutFragment(page.expected) === url) page.expected = null
-    else if (page.rules.navigate?.(toHost(url), page.url()) === 'deny') return false
+  const admits = (page: StudioPage, { request: { url }, redirectedRequestId }: PausedRequest) => {
+    if (isShell(url)) return false
+    const isRedirect = redirectedRequestId !== undefined
+    if (!isRedirect && page.expected !== null && withoutFragment(page.expected) === url) page.expected = null
+    else if (isData(url)) return false
+    else {
+      const from = { page, url: isRedirect ? page.admitted : page.url() }
+      if (page.rules.navigate?.(toHost(url), from) === 'deny') return false
+    }
+    page.admitted = url
     const { kind } = page.place!
     if (kind === 'child' || (kind === 'frame') === page.isHome(url)) return true
     // A sign-in page may refuse to stand in a frame, so it gets the whole window; afterwards the studio comes back.
@@ -55,7 +67,7 @@ export function createRequests({
   return {
     serve: ((answer) => void (serve = answer)) satisfies Net['serve'],
 
-    async answer({ browser }: Engine, { session }: FrameHost, paused: PausedRequest): Promise<void> {
+    async answer({ browser, frames }: Engine, { session }: FrameHost, paused: PausedRequest): Promise<void> {
       const { requestId, frameId, resourceType } = paused
       const { url } = paused.request
       // An aborted document leaves the page as it was; any other failure replaces it.
@@ -63,22 +75,27 @@ export function createRequests({
       try {
         const page = resourceType === 'Document' ? shown.get(frameId) : undefined
         if (page) {
-          if (url.startsWith(SHELL_ORIGIN) || !admits(page, url)) {
+          if (!admits(page, paused)) {
             stop('Aborted')
             // A window that a page opened for an address that it may not open has nothing to show.
             if (page.place?.kind === 'child' && page.url() === '') page.stage!.window.destroy()
             return
           }
           await grants.settle(page, browser, url)
-        }
+        } else if (isData(url)) return stop('Aborted')
         if (!isOwn(url)) return session.tell('Fetch.continueRequest', { requestId })
         const { status, headers, body } = await serveOwn(url)
-        // Each origin gets a process of its own, so a busy view holds up no other.
-        const all = resourceType === 'Document' ? { 'origin-agent-cluster': '?1', ...headers } : headers
+        const responseHeaders = Object.entries(headers).map(([name, value]) => ({ name, value }))
+        if (resourceType === 'Document') {
+          frames.answering(frameId, url)
+          // Each origin gets a process of its own, so a busy view holds up no other.
+          responseHeaders.push({ name: 'origin-agent-cluster', value: '?1' })
+          responseHeaders.push({ name: 'content-security-policy', value: FRAMED_BY_OURS })
+        }
         session.tell('Fetch.fulfillRequest', {
           requestId,
           responseCode: status,
-          responseHeaders: Object.entries(all).map(([name, value]) => ({ name, value })),
+          responseHeaders,
           body: Buffer.from(body).toString('base64'),
         })
       } catch (error) {

@@ -108,12 +108,18 @@ export function createWindow({
     return node.frameId!
   }
 
+  /** False: it was stopped on the way, and what stood there still does. */
   const send = async (page: StudioPage, url: string, frameId?: string) => {
     page.loading = true
+    // As the browser will write it: an address without a path gets one.
+    const expected = (page.expected = new URL(url).href)
     const { errorText } = await native!.host.session.send('Page.navigate', { url, frameId })
-    if (!errorText) return
+    // Nothing was asked for, as on the way to another part of the same page.
+    if (page.expected === expected) page.expected = null
+    if (!errorText) return true
     if (errorText === 'net::ERR_ABORTED') page.loading = false
     page.failed(errorText, url)
+    return errorText !== 'net::ERR_ABORTED'
   }
 
   const showInFrame = async (page: StudioPage, url: string) => {
@@ -143,6 +149,7 @@ export function createWindow({
   const stageOf = (page: StudioPage): Stage => ({
     window,
     go(url) {
+      const before = page.wanted
       page.wanted = url
       if (!native) return
       if (child) return void send(page, url).catch(report)
@@ -156,10 +163,17 @@ export function createWindow({
       }
       if (page !== main) return log('a view may not leave the studio')
       const { engine, host, tab } = native
+      const comesBack = shellStands
       leaveShell()
       shown.place(page, { frames: engine.frames, frame: host.id, tab, kind: 'away' })
-      page.expected = url
-      send(page, url).catch(report)
+      const left = async () => {
+        if ((await send(page, url)) || !comesBack || page.wanted !== url) return
+        // The sign-in went on in another browser, say. The page that was left has lost its place, so it is shown anew.
+        page.wanted = before
+        leaveShell()
+        enterShell()
+      }
+      left().catch(report)
     },
     focus: () => tellShell(`kelmShell.focus(${page.id})`),
     zoom: (factor) => window.restyle(page, { ...pages.get(page), zoom: String(factor) }),

@@ -1,7 +1,8 @@
 import type { Engine, RunningEngine } from '../browser/engine'
 import type { FrameHost } from '../browser/frames'
+import { documentAddress } from '../pages/page'
 import type { Shown, StudioPage } from '../pages/page'
-import type { Rect, Win, WindowOptions, Windows } from '../types'
+import type { Asking, Rect, Win, WindowOptions, Windows } from '../types'
 import { createWindow } from './window'
 import type { NativePlace, StudioWindow } from './window'
 
@@ -75,6 +76,7 @@ export function createWindows({
   /** A page opened a window of its own. What it may show is asked again for every address that it goes to. */
   const adoptChild = (engine: Engine, host: FrameHost, opener: string) => {
     const rules = shown.owner(engine.frames, opener)?.page.rules
+    const openedBy = documentAddress(engine.frames, opener)
     const found = host.session.send('Browser.getWindowForTarget', { targetId: host.id })
     const child: NativePlace = {
       engine,
@@ -87,9 +89,14 @@ export function createWindows({
     }
     const options = { bounds: { width: 1280, height: 900 }, minWidth: 640, minHeight: 420 }
     const window = createWindow({ options, shown, closed, log, child })
+    const open = (url: string, from: Asking) => rules?.open?.(url, from) ?? 'deny'
     window.page.policy({
-      open: (url) => rules?.open?.(url) ?? 'deny',
-      navigate: (url) => (rules?.open?.(url) === 'child' ? 'allow' : 'deny'),
+      open,
+      navigate(url, from) {
+        // An empty window goes where its opener sends it.
+        const isEmpty = from.url === '' || from.url === 'about:blank'
+        return open(url, isEmpty ? { ...from, url: openedBy } : from) === 'child' ? 'allow' : 'deny'
+      },
       unload: rules?.unload,
     })
     all.add(window)
