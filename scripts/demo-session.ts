@@ -1,9 +1,9 @@
 // Run once for a new demo: a saved session for the second demo cluster, so that there is something to switch to.
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { createClusterRegistry } from '../host/clusters'
+import { createClusterRegistry } from '../host/clusters/clusters'
 import { createLogger } from '../host/lib/logger'
-import { createVault } from '../host/vault'
+import { createVault } from '../host/clusters/vault'
 import { productName } from '../package.json'
 import { createSecrets, keyFile, keyring } from '../runtime/desktop/secrets'
 

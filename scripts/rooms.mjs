@@ -5,7 +5,9 @@ import { dirname, join, relative, sep } from 'node:path'
 const ROOMS = [
   ['libs', []],
   ['runtime', ['libs']],
-  ['host', ['libs', 'runtime/types']],
+  ['host/lib', ['libs', 'runtime/types']],
+  ['host/clusters', ['libs', 'runtime/types', 'host/lib']],
+  ['host/desktop', ['libs', 'runtime/types', 'host/lib', 'host/clusters']],
   ['studio/core', ['libs']],
   ['studio/components', ['libs', 'studio/core']],
   ['studio/editor', ['libs', 'studio/core', 'studio/components']],
@@ -52,7 +54,7 @@ export function checkRooms(root) {
       if (!entry.isFile() || !/\.(ts|vue)$/.test(entry.name) || entry.name.endsWith('.test.ts')) continue
       const file = relative(root, join(entry.parentPath, entry.name)).replaceAll(sep, '/')
       if (FREE.includes(file)) continue
-      const [room, allowed] = ROOMS.find(([name]) => inside(file, name)) ?? [null, []]
+      const [room, allowed] = ROOMS.find(([name]) => inside(file, name)) ?? [dirname(file), []]
       for (const [, , target] of readFileSync(join(root, file), 'utf8').matchAll(IMPORT)) {
         const path = projectPath(file, target)
         if (!path) continue

@@ -1,7 +1,7 @@
 import { messageOf } from '#libs/values'
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
-import type { Logger } from '../types'
+import type { Logger } from './types'
 
 /** The file operations of a small store; all of them throw on failure. */
 export interface JsonFiles {

@@ -1,4 +1,4 @@
-import type { Logger } from '../types'
+import type { Logger } from './types'
 
 export type Level = 'info' | 'warn' | 'error'
 export type Sink = (scope: string, level: Level, text: string) => void

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
-import type { HostBridge, Logger } from '../types'
+import type { HostBridge, Logger } from './types'
 
 export function temporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'kelm-test-'))

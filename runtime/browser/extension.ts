@@ -1,4 +1,4 @@
-import { createEvents } from '../events'
+import { createEvents } from '#libs/events'
 import type { Connection, Session } from './protocol'
 import type { Off, Rect } from '../types'
 

@@ -1,5 +1,5 @@
 import type { Readable, Writable } from 'node:stream'
-import { createEvents } from '../events'
+import { createEvents } from '#libs/events'
 import type { Commands, Events } from './protocol-types'
 import type { Off } from '../types'
 

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { createEvents } from '../events'
+import { createEvents } from '#libs/events'
 import { takeLock } from './instance-lock'
 import { registerScheme } from './scheme'
 import type { App } from '../types'

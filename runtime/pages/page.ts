@@ -1,6 +1,6 @@
 import { toBrowser, toHost, isOwn } from '../addresses'
 import { bridgeMessage } from './bridge-messages'
-import { createEvents } from '../events'
+import { createEvents } from '#libs/events'
 import type { Frames } from '../browser/frames'
 import { parseKeys } from '../desktop/shortcuts'
 import type { Page, PagePolicy, Win } from '../types'

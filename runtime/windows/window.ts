@@ -1,6 +1,6 @@
 import { SHELL_ORIGIN } from '../addresses'
 import type { Engine } from '../browser/engine'
-import { createEvents } from '../events'
+import { createEvents } from '#libs/events'
 import { capture } from './capture'
 import type { NativeWindow, WindowChanges } from '../browser/extension'
 import type { FrameHost } from '../browser/frames'

@@ -1,0 +1,12 @@
+import type { HostBridge } from '../../lib/types'
+import type { BlueprintCache } from './blueprint-cache'
+
+/** What a page may ask of its own cluster's cache. The cache refuses every host, guid and record it can't use. */
+export function registerCache(bridge: HostBridge, cache: BlueprintCache): void {
+  bridge.handle('cachePut', (_, host, record) => cache.put(host, record))
+  bridge.handle('cacheGet', (_, host, guid) => cache.get(host, guid))
+  bridge.handle('cacheList', (_, host) => cache.list(host))
+  bridge.handle('cacheStats', (_, host) => cache.stats(host))
+  bridge.handle('cachePurge', (_, host) => cache.purge(host))
+  bridge.handle('cacheTouch', (_, host, guid) => typeof guid === 'string' && cache.touch(host, guid))
+}

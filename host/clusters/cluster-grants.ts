@@ -1,0 +1,29 @@
+import type { ClusterGrant } from '#runtime/types'
+import { APP_ORIGIN, hostFromUrl } from '../lib/request-host'
+
+const HEADERS = {
+  'Access-Control-Allow-Origin': APP_ORIGIN,
+  'Access-Control-Allow-Credentials': 'true',
+  'Access-Control-Allow-Headers': 'x-authtoken, content-type, authorization',
+  'Access-Control-Allow-Methods': 'GET, POST, PUT, PATCH, DELETE, OPTIONS',
+}
+
+// A rule holds one fixed origin, so there is one for every address at which clusters offer their socket.
+const SOCKETS = ['', ':8000'].flatMap((port) => ['/ws', '/kelm-ws'].map((path) => ({ port, path })))
+
+/**
+ * Clusters answer only the web origins they know, and the studio's is none of them. What closes that gap for a page is
+ * granted on one cluster only: the one that the page's own address names.
+ */
+export function grantFor(pageUrl: string): ClusterGrant | null {
+  const host = pageUrl.startsWith(`${APP_ORIGIN}/`) ? hostFromUrl(pageUrl) : null
+  if (host === null) return null
+  return {
+    host,
+    addIfMissing: HEADERS,
+    sockets: SOCKETS.flatMap(({ port, path }) => [
+      { url: `wss://${host}${port}${path}`, origin: `https://${host}${port}` },
+      { url: `ws://${host}${port}${path}`, origin: `http://${host}${port}` },
+    ]),
+  }
+}

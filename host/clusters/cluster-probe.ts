@@ -1,0 +1,44 @@
+import { clusterOriginFor } from '#libs/cluster-origin'
+import type { ProbeResult } from '#libs/records'
+import { messageOf } from '#libs/values'
+import type { HostBridge, Logger } from '../lib/types'
+
+export const PROBE_TIMEOUT_MS = 12_000
+
+export type ClusterProbe = (host: string) => Promise<ProbeResult>
+
+export function probeUrlFor(host: unknown): string | null {
+  const origin = clusterOriginFor(host)
+  return origin && `${origin}/api/v1/info`
+}
+
+/** Asks a cluster for its public info document. Whatever it answers, it is there; what that means is the caller's. */
+export function createClusterProbe(options: { fetch: typeof fetch; log?: Logger; timeout?: number }): ClusterProbe {
+  const { fetch, log, timeout = PROBE_TIMEOUT_MS } = options
+
+  return async (host) => {
+    const url = probeUrlFor(host)
+    if (!url) return { ok: false, reason: 'invalid-host' }
+    const abort = new AbortController()
+    const deadline = setTimeout(() => abort.abort(new Error('no answer in time')), timeout)
+    try {
+      const answer = await fetch(url, {
+        headers: { Accept: 'application/json' },
+        credentials: 'omit',
+        signal: abort.signal,
+      })
+      const info: unknown = await answer.json().catch(() => null)
+      return { ok: answer.ok, status: answer.status, info }
+    } catch (error) {
+      const cause = error instanceof Error && error.cause ? error.cause : error
+      log?.info('probe failed for', host, '-', messageOf(cause))
+      return { ok: false, reason: 'unreachable' }
+    } finally {
+      clearTimeout(deadline)
+    }
+  }
+}
+
+export function registerClusterProbe(bridge: HostBridge, probe: ClusterProbe): void {
+  bridge.handle('probeCluster', (_, host) => probe(host))
+}

@@ -1,0 +1,68 @@
+import type { DesktopRuntime } from '#runtime/types'
+import type { HostEventHub } from '../lib/events'
+import { createLogger } from '../lib/logger'
+import type { HostBridge } from '../lib/types'
+import { createBlueprintCache } from './cache/blueprint-cache'
+import { registerCache } from './cache/register'
+import { createClusterProbe, registerClusterProbe } from './cluster-probe'
+import { createClusterRegistry, registerClusters } from './clusters'
+import { createHealthPoll, hostsOnScreen } from './health-poll'
+import { createSessionFollowers } from './session-followers'
+import type { SessionFollower } from './session-followers'
+import { createVault, registerVault } from './vault'
+
+export type Clusters = ReturnType<typeof createClusters>
+
+/** What the host keeps of clusters, and what it asks them itself. */
+export function createClusters({
+  runtime: { app, windows, secrets },
+  bridge,
+  events,
+  dataFile,
+}: {
+  runtime: Pick<DesktopRuntime, 'app' | 'windows' | 'secrets'>
+  bridge: HostBridge
+  events: HostEventHub
+  dataFile(name: string): string
+}) {
+  const registry = createClusterRegistry({ path: dataFile('clusters.json'), log: createLogger('cluster-registry') })
+  registerClusters(bridge, registry, () => events.emit('clusters-changed'))
+
+  const vaultLog = createLogger('vault')
+  const vault = createVault({ path: dataFile('sessions.json'), secrets, log: vaultLog })
+  /** Parts that are built later add themselves. */
+  const sessionFollowers: SessionFollower[] = []
+  const sessions = createSessionFollowers(sessionFollowers)
+
+  const cache = createBlueprintCache({ userDataPath: app.path('userData'), log: createLogger('cache') })
+  void cache.clearKilledWrites()
+  registerCache(bridge, cache)
+
+  const probe = createClusterProbe({ fetch, log: createLogger('cluster-probe') })
+  registerClusterProbe(bridge, probe)
+  const health = createHealthPoll({
+    // Also a first verdict, which is no change yet, shows in the tray.
+    probe: (host) => probe(host).finally(() => events.emit('surfaces-outdated')),
+    hosts: () => hostsOnScreen(windows),
+    onChange({ host, ok }) {
+      const body = ok ? 'Cluster is reachable again.' : 'Cluster became unreachable.'
+      events.emit('notice', { type: 'health', host, title: host, body, count: 0, critical: false })
+    },
+    log: createLogger('health'),
+  })
+
+  return {
+    registry,
+    vault,
+    sessions,
+    sessionFollowers,
+    cache,
+    health,
+    /** To be called when the runtime is ready: before that it can't name the store of its encryption. */
+    openVault() {
+      vault.renew()
+      registerVault(bridge, vault, sessions, vaultLog)
+      vaultLog.info('status:', JSON.stringify(vault.status()))
+    },
+  }
+}

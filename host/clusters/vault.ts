@@ -1,0 +1,169 @@
+import type { SavedSession, SessionRecord, VaultStatus } from '#libs/records'
+import { isObject, messageOf, textOf } from '#libs/values'
+import type { Secrets } from '#runtime/types'
+import { createJsonFile } from '../lib/json-file'
+import type { HostBridge, Logger } from '../lib/types'
+
+const STORE_VERSION = 1
+
+interface VaultDocument {
+  version?: number
+  records: Record<string, unknown>
+}
+
+/** The saved sessions, one per cluster: the only place where tokens rest on disk, each encrypted on its own. */
+export interface Vault {
+  status(): VaultStatus
+  list(): SavedSession[]
+  get(host: string): SessionRecord | null
+  save(session: SessionRecord): boolean
+  /** True when no session of the host is left, also when there was none. */
+  remove(host: string): boolean
+  /** Encrypts tokens anew that were saved while there was no keyring: the files alone give those away. */
+  renew(): void
+}
+
+const isVault = (value: unknown): value is VaultDocument => isObject(value) && isObject(value.records)
+
+const attempt = <T>(ask: () => T, otherwise: T): T => {
+  try {
+    return ask()
+  } catch {
+    return otherwise
+  }
+}
+
+export function createVault(options: {
+  path: string
+  secrets: Secrets
+  log: Logger
+  platform?: NodeJS.Platform
+}): Vault {
+  const { path, secrets, log, platform = process.platform } = options
+  const file = createJsonFile({ path, what: 'vault', log, isValid: isVault })
+
+  // A map, since hosts come from pages: as a plain key "__proto__" would read and write something else.
+  const read = (): Map<string, unknown> => new Map(Object.entries(file.read()?.records ?? {}))
+  const write = (records: Map<string, unknown>): boolean =>
+    file.write({ version: STORE_VERSION, records: Object.fromEntries(records) })
+
+  const encrypt = (token: string): string => Buffer.from(secrets.encrypt(token)).toString('base64')
+
+  /** Older versions kept hosts as they were typed. */
+  const spellingsOf = (records: Map<string, unknown>, host: string): string[] =>
+    [...records.keys()].filter((key) => key.toLowerCase() === host.toLowerCase())
+
+  return {
+    status() {
+      const backend = attempt(() => secrets.backend(), null)
+      const available = attempt(() => secrets.available(), false)
+      // "basic_text" stores without protecting, and a Linux that can't name its store may be using just that.
+      const encrypted = available && backend !== 'basic_text' && !(backend === null && platform === 'linux')
+      return { available, backend, encrypted }
+    },
+
+    list: () =>
+      [...read()].flatMap(([host, record]) => (isObject(record) ? [{ host, username: textOf(record.username) }] : [])),
+
+    get(host) {
+      const records = read()
+      const wanted = host.toLowerCase()
+      const key = records.has(wanted) ? wanted : spellingsOf(records, host)[0]
+      if (key === undefined) return null
+      const record = records.get(key)
+      let session: SessionRecord
+      try {
+        if (!isObject(record) || typeof record.token !== 'string') throw new Error('the record is malformed')
+        const token = secrets.decrypt(Buffer.from(record.token, 'base64'))
+        session = { host, username: textOf(record.username), token }
+      } catch (error) {
+        log.warn('vault record for', host, 'could not be decrypted:', messageOf(error))
+        return null
+      }
+      if (key !== wanted) {
+        records.delete(key)
+        write(records.set(wanted, record))
+      }
+      return session
+    },
+
+    save({ host, username, token }) {
+      if (typeof host !== 'string' || host === '' || typeof token !== 'string') return false
+      if (!attempt(() => secrets.available(), false)) {
+        log.error('refusing to store a session: no usable storage backend')
+        return false
+      }
+      let encrypted: string
+      try {
+        encrypted = encrypt(token)
+      } catch (error) {
+        log.error('session could not be encrypted:', messageOf(error))
+        return false
+      }
+      const records = read()
+      const wanted = host.toLowerCase()
+      for (const key of spellingsOf(records, host)) if (key !== wanted) records.delete(key)
+      return write(records.set(wanted, { username: textOf(username), token: encrypted }))
+    },
+
+    remove(host) {
+      const records = read()
+      const keys = spellingsOf(records, host)
+      if (keys.length === 0) return true
+      if (keys.length > 1) {
+        log.warn('vault remove for', host, 'deleted', keys.length, 'case-variant records for the same cluster')
+      }
+      for (const key of keys) records.delete(key)
+      return write(records)
+    },
+
+    renew() {
+      const records = read()
+      // A file that can't be read today may hold tokens of the old key.
+      if (records.size === 0) return
+      let renewed = false
+      for (const [host, record] of records) {
+        if (!isObject(record)) continue
+        const bytes = Buffer.from(textOf(record.token), 'base64')
+        if (!secrets.outdated(bytes)) continue
+        try {
+          records.set(host, { ...record, token: encrypt(secrets.decrypt(bytes)) })
+          renewed = true
+        } catch (error) {
+          log.warn('vault record for', host, 'could not be decrypted:', messageOf(error))
+        }
+      }
+      if (!renewed || write(records)) secrets.dropOldKey()
+    },
+  }
+}
+
+export interface VaultHooks {
+  /** The credentials of a cluster changed. */
+  onSave(host: string): void
+  /** A session is gone. `forget`: the operator signed out, so the cluster's Assistant conversations go as well. */
+  onRemove(host: string, how: { forget: boolean }): void
+}
+
+/** To be called when the runtime is ready: before that it can't name the store of its encryption. */
+export function registerVault(bridge: HostBridge, vault: Vault, hooks: VaultHooks, log: Logger): void {
+  bridge.handle('vaultStatus', () => vault.status())
+  bridge.handle('vaultList', () => vault.list())
+  bridge.handle('vaultGet', (_, host) => (typeof host === 'string' ? vault.get(host) : null))
+  bridge.handle('vaultSave', (_, session) => {
+    if (!isObject(session)) return false
+    const host = textOf(session.host)
+    const saved = vault.save({ host, username: textOf(session.username), token: textOf(session.token) })
+    if (saved) hooks.onSave(host)
+    return saved
+  })
+  bridge.handle('vaultRemove', (_, host, forget) => {
+    if (typeof host !== 'string') return false
+    const removed = vault.remove(host)
+    if (!removed) {
+      log.warn(`vault record for ${host} could not be removed (the write failed) — tearing down its sync engine anyway`)
+    }
+    hooks.onRemove(host, { forget: forget === true })
+    return removed
+  })
+}

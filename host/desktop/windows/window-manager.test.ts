@@ -1,0 +1,247 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { createHostBridge } from '../../lib/bridge'
+import { createOpenWindows } from './open-windows'
+import { isAppSchemeUrl } from '../../lib/request-host'
+import { createFakeRuntime, senderOf } from '../../lib/runtime-fake'
+import type { FakeWindow } from '../../lib/runtime-fake'
+import { registerWindows } from './window-channels'
+import { createWindowManager } from './window-manager'
+import { createWindowState } from './window-state'
+
+const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn() }
+
+/** The host as `main` puts it together, as far as windows go; what it stores outlives a restart. */
+function start(stored: { windows: Record<string, unknown>; settings: Record<string, unknown> }) {
+  const fake = createFakeRuntime()
+  const { runtime } = fake
+  const state = createWindowState({
+    file: { read: () => structuredClone(stored.windows), write: (value) => Boolean((stored.windows = value)) },
+    now: () => 1,
+  })
+  const links: string[] = []
+  const manager = createWindowManager({
+    windows: runtime.windows,
+    dialogs: runtime.dialogs,
+    state,
+    log,
+    isStudioUrl: isAppSchemeUrl,
+    load: ({ page }, route) => void page.load(`kelm-studio://app${route || '/'}`),
+    navigate: ({ page }, route) => bridge.push(page, 'onWindowNavigate', { route }),
+    decorate: () => {},
+    onOpened: () => openWindows.persist(),
+    onClosed: () => openWindows.persist(),
+    onStayed: () => openWindows.quitCancelled(),
+    openExternal: runtime.shell.openExternal,
+    openLink: (link) => void links.push(link),
+  })
+  const openWindows = createOpenWindows({
+    settings: {
+      get: (key) => stored.settings[key] ?? null,
+      set: (key, value) => Boolean((stored.settings[key] = value)),
+    },
+    manager,
+    quitsWithLastWindow: true,
+  })
+  const bridge = createHostBridge({
+    bridge: runtime.bridge,
+    isStudioUrl: isAppSchemeUrl,
+    recordOf: manager.hostOf,
+    logger: () => log,
+  })
+  const { broadcastOpenClusters } = registerWindows({
+    bridge,
+    manager,
+    state,
+    windows: runtime.windows,
+    onRouteSaved: () => {},
+    log,
+    registry: { knows: (host) => host.endsWith('.example') },
+  })
+  runtime.app.on('before-quit', openWindows.quitBegins)
+  runtime.app.on('all-closed', () => void runtime.app.quit())
+  openWindows.reopen()
+  return { ...fake, manager, links, broadcastOpenClusters, addresses: () => fake.windows.map(({ page }) => page.url()) }
+}
+
+let stored: Parameters<typeof start>[0]
+let host: ReturnType<typeof start>
+let first: FakeWindow
+beforeEach(() => {
+  stored = { windows: {}, settings: {} }
+  host = start(stored)
+  first = host.windows[0]!
+})
+
+const report = (win: FakeWindow, route: string, frame = {}) => {
+  win.page.goTo(`kelm-studio://app${route}`)
+  return host.ask(senderOf(win.page, frame), 'saveRoute', route.split('/')[1], route)
+}
+
+describe('one window per cluster', () => {
+  test('the launch window is claimed by the cluster that it signs in to', async () => {
+    await report(first, '/A.example/home')
+    expect(host.manager.listOpen()).toEqual([{ host: 'a.example', title: 'a.example' }])
+    first.state.minimized = true
+    expect(await host.ask(senderOf(first.page), 'openCluster', 'a.example')).toBe(true)
+    expect([host.windows.length, first.minimized(), first.focused()]).toEqual([1, false, true])
+
+    const second = host.manager.openCluster('b.example') as FakeWindow
+    await report(second, '/a.example/home')
+    expect(host.manager.windowFor('a.example')).toBe(first)
+    expect(host.manager.hostOf(second.page)).toBe('b.example')
+
+    await report(first, '/c.example/home')
+    expect(host.manager.listOpen().map((entry) => entry.host)).toEqual(['b.example', 'c.example'])
+    first.destroy()
+    expect(host.manager.getMainWindow()).toBe(second)
+  })
+
+  test('a page opens known clusters only, and moves an open one in place', async () => {
+    const open = (...args: unknown[]) => host.ask(senderOf(first.page), 'openCluster', ...args)
+    expect(await open('unknown.test')).toBe(false)
+    expect(await open('a.example', '/a.example/access_token/1-x')).toBe(false)
+    expect(await open('a.example', '/a.example/home?access_token=1-x')).toBe(false)
+    expect(host.windows).toHaveLength(1)
+
+    expect(await open('A.example', 'https://evil.example/')).toBe(true)
+    expect(await open('a.example', '/a.example/blueprints')).toBe(true)
+    expect(host.windows).toHaveLength(2)
+    const { page } = host.windows[1]!
+    expect(page.loads).toEqual(['kelm-studio://app/a.example/home'])
+    expect(await open('a.example', '/a.example/x\\..\\..\\evil.example')).toBe(true)
+    // The page hears nothing before it has loaded.
+    expect(page.pushes('onWindowNavigate')).toEqual([])
+    page.emit('loaded')
+    expect(page.pushes('onWindowNavigate')).toEqual([{ route: '/a.example/blueprints' }])
+    await open('a.example', '/a.example/home')
+    page.emit('replaced')
+    await open('a.example', '/a.example/usage')
+    expect(page.pushes('onWindowNavigate')).toHaveLength(2)
+    page.emit('loaded')
+    expect(page.pushes('onWindowNavigate')[2]).toEqual({ route: '/a.example/usage' })
+
+    host.broadcastOpenClusters()
+    expect(first.page.pushes('onOpenClustersChanged')).toEqual([[{ host: 'a.example', title: 'a.example' }]])
+  })
+})
+
+describe('a route report', () => {
+  test.each([
+    ['of a login page', '/a.example/home', { url: 'https://a.example/login' }],
+    ['of an embedded frame', '/a.example/home', { top: false }],
+    ['of a page on another cluster', '/a.example/home', { url: 'kelm-studio://app/b.example/home' }],
+    ['that carries a token', '/a.example/access_token/1-x', {}],
+  ])('%s neither claims the window nor is kept', async (_, route, frame) => {
+    await report(first, route, frame)
+    expect(host.manager.listOpen()).toEqual([])
+    expect(stored.windows).toEqual({})
+  })
+
+  test('must lie below its cluster, and come from a window of the studio', async () => {
+    first.page.goTo('kelm-studio://app/a.example/home')
+    await host.ask(senderOf(first.page), 'saveRoute', 'a.example', '/b.example/home')
+    const hidden = host.runtime.windows.create({ hidden: true })
+    await report(hidden, '/a.example/blueprints/view/canvas')
+    expect(stored.windows).toEqual({})
+  })
+})
+
+test('a restart brings the windows of the quit back, each on its route and place', async () => {
+  await report(first, '/a.example/blueprints')
+  const second = host.manager.openCluster('b.example') as FakeWindow
+  await report(second, '/b.example/users?page=2')
+  first.state.bounds = { x: 20, y: 30, width: 1200, height: 800 }
+  await host.runtime.app.quit()
+
+  host = start(stored)
+  expect(host.addresses()).toEqual([
+    'kelm-studio://app/a.example/blueprints',
+    'kelm-studio://app/b.example/users?page=2',
+  ])
+  expect(host.windows[0]!.options.bounds).toEqual({ x: 20, y: 30, width: 1200, height: 800 })
+
+  // A console, say, stays open for a moment longer than the canvas that opened it.
+  host.runtime.windows.create({})
+  for (const win of host.runtime.windows.all()) await (win as FakeWindow).close()
+  expect(start(stored).addresses()).toEqual(['kelm-studio://app/b.example/users?page=2'])
+})
+
+test('hosts that someone wrote into the settings are checked', () => {
+  stored.settings.windows = { lastOpen: ['.', 'a/b', 7, 'a.example'] }
+  expect(start(stored).addresses()).toEqual(['kelm-studio://app/a.example/home'])
+})
+
+test('a quit that the operator cancels leaves the rest running and remembered', async () => {
+  await report(first, '/a.example/home')
+  const route = '/b.example/blueprints/view/g1'
+  const second = host.manager.openCluster('b.example', { route }) as FakeWindow
+  second.page.holdsWork = true
+  const willQuit = vi.fn()
+  host.runtime.app.on('will-quit', willQuit)
+  await host.runtime.app.quit()
+  expect(host.boxes[0]).toMatchObject({ message: 'Some changes on this canvas were not saved' })
+  expect(willQuit).not.toHaveBeenCalled()
+  expect(stored.settings.windows).toEqual({ lastOpen: ['a.example', 'b.example'] })
+
+  host.manager.openCluster('c.example')
+  expect(stored.settings.windows).toEqual({ lastOpen: ['a.example', 'b.example', 'c.example'] })
+  host.answers.push(1)
+  await host.runtime.app.quit()
+  expect(willQuit).toHaveBeenCalledOnce()
+})
+
+test('a form that is closed with changes in it speaks of no canvas', async () => {
+  const form = host.manager.openCluster('b.example', { route: '/b.example/users/view/g1' }) as FakeWindow
+  form.page.holdsWork = true
+  await form.close()
+  expect([host.boxes[0]!.message, form.destroyed]).toEqual(['Your changes on this page are not saved', false])
+})
+
+describe('where a page may send its window', () => {
+  const login = 'https://a.example/login?redirect=studio&studio=login'
+  const back = 'https://web.example/a.example/access_token/1-x'
+
+  test('a sign-in that the studio started comes back into the studio, once', () => {
+    expect(first.page.goTo(login)).toBe(true)
+    expect(first.page.goTo('https://a.example/consent')).toBe(true)
+    expect(first.page.goTo(back)).toBe(false)
+    expect(first.page.url()).toBe('kelm-studio://app/a.example/access_token/1-x')
+    expect(first.page.goTo(back)).toBe(false)
+    expect(first.page.loads.filter((url) => url.includes('1-x'))).toHaveLength(1)
+  })
+
+  test('leads back to the studio from a login page, also from one that does not load', () => {
+    const back = () => first.page.rules.keys?.['Alt+ArrowLeft']
+    first.page.goTo(login)
+    back()!()
+    expect([first.page.url(), back()]).toEqual(['kelm-studio://app/', undefined])
+    first.page.goTo(login)
+    host.manager.signInFailed(first, login, 'ERR_CONNECTION_REFUSED (-102)')
+    expect([first.page.url(), back()]).toEqual(['kelm-studio://app/a.example/', undefined])
+  })
+
+  test("a cluster's own page starts no sign-in elsewhere", () => {
+    first.page.goTo(login)
+    expect(first.page.goTo('https://evil.example/login?redirect=studio&studio=login')).toBe(false)
+    expect(first.page.goTo('https://web.example/evil.example/access_token/1-x')).toBe(false)
+    expect(first.page.loads.filter((url) => url.includes('1-x'))).toEqual([])
+  })
+
+  test('only web and mail addresses reach the operating system, each by a press of its own', async () => {
+    const { page } = first
+    page.presses = 9
+    for (const address of ['https://docs.example/', 'mailto:a@a.example', 'file:///etc/passwd', 'calc:x', back])
+      expect(page.goTo(address)).toBe(false)
+    const open = (url: string, from = page.url()) => page.rules.open!(url, { page, url: from })
+    expect(open('file:///etc/passwd')).toBe('deny')
+    expect(open('kelm-studio://app/a.example/console')).toBe('child')
+    expect(open('kelm-studio://app/a.example/console', 'https://a.example/login')).toBe('deny')
+    page.goTo('kelm://a.example/home')
+    page.presses = 1
+    page.goTo('https://one.example/')
+    page.goTo('https://two.example/')
+    await Promise.resolve()
+    expect(host.opened).toEqual(['https://docs.example/', 'mailto:a@a.example', 'https://one.example/'])
+    expect(host.links).toEqual(['kelm://a.example/home'])
+  })
+})

@@ -1,0 +1,256 @@
+import type { OpenClusterEntry } from '#libs/records'
+import { messageOf } from '#libs/values'
+import type { BoxOptions, Dialogs, Page, PagePolicy, Rect, Win, Windows } from '#runtime/types'
+import { openerOf, parseSignInStart, resolveNavigation } from './navigation-policy'
+import type { StudioTest } from '../../lib/request-host'
+import { hideToken } from '../../lib/token-address'
+import type { Logger } from '../../lib/types'
+import { clampToDisplays } from './window-state'
+import type { WindowState } from './window-state'
+
+const BASE_OPTIONS = { minWidth: 1100, minHeight: 700, title: 'Kelm Studio', background: '#030303' } as const
+const DEFAULT_BOUNDS: Partial<Rect> = { width: 1600, height: 1000 }
+
+/** One window per cluster: whoever asks for a cluster gets the window that it already has. */
+export interface WindowManager {
+  /** Claims a window that came to the cluster on its own, as by its first sign-in. The first claim wins. */
+  adopt(host: string, win: Win): boolean
+  /** Focuses the cluster's window, or opens one on the route, else where the cluster was left. */
+  openCluster(host: string, options?: { route?: string }): Win | null
+  focusCluster(host: string): Win | null
+  /** As `openCluster`, but a window that is open already goes to the route too. */
+  showRoute(host: string, route: string): Win | null
+  hasWindowFor(host: string): boolean
+  windowFor(host: string): Win | null
+  /** The cluster that a page's window was claimed for. */
+  hostOf(page: Page): string | null
+  listOpen(): OpenClusterEntry[]
+  /** A window on no cluster yet. */
+  createWindow(): Win
+  /** The window built most recently of those that are open. */
+  getMainWindow(): Win | null
+  /** Runs once the studio stands in the window, or never will: no push reaches a page that is still loading. */
+  whenLoaded(win: Win, action: () => void): void
+  ownsContents(page: Page): boolean
+  /** A cluster's own page did not load: back to the studio's sign-in page, which can try again. */
+  signInFailed(win: Win, url: string, failure: string): void
+}
+
+export interface WindowManagerOptions {
+  windows: Windows
+  dialogs: Dialogs
+  state: WindowState
+  log: Logger
+  isStudioUrl: StudioTest
+  load(win: Win, route: string): void
+  /** Moves the studio that stands in the window, without a load. */
+  navigate(win: Win, route: string): void
+  /** Runs before anything is loaded. */
+  decorate(win: Win): void
+  onOpened(): void
+  onClosed(win: Win): void
+  /** The operator kept a window open that was to close. */
+  onStayed(): void
+  openExternal(url: string): Promise<void>
+  openLink(url: string): void
+}
+
+/** Hosts arrive as registries, routes and operators write them; a cluster has one key all the same. */
+export const clusterKey = (host: unknown): string | null =>
+  (typeof host === 'string' && host.trim().toLowerCase()) || null
+
+export function createWindowManager(options: WindowManagerOptions): WindowManager {
+  const { windows, dialogs, state, log, isStudioUrl } = options
+  // In the order in which the clusters were claimed.
+  const byHost = new Map<string, Win>()
+  /** In the order of building. */
+  const built = new Map<Page, Win>()
+  /** What waits for the studio in each window; none: it is there. */
+  const loading = new Map<Win, (() => void)[]>()
+
+  const keyOf = (win: Win): string | null => [...byHost].find(([, held]) => held === win)?.[0] ?? null
+  const windowFor = (host: string): Win | null => byHost.get(clusterKey(host) ?? '') ?? null
+  const liveWindowFor = (host: string): Win | null => {
+    const win = windowFor(host)
+    return win && !win.destroyed ? win : null
+  }
+
+  /** Each press of the operator opens one address at most: what opens by itself could go on for ever. */
+  const openOutside = async (url: string, page: Page): Promise<void> => {
+    if (!(await page.takePress())) return log.warn('refused to open an address that nobody pressed for')
+    const opener = openerOf(url)
+    if (opener === 'deep-link') return options.openLink(url)
+    if (!opener) return log.warn('refused to open an address of the kind', URL.parse(url)?.protocol ?? 'unknown')
+    log.info('sending an off-origin navigation to the browser')
+    options
+      .openExternal(url)
+      .catch((error: unknown) => log.warn('the address could not be opened:', hideToken(messageOf(error))))
+  }
+
+  const policyFor = (win: Win): PagePolicy => {
+    let signInHost: string | null = null
+    /** A login page fills the window, and nothing on it needs to lead back. */
+    const giveUpSignIn = (): void => {
+      endSignIn()
+      options.load(win, '')
+    }
+    const endSignIn = (): void => {
+      signInHost = null
+      win.page.policy({ keys: {} })
+    }
+    return {
+      navigate(url, from) {
+        const signingInto = isStudioUrl(from.url) ? parseSignInStart(url) : null
+        if (signingInto) {
+          signInHost = signingInto
+          win.page.policy({ keys: { 'Alt+ArrowLeft': giveUpSignIn } })
+          return 'allow'
+        }
+        const decision = resolveNavigation(url, { from: from.url, signInHost, isStudioUrl })
+        if (decision.action === 'allow') return 'allow'
+        if (decision.action === 'sign-in-return') {
+          endSignIn()
+          log.info('completing sign-in for', decision.host, 'inside the studio')
+          options.load(win, decision.route)
+        } else if (decision.url === null) {
+          log.warn('refused a credential-bearing navigation this window did not start')
+        } else {
+          void openOutside(decision.url, from.page)
+        }
+        return 'deny'
+      },
+      open(url, from) {
+        if (!isStudioUrl(url)) void openOutside(url, from.page)
+        else if (isStudioUrl(from.url)) return 'child'
+        else log.warn('refused to open a window of the studio for a page from outside')
+        return 'deny'
+      },
+      async unload(asking) {
+        const { button } = await dialogs.message(CANVAS.test(win.page.url()) ? UNSAVED_CANVAS : UNSAVED, asking)
+        if (button === LEAVE) return 'leave'
+        options.onStayed()
+        return 'stay'
+      },
+    }
+  }
+
+  const saveBounds = (win: Win): void => {
+    const key = win.destroyed ? null : keyOf(win)
+    if (key) state.save(key, { route: state.get(key)?.route ?? null, bounds: win.bounds() })
+  }
+
+  const build = (bounds: Partial<Rect>): Win => {
+    const win = windows.create({ ...BASE_OPTIONS, bounds, bridge: 'studio' })
+    built.set(win.page, win)
+    win.page.policy(policyFor(win))
+    options.decorate(win)
+    loading.set(win, [])
+    const settle = (): void => {
+      const waiting = loading.get(win) ?? []
+      loading.delete(win)
+      for (const action of waiting) action()
+    }
+    win.page.on('replaced', () => loading.set(win, loading.get(win) ?? []))
+    // A login page or a message about a failure hears nothing.
+    win.page.on('loaded', () => isStudioUrl(win.page.url()) && settle())
+    win.on('closing', () => saveBounds(win))
+    win.on('closed', () => {
+      for (const [key, held] of byHost) if (held === win) byHost.delete(key)
+      built.delete(win.page)
+      settle()
+      options.onClosed(win)
+    })
+    return win
+  }
+
+  const focusCluster = (host: string): Win | null => {
+    const win = liveWindowFor(host)
+    win?.focus()
+    return win
+  }
+
+  const whenLoaded = (win: Win, action: () => void): void => {
+    const waiting = loading.get(win)
+    if (waiting) waiting.push(action)
+    else action()
+  }
+
+  const openCluster: WindowManager['openCluster'] = (host, { route } = {}) => {
+    const key = clusterKey(host)
+    if (!key) return null
+    const open = focusCluster(key)
+    if (open) return open
+    const saved = state.get(key)
+    const win = build(clampToDisplays(saved?.bounds ?? null, windows.workAreas(), DEFAULT_BOUNDS))
+    byHost.set(key, win)
+    // The address must name the cluster from the start: the page's requests are granted by it.
+    options.load(win, route ?? saved?.route ?? `/${key}/home`)
+    log.info('opened cluster window', key)
+    options.onOpened()
+    return win
+  }
+
+  return {
+    openCluster,
+    focusCluster,
+    whenLoaded,
+    windowFor,
+    hasWindowFor: (host) => liveWindowFor(host) !== null,
+    hostOf: (page) => [...byHost].find(([, win]) => win.page === page)?.[0] ?? null,
+    listOpen: () => [...byHost].filter(([, win]) => !win.destroyed).map(([host]) => ({ host, title: host })),
+    getMainWindow: () => [...built.values()].at(-1) ?? null,
+    ownsContents: (page) => built.has(page),
+
+    createWindow() {
+      const win = build(DEFAULT_BOUNDS)
+      options.load(win, '')
+      return win
+    },
+
+    signInFailed(win, url, failure) {
+      const { hostname } = new URL(url)
+      const message = `The sign-in page of ${hostname} did not load.`
+      log.warn(message, failure)
+      win.page.policy({ keys: {} })
+      options.load(win, `/${hostname}/`)
+      const off = win.page.on('loaded', () => {
+        if (!isStudioUrl(win.page.url())) return
+        off()
+        void dialogs.message({ kind: 'warning', message, detail: failure, buttons: ['OK'] }, win)
+      })
+    },
+
+    showRoute(host, route) {
+      const open = focusCluster(host)
+      if (!open) return openCluster(host, { route })
+      whenLoaded(open, () => options.navigate(open, route))
+      return open
+    },
+
+    adopt(host, win) {
+      const key = clusterKey(host)
+      if (!key || win.destroyed || liveWindowFor(key)) return false
+      const before = keyOf(win)
+      if (before) byHost.delete(before)
+      byHost.set(key, win)
+      log.info('adopted window for cluster', key)
+      options.onOpened()
+      return true
+    },
+  }
+}
+
+const LEAVE = 1
+const CANVAS = /\/blueprints?\/(view|create)\b/
+const UNSAVED: BoxOptions = {
+  kind: 'warning',
+  buttons: ['Stay', 'Leave'],
+  cancelId: 0,
+  message: 'Your changes on this page are not saved',
+  detail: 'Leaving now loses them.',
+}
+const UNSAVED_CANVAS: BoxOptions = {
+  ...UNSAVED,
+  message: 'Some changes on this canvas were not saved',
+  detail: 'Kelm refused some blocks, and their changes are held in this window. Leaving now loses them.',
+}

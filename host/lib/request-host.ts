@@ -1,0 +1,57 @@
+import { isSafeHost } from '#libs/safe-host'
+import type { Sender } from '#runtime/types'
+import { hideToken } from './token-address'
+
+/** Where the host sees the studio's own pages. */
+export const APP_ORIGIN = 'kelm-studio://app'
+
+export type StudioTest = (address: string) => boolean
+
+const STUDIO_PROTOCOLS = ['http:', 'https:', 'kelm-studio:']
+
+/** The cluster that an address names by its first path segment, in lower case. */
+export function hostFromUrl(address: unknown): string | null {
+  if (typeof address !== 'string' || !URL.canParse(address)) return null
+  const { protocol, pathname } = new URL(address)
+  const segment = pathname.split('/').find((part) => part !== '')
+  if (segment === undefined || !STUDIO_PROTOCOLS.includes(protocol)) return null
+  try {
+    const host = decodeURIComponent(segment).toLowerCase()
+    return isSafeHost(host) ? host : null
+  } catch {
+    return null
+  }
+}
+
+/** The cluster that a studio route leads to, as the browser will read the route: "/a/..\\b" leads to b. */
+export const hostFromRoute = (route: string): string | null =>
+  route.startsWith('/') ? hostFromUrl(`http://app${route}`) : null
+
+export const isAppSchemeUrl: StudioTest = (address) =>
+  URL.canParse(address) && new URL(address).protocol === 'kelm-studio:'
+
+/**
+ * The sender's address when it is the studio itself. What counts is the frame that sent the request: a frame embedded
+ * in a studio page is not the studio, and a frame that is gone is nobody.
+ */
+export function studioSenderUrl({ frame }: Sender, isStudioUrl: StudioTest = isAppSchemeUrl): string | null {
+  return frame?.top && isStudioUrl(frame.url) ? frame.url : null
+}
+
+export const isStudioSender = (from: Sender, isStudioUrl?: StudioTest): boolean =>
+  studioSenderUrl(from, isStudioUrl) !== null
+
+export const senderHost = (from: Sender, isStudioUrl?: StudioTest): string | null =>
+  hostFromUrl(studioSenderUrl(from, isStudioUrl))
+
+/** May the sender act on that cluster? Only on its own. */
+export function senderMayAccess(from: Sender, requested: unknown, isStudioUrl?: StudioTest): boolean {
+  const own = senderHost(from, isStudioUrl)
+  return own !== null && typeof requested === 'string' && requested.toLowerCase() === own
+}
+
+/** For the log line of a refusal, never for a decision. */
+export function describeSender({ frame }: Sender): string {
+  if (!frame?.url) return '(no frame)'
+  return hideToken(frame.url) + (frame.top ? '' : ' (an embedded frame)')
+}
