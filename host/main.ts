@@ -83,7 +83,7 @@ const bridge = createHostBridge({
   recordOf: manager.hostOf,
   logger: createLogger,
 })
-const clusters = createClusters({ runtime, bridge, events, dataFile })
+const clusters = createClusters({ runtime, bridge, events, dataFile, releaseWindow: manager.release })
 const { updater, surfaces, deepLinks } = createDesktop({
   runtime,
   bridge,

@@ -3,6 +3,7 @@ import '@fontsource/ibm-plex-mono/400.css'
 import '@fontsource/ibm-plex-mono/500.css'
 import App from '#core/App.vue'
 import { directives } from '#core/directives'
+import { whenIdle } from '#core/idle'
 import { createStudioRouter } from '#core/router'
 import { createApp, type Directive } from 'vue'
 import { pages } from './pages'
@@ -12,4 +13,4 @@ app.use(createStudioRouter(pages))
 for (const [name, directive] of Object.entries(directives)) app.directive(name, directive as Directive)
 app.mount('#app')
 // The icons that a cluster's records name by class: many rules, and the first screen shows none of them.
-requestIdleCallback(() => void import('@fortawesome/fontawesome-free/css/all.min.css'))
+whenIdle(() => void import('@fortawesome/fontawesome-free/css/all.min.css'))

@@ -75,7 +75,7 @@ test('pages: ill-typed calls do nothing, and the menus hear only of real changes
   const { registry } = registryOf()
   const { bridge, ask } = openBridge()
   const onChange = vi.fn()
-  registerClusters(bridge, registry, onChange)
+  registerClusters(bridge, registry, onChange, () => {})
   await ask('rememberCluster', { host: 'a' }, 5, null)
   await ask('forgetCluster', null)
   await ask('updateClusterColor', 'a', '#123456')

@@ -2,6 +2,7 @@ import { normalizeClusterName } from '#libs/cluster-branding'
 import { normalizeClusterColor } from '#libs/cluster-color'
 import type { ClusterRecord } from '#libs/records'
 import { isObject } from '#libs/values'
+import type { Page } from '#runtime/types'
 import { createJsonFile } from '../lib/json-file'
 import type { HostBridge, Logger } from '../lib/types'
 
@@ -99,7 +100,13 @@ function strip(record: unknown): ClusterRecord | null {
   }
 }
 
-export function registerClusters(bridge: HostBridge, registry: ClusterRegistry, onChange: () => void): void {
+/** `onForgotten` hears which page did it: a window that signs out forgets its own cluster. */
+export function registerClusters(
+  bridge: HostBridge,
+  registry: ClusterRegistry,
+  onChange: () => void,
+  onForgotten: (host: string, by: Page) => void,
+): void {
   const areTexts = (...values: unknown[]): boolean => values.every((value) => typeof value === 'string')
 
   bridge.handle('listClusters', () => registry.list())
@@ -115,9 +122,10 @@ export function registerClusters(bridge: HostBridge, registry: ClusterRegistry, 
   bridge.handle('updateClusterName', (_, host, name) => {
     if (areTexts(host, name) && registry.setName(host, name)) onChange()
   })
-  bridge.handle('forgetCluster', (_, host) => {
+  bridge.handle('forgetCluster', (from, host) => {
     if (!areTexts(host)) return
     registry.forget(host)
+    onForgotten(host, from.page)
     onChange()
   })
 }

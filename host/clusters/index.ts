@@ -1,4 +1,4 @@
-import type { DesktopRuntime } from '#runtime/types'
+import type { DesktopRuntime, Page } from '#runtime/types'
 import type { HostEventHub } from '../lib/events'
 import { createLogger } from '../lib/logger'
 import type { HostBridge } from '../lib/types'
@@ -19,14 +19,17 @@ export function createClusters({
   bridge,
   events,
   dataFile,
+  releaseWindow,
 }: {
   runtime: Pick<DesktopRuntime, 'app' | 'windows' | 'secrets'>
   bridge: HostBridge
   events: HostEventHub
   dataFile(name: string): string
+  /** The page's window has signed out of the cluster. */
+  releaseWindow(host: string, page: Page): void
 }) {
   const registry = createClusterRegistry({ path: dataFile('clusters.json'), log: createLogger('cluster-registry') })
-  registerClusters(bridge, registry, () => events.emit('clusters-changed'))
+  registerClusters(bridge, registry, () => events.emit('clusters-changed'), releaseWindow)
 
   const vaultLog = createLogger('vault')
   const vault = createVault({ path: dataFile('sessions.json'), secrets, log: vaultLog })
@@ -36,7 +39,7 @@ export function createClusters({
 
   const cache = createBlueprintCache({ userDataPath: app.path('userData'), log: createLogger('cache') })
   void cache.clearKilledWrites()
-  registerCache(bridge, cache)
+  registerCache(bridge, cache, () => events.emit('blueprint-kept'))
 
   const probe = createClusterProbe({ fetch, log: createLogger('cluster-probe') })
   registerClusterProbe(bridge, probe)

@@ -84,6 +84,7 @@ export function createDesktop({
   events.on('windows-changed', surfaces.refresh)
   events.on('clusters-changed', surfaces.refresh)
   events.on('surfaces-outdated', surfaces.refresh)
+  events.on('blueprint-kept', surfaces.routeSaved)
 
   const { broadcastOpenClusters } = registerWindows({
     bridge,

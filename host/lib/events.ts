@@ -19,6 +19,8 @@ export interface HostEvents {
   link: string
   /** Which clusters are saved, or their names and colours. */
   'clusters-changed': void
+  /** A copy of a blueprint was stored, and may be one of the recent ones. */
+  'blueprint-kept': void
   /** Something else that the menu, the tray or the system's lists show. */
   'surfaces-outdated': void
   /** For the operator, also while the studio is in the background. */

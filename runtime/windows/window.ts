@@ -20,6 +20,8 @@ export interface NativePlace {
 export interface StudioWindow extends Win {
   readonly page: StudioPage
   readonly native: NativePlace | null
+  /** Where it will open. */
+  placed(at: Rect): void
   /** The browser's window is there, or will have to be opened again. */
   opened(native: NativePlace): void
   lost(): void
@@ -249,6 +251,7 @@ export function createWindow({
       events.emit('closed')
     },
 
+    placed: (at) => void (bounds = at),
     opened(place) {
       // Closed before it was there.
       if (destroyed) return place.host.session.tell('Page.close')

@@ -3,6 +3,7 @@ import type { FrameHost } from '../browser/frames'
 import { documentAddress } from '../pages/page'
 import type { Shown, StudioPage } from '../pages/page'
 import type { Asking, Rect, Win, WindowOptions, Windows } from '../types'
+import { freePlace } from './free-place'
 import { createWindow } from './window'
 import type { NativePlace, StudioWindow } from './window'
 
@@ -44,17 +45,23 @@ export function createWindows({
   }
   const create = (options: WindowOptions) => {
     const window = createWindow({ options, shown, closed, log })
+    const last = listed().findLast((one) => !hidden.has(one))
     all.add(window)
     if (options.hidden) hidden.add(window)
     window.on('shell-ready', () => hidden.has(window) || boxes.has(window) || drawMenu(window))
-    void open(window)
+    const hasPlace = options.hidden || options.bounds?.x !== undefined
+    void open(window, () => {
+      const least = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 }
+      if (!hasPlace) window.placed(freePlace(window.bounds(), least, areas, last?.bounds()))
+    })
     return window
   }
 
-  const open = async (window: StudioWindow) => {
+  const open = async (window: StudioWindow, arrange = () => {}) => {
     try {
       const engine = await engineFor(hidden.has(window)).running()
       if (window.destroyed) return
+      arrange()
       const { tab, ...place } = await engine.browser.extension.call('openWindow', window.bounds())
       const { id } = place
       const host = arrived.get(id) ?? (await new Promise<FrameHost>((resolve) => arriving.set(id, resolve)))

@@ -4,6 +4,9 @@ import { Auth } from './auth'
 import { eventhub } from './eventhub'
 import { signInFromPreview } from './preview-sign-in'
 
+const page = vi.hoisted(() => ({ isFramed: (): boolean => true }))
+vi.mock('./embed-preview', () => page)
+
 const settled = vi.fn()
 const showLogin = vi.fn()
 const draw = vi.fn()
@@ -56,6 +59,16 @@ it("signs in with the window's own token when nobody sends one", async () => {
   Auth.setAccesstoken('1-own')
   await vi.advanceTimersByTimeAsync(8000)
   expect([Auth.getAccesstoken(), settled.mock.calls.length, showLogin.mock.calls.length]).toEqual(['1-own', 1, 0])
+})
+
+it('waits for nobody where no page is around it', async () => {
+  stop()
+  vi.spyOn(page, 'isFramed').mockReturnValueOnce(false)
+  vi.spyOn(Auth, 'getUser').mockResolvedValue({})
+  Auth.setAccesstoken('1-own')
+  stop = signInFromPreview(settled)
+  await vi.advanceTimersByTimeAsync(0)
+  expect([settled.mock.calls.length, showLogin.mock.calls.length]).toEqual([1, 0])
 })
 
 it.each([

@@ -45,13 +45,17 @@ export function signInFromPreview(settled: () => void): () => void {
   }
 
   window.addEventListener('message', receive)
-  if (isFramed()) window.parent.postMessage({ type: 'kelm-preview-ready' }, '*')
-  const timer = setTimeout(async () => {
-    if (wasHanded) return
-    // The window may have a token of its own.
-    if (await Auth.checkLoggedIn()) settled()
-    else giveUp()
-  }, TOKEN_WAIT_MS)
+  const framed = isFramed()
+  if (framed) window.parent.postMessage({ type: 'kelm-preview-ready' }, '*')
+  const timer = setTimeout(
+    async () => {
+      if (wasHanded) return
+      // The window may have a token of its own.
+      if (await Auth.checkLoggedIn()) settled()
+      else giveUp()
+    },
+    framed ? TOKEN_WAIT_MS : 0,
+  )
   return () => {
     window.removeEventListener('message', receive)
     clearTimeout(timer)

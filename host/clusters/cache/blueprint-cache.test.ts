@@ -204,7 +204,7 @@ test('thousands of blueprints are read without running out of file handles', asy
 test('pages: malformed calls get the answer of an empty cache', async () => {
   const { cache, log, userDataPath } = cacheOf()
   const { bridge, ask } = openBridge()
-  registerCache(bridge, cache)
+  registerCache(bridge, cache, () => {})
   for (const record of [null, 'text', [flow('g')], {}]) expect(await ask('cachePut', 'a', record)).toBe(false)
   expect([
     await ask('cacheGet', 'a', { toString: 1 }),

@@ -62,7 +62,7 @@ export function createStudioWindows({
     },
     navigate: ({ page }, route) => events.emit('route-wanted', { page, route }),
     decorate: (win) => events.emit('window-built', win),
-    onOpened: () => events.emit('windows-changed'),
+    onClaimed: () => events.emit('windows-changed'),
     onClosed({ page }) {
       devServer?.stop(page)
       events.emit('windows-changed')

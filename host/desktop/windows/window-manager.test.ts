@@ -28,7 +28,7 @@ function start(stored: { windows: Record<string, unknown>; settings: Record<stri
     load: ({ page }, route) => void page.load(`kelm-studio://app${route || '/'}`),
     navigate: ({ page }, route) => bridge.push(page, 'onWindowNavigate', { route }),
     decorate: () => {},
-    onOpened: () => openWindows.persist(),
+    onClaimed: () => openWindows.persist(),
     onClosed: () => openWindows.persist(),
     onStayed: () => openWindows.quitCancelled(),
     openExternal: runtime.shell.openExternal,
@@ -94,6 +94,16 @@ describe('one window per cluster', () => {
     expect(host.manager.listOpen().map((entry) => entry.host)).toEqual(['b.example', 'c.example'])
     first.destroy()
     expect(host.manager.getMainWindow()).toBe(second)
+  })
+
+  test('a window that signs out is no longer the window of its cluster', async () => {
+    await report(first, '/a.example/home')
+    const second = host.manager.openCluster('b.example') as FakeWindow
+    host.manager.release('b.example', first.page)
+    host.manager.release('A.example', first.page)
+    expect(stored.settings.windows).toEqual({ lastOpen: ['b.example'] })
+    expect(host.manager.openCluster('b.example')).toBe(second)
+    expect(host.manager.openCluster('a.example')).not.toBe(first)
   })
 
   test('a page opens known clusters only, and moves an open one in place', async () => {

@@ -15,6 +15,8 @@ const DEFAULT_BOUNDS: Partial<Rect> = { width: 1600, height: 1000 }
 export interface WindowManager {
   /** Claims a window that came to the cluster on its own, as by its first sign-in. The first claim wins. */
   adopt(host: string, win: Win): boolean
+  /** The page signed out of the cluster: its window is on none, and the cluster gets another when it is asked for. */
+  release(host: string, page: Page): void
   /** Focuses the cluster's window, or opens one on the route, else where the cluster was left. */
   openCluster(host: string, options?: { route?: string }): Win | null
   focusCluster(host: string): Win | null
@@ -47,7 +49,8 @@ export interface WindowManagerOptions {
   navigate(win: Win, route: string): void
   /** Runs before anything is loaded. */
   decorate(win: Win): void
-  onOpened(): void
+  /** A cluster got a window, or lost it to none. */
+  onClaimed(): void
   onClosed(win: Win): void
   /** The operator kept a window open that was to close. */
   onStayed(): void
@@ -186,7 +189,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     // The address must name the cluster from the start: the page's requests are granted by it.
     options.load(win, route ?? saved?.route ?? `/${key}/home`)
     log.info('opened cluster window', key)
-    options.onOpened()
+    options.onClaimed()
     return win
   }
 
@@ -234,8 +237,15 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
       if (before) byHost.delete(before)
       byHost.set(key, win)
       log.info('adopted window for cluster', key)
-      options.onOpened()
+      options.onClaimed()
       return true
+    },
+
+    release(host, page) {
+      const key = clusterKey(host)
+      if (!key || byHost.get(key)?.page !== page) return
+      byHost.delete(key)
+      options.onClaimed()
     },
   }
 }

@@ -23,6 +23,7 @@ test('an endpoint takes path and version from its wires', () => {
   const records = new Map(sources.map((source) => [source._meta.guid, source]))
   const of = (...in_pins: WireEntry[]) => endpointAddress(block('a', { event: '/stock/', in_pins }), records)
   expect(of()).toBe(`${home}api/v1/stock?development`)
+  expect(endpointAddress(block('a', { event: 'stock', version: 'v3' }), records)).toContain('api/v3/stock')
   const wires = [wire('path', 'value', 'uri'), wire('two', 'value', 'version')]
   expect(of(...wires)).toBe(`${home}api/v2/orders/{id}?development`)
   expect(endpointAddress(block('a'), records)).toBeNull()

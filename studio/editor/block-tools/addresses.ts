@@ -21,12 +21,14 @@ export function pageAddress({ _meta, event }: ActionRecord): string {
 }
 
 /** Where an endpoint answers; null while it has no path. Path and version may come by wire. */
-export function endpointAddress({ event, in_pins }: ActionRecord, records: Records): string | null {
+export function endpointAddress({ event, version, in_pins }: ActionRecord, records: Records): string | null {
   const wired = (pin: string): string => {
     const source = in_pins.find(({ in_id, action_guid }) => in_id === pin && action_guid)?.action_guid
     return textOf(records.get(source ?? '')?.value)
   }
   const path = wired('uri') || event
   if (!path) return null
-  return onCluster(`api/${wired('version') || 'v1'}/${path.replace(/\/+/g, '/').replace(/^\/|\/$/g, '')}`)
+  return onCluster(
+    `api/${wired('version') || textOf(version) || 'v1'}/${path.replace(/\/+/g, '/').replace(/^\/|\/$/g, '')}`,
+  )
 }

@@ -1,3 +1,4 @@
+import { whenIdle } from '#core/idle'
 import type { TypeColors } from '../model/colors'
 import { paintLines, type Brush } from './paint'
 import { paintBlocks } from './paint-blocks'
@@ -24,7 +25,7 @@ const isSame = (one: readonly unknown[], other: readonly unknown[]): boolean =>
 export function createOverview(scene: Pick<Scene, 'blocks' | 'blocksIn' | 'linesIn'>, colors: () => TypeColors) {
   let tiles = new Map<string, Tile>()
   let isUpToDate = false
-  let idle = 0
+  let stopPainting = () => {}
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function* paint(): Generator<void> {
@@ -65,16 +66,12 @@ export function createOverview(scene: Pick<Scene, 'blocks' | 'blocksIn' | 'lines
 
   function prepare(): void {
     const steps = paint()
-    const work = (deadline: IdleDeadline) => {
-      while (deadline.timeRemaining() > NEEDED) if (steps.next().done) return
-      idle = requestIdleCallback(work)
-    }
-    idle = requestIdleCallback(work)
+    stopPainting = whenIdle(() => !steps.next().done, { needed: NEEDED, limit: 3000 })
   }
 
   function stop(): void {
     clearTimeout(timer)
-    cancelIdleCallback(idle)
+    stopPainting()
   }
 
   return {

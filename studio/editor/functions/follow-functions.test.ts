@@ -122,6 +122,20 @@ test.each([
   expect(taken('call')).toBe(expected)
 })
 
+test('a parameter that is taken away takes the wires of its callers along', () => {
+  const { change, get, taken } = setUp('', {
+    start: { ...trigger, custom_out_pins: pins('order total') },
+    value: { out_pins: [wire('call', 'value', 'order'), wire('call', 'value', 'total')] },
+    call: calls('start', {
+      custom_pins: pins('order total'),
+      in_pins: [wire('value', 'value', 'order'), wire('value', 'value', 'total')],
+    }),
+  })
+  expect(change('start', { custom_out_pins: pins('total') })).toBe('call value')
+  const wired = [get('value').out_pins, get('call').in_pins].map((ends) => ends.map(({ in_id }) => in_id).join())
+  expect([taken('call'), ...wired]).toEqual(['total', 'total', 'total'])
+})
+
 test('callers show the new name of a renamed function', () => {
   const { change, get } = setUp('', { start: trigger, call: calls('start') })
   expect(change('start', { event: 'sum' })).toBe('call')

@@ -11,6 +11,7 @@ import {
   returnPinsOn,
   type Scenery,
 } from '../model/function-pins'
+import { renamePins } from '../model/pin-changes'
 import { withReducedTypes } from '../model/pin-type'
 import type { ActionRecord, PinDef } from '../model/records'
 import { matchExecuteFunctionFromTrigger } from './pending-wire'
@@ -80,11 +81,13 @@ function resetAll(plan: Plan, triggers: Iterable<string>): void {
 interface News {
   readonly name: boolean
   readonly parameters: boolean
+  /** The ids of parameters that it had. */
+  readonly gone: readonly string[]
   readonly returns: boolean
   readonly access: boolean
 }
 
-function updateCallerFunctions({ now, set }: Plan, trigger: ActionRecord, news: News): void {
+function updateCallerFunctions({ now, put, set }: Plan, trigger: ActionRecord, news: News): void {
   const { event, function_return_pins: results = [], is_public } = trigger
   for (const caller of [...now.records.values()]) {
     if (caller.function?._meta?.guid !== trigger._meta.guid || caller.is_removed) continue
@@ -97,13 +100,20 @@ function updateCallerFunctions({ now, set }: Plan, trigger: ActionRecord, news: 
         ...(news.access && caller.type === 'function_custom_execute' && { is_public }),
       },
     })
+    const isGone = (id: string | undefined) => Boolean(event) && id !== undefined && news.gone.includes(id)
+    if (!caller.in_pins.some(({ in_id }) => isGone(in_id))) continue
+    const current = now.records.get(caller._meta.guid)!
+    renamePins(current, now.records, (id, side) => (side === 'in' && isGone(id) ? null : id)).forEach(put)
   }
 }
 
 /** What has changed of a function for whoever calls it. */
 function newsOf(trigger: ActionRecord, was: ActionRecord | undefined): News {
   const isNews = (key: string) => !isSame(was?.[key], trigger[key])
+  const parametersOf = (block?: ActionRecord) => (block?.custom_out_pins ?? []).flatMap((pin) => pin?.id ?? [])
+  const left = parametersOf(trigger)
   return {
+    gone: parametersOf(was).filter((id) => !left.includes(id)),
     name: isNews('event'),
     parameters: isNews('custom_out_pins') || isNews('pre_custom_out_pins') || !was?.event !== !trigger.event,
     returns: isNews('function_return_pins'),
@@ -148,7 +158,8 @@ export function mendFunctions(triggers: readonly string[], scenery: Scenery): re
   resetAll(plan, triggers)
   for (const guid of triggers) {
     const trigger = plan.now.records.get(guid)
-    if (trigger) updateCallerFunctions(plan, trigger, { name: true, parameters: true, returns: true, access: true })
+    if (trigger)
+      updateCallerFunctions(plan, trigger, { name: true, parameters: true, gone: [], returns: true, access: true })
   }
   return plan.blocks()
 }

@@ -1,5 +1,8 @@
 import { shouldCache, shouldPaintStale, shouldReadCache, toCacheRecord } from '#libs/blueprint-cache-policy'
 import { syncPromoteCurrent } from '#core/desktop'
+import { whenIdle } from '#core/idle'
+import { scopedStorageKey } from '#core/scoped-storage'
+import { readPreference, writePreference } from '#core/user-settings/preferences'
 import type { Foundation } from '../foundation'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord, BlueprintRecord } from '../model/records'
@@ -14,20 +17,20 @@ export interface Copy {
 const FRAME_MS = 1000 / 60
 
 /** Ends when no frame is due: nobody drags or pans. */
-async function stillness(): Promise<void> {
-  for (;;) {
-    const idle = await new Promise<IdleDeadline>((resolve) => requestIdleCallback(resolve))
-    if (idle.timeRemaining() > FRAME_MS) return
-  }
-}
+const stillness = () => new Promise<void>((resolve) => void whenIdle(resolve, { needed: FRAME_MS, limit: 2000 }))
 
 type CopiesOptions = Pick<Foundation, 'isReadOnly' | 'types'> & { host: string }
 
 /** The copies of blueprints that this device keeps, as far as the canvas can show them. */
 export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
+  /** Most addresses name a blueprint by its short id, and only the cluster knows whose that is. */
+  const shortIdKey = (id: string) => scopedStorageKey(host, `blueprint-guid:${id}`)
+
   return {
-    async read(guid: string): Promise<Copy | null> {
+    /** Of the blueprint that an address names. */
+    async read(name: string): Promise<Copy | null> {
       if (!shouldReadCache({ isReadOnly: isReadOnly.value })) return null
+      const guid = readPreference(shortIdKey(name)) ?? name
       const [cached] = await Promise.all([getCachedFlow(host, guid), types.ensureRegistryLoaded()])
       if (!shouldPaintStale({ isReadOnly: isReadOnly.value, cached })) return null
       const actions = cached!.actions.flatMap((row) => readBlock(row) ?? [])
@@ -42,6 +45,7 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
       if (!shouldCache({ isReadOnly: isReadOnly.value, actionCount: actions.length, blueprint })) return
       await stillness()
       await putCachedFlow(host, toCacheRecord(blueprint, actions))
+      if (blueprint.short_id) writePreference(shortIdKey(blueprint.short_id), blueprint._meta.guid)
     },
 
     /** Copies of what is used stay, and the background sync takes this blueprint first. */

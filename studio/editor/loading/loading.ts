@@ -143,6 +143,13 @@ export function createLoading(
     await readAgain()
   }
 
+  /** What was saved is also there when the cluster isn't. */
+  async function keepSaved(): Promise<void> {
+    const { blueprint } = state
+    if (blueprint) await copies.keep(blueprint, await fetchActions(cluster, blueprint._meta.guid, false))
+  }
+  lifetime.follow(hub, 'bp:save:completed', () => void keepSaved().catch(() => {}))
+
   /** While there was no connection, changes here were not sent and changes elsewhere not heard of. */
   async function catchUp(connection: string): Promise<void> {
     if (connection !== 'open' || state.isLoading) return

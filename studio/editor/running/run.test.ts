@@ -77,6 +77,31 @@ test('a run without an answer, or without a session, can be stopped; its late an
   expect([run.issimulating, steps.slice(-2)]).toEqual([false, ['draw ', 'clear']])
 })
 
+test('a live run stays in view until its answer: nothing can call it back', async () => {
+  const { steps, settings, start, answer, engine, run } = setUp()
+  settings.simType = 'production'
+  await start()
+  engine.stopSimulating()
+  engine.restartSimulating()
+  expect([run.issimulating, steps]).toEqual([true, ['drafts', 'POST blueprints/production']])
+  await answer(0, 'one')
+  expect(run.simulateRunning).toBe(true)
+  engine.stopSimulating()
+  expect(run.issimulating).toBe(false)
+})
+
+test.each([
+  [new Error('START_BLOCK_NOT_FOUND'), 'not saved'],
+  [new NoAnswerError(), 'still be at work'],
+])('what %s means for a live run is said in words: %s', async (error, words) => {
+  const { answers, settings, start, settle, notify } = setUp()
+  settings.simType = 'production'
+  await start()
+  answers[0]!.reject(error)
+  await settle()
+  expect(notify.mock.calls[0]![0].text).toContain(words)
+})
+
 test('a stop that the cluster refuses clears the canvas all the same', async () => {
   const { steps, answers, start, answer, run, engine, settle } = setUp()
   await start()

@@ -23,6 +23,12 @@ const SIMULATING = 'blueprints/simulating'
 const UNSENT = 'your last changes have not reached the cluster yet. Try again when it is connected.'
 const NO_START = 'Press play on the block that the run should start from.'
 
+/** By what the cluster calls it. */
+const LIVE_FAILURES: Readonly<Record<string, string>> = {
+  START_BLOCK_NOT_FOUND: 'the start block is not saved yet. A live run takes all blocks as they were saved last.',
+  NO_ANSWER: 'the cluster did not answer. It may still be at work, so look at what it did before you run again.',
+}
+
 const log = new Logger('BlueprintView')
 
 /** Starts runs and ends them. What the newest one brings is shown; an answer to an older one is let go. */
@@ -33,6 +39,8 @@ export function createRun(options: RunOptions) {
     issimulating: false,
     /** Its answer is here. */
     simulateRunning: false,
+    /** The cluster is at work with real data, and nothing can call it back. */
+    isBeyondRecall: false,
     /** In milliseconds. */
     simulationtime: 0,
     simulatingSessionId: '',
@@ -63,7 +71,7 @@ export function createRun(options: RunOptions) {
   async function simulate(body: object, path = SIMULATING, replay = false) {
     const number = ++newest
     const isLive = !replay && runSettings.settings.simType === 'production'
-    Object.assign(run, { issimulating: true, simulateRunning: false })
+    Object.assign(run, { issimulating: true, simulateRunning: false, isBeyondRecall: false })
     Object.assign(run, { simulationSideEffectsNote: null, simulationError: null })
     performance.forgetTimes()
     try {
@@ -71,6 +79,7 @@ export function createRun(options: RunOptions) {
       // Without a connection that takes until there is one: stopped meanwhile, it must not run then.
       if (number !== newest) return null
       const began = clock()
+      run.isBeyondRecall = isLive
       const result = readResult(await cluster.request('POST', isLive ? 'blueprints/production' : path, { body }))
       if (number !== newest) {
         for (const session of new Set(result.paths.map((one) => one.session))) forget(session)
@@ -84,8 +93,11 @@ export function createRun(options: RunOptions) {
       run.simulateRunning = true
       return result
     } catch (error) {
-      if (number === newest) fail(error, replay)
+      const words = isLive && LIVE_FAILURES[messageOf(error)]
+      if (number === newest) fail(words ? new Error(words) : error, replay)
       return null
+    } finally {
+      if (number === newest) run.isBeyondRecall = false
     }
   }
 
@@ -98,7 +110,7 @@ export function createRun(options: RunOptions) {
 
   /** Also one that never got an answer, or no session: then there is nothing to end on the cluster. */
   function stopSimulating(): void {
-    if (!run.issimulating) return
+    if (!run.issimulating || run.isBeyondRecall) return
     newest++
     forget(run.simulatingSessionId)
     Object.assign(run, { issimulating: false, simulateRunning: false, simulatingSessionId: '' })
@@ -112,7 +124,7 @@ export function createRun(options: RunOptions) {
       // A replay needs no start block.
       if (!runSettings.checkSimulating()) return notify({ text: NO_START, tone: 'yellow' })
       stopSimulating()
-      void startSimulating()
+      if (!run.issimulating) void startSimulating()
     },
 
     /** Runs a request again that came in before. Answers what it changed. */

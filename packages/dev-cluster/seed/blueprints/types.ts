@@ -168,8 +168,8 @@ carrierconnection_create_label | carrier label | flow, object! -> flow, file, tr
 [comment]
 comment_chat | comment
 comment_warning_icon | warning
-comment_title | title
-comment_block | note
+comment_title | title || requires_class
+comment_block | note || requires_class
 group | frame
 
 [old]

@@ -32,6 +32,9 @@ export const PLACEHOLDERS: Readonly<Record<string, string>> = {
   geo_point: '52.3702, 4.8952  or  { "lat": 52.3702, "lon": 4.8952 }',
 }
 
+/** A run goes on without such a value. */
+export const INVALID = 'Not valid JSON: the run leaves it out'
+
 export const isValidValue = (text: string, type: string): boolean =>
   !text || parsed(text) !== undefined || (type === 'geo_point' && pairOf(text) !== null)
 

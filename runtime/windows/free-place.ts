@@ -1,0 +1,20 @@
+import type { Rect } from '../types'
+
+type Size = Pick<Rect, 'width' | 'height'>
+
+/** In pixels: so much of the window below can still be seen. */
+const STEP = 32
+
+/**
+ * Where a window goes that asks for no place: a step beside the last one, and to the corner again where the screen ends.
+ * The browser would put each exactly on the other.
+ */
+export function freePlace(wanted: Size, least: Size, areas: readonly Rect[], last?: Rect): Rect {
+  const holds = ({ x, y, width, height }: Rect, at: Rect) =>
+    at.x >= x && at.y >= y && at.x + STEP + least.width <= x + width && at.y + STEP + least.height <= y + height
+  const beside = last && areas.find((area) => holds(area, last))
+  const area = beside ?? areas[0]!
+  const [x, y] = beside ? [last.x + STEP, last.y + STEP] : [area.x, area.y]
+  const { width, height } = wanted
+  return { x, y, width: Math.min(width, area.x + area.width - x), height: Math.min(height, area.y + area.height - y) }
+}

@@ -1,0 +1,64 @@
+import type { Frame } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { cleanUp, newDataDir, ownAddress, startCluster, startStudio } from './support/studio'
+
+// What a browser does for a page, it may not do for the frame that a desktop window is.
+let cluster: Awaited<ReturnType<typeof startCluster>>
+let studio: Awaited<ReturnType<typeof startStudio>>
+
+beforeAll(async () => {
+  cluster = await startCluster(ownAddress())
+  studio = await startStudio(newDataDir())
+})
+afterAll(cleanUp)
+
+async function openFromList(page: Frame) {
+  await page.getByRole('link', { name: 'Invoice mail' }).click()
+  const text = page.locator('.item.value_default textarea')
+  await text.waitFor()
+  return text
+}
+const backToList = (page: Frame) => page.getByRole('link', { name: 'Blueprints', exact: true }).click()
+
+const isMapDrawn = (page: Frame) =>
+  page.locator('.bp-minimap canvas').evaluate((map: HTMLCanvasElement) => {
+    const { data } = map.getContext('2d')!.getImageData(0, 0, map.width, map.height)
+    return data.some((value) => value > 0)
+  })
+
+const textInCopy = (page: Frame, host: string) =>
+  page.evaluate(async (host) => {
+    const [summary] = await kelmDesktop!.cacheList(host)
+    return summary ? JSON.stringify(await kelmDesktop!.cacheGet(host, summary.guid)) : ''
+  }, host)
+
+it('a blueprint is edited, saved and closed, and opens again without its cluster', { timeout: 120_000 }, async () => {
+  const { host } = cluster
+  const start = await studio.frame('//app.')
+  await start.evaluate(
+    async (session) => {
+      await kelmDesktop!.vaultSave(session)
+      await kelmDesktop!.rememberCluster(session.host)
+      await kelmDesktop!.openCluster(session.host, `/${session.host}/blueprints`)
+    },
+    { host, username: 'demo', token: await cluster.token() },
+  )
+  const page = await studio.frame(`/${host}/blueprints`)
+  const text = await openFromList(page)
+  await expect.poll(() => isMapDrawn(page), { timeout: 10_000 }).toBe(true)
+
+  await text.fill('With kind regards')
+  await text.blur()
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await expect.poll(() => textInCopy(page, host), { timeout: 20_000 }).toContain('With kind regards')
+  await backToList(page)
+
+  await cluster.stop()
+  expect(await (await openFromList(page)).inputValue()).toBe('With kind regards')
+  await page.getByText('Offline: showing the last version').waitFor()
+
+  const shell = await studio.frame('//shell.')
+  await shell.getByText('File', { exact: true }).click()
+  await shell.getByText('Recent Blueprints').click()
+  await shell.getByText('Invoice mail').waitFor()
+})
