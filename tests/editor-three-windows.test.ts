@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startEditors } from './support/editors'
-import { settle, undoAll, work } from './support/operator'
-import { differences, pictureOf, type Picture } from './support/pictures'
+import { editLast, partFrom, settle, undoAll, work } from './support/operator'
+import { brokenWires, differences, pictureOf, type Picture } from './support/pictures'
 import { cleanUp } from './support/studio'
 
 let editors: Awaited<ReturnType<typeof startEditors>>
@@ -96,10 +96,64 @@ it(
       names.push(now[shared!]!.label)
       const theirs = colleagues.flatMap((colleague) => (colleague.page === page ? [] : colleague.guids))
       expect(differences(only(before, theirs), only(now, theirs))).toEqual({})
-      // To add a block is no step to undo.
-      const own = guids.filter((guid) => guid in atFirst)
-      expect(differences(only(atFirst, own), only(now, own))).toEqual({})
+      expect(differences(only(atFirst, guids), only(now, guids))).toEqual({})
     }
     expect(names).toEqual(['ines', 'ines', 'tomas'])
+  },
+)
+
+it(
+  'whatever others remove or reset, and whoever has to sign in again: nobody loses an edit of a block of their own',
+  { timeout: 120_000 },
+  async () => {
+    const blueprint = await editors.newBlueprint(60)
+    const blocks = (await blueprint.stored()).flatMap(({ type, _meta }) => (type === 'group' ? [] : _meta.guid))
+    const shared = blocks.splice(0, 4)
+    const colleagues: Colleague[] = await Promise.all(
+      ['demo', 'tomas', 'ines'].map(async (user, who) => {
+        const page = await editors.openWindow(user, blueprint.guid)
+        return { user, page, guids: blocks.filter((_, at) => at % 3 === who) }
+      }),
+    )
+    const [robin, tomas, ines] = colleagues as [Colleague, Colleague, Colleague]
+    const pages = () => colleagues.map(({ page }) => page)
+    // A block that is removed takes its wires from its neighbours, and one that is reset brings them back.
+    await robin.page.evaluate(partFrom, shared)
+    await robin.page.evaluate(() => window.editor.history.save())
+    await blueprint.agreed(pages())
+
+    const edited: Window['edited'] = {}
+    const wentBack: string[] = []
+    async function bout(colleague: Colleague, seed: number): Promise<void> {
+      const { page, guids } = colleague
+      colleague.guids = await page.evaluate(work, { seed, edits: 15, guids, shared })
+      const seen = await page.evaluate(() => ({ edited: window.edited, wentBack: window.wentBack }))
+      Object.assign(edited, seen.edited)
+      wentBack.push(...seen.wentBack)
+    }
+    const calm = editors.makeTrouble()
+    await Promise.all(colleagues.map((colleague, who) => bout(colleague, 10 + who)))
+    await calm()
+
+    async function signInAgain(): Promise<void> {
+      await bout(tomas, 21)
+      await editors.control('expire', { user: 'tomas' })
+      Object.assign(edited, await tomas.page.evaluate(editLast, tomas.guids))
+      await tomas.page.locator('.sign-in').waitFor()
+      await editors.control('calm')
+      tomas.page = await editors.signIn(tomas.page, 'tomas', blueprint.guid)
+    }
+    async function reset(): Promise<void> {
+      await bout(ines, 22)
+      await ines.page.evaluate(() => window.editor.history.reset())
+      for (const guid of ines.guids) delete edited[guid]
+    }
+    await Promise.all([bout(robin, 20), signInAgain(), reset()])
+
+    const now = await blueprint.agreed(pages())
+    const own = colleagues.flatMap(({ guids }) => guids.filter((guid) => guid in edited))
+    const last = pictureOf(own.map((guid) => edited[guid]!))
+    expect([differences(last, only(now, own)), wentBack]).toEqual([{}, []])
+    expect(brokenWires(await blueprint.stored())).toEqual([])
   },
 )

@@ -1,21 +1,13 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startEditors } from './support/editors'
-import { settle, work } from './support/operator'
+import { editLast, settle, work } from './support/operator'
 import { brokenWires, differences, pictureOf } from './support/pictures'
 import { cleanUp } from './support/studio'
 
 let editors: Awaited<ReturnType<typeof startEditors>>
 beforeAll(async () => void (editors = await startEditors()))
 afterAll(cleanUp)
-
-/** Runs in the page: an edit that still waits for its turn when the page goes. */
-function editLast(guids: string[]): void {
-  const { blocks, drafts } = window.editor
-  const block = guids.flatMap((guid) => blocks.records.get(guid) ?? []).find(({ is_removed }) => !is_removed)!
-  const last = { ...block, label: 'Before the reload' }
-  if (drafts.updateActionWithData(last)) window.edited[block._meta.guid] = last
-}
 
 it.each([
   { who: 'each on their own blocks: nothing is missing', isApart: true, edits: 250 },

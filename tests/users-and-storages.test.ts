@@ -4,14 +4,14 @@ import { startWindows } from './support/windows'
 
 let cluster: Awaited<ReturnType<typeof startCluster>>
 let studio: Awaited<ReturnType<typeof startStudio>>
-let openWindow: Awaited<ReturnType<typeof startWindows>>
+let openWindow: Awaited<ReturnType<typeof startWindows>>['openWindow']
 const data = newDataDir()
 const PATIENT = { timeout: 20_000 }
 
 beforeAll(async () => {
   cluster = await startCluster(ownAddress())
   studio = await startStudio(data)
-  openWindow = await startWindows(cluster)
+  openWindow = (await startWindows(cluster)).openWindow
 })
 afterAll(cleanUp)
 

@@ -6,6 +6,7 @@ import { EntityStore } from './entity-store'
 import { eventhub, type Eventhub } from './eventhub'
 import { Logger } from './logger'
 import { goTo } from './navigation'
+import { leaveSignInNotice } from './sign-in/sign-in-notice'
 import { openTransport, type SocketTransport } from './socket-transport'
 
 export { isNoAnswer, NoAnswerError } from './cluster-rest'
@@ -258,6 +259,12 @@ export const ClusterSocket = createClusterSocket({
   page: {
     isAtStart: () => location.href.replace(/\?.*/, '').replace(/\/$/, '') === location.origin,
     goToStart: () => goTo('/'),
-    loadStart: () => location.assign(location.origin),
+    loadStart(): void {
+      const host = ClusterRest.customHost
+      const notice = `Your session on ${host} has ended. Sign in again to go on.`
+      // At the last moment: until then this page shows the sign-in too, and would take the notice.
+      addEventListener('pagehide', () => leaveSignInNotice(notice), { once: true })
+      location.assign(`${location.origin}/?hostname=${encodeURIComponent(host)}`)
+    },
   },
 })

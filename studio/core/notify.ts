@@ -9,14 +9,17 @@ export interface Notice {
   seconds?: number
   /** A later notice with the same name takes its place. */
   id?: string
+  /** A press on the notice leads to what it is about. */
+  click?: () => void
 }
 
 export const createNotify =
   (hub: Pick<Eventhub, 'emit'>) =>
-  ({ title, text, tone, seconds = 8, id }: Notice): void => {
+  ({ title, text, tone, seconds = 8, id, click }: Notice): void => {
     const heading = title && html`<strong>${title}</strong>${text && html`<br />`}`
     hub.emit('notifications:open', {
       id,
+      click,
       timeout: seconds,
       body: html`${heading}${text}`,
       classes: `notification-${tone}`,

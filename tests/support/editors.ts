@@ -18,8 +18,13 @@ const FAULTS = [
 /** Editor windows of several people on one cluster, each in a browser profile of its own. */
 export async function startEditors() {
   const cluster = await startCluster(ownAddress())
-  const openWindow = await startWindows(cluster)
+  const windows = await startWindows(cluster)
   let turn = 0
+
+  async function opened(page: Page): Promise<Page> {
+    await page.waitForFunction(holdEditor)
+    return page
+  }
 
   return {
     ...cluster,
@@ -53,11 +58,11 @@ export async function startEditors() {
       }
     },
 
-    async openWindow(user: string, blueprint: string): Promise<Page> {
-      const page = await openWindow(user, `blueprints/view/${blueprint}`)
-      await page.waitForFunction(holdEditor)
-      return page
-    },
+    openWindow: async (user: string, blueprint: string): Promise<Page> =>
+      opened(await windows.openWindow(user, `blueprints/view/${blueprint}`)),
+    /** As somebody else, or anew after a session has ended. */
+    signIn: async (page: Page, user: string, blueprint: string): Promise<Page> =>
+      opened(await windows.signIn(page, user, `blueprints/view/${blueprint}`)),
 
     async reload(page: Page): Promise<Page> {
       await page.reload()

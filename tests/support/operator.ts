@@ -7,6 +7,8 @@ declare global {
     editor: Editor
     /** What each block of its own looked like after the window's last edit of it. */
     edited: Record<string, ActionRecord | null>
+    /** Blocks that only this window works on, and that were something else again later. */
+    wentBack: string[]
   }
 }
 
@@ -42,10 +44,12 @@ export interface Bout {
   edits: number
   /** The blocks that this window works on. */
   guids: string[]
+  /** And those that others work on too, and may remove. */
+  shared?: readonly string[]
 }
 
 /** An operator in a hurry. Answers the blocks that there are to work on now. */
-export async function work({ seed, edits, guids }: Bout): Promise<string[]> {
+export async function work({ seed, edits, guids, shared = [] }: Bout): Promise<string[]> {
   const { blocks, drafts, history, shapes, wiring } = window.editor
   const dice = (sides: number) => {
     seed = (seed * 1103515245 + 12345) % 2147483648
@@ -94,12 +98,30 @@ export async function work({ seed, edits, guids }: Bout): Promise<string[]> {
       const made = await wiring.createAction(null, [top + 200, left + 400], { type: any(standing()).type })
       if (made) own.add(made._meta.guid)
     },
+    ...(shared.length
+      ? [
+          () => wiring.removeAction(any(shared)),
+          () => {
+            const block = blocks.records.get(any(shared))
+            return block && drafts.updateActionWithData({ ...block, label: `Shared ${dice(9999)}` })
+          },
+        ]
+      : []),
   ]
 
   window.edited ??= {}
+  window.wentBack ??= []
   let isOwnEdit = false
+  const look = (block: ActionRecord | null | undefined) => {
+    const pins = [...(block?.in_pins ?? []), ...(block?.out_pins ?? [])].map((pin) => `${pin.action_guid} ${pin.in_id}`)
+    return JSON.stringify([block?.label, block?.position, Boolean(block?.is_removed), pins.toSorted()])
+  }
   const stop = blocks.onChange((changes) => {
-    if (isOwnEdit) for (const { guid, after } of changes) window.edited[guid] = after ?? null
+    for (const { guid, after } of changes) {
+      if (isOwnEdit) window.edited[guid] = after ?? null
+      else if (shared.length && own.has(guid) && guid in window.edited && look(after) !== look(window.edited[guid]))
+        window.wentBack.push(`${guid}: ${look(window.edited[guid])} -> ${look(after)}`)
+    }
   })
   for (let edit = 0; edit < edits; edit++) {
     isOwnEdit = true
@@ -110,6 +132,27 @@ export async function work({ seed, edits, guids }: Bout): Promise<string[]> {
   }
   stop()
   return [...own]
+}
+
+/** An edit that still waits for its turn when the page goes. Answers all that this window has edited. */
+export function editLast(guids: string[]): Window['edited'] {
+  const { blocks, drafts } = window.editor
+  const block = guids.flatMap((guid) => blocks.records.get(guid) ?? []).find(({ is_removed }) => !is_removed)!
+  const last = { ...block, label: 'At the last moment' }
+  if (drafts.updateActionWithData(last)) window.edited[block._meta.guid] = last
+  return window.edited
+}
+
+/** Takes all wires off these blocks. */
+export function partFrom(guids: string[]): boolean {
+  const { blocks, drafts } = window.editor
+  const isOther = ({ action_guid = '' }) => !guids.includes(action_guid)
+  const parted = [...blocks.records.values()].map((block) => {
+    const isMeant = guids.includes(block._meta.guid)
+    const [in_pins, out_pins] = [block.in_pins, block.out_pins].map((pins) => (isMeant ? [] : pins.filter(isOther)))
+    return { ...block, in_pins: in_pins!, out_pins: out_pins! }
+  })
+  return drafts.updateActions(parted)
 }
 
 /** Ends when the cluster has everything that was done here. */

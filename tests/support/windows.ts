@@ -12,11 +12,18 @@ export async function startWindows(cluster: Awaited<ReturnType<typeof startClust
   const address = `${pages.resolvedUrls!.local[0]}${cluster.host}`
 
   /** `route` is what follows the cluster in the address, as "users/overview". */
-  return async function openWindow(user: string, route: string): Promise<Page> {
-    const page = await (await browser.newContext({ viewport: { width: 1280, height: 800 } })).newPage()
+  async function signIn(page: Page, user: string, route: string): Promise<Page> {
     await page.goto(`${address}/access_token/${await cluster.token(user)}`)
     await page.waitForURL((url) => !url.pathname.includes('access_token'))
     await page.goto(`${address}/${route}`)
     return page
+  }
+
+  return {
+    signIn,
+    async openWindow(user: string, route: string): Promise<Page> {
+      const context = await browser.newContext({ viewport: { width: 1280, height: 800 } })
+      return signIn(await context.newPage(), user, route)
+    },
   }
 }

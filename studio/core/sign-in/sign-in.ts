@@ -205,7 +205,8 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
 
   /** `signIn`: also sign in with the session saved for the cluster in the window's address. */
   async function open({ prefill, signIn }: { prefill: string; signIn: boolean }): Promise<void> {
-    await recent.load()
+    // Until then the address has no query yet.
+    await Promise.all([recent.load(), router.isReady()])
     if (gone) return
     state.notice = takeSignInNotice()
     const { query, params } = router.currentRoute.value

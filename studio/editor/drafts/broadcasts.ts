@@ -3,23 +3,32 @@ import { Logger } from '#core/logger'
 import { isObject, textOf } from '#libs/values'
 import { shallowRef } from 'vue'
 import type { Foundation } from '../foundation'
-import { diffFields, isSameWork } from '../journal/fields'
+import { diffFields } from '../journal/fields'
+import type { Journal } from '../journal/journal'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
+import type { Authors } from './authors'
+import { newsOf, newsOfJoined, newsOfUnheard, type ColleagueNews, type News } from './colleague-news'
+import type { Edits } from './edits'
+import { createFitWires } from './fit-wires'
 import type { HeldBlocks } from './held-blocks'
 import type { ValidationState } from './validation-state'
 import type { Writes } from './writes'
 
 export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' | 'types' | 'username'> & {
   validation: ValidationState
-  writes: Pick<Writes, 'bulkUpdateAction' | 'isOnItsWay' | 'noteCoreCopy' | 'takeDoubt' | 'writeOf'>
-  held: Pick<HeldBlocks, 'drop'>
+  journal: Pick<Journal, 'isAsSaved'>
+  writes: Pick<Writes, 'isOnItsWay' | 'isPending' | 'noteCoreCopy' | 'takeDoubt' | 'writeOf'>
+  authors: Pick<Authors, 'hasOwnWork'>
+  news: Pick<ColleagueNews, 'tellAll'>
+  updateActions: Edits['updateActions']
+  resetHeldBlocks: HeldBlocks['resetHeldBlocks']
   /** Somebody else works on this blueprint. */
   changedElsewhere(name: string): void
 }
 
-/** A save of one's own comes back as a change of the cluster's. */
-const OWN_SAVE_MS = 15_000
+/** A return to a snapshot comes back as a change of the cluster's. */
+const OWN_RESTORE_MS = 15_000
 const NOTICE_EVERY_MS = 300_000
 /** An agent writes under the name of its user, with this behind it. */
 const AGENT = / - AI\b/
@@ -50,11 +59,12 @@ function readChange(message: unknown, blueprint: string | undefined): Change | n
 
 /** What others, and the cluster itself, do to the blocks on this canvas. */
 export function createBroadcasts(options: BroadcastsOptions) {
-  const { blocks, cluster, state, types, username, validation, writes, held, changedElsewhere } = options
+  const { blocks, cluster, state, types, username, validation, writes, authors, news, changedElsewhere } = options
+  const { journal, updateActions, resetHeldBlocks } = options
+  const fitWires = createFitWires(options)
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
   /** Late echoes still carry the name of a connection that is gone. */
   const ownIds = new Set<unknown>()
-  let ownCommitUntil = 0
   let ownRestoreUntil = 0
   let lastChangeNoticeAt = -Infinity
   /** One after another: a change may wait for its block type, and the next may be of the same block. */
@@ -75,52 +85,54 @@ export function createBroadcasts(options: BroadcastsOptions) {
     if (writes.writeOf(guid) === undefined) return false
     // A write that was given up came after all, and later than the one that took its place.
     const isOther = !state.timelineMode && diffFields(shown, block).length > 0
-    if (isOther && writes.takeDoubt(guid)) writes.bulkUpdateAction([guid])
+    if (isOther && writes.takeDoubt(guid)) updateActions([shown], { skipUndo: true })
     return true
   }
 
-  /** Whether the canvas takes the change. */
-  function gives({ guid, block }: Change, isOwn: boolean, isSystem: boolean): boolean {
-    if (!writes.isOnItsWay(guid)) return !(isSystem && validation.held.has(guid) && Date.now() < ownCommitUntil)
-    // What is on its way from here will be the cluster's newest.
-    if (block && !isOwn) writes.noteCoreCopy(block)
-    return false
-  }
-
-  /** Whether work of this operator goes with it. A colleague's edit builds on that, a restored snapshot doesn't. */
-  function costsWork({ guid, block }: Change, isOwn: boolean, isSystem: boolean): boolean {
-    if (validation.held.has(guid)) return !isOwn
-    const shown = blocks.records.get(guid)
-    if (!isSystem || shown?.modified_user !== username() || Date.now() < ownRestoreUntil) return false
-    return block ? !isSameWork(shown, block) : !shown.is_removed
+  /** What is ahead of the cluster here will be its newest, and so it stays. */
+  function isAhead({ guid, block }: Change, isTheirs: boolean): boolean {
+    return writes.isOnItsWay(guid) || (isTheirs && block !== null && validation.held.has(guid))
   }
 
   async function apply(messages: unknown[], sender: unknown): Promise<void> {
-    const isOwn = sender === cluster.websocket_id || ownIds.has(sender)
     const isSystem = sender === 'system'
-    const news = new Map<string, { block: ActionRecord | null; write: number | undefined }>()
+    const isOwn = sender === cluster.websocket_id || ownIds.has(sender)
+    const isTheirs = !isOwn && !(isSystem && Date.now() < ownRestoreUntil)
+    const taken = new Map<string, { block: ActionRecord | null; write: number | undefined; isReset: boolean }>()
     const kinds = new Map<string, string | undefined>()
-    const lost: string[] = []
+    const heard = new Map<string, News | null>()
     for (const message of messages) {
       const change = readChange(message, state.blueprint?._meta.guid)
       if (!change) continue
       const { method, guid, block, type, typeHash } = change
       noteAuthor(block?.modified_user, !isOwn && !isSystem)
       if (method !== 'component-updated') {
-        const isReadable = block || method === 'removed'
-        if ((isOwn && isKnown(change)) || !isReadable || !gives(change, isOwn, isSystem)) continue
-        if (costsWork(change, isOwn, isSystem)) lost.push(guid)
-        news.set(guid, { block, write: writes.writeOf(guid) })
+        if ((isOwn && isKnown(change)) || !(block || method === 'removed')) continue
+        const shown = blocks.records.get(guid)
+        if (isAhead(change, isTheirs)) {
+          // It goes whole, and so takes in what others did to the same block.
+          if (!block || isOwn) continue
+          writes.noteCoreCopy(block)
+          if (shown) heard.set(guid, newsOfJoined(shown, blocks.records.get(guid)!, block))
+          continue
+        }
+        const about = { method, isSystem, username: username(), hasOwnWork: authors.hasOwnWork(guid) }
+        if (shown && isTheirs && !state.timelineMode) heard.set(guid, newsOf(about, shown, block))
+        taken.set(guid, { block, write: writes.writeOf(guid), isReset: method === 'undo' })
       }
       if (type && (typeHash || !kinds.has(type))) kinds.set(type, typeHash)
     }
 
-    if (lost.length) void held.drop(lost)
+    news.tellAll(heard)
+    if (isSystem && !isTheirs) void resetHeldBlocks()
     await Promise.all([...kinds].map(([type, hash]) => types.getType(type, hash)))
     // What has been changed here meanwhile is newer.
-    const current = [...news].filter(([guid, { write }]) => !writes.isOnItsWay(guid) && writes.writeOf(guid) === write)
+    const current = [...taken].filter(([guid, { write }]) => !writes.isOnItsWay(guid) && writes.writeOf(guid) === write)
     blocks.put(current.flatMap(([, { block }]) => block ?? []))
-    blocks.remove(current.flatMap(([guid, { block }]) => (block ? [] : guid)))
+    const gone = current.flatMap(([guid, { block }]) => (block ? [] : (blocks.records.get(guid) ?? [])))
+    blocks.remove(gone.map(({ _meta }) => _meta.guid))
+    const reset = current.flatMap(([, { block, isReset }]) => (block && isReset ? block : []))
+    if (!state.timelineMode) fitWires([...gone.map((block) => ({ ...block, in_pins: [], out_pins: [] })), ...reset])
   }
 
   const take = (changes: unknown[], sender: unknown): Promise<void> =>
@@ -132,18 +144,28 @@ export function createBroadcasts(options: BroadcastsOptions) {
     broadcastUnsavedBulk: ({ message, websocket_id }: BroadcastMessage) =>
       take(Array.isArray(message) ? message : [], websocket_id),
 
+    /** The blocks are read again: what happened since the connection went is told now. */
+    noteRead(rows: readonly unknown[]): void {
+      if (state.isLoading || state.servingFromCache || state.timelineMode) return
+      const fresh = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((block) => [block._meta.guid, block]))
+      const own = [...blocks.records].filter(([guid]) => authors.hasOwnWork(guid) && !writes.isPending(guid))
+      news.tellAll(
+        new Map(
+          own.map(([guid, shown]) => {
+            const next = fresh.get(guid)
+            return [guid, newsOfUnheard(shown, next, next !== undefined && journal.isAsSaved(next))]
+          }),
+        ),
+      )
+    },
+
     noteSocket(previous: unknown): void {
       if (previous) ownIds.add(previous)
     },
 
-    /** The operator saves: what the cluster then says of held blocks is no news. */
-    noteOwnCommit(): void {
-      ownCommitUntil = Date.now() + OWN_SAVE_MS
-    },
-
     /** The operator returns to a snapshot, and knows what that costs. */
     noteOwnRestore(): void {
-      ownRestoreUntil = Date.now() + OWN_SAVE_MS
+      ownRestoreUntil = Date.now() + OWN_RESTORE_MS
     },
   }
 }

@@ -55,7 +55,7 @@ function setUp(mayEdit = true) {
       message: records.map((record) => ({ method, data: { blueprint_guid: 'bp', ...record } })),
     })
   return {
-    ...{ blocks, cluster, drafts, hub, notices, requests, state, user, edit, hear },
+    ...{ blocks, cluster, drafts, hub, journal, notices, requests, state, user, edit, hear },
     types: ground.types,
     readAgain: () => getActions('bp', { ...ground, isPending: drafts.isPending }),
     undo: createUndo({ ...ground, journal, drafts }),
@@ -354,23 +354,54 @@ test("what a colleague's window says in the form of a change is none", async () 
   expect(valueOf('a')).toBe('forged')
 })
 
-test('somebody else changes a held block: theirs counts, and its group goes back to what the cluster has', async () => {
-  const { edit, drafts, requests, hear, hub, notices, valueOf } = setUp()
-  for (const guid of ['a', 'b']) edit(guid, 'refused')
+test('what a colleague does to a refused block comes into the edit that is held', async () => {
+  const { edit, drafts, blocks, requests, hear, notices } = setUp()
+  edit('a', 'refused')
+  await pass()
+  await requests[0]!.fail(refusal('a'))
+  await hear('updated', 'theirs', block('a', { label: 'theirs', modified_user: 'ines' }))
+  await hear('updated', 'system', block('a', { label: 'saved' }))
+  expect([blocks.records.get('a'), [...drafts.validation.held], notices]).toMatchObject([
+    { value: 'refused', label: 'saved' },
+    ['a'],
+    [],
+  ])
+  await hear('removed', 'system', block('a'))
+  await requests[1]!.answer([{ created_by: { user: { username: 'ines' } } }])
+  expect([drafts.validation.held.size, drafts.validation.dropped]).toEqual([
+    0,
+    [{ guid: 'a', name: 'saved', by: 'ines' }],
+  ])
+  expect(notices).toEqual([expect.stringContaining('ines removed')])
+})
+
+test('after an error that is not about the blocks they go again by themselves, at last each wired group alone', async () => {
+  const { drafts, blocks, requests, hear } = setUp()
+  blocks.put([block('a', { out_pins: [wire('b', 'o', 'i')] }), block('b', { in_pins: [wire('a', 'o', 'i')] })])
+  drafts.updateActions(['a', 'b', 'c'].map((guid) => ({ ...blocks.records.get(guid)!, value: 1 })))
   await pass()
   await requests[0]!.fail(new Error('INTERNAL_ERROR'))
-  expect([drafts.validation.unreadable, drafts.isPending('a')]).toEqual([true, true])
-
-  // The echo of the operator's own save is nobody else's change.
-  hub.emit('bp:save:started')
-  await hear('updated', 'system', block('a', { value: 'saved' }))
-  expect(valueOf('a')).toBe('refused')
-
-  await hear('updated', 'theirs', block('a', { value: 'theirs', label: '<b>' }))
-  await requests[1]!.answer(block('b', { value: 'stored' }))
-  expect([valueOf('a'), valueOf('b'), requests[1]!.path]).toEqual(['theirs', 'stored', 'blueprintactions/unsaved/b'])
-  expect([drafts.validation.held.size, drafts.validation.dropped.length]).toEqual([0, 2])
-  expect(notices.some((notice) => notice.includes('and 1 more was dropped'))).toBe(true)
+  await hear('updated', 'theirs', block('c', { label: 'theirs' }))
+  await pass()
+  expect(requests[1]!.body.map(({ label, value }) => [label, value])).toEqual([
+    [undefined, 1],
+    [undefined, 1],
+    ['theirs', 1],
+  ])
+  await requests[1]!.fail(new Error('INTERNAL_ERROR'))
+  await pass(1000)
+  await requests[2]!.fail(new Error('INTERNAL_ERROR'))
+  expect([drafts.validation.unreadable, drafts.validation.held.size]).toEqual([true, 3])
+  await pass(5000)
+  await requests[3]!.fail(new Error('INTERNAL_ERROR'))
+  await requests[4]!.answer()
+  expect([requests.slice(3).map(sentIn), [...drafts.validation.held]]).toEqual([
+    ['b=1 a=1', 'c=1'],
+    ['a', 'b'],
+  ])
+  await pass(10_000)
+  await requests[5]!.answer()
+  expect([drafts.validation.unreadable, drafts.validation.held.size]).toEqual([false, 0])
 })
 
 test('a held block is put back also when the broadcast of that is faster than the answer, but not over an edit', async () => {
@@ -402,11 +433,12 @@ test('unsaved work that a restored snapshot replaces is told once, but not after
   await hear('removed', 'system', block('gone'))
   await change()
   await hear('updated', 'system', block('x'), ...restored)
+  await requests.at(-1)!.answer([{ created_by: { user: { username: 'ines' } } }])
   await change()
   hub.emit('bp:restore:started')
   await hear('updated', 'system', ...restored)
   expect([valueOf('a'), blocks.records.get('a')!.modified_user]).toEqual(['restored', undefined])
-  expect(notices).toEqual([expect.stringContaining('and 2 more was dropped')])
+  expect(notices).toEqual([expect.stringMatching(/^ines went back .* and 2 more are gone/)])
 })
 
 test('the operator hears of others once in five minutes, never of the cluster or another blueprint', async () => {
@@ -589,4 +621,91 @@ test('undo removes a wire from both blocks or from none', async () => {
   await hear('updated', 'theirs', { ...blocks.records.get('b')!, in_pins })
   undo.undoRecent()
   expect([blocks.records.get('a')!.out_pins.length, blocks.records.get('b')!.in_pins.length]).toEqual([1, 2])
+})
+
+test('an edit keeps a block that a colleague has removed, and to undo the edit removes nothing', async () => {
+  const { blocks, edit, undo, hear, requests, notices } = setUp()
+  await hear('updated', 'theirs', block('a', { is_removed: true, modified_user: 'ines' }))
+  edit('a', 1)
+  await pass()
+  expect(requests[0]!.body[0]).not.toHaveProperty('is_removed')
+  expect(notices).toEqual(['ines had removed “value_default”. Your edit keeps it.'])
+  undo.undoRecent()
+  expect(blocks.records.get('a')!.is_removed).toBeUndefined()
+})
+
+test('a wire to a block that has gone is taken out by whoever has work at its other end', async () => {
+  const { blocks, drafts, hear, requests } = setUp()
+  drafts.updateActions([
+    block('a', { out_pins: [wire('b', 'o', 'i')] }),
+    block('b', { in_pins: [wire('a', 'o', 'i')] }),
+  ])
+  await pass()
+  await requests[0]!.answer()
+  await hear('removed', 'theirs', block('b'))
+  await pass()
+  expect([blocks.records.get('a')!.out_pins, requests.at(-1)!.body]).toMatchObject([[], [{ out_pins: [] }]])
+})
+
+test('what was reset or removed while there was no connection is told once the blocks are read again', async () => {
+  const { drafts, edit, journal, requests, notices } = setUp()
+  for (const guid of ['a', 'b', 'c']) journal.savePoint.put(block(guid))
+  for (const guid of ['a', 'b', 'c']) edit(guid, 'mine')
+  await pass()
+  await requests[0]!.answer()
+  await drafts.readBetweenWrites(async () => [block('a'), block('b', { value: 'mine', label: 'saved with more' })])
+  expect(notices).toEqual([expect.stringMatching(/no connection “value_default” and 1 more was/)])
+  expect(drafts.validation.dropped.map(({ guid }) => guid)).toEqual(['a', 'c'])
+})
+
+test('a colleague resets the neighbour of a block with work of mine: their wire is on both of them again', async () => {
+  const { blocks, hear, edit, requests } = setUp()
+  const joined = [
+    block('a', { out_pins: [wire('b', 'o', 'i')] }),
+    block('b', { in_pins: [wire('a', 'o', 'i')] }),
+  ] as const
+  blocks.put(joined)
+  await hear(
+    'updated',
+    'theirs',
+    block('a', { modified_user: 'ines' }),
+    block('b', { is_removed: true, modified_user: 'ines' }),
+  )
+  edit('b', 'needed')
+  await pass()
+  await requests[0]!.answer()
+  await hear('undo', 'theirs', joined[0])
+  expect(blocks.records.get('b')).toMatchObject({ value: 'needed', in_pins: joined[1].in_pins })
+  await hear('undo', 'theirs', block('a'))
+  expect(blocks.records.get('b')!.in_pins).toEqual([])
+})
+
+test('what is added bit by bit is one step: it goes with all its wires, unless others work on it', async () => {
+  const { blocks, drafts, undo, hear, requests } = setUp()
+  const step = { description: 'Pasted 2 actions' }
+  for (const guid of ['x', 'y']) {
+    const made = drafts.storeAction({ type: 'value_default' }, step)
+    await pass(0)
+    await requests
+      .at(-1)!
+      .answer({ ...block(guid), unsaved: { ...block(guid), is_created: true, modified_user: 'me' } })
+    await made
+  }
+  const [x, y] = ['x', 'y'].map((guid) => blocks.records.get(guid)!) as [ActionRecord, ActionRecord]
+  const toX = { ...y, in_pins: [wire('x', 'o', 'i')] }
+  drafts.updateActions([{ ...x, out_pins: [wire('y', 'o', 'i')] }, toX], { step })
+  await pass()
+  await requests.at(-1)!.answer()
+  const standing = () => [...blocks.records.values()].flatMap(({ _meta, is_removed }) => (is_removed ? [] : _meta.guid))
+
+  undo.undoRecent()
+  expect([standing(), blocks.records.get('x')!.out_pins]).toEqual([['a', 'b', 'c'], []])
+  undo.redoRecent()
+  expect([standing(), blocks.records.get('y')!.in_pins]).toEqual([['a', 'b', 'c', 'x', 'y'], toX.in_pins])
+
+  await pass()
+  await requests.at(-1)!.answer()
+  await hear('updated', 'theirs', { ...blocks.records.get('y')!, label: 'Used', modified_user: 'ines' })
+  undo.undoRecent()
+  expect([standing(), blocks.records.get('y')!.in_pins]).toEqual([['a', 'b', 'c', 'y'], []])
 })

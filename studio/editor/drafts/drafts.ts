@@ -5,15 +5,17 @@ import type { Foundation } from '../foundation'
 import type { Journal } from '../journal/journal'
 import { createLifetime } from '../lifetime'
 import { createActivation } from './activation'
+import { createAuthors } from './authors'
 import { createBlueprintInfo } from './blueprint-info'
 import { createBroadcasts } from './broadcasts'
 import { createChangedElsewhere } from './changed-elsewhere'
+import { createColleagueNews } from './colleague-news'
 import { createEdits } from './edits'
 import { createHeldBlocks } from './held-blocks'
 import { createKeptEdits } from './kept-edits'
 import { createPutBack } from './put-back'
 import { createStoreAction } from './store-action'
-import { emptyValidationState, heldGuids } from './validation-state'
+import { emptyValidationState, heldGuids, refusedGuids } from './validation-state'
 import { createWrites } from './writes'
 
 export type DraftsOptions = Foundation & { journal: Pick<Journal, 'record' | 'isAsSaved'> }
@@ -30,19 +32,23 @@ export function createDrafts(options: DraftsOptions) {
 
   const validation = reactive(emptyValidationState())
   const kept = createKeptEdits({ host, user, blueprint: () => state.blueprint?._meta.guid })
+  const authors = createAuthors(options)
+  const news = createColleagueNews({ ...options, validation })
   const writes = createWrites({ ...options, validation, kept, isAtHome, isConnected: () => isConnected })
-  const edits = createEdits({ ...options, ...writes })
+  const edits = createEdits({ ...options, ...writes, news })
   const held = createHeldBlocks({ ...options, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
-  const broadcasts = createBroadcasts({ ...options, validation, writes, held, changedElsewhere })
+  const broadcasts = createBroadcasts({
+    ...{ ...options, ...edits, ...held, validation, writes, authors, news, changedElsewhere },
+  })
   const activation = createActivation({ ...options, ...edits })
   const forgetSettled = (_: unknown, before: readonly string[]) =>
     kept.forget(before.filter((guid) => !writes.isPending(guid)))
   lifetime.own(watch(() => heldGuids(validation), forgetSettled))
+  lifetime.own(authors.dispose)
 
   lifetime.follow(hub, 'connection:state', (state) => void (isConnected = state === 'open'))
   lifetime.follow(hub, 'connection:socket:changed', broadcasts.noteSocket)
-  lifetime.follow(hub, 'bp:save:started', broadcasts.noteOwnCommit)
   lifetime.follow(hub, 'bp:restore:started', broadcasts.noteOwnRestore)
   lifetime.follow(hub, 'blueprint:deactivate', activation.deactivate)
 
@@ -58,6 +64,7 @@ export function createDrafts(options: DraftsOptions) {
     isOpen = false
     const { size } = validation.held
     await writes.sendAll()
+    writes.stopRetrying()
     leaving.dispose()
     const more = (await kept.close()) ? ' They come back when you open it again.' : ''
     if (validation.held.size > size)
@@ -70,10 +77,16 @@ export function createDrafts(options: DraftsOptions) {
     ...held,
     ...activation,
     ...broadcasts,
-    ...createPutBack({ ...options, ...edits, ...held, kept, isOpen: () => isOpen }),
+    async readBetweenWrites<Rows extends readonly unknown[]>(read: () => Promise<Rows>): Promise<Rows> {
+      const rows = await writes.readBetweenWrites(read)
+      broadcasts.noteRead(rows)
+      return rows
+    },
+    othersIn: authors.othersIn,
+    ...createPutBack({ ...options, ...edits, ...news, kept, isOpen: () => isOpen }),
     validation,
     /** The operator leaves without them, knowingly. */
-    giveUpHeld: (): void => kept.forget(heldGuids(validation)),
+    giveUpRefused: (): void => kept.forget(refusedGuids(validation)),
     storeAction: createStoreAction({ ...options, isAtHome, isOpen: () => isOpen }),
     updateBlueprint: createBlueprintInfo(options),
     dispose: lifetime.dispose,

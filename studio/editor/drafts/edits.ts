@@ -1,42 +1,58 @@
 import type { Foundation } from '../foundation'
-import type { EditKind, Journal } from '../journal/journal'
+import type { EditKind, Journal, Step } from '../journal/journal'
 import type { ActionRecord, Position } from '../model/records'
+import type { ColleagueNews } from './colleague-news'
 import type { Writes } from './writes'
 
 export type EditsOptions = Pick<Foundation, 'blocks' | 'state' | 'username' | 'mayEdit'> & {
   journal: Pick<Journal, 'record' | 'isAsSaved'>
   queueChanges: Writes['queueChanges']
+  news: Pick<ColleagueNews, 'tellAll'>
 }
 
 export interface EditOptions {
   kind?: EditKind
   /** What the step is called beside undo; by default it says what was done to which fields. */
   description?: string
+  step?: Step
   /** Undo and redo themselves are no steps. */
   skipUndo?: boolean
 }
 
 /** The one way in which the operator's changes reach the canvas, the undo journal and the cluster. */
-export function createEdits({ blocks, state, username, mayEdit, journal, queueChanges }: EditsOptions) {
+export function createEdits({ blocks, state, username, mayEdit, journal, queueChanges, news }: EditsOptions) {
+  const isRemovedByOther = ({ is_removed, modified_user: by }: ActionRecord) => is_removed && by && by !== username()
+
   /** A block that is again as it was saved is nobody's change, and the cluster drops its draft. */
   function signed(edited: ActionRecord): ActionRecord {
     const { modified_user: _, ...block } = edited
     return journal.isAsSaved(block) ? block : { ...block, modified_user: username() }
   }
 
-  /** All of the blocks or none, as one step to undo. Answers whether the change was made. */
+  /**
+   * All of the blocks or none, as one step to undo. Answers whether the change was made. A block that a colleague has
+   * removed and not saved can be used by everybody else: whoever edits it keeps it, and both hear of it.
+   */
   function updateActions(changed: readonly ActionRecord[], options: EditOptions = {}): boolean {
-    const { kind = 'update', description, skipUndo = false } = options
+    const { kind = 'update', description, step, skipUndo = false } = options
     if (!changed.length || !mayEdit()) return false
     const changes = changed.flatMap((block) => {
       const before = blocks.records.get(block._meta.guid)
-      return before ? [{ before, after: signed(block) }] : []
+      if (!before) return []
+      return [{ before, after: signed(isRemovedByOther(before) ? withoutRemoval(block) : block) }]
     })
     // A block that has gone meanwhile would leave the others with half of the change.
     if (changes.length < changed.length) return false
     blocks.put(changes.map(({ after }) => after))
     queueChanges(changes)
-    if (!skipUndo) journal.record({ kind, description, changes })
+    const kept = changes.flatMap(({ before }) => (isRemovedByOther(before) ? before : []))
+    // To undo the edit is not to remove the block.
+    const done = changes.map(({ before, after }) => ({
+      before: kept.includes(before) ? withoutRemoval(before) : before,
+      after,
+    }))
+    if (!skipUndo) journal.record({ kind, description, step, changes: done })
+    news.tellAll(new Map(kept.map(({ _meta, modified_user: who }) => [_meta.guid, { kind: 'kept', who }])))
     return true
   }
 
@@ -56,6 +72,11 @@ export function createEdits({ blocks, state, username, mayEdit, journal, queueCh
       return updateActions(moved, { kind: 'move', description })
     },
   }
+}
+
+function withoutRemoval(block: ActionRecord): ActionRecord {
+  const { is_removed: _, ...kept } = block
+  return kept as ActionRecord
 }
 
 export type Edits = ReturnType<typeof createEdits>

@@ -3,11 +3,11 @@ import { isObject, messageOf } from '#libs/values'
 import type { Foundation } from '../foundation'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
-import { dismissDropped, dropHeld, heldGroupMembers, heldGuids, settleWritten } from './validation-state'
+import { dismissDropped, heldGuids, settleWritten } from './validation-state'
 import type { ValidationState } from './validation-state'
 import type { Writes } from './writes'
 
-export type HeldBlocksOptions = Pick<Foundation, 'blocks' | 'cluster' | 'notify' | 'types'> & {
+export type HeldBlocksOptions = Pick<Foundation, 'blocks' | 'cluster'> & {
   validation: ValidationState
   writes: Pick<Writes, 'bulkUpdateAction' | 'isOnItsWay' | 'sendBulkUpdate' | 'writeOf'>
 }
@@ -19,14 +19,7 @@ export const isGone = (error: unknown): boolean =>
 
 /** Blocks that the cluster refused: written again, or put back to what the cluster has. */
 export function createHeldBlocks(options: HeldBlocksOptions) {
-  const { blocks, cluster, notify, types, validation, writes } = options
-
-  /** What a sentence about the block calls it. */
-  function validationName(guid: string): string {
-    const block = blocks.records.get(guid)
-    if (!block) return 'a block'
-    return String(block.label ?? '').trim() || types.types[block.type]?.text || block.type
-  }
+  const { blocks, cluster, validation, writes } = options
 
   /** The cluster's copy: the draft where there is one. Null when it sent none; a block that is gone fails. */
   const readCoreVersion = async (guid: string): Promise<ActionRecord | null> =>
@@ -52,24 +45,7 @@ export function createHeldBlocks(options: HeldBlocksOptions) {
   }
 
   return {
-    validationName,
     readCoreVersion,
-
-    /** Somebody else has changed these blocks: theirs count, and what was held with them goes back too. */
-    async drop(guids: readonly string[]): Promise<void> {
-      const all = new Set([...guids, ...guids.flatMap((guid) => heldGroupMembers(validation, guid))])
-      const [more, what] = all.size > 1 ? [` and ${all.size - 1} more`, 'these blocks'] : ['', 'this block']
-      const name = validationName(guids[0]!)
-      notify({ text: `Your change to ${name}${more} was dropped: someone else changed ${what}.`, tone: 'yellow' })
-      for (const guid of guids) {
-        dropHeld(validation, guid, validationName(guid))
-        all.delete(guid)
-      }
-      for (const other of all) {
-        const name = validationName(other)
-        if (await restoreFromCore(other)) dropHeld(validation, other, name)
-      }
-    },
 
     async retryHeldWrites(): Promise<void> {
       writes.bulkUpdateAction(heldGuids(validation))

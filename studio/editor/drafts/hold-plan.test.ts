@@ -19,8 +19,8 @@ const flow = (text: string): ActionRecord[] =>
 const guids = (docs: readonly ActionRecord[]) => docs.map(({ _meta }) => _meta.guid).join(' ')
 
 test.each([
-  ['nobody knows which block', 'a b', unreadable, {}, 'a b', ''],
-  ['findings that name no block', 'a b', refusal(finding(null)), {}, 'a b', ''],
+  ['nobody knows which block: all, and only the wired ones together', 'a b>c c', unreadable, {}, 'a|b c', ''],
+  ['findings that name no block', 'a b', refusal(finding(null)), {}, 'a|b', ''],
   ['a chain is held whole, whichever block was refused', 'a>b b>c c d', refusal(finding('b')), {}, 'b a c', 'd'],
   ['a wire that was removed here stands on the cluster', 'a b c', refusal(finding('b')), { a: ['b'] }, 'b a', 'c'],
   ['wires to blocks outside the write hold nothing', 'a>x b>x', refusal(finding('a')), {}, 'a', 'b'],

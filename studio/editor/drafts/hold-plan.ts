@@ -23,17 +23,15 @@ export const wiredGuids = ({ in_pins, out_pins }: Pick<ActionRecord, 'in_pins' |
  */
 export function planHold(
   docs: readonly ActionRecord[],
-  { kind, findings }: RefusalReading,
+  { findings }: Pick<RefusalReading, 'findings'>,
   peersOf: (guid: string) => readonly string[],
 ): HoldPlan {
   const hasTwice = findings.some(({ code }) => code === 'duplicate_guid')
   const copies = hasTwice ? mergeCopies(docs) : docs
-  const refused = new Set(findings.flatMap(({ guid, code }) => (code === 'duplicate_guid' || !guid ? [] : guid)))
-  if (kind === 'validation' && !refused.size && hasTwice) return { resend: [], hold: [], groups: [], merged: copies }
-  if (kind !== 'validation' || !refused.size) {
-    const all = [...new Set(docs.flatMap(({ _meta }) => _meta?.guid || []))]
-    return { resend: [], hold: all, groups: all.length ? [all] : [], merged: null }
-  }
+  const named = findings.flatMap(({ guid, code }) => (code === 'duplicate_guid' || !guid ? [] : guid))
+  if (!named.length && hasTwice) return { resend: [], hold: [], groups: [], merged: copies }
+  // It may be any of them.
+  const refused = new Set(named.length ? named : copies.flatMap(({ _meta }) => _meta?.guid || []))
 
   const neighbours = wiring(copies, peersOf)
   const held = new Set<string>()

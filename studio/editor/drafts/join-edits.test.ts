@@ -6,6 +6,8 @@ import { joinEdits } from './join-edits'
 const [b, c, d] = ['b', 'c', 'd'].map((guid) => wire(guid, 'o', guid)) as [PinEntry, PinEntry, PinEntry]
 const x = (value: unknown) => ({ in_id: 'x', value })
 
+const own = (...ids: string[]) => ({ custom_pins: ids.map((id) => ({ id, type: 'value' })) })
+
 const cases: [name: string, fields: [base: object, here: object, theirs: object], joined: Partial<ActionRecord>][] = [
   ['fields of both', [{}, { value: 1 }, { label: 'l' }], { value: 1, label: 'l' }],
   ['the field from here', [{ value: 0 }, { value: 1 }, { value: 2 }], { value: 1 }],
@@ -13,9 +15,25 @@ const cases: [name: string, fields: [base: object, here: object, theirs: object]
   ['wires of both', [{ out_pins: [b] }, { out_pins: [b, c] }, { out_pins: [b, d] }], { out_pins: [b, d, c] }],
   ['the same wire once', [{}, { out_pins: [b] }, { out_pins: [b] }], { out_pins: [b] }],
   ['no wire that either cut', [{ out_pins: [b, c, d] }, { out_pins: [c, d] }, { out_pins: [b, c] }], { out_pins: [c] }],
+  ['the pins that either gave it', [own('a', 'b'), own('b', 'c'), own('a', 'b', 'd')], own('b', 'd', 'c')],
   ['one entry for a pin', [{ in_pins: [x(0)] }, { in_pins: [x(1)] }, { in_pins: [x(2), b] }], { in_pins: [b, x(1)] }],
 ]
 test.each(cases)('two edits of one block leave %s', (_, fields, joined) => {
   const [base, here, theirs] = fields.map((own) => block('a', own)) as [ActionRecord, ActionRecord, ActionRecord]
   expect(joinEdits(base, here, theirs)).toMatchObject(joined)
+})
+
+const custom_pins = [{ id: 'result', type: 'value' }]
+const wired = { custom_pins, out_pins: [b] }
+const removed = { is_removed: true, out_pins: [] }
+
+test.each<[string, here: object, theirs: object, isKept: boolean]>([
+  ['removed there while it is edited here', { ...wired, value: 1 }, removed, true],
+  ['removed here while it is edited there', removed, { ...wired, value: 1 }, true],
+  ['removed here while an earlier edit is saved', removed, wired, false],
+  ['removed here while its neighbour is removed', removed, { custom_pins, out_pins: [] }, false],
+])('a block that is %s', (_, here, theirs, isKept) => {
+  const joined = joinEdits(block('a', wired), block('a', here), block('a', theirs))
+  expect([joined.is_removed !== true, joined.out_pins]).toEqual([isKept, []])
+  if (isKept) expect(joined).toMatchObject({ value: 1, custom_pins })
 })

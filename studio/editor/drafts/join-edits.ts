@@ -1,22 +1,54 @@
-import { diffFields, isSameValue } from '../journal/fields'
-import type { ActionRecord, PinEntry, Side } from '../model/records'
+import { isObject } from '#libs/values'
+import { diffFields, isSameValue, isSameWork } from '../journal/fields'
+import type { ActionRecord, PinDef, PinEntry, Side } from '../model/records'
 
 /**
  * The block as somebody else left it, with what was done here on top. `base` is the copy that both began from. Of two
  * values for the same field the one from here counts.
  */
 export function joinEdits(base: ActionRecord, here: ActionRecord, theirs: ActionRecord): ActionRecord {
+  if (!base.is_removed && !here.is_removed !== !theirs.is_removed && (theirs.is_removed || isWorkOn(base, theirs)))
+    return joinEdits(base, withoutRemoval(base, here), withoutRemoval(base, theirs))
   const fields = diffFields(base, here).map(({ key, newValue }) => {
     const side = key === 'in_pins' ? 'in' : key === 'out_pins' ? 'out' : null
-    return [key, side ? joinPins(side, base, here, theirs) : newValue]
+    if (side) return [key, joinPins(side, base, here, theirs)]
+    const lists = [base[key], here[key], theirs[key]].map((list) => list ?? [])
+    const areOfBoth = !isSameValue(base[key], theirs[key]) && lists.every(isPinList)
+    return [key, areOfBoth ? joinOwnPins(lists as PinLists) : newValue]
   })
   return { ...theirs, ...Object.fromEntries(fields), modified_user: here.modified_user ?? theirs.modified_user }
+}
+
+/** Who edits a block in the moment in which somebody else removes it keeps it. The wires of its neighbours are gone. */
+function withoutRemoval({ custom_pins }: ActionRecord, block: ActionRecord): ActionRecord {
+  if (!block.is_removed) return block
+  const { is_removed: _, ...kept } = block
+  return { ...kept, ...(custom_pins && { custom_pins }) } as ActionRecord
+}
+
+/** A save changes nothing, and a block that only lost a wire was not what its author cared for. */
+const isWorkOn = (base: ActionRecord, copy: ActionRecord): boolean =>
+  !isSameWork({ ...base, in_pins: [], out_pins: [] }, { ...copy, in_pins: [], out_pins: [] }) ||
+  [...copy.in_pins, ...copy.out_pins].some((entry) => !isIn([...base.in_pins, ...base.out_pins], entry))
+
+const isIn = (pins: readonly PinEntry[], entry: PinEntry): boolean => pins.some((other) => isSameValue(other, entry))
+
+type PinLists = [base: readonly PinDef[], here: readonly PinDef[], theirs: readonly PinDef[]]
+
+const isPinList = (list: unknown): boolean =>
+  Array.isArray(list) && list.every((pin) => isObject(pin) && pin.id !== undefined)
+
+/** Pins that a block was given, as the values that a function returns: those that either added stay. */
+function joinOwnPins([base, here, theirs]: PinLists): PinDef[] {
+  const [before, own, others] = [base, here, theirs].map((pins) => new Map(pins.map((pin) => [pin.id, pin])))
+  const isOwnChange = (id: PinDef['id']) => !isSameValue(before!.get(id), own!.get(id))
+  const left = theirs.flatMap((pin) => (isOwnChange(pin.id) ? (own!.get(pin.id) ?? []) : pin))
+  return [...left, ...here.filter(({ id }) => !others!.has(id) && isOwnChange(id))]
 }
 
 /** Wires of both stay: each stands on another block too. An in-pin has room for one. */
 function joinPins(side: Side, ...blocks: [base: ActionRecord, here: ActionRecord, theirs: ActionRecord]): PinEntry[] {
   const [base, here, theirs] = blocks.map((block) => block[`${side}_pins`])
-  const isIn = (pins: readonly PinEntry[], entry: PinEntry) => pins.some((other) => isSameValue(other, entry))
   const added = here!.filter((entry) => !isIn(base!, entry))
   const isTaken = (entry: PinEntry) =>
     side === 'in' ? added.some(({ in_id }) => in_id === entry.in_id) : isIn(added, entry)

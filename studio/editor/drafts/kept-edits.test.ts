@@ -12,7 +12,8 @@ import { createDrafts } from './drafts'
 
 const HOST = 'cluster.example'
 const DATABASE = `kelm-kept-edits-${HOST}`
-const refuse = () => Promise.reject(new Error('INTERNAL_ERROR'))
+const items = ['a', 'b'].map((guid) => ({ guid, errors: [{ code: 'invalid_pin' }] }))
+const refuse = () => Promise.reject(Object.assign(new Error(), { error: 'VALIDATION_FAILED', items }))
 
 /** Names of the locks that a page holds. */
 const locked = new Set<string>()
@@ -126,7 +127,7 @@ test('edits stay with their window while it is there, with their user and with t
 })
 
 test('what was reset, or given up on leaving, does not come back', async () => {
-  for (const end of ['resetHeldBlocks', 'giveUpHeld'] as const) {
+  for (const end of ['resetHeldBlocks', 'giveUpRefused'] as const) {
     const page = await open([a], { answer: refuse })
     page.drafts.updateActionWithData({ ...a, value: 1 })
     await page.drafts.drain()

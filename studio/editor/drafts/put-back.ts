@@ -2,13 +2,13 @@ import type { Foundation } from '../foundation'
 import { isSameValue, type FieldChange } from '../journal/fields'
 import { takeBack, type Changed } from '../journal/take-back'
 import type { ActionRecord } from '../model/records'
+import type { ColleagueNews } from './colleague-news'
 import type { Edits } from './edits'
-import type { HeldBlocks } from './held-blocks'
 import type { KeptEdits } from './kept-edits'
 
 export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'notify'> &
   Pick<Edits, 'updateActions'> &
-  Pick<HeldBlocks, 'validationName'> & {
+  Pick<ColleagueNews, 'validationName'> & {
     kept: Pick<KeptEdits, 'takeOver'>
     /** The page is still there. */
     isOpen(): boolean

@@ -1,5 +1,6 @@
 import { isNoAnswer } from '#core/cluster-rest'
 import type { Foundation } from '../foundation'
+import type { Journal, Step } from '../journal/journal'
 import { readBlock } from '../model/read-block'
 import { CENTER_POINT, type ActionRecord } from '../model/records'
 import { notifyRefusal } from './refusal-notice'
@@ -12,6 +13,7 @@ export type StoreActionOptions = Pick<
   Foundation,
   'blocks' | 'canEdit' | 'cluster' | 'notify' | 'state' | 'types' | 'username'
 > & {
+  journal: Pick<Journal, 'record'>
   isAtHome(): boolean
   /** The page is still there. */
   isOpen(): boolean
@@ -28,7 +30,7 @@ function ownSettings({ type, group, searchvalue }: UnstoredAction): Partial<Acti
 
 /** Creates a block as a draft. The canvas shows it as the cluster answered, not as it was sent. */
 export function createStoreAction(options: StoreActionOptions) {
-  const { blocks, canEdit, cluster, notify, state, types, username, isAtHome, isOpen } = options
+  const { blocks, canEdit, cluster, journal, notify, state, types, username, isAtHome, isOpen } = options
 
   /** Of the blocks that the cluster has and the canvas didn't have: the one that was asked for, if it was made. */
   async function findStored(body: Partial<ActionRecord>, known: ReadonlySet<string>): Promise<unknown> {
@@ -57,7 +59,10 @@ export function createStoreAction(options: StoreActionOptions) {
   }
 
   /** Nothing for who may not edit. Rejects when the cluster refuses, after telling the operator. */
-  return async function storeAction(block: UnstoredAction): Promise<ActionRecord | undefined> {
+  return async function storeAction(
+    block: UnstoredAction,
+    step: Step = { description: 'Created action' },
+  ): Promise<ActionRecord | undefined> {
     const { blueprint } = state
     if (!canEdit() || !blueprint) return undefined
     const { _meta: _, searchvalue: _searched, ...fields } = block
@@ -76,6 +81,8 @@ export function createStoreAction(options: StoreActionOptions) {
       // Its broadcast may have come first, and the operator may have gone on from there.
       const { guid } = stored._meta
       if (!blocks.records.has(guid)) blocks.put([stored])
+      // To undo it is to remove the block.
+      journal.record({ kind: 'create', changes: [{ before: { ...stored, is_removed: true }, after: stored }], step })
       return blocks.records.get(guid)
     } catch (error) {
       notifyRefusal(notify, error, 'The block could not be added')

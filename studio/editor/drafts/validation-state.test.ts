@@ -3,7 +3,7 @@ import { block, wire } from '../test-blocks'
 import { makeFinding, type RefusalReading, type ValidationFinding } from '../model/findings'
 import * as validation from './validation-state'
 
-const { emptyValidationState, heldGroupMembers, markHeld, settleWritten, markChecked, dropHeld } = validation
+const { emptyValidationState, heldGroupMembers, markHeld, settleWritten, markChecked, dropChange } = validation
 
 const finding = (guid: string, grade: ValidationFinding['grade'] = 'error') =>
   makeFinding({ grade, source: 'shape', guid, code: grade })
@@ -28,9 +28,10 @@ test('groups that meet become one; who leaves has none', () => {
   const state = held(['a', 'b'], ['c', 'd'])
   validation.joinGroup(state, ['b', 'c'])
   expect(heldGroupMembers(state, 'd')).toEqual(['d', 'a', 'b', 'c'])
-  dropHeld(state, 'd', 'the name')
+  const dropped = { guid: 'd', name: 'the name', by: 'ines' }
+  dropChange(state, dropped)
   expect([heldGroupMembers(state, 'd'), heldGroupMembers(state, 'a')]).toEqual([['d'], ['a', 'b', 'c']])
-  expect(state.dropped).toEqual([{ guid: 'd', name: 'the name' }])
+  expect(state.dropped).toEqual([dropped])
   validation.dismissDropped(state, 'd')
   expect(state.dropped).toEqual([])
 })
@@ -41,7 +42,7 @@ test('a refusal that names no block marks none, and ends with the last held bloc
   expect([marks(state), state.unreadable]).toEqual([{}, true])
   settleWritten(state, [a], [])
   expect(state.unreadable).toBe(true)
-  dropHeld(state, 'b', 'b')
+  dropChange(state, { guid: 'b', name: 'b', by: 'ines' })
   expect([state.unreadable, state.held.size]).toEqual([false, 0])
 })
 

@@ -9,6 +9,14 @@ export interface BlockMark {
   readonly findings: readonly ValidationFinding[]
 }
 
+export interface Dropped {
+  readonly guid: string
+  /** What the block was called then. */
+  readonly name: string
+  /** Whose change took its place. */
+  readonly by: string
+}
+
 /** What the cluster holds against the blocks of one open blueprint. Changed only in place, by the operations below. */
 export interface ValidationState {
   readonly marks: Map<string, BlockMark>
@@ -16,8 +24,8 @@ export interface ValidationState {
   readonly held: Set<string>
   /** A write was refused without saying which block. */
   unreadable: boolean
-  /** Held changes that gave way to somebody else's, with the name the block had then. */
-  dropped: { readonly guid: string; readonly name: string }[]
+  /** Unsaved work that gave way to somebody else's. */
+  dropped: Dropped[]
   /** Held blocks with the same number are written, put back and dropped together. */
   readonly groups: Map<string, number>
   nextGroup: number
@@ -32,6 +40,14 @@ export const emptyValidationState = (): ValidationState => ({
 })
 
 export const heldGuids = ({ held }: ValidationState): string[] => [...held]
+
+/** Held although nothing is known against them: the cluster failed. */
+export const faultlessGuids = ({ held, marks }: ValidationState): string[] =>
+  [...held].filter((guid) => marks.get(guid)?.tone !== 'red')
+
+/** Held for a fault, of their own or of a block that they are wired to. */
+export const refusedGuids = ({ held, marks }: ValidationState): string[] =>
+  [...held].filter((guid) => marks.get(guid)?.tone === 'red')
 
 export function setMark(state: ValidationState, guid: string, tone: BlockMark['tone'], findings: Findings): void {
   state.marks.set(guid, { tone, findings })
@@ -114,12 +130,11 @@ export function markChecked(state: ValidationState, checkedGuids: readonly strin
   }
 }
 
-/** Somebody else has changed a held block: theirs is shown, and the operator hears of it. */
-export function dropHeld(state: ValidationState, guid: string, name: string): void {
-  if (!state.held.has(guid)) return
-  release(state, guid)
-  clearMark(state, guid)
-  state.dropped.push({ guid, name })
+/** Somebody else's change has taken the place of the operator's, who hears of it. */
+export function dropChange(state: ValidationState, dropped: Dropped): void {
+  if (state.held.has(dropped.guid)) clearMark(state, dropped.guid)
+  release(state, dropped.guid)
+  state.dropped.push(dropped)
   endUnreadable(state)
 }
 

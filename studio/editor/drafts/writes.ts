@@ -1,3 +1,4 @@
+import { Auth } from '#core/auth'
 import { isNoAnswer, NoAnswerError } from '#core/cluster-rest'
 import { Logger } from '#core/logger'
 import { messageOf } from '#libs/values'
@@ -13,7 +14,7 @@ import { findingsFromRefusal, findingsFromWriteResult } from '../model/findings'
 import { planHold, wiredGuids } from './hold-plan'
 import { joinEdits } from './join-edits'
 import type { KeptEdits } from './kept-edits'
-import { heldGroupMembers, markHeld, settleWritten, type ValidationState } from './validation-state'
+import { faultlessGuids, heldGroupMembers, markHeld, settleWritten, type ValidationState } from './validation-state'
 
 const PATH = 'blueprintactions/bulkunsaved'
 const PAUSE_MS = 500
@@ -21,6 +22,8 @@ const PAUSE_MS = 500
 const PATIENCE_MS = 20_000
 /** The cluster looks at each block first, and at the wires between them only when nothing else is wrong. */
 const RESENDS = 2
+/** After a failure that isn't about the blocks. Doubled as long as it lasts. */
+const [RETRY_MS, LONGEST_RETRY_MS] = [5000, 60_000]
 
 const log = new Logger('BlueprintView')
 
@@ -47,8 +50,12 @@ export function createWrites(options: WritesOptions) {
   /** The write that is on its way, and whoever waits for its end. */
   let last: Promise<void> = Promise.resolve()
   let pause: ReturnType<typeof setTimeout> | undefined
+  let retry: ReturnType<typeof setTimeout> | undefined
+  let retryPause = RETRY_MS
   let patience = PATIENCE_MS
   let isAnswered = true
+  /** From then on the cluster refuses whatever this page asks: what waits is for the next one. */
+  let hasSessionEnded = false
   /** How the cluster has the blocks that are ahead of it here. */
   const coreCopies = new Map<string, ActionRecord>()
   /** The newest write that carried each block. */
@@ -59,6 +66,7 @@ export function createWrites(options: WritesOptions) {
   const judged = createListeners<[guids: readonly string[]]>()
 
   const peersOf = (guid: string) => wiredGuids(coreCopies.get(guid) ?? { in_pins: [], out_pins: [] })
+  const canSend = () => isConnected() && isAtHome() && !hasSessionEnded
   const isOnItsWay = (guid: string): boolean => waiting.has(guid) || sent.has(guid)
   const isPending = (guid: string): boolean => isOnItsWay(guid) || validation.held.has(guid)
 
@@ -76,21 +84,27 @@ export function createWrites(options: WritesOptions) {
 
   async function write(): Promise<void> {
     if (!waiting.size) return
-    if (!isConnected() || !isAtHome()) {
-      isAnswered = false
-      return queue([])
-    }
-    let copies = takeWaiting()
-    for (let resends = 0; copies.length; resends++) {
+    if (canSend()) return deliver(takeWaiting([...waiting.keys()]))
+    isAnswered = false
+    queue([])
+  }
+
+  async function deliver(copies: ActionRecord[], resends = 0): Promise<void> {
+    for (; copies.length; resends++) {
       sent = new Map(copies.map((copy) => [copy._meta.guid, copy]))
       writeSeq++
       for (const guid of sent.keys()) writeOf.set(guid, writeSeq)
       copies = await patiently(send(copies)).then(
         (result) => accepted(copies, result),
-        (error) => (isNoAnswer(error) ? unanswered(copies) : refused(copies, error, resends)),
+        (error) => (isNoAnswer(error) || endsSession(error) ? unanswered(copies) : refused(copies, error, resends)),
       )
     }
     sent = new Map()
+  }
+
+  function endsSession(error: unknown): boolean {
+    hasSessionEnded ||= Auth.isDeadTokenError(error) || messageOf(error) === 'SCOPE_ACCESS_FORBIDDEN'
+    return hasSessionEnded
   }
 
   function send(copies: readonly ActionRecord[]): Promise<unknown> {
@@ -98,18 +112,19 @@ export function createWrites(options: WritesOptions) {
     return cluster.request('PUT', PATH, { body: copies.map(cleanForWrite) })
   }
 
-  /** Held blocks go with all that is held with them. */
-  function takeWaiting(): ActionRecord[] {
+  /** As they are now. Held blocks go with all that is held with them. */
+  function takeWaiting(wanted: readonly string[]): ActionRecord[] {
     const together = (guid: string) => (validation.held.has(guid) ? heldGroupMembers(validation, guid) : guid)
-    const guids = new Set([...waiting.keys()].flatMap(together))
-    const copies = [...guids].flatMap((guid) => waiting.get(guid) ?? blocks.records.get(guid) ?? [])
-    waiting.clear()
+    const guids = new Set(wanted.flatMap(together))
+    const copies = [...guids].flatMap((guid) => waiting.get(guid) ?? sent.get(guid) ?? blocks.records.get(guid) ?? [])
+    for (const guid of guids) waiting.delete(guid)
     return copies
   }
 
   function accepted(copies: ActionRecord[], result: unknown): ActionRecord[] {
     isAnswered = true
     patience = PATIENCE_MS
+    retryPause = RETRY_MS
     const findings = findingsFromWriteResult(result, copies)
     const isJudged = findings.length || copies.some(({ _meta }) => validation.marks.has(_meta.guid))
     settleWritten(validation, copies, findings)
@@ -133,18 +148,37 @@ export function createWrites(options: WritesOptions) {
     return []
   }
 
-  /** Answers what can go again without the others: nothing once that doesn't help. */
-  function refused(copies: ActionRecord[], error: unknown, resends: number): ActionRecord[] {
+  /** Answers what can go again: all of it where the cluster itself failed, or what wasn't refused. */
+  async function refused(copies: ActionRecord[], error: unknown, resends: number): Promise<ActionRecord[]> {
     isAnswered = true
     const reading = findingsFromRefusal(error, copies)
-    const plan = planHold(copies, reading, peersOf)
-    const rest = plan.merged ?? plan.resend
-    const isLast = resends === RESENDS || (resends > 0 && rest.length === copies.length)
-    const hold = isLast ? copies.map(({ _meta }) => _meta.guid) : plan.hold
+    if (reading.kind === 'unreadable' && resends < RESENDS) {
+      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS * 2 ** resends))
+      return takeWaiting([...sent.keys()])
+    }
+    let plan = planHold(copies, reading, peersOf)
+    const isNoHelp = resends > 0 && (plan.merged ?? plan.resend).length === copies.length
+    if (resends >= RESENDS || isNoHelp) plan = planHold(copies, { findings: [] }, peersOf)
     const found = `${reading.findings.length} finding(s), holding`
-    log.warn('Core refused a canvas write:', messageOf(error), found, hold.length, 'block(s)')
-    markHeld(validation, reading, hold, copies, isLast ? [hold] : plan.groups)
-    return isLast ? [] : [...rest]
+    log.warn('Core refused a canvas write:', messageOf(error), found, plan.hold.length, 'block(s)')
+    markHeld(validation, reading, plan.hold, copies, plan.groups)
+    if (reading.kind === 'unreadable') retryLater()
+    return [...(plan.merged ?? plan.resend)]
+  }
+
+  function retryLater(): void {
+    clearTimeout(retry)
+    retry = setTimeout(retryFaultless, retryPause)
+    retryPause = Math.min(2 * retryPause, LONGEST_RETRY_MS)
+  }
+
+  /** Each group goes alone, so that one that breaks the cluster holds up no other. */
+  function retryFaultless(): void {
+    const guids = faultlessGuids(validation)
+    if (guids.length && (isReadOnly.value || !canSend())) return retryLater()
+    const oneOfEach = new Map(guids.map((guid) => [validation.groups.get(guid) ?? guid, guid]))
+    for (const guid of oneOfEach.values())
+      last = last.then(() => (validation.held.has(guid) ? deliver(takeWaiting([guid]), RESENDS) : undefined))
   }
 
   /** The cluster has a copy that isn't from here. An edit that it lacks takes in what others did, as it goes whole. */
@@ -210,11 +244,11 @@ export function createWrites(options: WritesOptions) {
       return isAnswered
     },
 
-    /** Ends when nothing waits any more: without a connection, when there is one again. */
+    /** Ends when nothing waits any more, or can be sent any more: without a connection, when there is one again. */
     async sendAll(): Promise<void> {
       for (;;) {
         await sendBulkUpdate()
-        if (!waiting.size) return
+        if (!waiting.size || hasSessionEnded) return
         await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
       }
     },
@@ -224,10 +258,13 @@ export function createWrites(options: WritesOptions) {
      * the page stay, the usual write follows.
      */
     flush(): void {
-      if (!waiting.size || !isAtHome() || !isConnected()) return
+      if (!waiting.size || !canSend()) return
       if (sent.size) send([...waiting.values()]).catch(() => {})
       else void sendBulkUpdate()
     },
+
+    hasSessionEnded: (): boolean => hasSessionEnded,
+    stopRetrying: (): void => clearTimeout(retry),
 
     /** Changes that would be lost if the window closed now. */
     hasUnsent: (): boolean => waiting.size + sent.size > 0,

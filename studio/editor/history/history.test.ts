@@ -178,7 +178,8 @@ test('reset ends what the cluster refused, and changes nothing while the last ed
   const write = { method: 'PUT', path: 'blueprintactions/bulkunsaved', times: 1 }
   mine.edit(guid, { label: 'accepted' })
   await mine.drafts.drain()
-  await play(server.url, 'fail', { ...write, code: 'INTERNAL_ERROR' })
+  const items = [{ index: 0, errors: [{ code: 'invalid_pin' }] }]
+  await play(server.url, 'fail', { ...write, code: 'VALIDATION_FAILED', fields: { items } })
   mine.edit(guid, { label: 'refused' })
   await mine.drafts.drain()
   expect(mine.drafts.validation.held.size).toBe(1)

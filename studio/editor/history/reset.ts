@@ -55,3 +55,9 @@ export function createReset(options: ResetOptions) {
 
   return { reset, resettingActions }
 }
+
+/** Whose work goes with the operator's own: a draft is reset whole, whoever had a hand in it. */
+export function othersWorkText(others: ReadonlyMap<string, number>): string {
+  const whose = [...others].map(([user, count]) => `by ${user} on ${count} ${count === 1 ? 'block' : 'blocks'}`)
+  return whose.length ? `Unsaved changes to the same blocks go too: ${whose.join(', ')}.` : ''
+}

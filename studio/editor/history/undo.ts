@@ -2,14 +2,32 @@ import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import type { Journal } from '../journal/journal'
 import { reversed, takeBack } from '../journal/take-back'
+import type { ActionRecord } from '../model/records'
+import { wiredGuids, withoutWiresTo } from '../model/wires'
 
 type UndoOptions = Pick<Foundation, 'blocks' | 'mayEdit' | 'notify'> & {
   journal: Pick<Journal, 'next' | 'move'>
-  drafts: Pick<Drafts, 'updateActions'>
+  drafts: Pick<Drafts, 'othersIn' | 'updateActions'>
 }
 
 /** Takes steps back and does them again, as edits like any other. */
 export function createUndo({ blocks, mayEdit, notify, journal, drafts }: UndoOptions) {
+  const isShared = (guid: string) => drafts.othersIn([guid]).size > 0
+
+  /** A block that goes takes its wires along, also those that were made since. */
+  function withoutLooseWires(changed: readonly ActionRecord[]): readonly ActionRecord[] {
+    const isGoing = ({ _meta, is_removed }: ActionRecord) => is_removed && !blocks.records.get(_meta.guid)?.is_removed
+    const gone = new Set(changed.filter(isGoing).map(({ _meta }) => _meta.guid))
+    const next = new Map(changed.map((block) => [block._meta.guid, block]))
+    for (const [guid, block] of gone.size ? blocks.records : []) {
+      const now = next.get(guid) ?? block
+      const wired = wiredGuids(now)
+      if (gone.has(guid)) next.set(guid, withoutWiresTo(new Set(wired), now))
+      else if (wired.some((other) => gone.has(other))) next.set(guid, withoutWiresTo(gone, now))
+    }
+    return [...next.values()]
+  }
+
   /** Steps of which nothing stands any more are passed over at once, but what lies behind them needs another press. */
   function apply(direction: 'undo' | 'redo'): void {
     let step = journal.next(direction)
@@ -17,7 +35,8 @@ export function createUndo({ blocks, mayEdit, notify, journal, drafts }: UndoOpt
     let isStale = false
     while (step) {
       const operations = direction === 'undo' ? step.operations : step.operations.map(reversed)
-      const { blocks: changed, isWhole } = takeBack(operations, blocks.records)
+      const { blocks: taken, isWhole } = takeBack(operations, blocks.records, isShared)
+      const changed = withoutLooseWires(taken)
       if (changed.length && isStale) break
       const { description } = step
       if (changed.length && !drafts.updateActions(changed, { description, skipUndo: true })) return

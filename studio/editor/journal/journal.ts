@@ -7,11 +7,18 @@ import { createSavePoint } from './save-point'
 
 export type EditKind = 'create' | 'delete' | 'update' | 'move' | 'connect'
 
+/** What the operator did at once and the page does bit by bit: all edits that carry it are one step to undo. */
+export interface Step {
+  readonly description: string
+}
+
 /** One thing that the operator did, whatever number of blocks it changed. */
 export interface Edit {
   readonly kind: EditKind
   /** Shown beside undo; by default it says what was done to which fields. */
   readonly description?: string
+  /** In place of a step of its own. */
+  readonly step?: Step
   /** One may be of a kind of its own. */
   readonly changes: readonly { readonly before: ActionRecord; readonly after: ActionRecord; readonly kind?: EditKind }[]
 }
@@ -44,6 +51,8 @@ const EMPTY: JournalContent = { transactions: [], currentIndex: -1 }
 /** What the operator did, and what of it is saved. It changes no block: `undo.ts` does. */
 export function createJournal() {
   let content = EMPTY
+  /** As it was last recorded. */
+  const begun = new WeakMap<Step, RevisionTransaction>()
   const changed = createListeners<[]>()
   const savePoint = createSavePoint()
   const revisionState = shallowReactive({
@@ -78,7 +87,7 @@ export function createJournal() {
     savePoint,
     isAsSaved: savePoint.isAsSaved,
 
-    record({ kind, description, changes }: Edit): void {
+    record({ kind, description, changes, step: whole }: Edit): void {
       const operations = changes
         .map(({ before, after, kind: type = kind }) => ({
           type,
@@ -88,14 +97,22 @@ export function createJournal() {
         .filter((operation) => operation.changes.length)
       if (!operations.length) return
       const steps = inForce(content)
-      const step = {
-        id: crypto.randomUUID(),
-        // The database gives the steps back in this order.
-        timestamp: Math.max(Date.now(), (steps.at(-1)?.timestamp ?? 0) + 1),
-        description: description ?? describeOperations(operations),
-        operations,
-      }
-      becomeNewest([...steps, step], steps.length)
+      const id = crypto.randomUUID()
+      const earlier = whole && begun.get(whole)
+      const at = earlier ? steps.indexOf(earlier) : -1
+      const step =
+        earlier && at >= 0
+          ? { ...earlier, id, operations: joinOperations(earlier.operations, operations) }
+          : {
+              id,
+              // The database gives the steps back in this order.
+              timestamp: Math.max(Date.now(), (steps.at(-1)?.timestamp ?? 0) + 1),
+              description: whole?.description ?? description ?? describeOperations(operations),
+              operations,
+            }
+      if (whole) begun.set(whole, step)
+      if (at >= 0) becomeNewest(steps.with(at, step), steps.length - 1)
+      else becomeNewest([...steps, step], steps.length)
     },
 
     /** The step to take back or to do again. */
@@ -119,6 +136,25 @@ export function createJournal() {
     content: () => content,
     onChange: changed.add,
   }
+}
+
+/** Of each field the first value before and the last one after. */
+function joinOperations(
+  before: readonly RevisionOperation[],
+  more: readonly RevisionOperation[],
+): readonly RevisionOperation[] {
+  const joined = new Map(before.map((operation) => [operation.actionGuid, operation]))
+  for (const operation of more) {
+    const earlier = joined.get(operation.actionGuid)
+    const changes = new Map(earlier?.changes.map((change) => [change.key, change]))
+    for (const change of operation.changes)
+      changes.set(change.key, {
+        ...change,
+        ...(changes.has(change.key) && { previousValue: changes.get(change.key)!.previousValue }),
+      })
+    joined.set(operation.actionGuid, { ...(earlier ?? operation), changes: [...changes.values()] })
+  }
+  return [...joined.values()]
 }
 
 export type Journal = ReturnType<typeof createJournal>

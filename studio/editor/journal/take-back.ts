@@ -13,24 +13,33 @@ const isAboutPins = ({ key }: FieldChange) => key.endsWith('pins')
 /**
  * The blocks with a step's changes taken back, as far as they still stand. A field that somebody changed since stays as
  * it is. Where that is a list of pins, or the block was removed, all its pins stay, and so do the wires of other blocks
- * to it: a wire stands on both of its blocks or on none.
+ * to it: a wire stands on both of its blocks or on none. A new block stays once others have unsaved work in it.
  */
-export function takeBack(operations: readonly Changed[], records: ReadonlyMap<string, ActionRecord>) {
+export function takeBack(
+  operations: readonly Changed[],
+  records: ReadonlyMap<string, ActionRecord>,
+  isShared: (guid: string) => boolean = () => false,
+) {
+  const isNeeded = ({ actionGuid, changes }: Changed) =>
+    isShared(actionGuid) && changes.some(({ key, previousValue }) => key === 'is_removed' && previousValue === true)
   const stands = (block: ActionRecord | undefined, { key, newValue }: FieldChange) =>
     block !== undefined && isSameValue(block[key], newValue)
   const stuck = new Set<string>()
-  for (const { actionGuid, changes } of operations) {
+  for (const operation of operations) {
+    const { actionGuid, changes } = operation
     const block = records.get(actionGuid)
     const isRemovedSince = block?.is_removed && !changes.some(({ key }) => key === 'is_removed')
     const pins = changes.filter(isAboutPins)
-    if (isRemovedSince || !pins.every((change) => stands(block, change))) stuck.add(actionGuid)
+    if (isNeeded(operation) || isRemovedSince || !pins.every((change) => stands(block, change))) stuck.add(actionGuid)
   }
   const isStuck = ({ action_guid = '' }: PinEntry) => stuck.has(action_guid)
 
   let isWhole = true
-  const blocks = operations.flatMap(({ actionGuid, changes }) => {
+  const blocks = operations.flatMap((operation) => {
+    const { actionGuid, changes } = operation
     const block = records.get(actionGuid)
-    const free = changes.filter((change) => (isAboutPins(change) ? !stuck.has(actionGuid) : stands(block, change)))
+    const isFree = (change: FieldChange) => (isAboutPins(change) ? !stuck.has(actionGuid) : stands(block, change))
+    const free = isNeeded(operation) ? [] : changes.filter(isFree)
     if (free.length < changes.length) isWhole = false
     if (!block) return []
     const fields: Record<string, unknown> = { ...block }

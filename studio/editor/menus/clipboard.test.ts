@@ -25,7 +25,7 @@ function setUp(records: readonly ActionRecord[], options: Partial<ClipboardOptio
   })
   const updateActions = vi.fn((changed: readonly ActionRecord[]) => (blocks.put(changed), true))
   const clipboard = createClipboard({
-    ...{ blocks, selection, storage, mayEdit: () => true, notify: vi.fn() },
+    ...{ blocks, selection, storage, mayEdit: () => true, notify: vi.fn(), username: () => 'me' },
     types: { types: { value_default: type([], []), refused: type([], []), old: type([], [], { deprecated: true }) } },
     cluster: { request: vi.fn(async () => ({ ...block('f'), is_public: true })) as never },
     canvas: { pointer: { last: null } },
@@ -56,7 +56,7 @@ test('blocks are pasted elsewhere with the wires among them, in one write', asyn
     { ...block('new1'), position: [2201, 1300], in_pins: [literal, wire('new2', 'o', 'i')] },
     { ...block('new2'), position: [2001, 1000], out_pins: [wire('new1', 'o', 'i')] },
   ])
-  expect(storeAction.mock.calls.flat().filter((sent) => '_meta' in sent || sent.out_pins!.length)).toEqual([])
+  expect(storeAction.mock.calls.filter(([sent]) => '_meta' in sent || sent.out_pins!.length)).toEqual([])
   expect(updateActions).toHaveBeenCalledOnce()
   expect([...selection.activeActions]).toEqual(['new1', 'new2'])
 })

@@ -5,9 +5,11 @@ import type { Canvas } from '../canvas/canvas'
 import type { Cluster } from '../cluster'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
+import type { Step } from '../journal/journal'
 import { blocksInFrame } from '../model/frames'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord, PinEntry, Position } from '../model/records'
+import { isRemovedFor } from '../model/wire-rules'
 
 /** All windows share it, so blocks go from blueprint to blueprint. */
 const CLIPBOARD = 'blueprint:clipboard'
@@ -16,7 +18,7 @@ const AT_ONCE = 10
 /** A larger paste takes long enough to say so. */
 const FEW = 10
 
-export interface ClipboardOptions extends Pick<Foundation, 'blocks' | 'selection' | 'mayEdit' | 'notify'> {
+export interface ClipboardOptions extends Pick<Foundation, 'blocks' | 'selection' | 'mayEdit' | 'notify' | 'username'> {
   types: Pick<Foundation['types'], 'types'>
   cluster: Pick<Cluster, 'request'>
   canvas: { pointer: Pick<Canvas['pointer'], 'last'> }
@@ -28,7 +30,7 @@ const log = new Logger('BlueprintView')
 
 /** Copies blocks, and pastes them as new ones that are wired among each other as their originals were. */
 export function createClipboard(options: ClipboardOptions) {
-  const { blocks, selection, mayEdit, notify, types, cluster, canvas, drafts, storage } = options
+  const { blocks, selection, mayEdit, notify, username, types, cluster, canvas, drafts, storage } = options
   /** How many blocks are being pasted; 0 when that is nothing to wait for. */
   const pasting = shallowRef(0)
 
@@ -39,7 +41,10 @@ export function createClipboard(options: ClipboardOptions) {
     const chosen = isFrame ? blocksInFrame(only!, blocks.records.values()) : selected
     const isKnown = ({ type }: ActionRecord) => type === 'group' || (types.types[type] && !types.types[type].deprecated)
     try {
-      storage.setItem(CLIPBOARD, JSON.stringify(chosen.filter((block) => !block.is_removed && isKnown(block))))
+      storage.setItem(
+        CLIPBOARD,
+        JSON.stringify(chosen.filter((block) => !isRemovedFor(username(), block) && isKnown(block))),
+      )
     } catch (error) {
       log.error('Could not copy', error)
       return notify({ text: 'These are too many blocks to copy at once.', tone: 'red' })
@@ -83,26 +88,29 @@ export function createClipboard(options: ClipboardOptions) {
     record: ActionRecord,
     [down, right]: Position,
     mayCall: (guid: string) => Promise<boolean>,
+    step: Step,
   ): Promise<ActionRecord | undefined> {
     const { position, function: called, ...fields } = withoutOrigin(record)
     const isCallable = called && (!called._meta?.guid || (await mayCall(called._meta.guid)))
-    return drafts.storeAction({
+    const pasted = {
       ...fields,
       ...(isCallable && { function: called }),
       ...(position && { position: [position[0] + down, position[1] + right] as const }),
       // Wires follow once all blocks are there: until then they would lead to the originals.
       in_pins: record.in_pins.filter(({ action_guid }) => !action_guid),
       out_pins: [],
-    })
+    }
+    return drafts.storeAction(pasted, step)
   }
 
   async function copyActions(records: readonly ActionRecord[]): Promise<void> {
     const offset = actionPositionDiff(records)
     const mayCall = createFunctionCheck()
     const pasted = new Map<string, ActionRecord>()
+    const step = { description: records.length > 1 ? `Pasted ${records.length} actions` : 'Pasted action' }
     for (let from = 0; from < records.length; from += AT_ONCE) {
       const some = records.slice(from, from + AT_ONCE)
-      const made = await Promise.allSettled(some.map((record) => pasteAction(record, offset, mayCall)))
+      const made = await Promise.allSettled(some.map((record) => pasteAction(record, offset, mayCall, step)))
       made.forEach((result, index) => {
         const block = result.status === 'fulfilled' && result.value
         if (block) pasted.set(some[index]!._meta.guid, block)
@@ -122,7 +130,7 @@ export function createClipboard(options: ClipboardOptions) {
       if (!block || !(ins.length + outs.length)) return []
       return { ...block, in_pins: [...block.in_pins, ...ins], out_pins: [...block.out_pins, ...outs] }
     })
-    drafts.updateActions(wired, { kind: 'create', skipUndo: true })
+    drafts.updateActions(wired, { kind: 'create', step })
     selection.select([...pasted.values()].map(({ _meta }) => _meta.guid))
   }
 
@@ -148,12 +156,8 @@ export type Clipboard = Pick<ReturnType<typeof createClipboard>, 'copy' | 'paste
 
 /** What a block has from the flow that it was copied from, and what the cluster gives it anew. */
 const OF_ORIGIN = [
-  '_meta',
-  '_unread',
-  'function_return_pins',
-  'function_return_guids',
-  'blueprint_title',
-  'modified_user',
+  ...['_meta', '_unread', 'function_return_pins', 'function_return_guids'],
+  ...['blueprint_title', 'modified_user', 'is_removed'],
 ]
 
 const withoutOrigin = (record: ActionRecord): Partial<ActionRecord> & Pick<ActionRecord, 'type'> => ({

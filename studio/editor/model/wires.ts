@@ -19,6 +19,30 @@ export const withEntries = (block: ActionRecord, side: Side, entries: readonly P
 export const wiredGuids = ({ in_pins, out_pins }: Pick<ActionRecord, 'in_pins' | 'out_pins'>): string[] =>
   [...in_pins, ...out_pins].flatMap(({ action_guid }) => action_guid || [])
 
+export function withoutWiresTo(gone: ReadonlySet<string>, block: ActionRecord): ActionRecord {
+  const isLeft = ({ action_guid }: PinEntry) => !action_guid || !gone.has(action_guid)
+  return { ...block, in_pins: block.in_pins.filter(isLeft), out_pins: block.out_pins.filter(isLeft) }
+}
+
+/** The block with just those wires to the other that the other has to it, as far as its in-pins are free. */
+export function fittedTo(other: ActionRecord, block: ActionRecord): ActionRecord {
+  const [guid, otherGuid] = [block._meta.guid, other._meta.guid]
+  const fitted = (side: Side): readonly PinEntry[] => {
+    const wanted = entriesOf(other, opposite(side)).filter(({ action_guid }) => action_guid === guid)
+    const isWanted = (entry: PinEntry) =>
+      wanted.some(({ in_id, out_id }) => in_id === entry.in_id && out_id === entry.out_id)
+    const kept = entriesOf(block, side).filter((entry) => entry.action_guid !== otherGuid || isWanted(entry))
+    const isThere = ({ in_id, out_id }: PinEntry) =>
+      kept.some(
+        (entry) =>
+          entry.in_id === in_id && (side === 'in' || (entry.out_id === out_id && entry.action_guid === otherGuid)),
+      )
+    const missing = wanted.filter((entry) => !isThere(entry)).map((entry) => ({ ...entry, action_guid: otherGuid }))
+    return [...kept, ...missing]
+  }
+  return { ...block, in_pins: fitted('in'), out_pins: fitted('out') }
+}
+
 /** Names one wire among all of a blueprint. Guids and pin ids may hold any character but this separator. */
 export const lineKey = (from: string, to: string, { out_id, in_id }: Pick<WireEntry, 'out_id' | 'in_id'>): string =>
   [from, to, out_id, in_id].join('\u0000')

@@ -28,7 +28,8 @@ function setUp(...records: ActionRecord[]) {
     drafts: {
       validation,
       drain: async () => true,
-      giveUpHeld() {},
+      giveUpRefused() {},
+      hasSessionEnded: () => false,
       sendBulkUpdate: async () => {},
       isOnItsWay: () => false,
       async readCoreVersion(guid) {

@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 import type { Drafts } from '../drafts/drafts'
 import { isGone } from '../drafts/held-blocks'
 import { notifyRefusal } from '../drafts/refusal-notice'
-import { heldGroupMembers, settleWritten } from '../drafts/validation-state'
+import { heldGroupMembers, refusedGuids, settleWritten } from '../drafts/validation-state'
 import type { Foundation } from '../foundation'
 import type { Check } from './check'
 import { fixProposals, nameOf, restoreProposal, type FixProposal } from './fix-proposals'
@@ -21,7 +21,14 @@ export interface PreviewState {
 export type PreviewOptions = Pick<Foundation, 'blocks' | 'notify' | 'types'> & {
   drafts: Pick<
     Drafts,
-    'drain' | 'giveUpHeld' | 'isOnItsWay' | 'readCoreVersion' | 'sendBulkUpdate' | 'updateActions' | 'validation'
+    | 'drain'
+    | 'giveUpRefused'
+    | 'hasSessionEnded'
+    | 'isOnItsWay'
+    | 'readCoreVersion'
+    | 'sendBulkUpdate'
+    | 'updateActions'
+    | 'validation'
   >
   context: ValidationContext
   isAllowed(): boolean
@@ -145,7 +152,7 @@ export function createPreview(options: PreviewOptions) {
       const shown = preview.value
       if (shown?.intent === 'leave') {
         leaveConfirmed = true
-        drafts.giveUpHeld()
+        drafts.giveUpRefused()
         leave?.(true)
         leave = null
         return show(null)
@@ -159,8 +166,9 @@ export function createPreview(options: PreviewOptions) {
     /** Asks the operator when refused changes would be lost. The last edits may be refused too. */
     async mayLeave(): Promise<boolean> {
       await Promise.race([drafts.drain(), new Promise((resolve) => setTimeout(resolve, LAST_EDITS_MS))])
-      const guids = [...validation.held]
-      if (leaveConfirmed || !guids.length) return true
+      const guids = refusedGuids(validation)
+      // Whoever has to sign in again finds them here afterwards.
+      if (leaveConfirmed || !guids.length || drafts.hasSessionEnded()) return true
       const changes = guids.map((guid) => {
         const before = blocks.records.get(guid) ?? { _meta: { guid }, type: '', in_pins: [], out_pins: [] }
         const lines = [['Its change is lost if you leave']]

@@ -9,7 +9,7 @@ test('says the worst in one line, and lists the worst first', () => {
   const state = emptyValidationState()
   const summary = () => validationSummary(validationCounts(state))
   const said = [summary()]
-  state.dropped.push({ guid: 'd', name: 'Gone' })
+  state.dropped.push({ guid: 'd', name: 'Gone', by: 'ines' })
   said.push(summary())
   setMark(state, 'c', 'amber', found('choice'))
   said.push(summary())

@@ -17,8 +17,9 @@ export interface ValidationRow {
   readonly kind: RowKind
   readonly guid: string
   readonly findings: readonly ValidationFinding[]
-  /** Of a block whose held change gave way to somebody else's: as it was called then. */
+  /** Of a change that gave way to somebody else's: what the block was called then, and whose that was. */
   readonly name?: string
+  readonly by?: string
 }
 
 /** The parts of the list, in their order. */

@@ -1,6 +1,7 @@
 import { Logger } from '#core/logger'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
+import type { Step } from '../journal/journal'
 import { withReducedTypes } from '../model/pin-type'
 import type { PinEnd } from '../model/records'
 import { canAttachToPin, sourceAndSink, type Refusal } from '../model/wire-rules'
@@ -23,7 +24,7 @@ export function createChainPins({ blocks, types, username, drafts, refused }: Ch
     return action ? { ...end, action } : null
   }
 
-  return function chainPins(draggedEnd: PinEnd, targetEnd: PinEnd): boolean {
+  return function chainPins(draggedEnd: PinEnd, targetEnd: PinEnd, step?: Step): boolean {
     const [dragged, target] = [current(draggedEnd), current(targetEnd)]
     if (!dragged || !target || target.pin.deprecated) return false
     const refusal = canAttachToPin(target, dragged, username())
@@ -34,7 +35,7 @@ export function createChainPins({ blocks, types, username, drafts, refused }: Ch
     }
     const [source, sink] = sourceAndSink(dragged, target)
     const joined = withReducedTypes(joinPins(source, sink, types.types[source.action.type]), blocks.records)
-    return drafts.updateActions(joined, { kind: 'connect', description: 'Connected actions' })
+    return drafts.updateActions(joined, { kind: 'connect', description: 'Connected actions', step })
   }
 }
 

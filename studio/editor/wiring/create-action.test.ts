@@ -35,7 +35,7 @@ test.each([
 
 test('it is wired to the pin that it was made for, and brings its companions, each wired to its pin', async () => {
   const a = block('a', { type: 'flow_step' })
-  const { wiring, record, blocks } = setUpWiring(types, [a])
+  const { wiring, record, blocks, steps } = setUpWiring(types, [a])
   const created = vi.fn()
   wiring.onCreated(created)
   const mail = (await wiring.createAction(end(a, 'out', 'flow'), [2000, 1000], { type: 'mail' }))!
@@ -51,6 +51,8 @@ test('it is wired to the pin that it was made for, and brings its companions, ea
     [0, 140].map((lower) => [Math.round((top + 20 + lower - 70) / 32) * 32, Math.round((left - 370) / 32) * 32]),
   )
   expect([blocks.records.size, created.mock.calls.length]).toEqual([4, 3])
+  // All of it is one step to undo.
+  expect([steps.length, new Set(steps).size]).toEqual([6, 1])
 })
 
 test('its companions cover no block that is there already', async () => {

@@ -2,6 +2,7 @@ import { Logger } from '#core/logger'
 import type { Scene } from '../canvas/scene'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
+import type { Step } from '../journal/journal'
 import { startFlowActions } from '../model/flow'
 import {
   CENTER_POINT,
@@ -24,6 +25,8 @@ export interface NewAction {
   readonly connectPin?: Pick<PinDef, 'id' | 'type'>
   /** In place of those that the type names. */
   readonly subBlocks?: readonly SubBlock[]
+  /** Of the block that brings this one along. */
+  readonly step?: Step
 }
 
 export interface CreateOptions extends Pick<Foundation, 'blocks' | 'selection' | 'state' | 'mayEdit' | 'notify'> {
@@ -43,7 +46,7 @@ export function createCreateAction(options: CreateOptions) {
   const { blocks, selection, state, mayEdit, notify, getType, storeAction, scene, chainPins, created } = options
 
   /** Feeds an in-pin from where the next block downstream, of one of these types, gets the same. */
-  function connectWithActionsUpper(block: ActionRecord, pin: PinDef, types: readonly string[]): boolean {
+  function connectWithActionsUpper(block: ActionRecord, pin: PinDef, types: readonly string[], step: Step): boolean {
     const seen = new Set<string>()
     const sourceBelow = (guid: string): PinEnd | null => {
       const reached = blocks.records.get(guid)
@@ -59,18 +62,23 @@ export function createCreateAction(options: CreateOptions) {
       return null
     }
     const source = sourceBelow(block._meta.guid)
-    return source !== null && chainPins(source, { action: block, method: 'in', pin })
+    return source !== null && chainPins(source, { action: block, method: 'in', pin }, step)
   }
 
   /** A block that renders a page answers the request that the page began with. */
-  function connectPageRequest(block: ActionRecord): void {
+  function connectPageRequest(block: ActionRecord, step: Step): void {
     const [start] = startFlowActions(block, blocks.records)
     if (start?.type !== 'state_page') return
     const pin = { id: 'connection', type: 'httpconnection' }
-    chainPins({ action: start, method: 'out', pin }, { action: block, method: 'in', pin })
+    chainPins({ action: start, method: 'out', pin }, { action: block, method: 'in', pin }, step)
   }
 
-  async function createSubBlocks(block: ActionRecord, definition: NewBlockType, wanted: readonly SubBlock[]) {
+  async function createSubBlocks(
+    block: ActionRecord,
+    definition: NewBlockType,
+    wanted: readonly SubBlock[],
+    step: Step,
+  ) {
     const [top, left] = block.position!
     let counter = 0
     for (const { id, method = 'in', action_type: type, body: fields, auto_create_subtype: subBlocks } of wanted) {
@@ -78,7 +86,7 @@ export function createCreateAction(options: CreateOptions) {
       if (pin) {
         const wished = { x: method === 'in' ? left - 350 : left + 500, y: top + 20 + 140 * counter }
         const { x, y } = freePlace(scene, wished, state.grid_size)
-        await createAction({ action: block, pin, method }, [y, x], { type, fields, subBlocks })
+        await createAction({ action: block, pin, method }, [y, x], { type, fields, subBlocks, step })
       } else log.error('Unable to find in_pin by ID', id, type)
       counter++
     }
@@ -88,7 +96,13 @@ export function createCreateAction(options: CreateOptions) {
   async function createAction(
     end: PinEnd | null,
     position: Position,
-    { type = end?.pin.type ?? '', fields, connectPin, subBlocks }: NewAction = {},
+    {
+      type = end?.pin.type ?? '',
+      fields,
+      connectPin,
+      subBlocks,
+      step = { description: 'Created action' },
+    }: NewAction = {},
   ): Promise<ActionRecord | undefined> {
     if (!mayEdit()) return undefined
     const definition: NewBlockType | null = await getType(type).catch(() => null)
@@ -109,21 +123,21 @@ export function createCreateAction(options: CreateOptions) {
       ...(type.startsWith('state_custom_') && component_name && template_guid ? { component_name, template_guid } : {}),
     }
     // It has told the operator why.
-    const block = await storeAction(record).catch(() => undefined)
+    const block = await storeAction(record, step).catch(() => undefined)
     if (!block) return undefined
     log.debug('Created action', block._meta.guid, type)
 
     const pin = end && meetingPin(end, definition, record, connectPin)
-    if (pin) chainPins(end, { action: block, method: opposite(end.method), pin })
+    if (pin) chainPins(end, { action: block, method: opposite(end.method), pin }, step)
     for (const pin of definition.in_pins ?? [])
-      if (Array.isArray(pin.autoconnect_types)) connectWithActionsUpper(block, pin, pin.autoconnect_types)
-    if (type === 'state_render_page') connectPageRequest(blocks.records.get(block._meta.guid)!)
+      if (Array.isArray(pin.autoconnect_types)) connectWithActionsUpper(block, pin, pin.autoconnect_types, step)
+    if (type === 'state_render_page') connectPageRequest(blocks.records.get(block._meta.guid)!, step)
     selection.select([block._meta.guid])
     created(block, definition)
 
     const wanted = subBlocks?.length ? subBlocks : (definition.auto_create_subtype ?? [])
     const isFree = (sub: SubBlock) => sub && sub.id !== end?.pin.id && sub.id !== pin?.id
-    await createSubBlocks(block, definition, wanted.filter(isFree))
+    await createSubBlocks(block, definition, wanted.filter(isFree), step)
     return blocks.records.get(block._meta.guid)
   }
 

@@ -2,7 +2,7 @@ import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { isFunctionReturn } from '../model/block-kinds'
 import type { ActionRecord } from '../model/records'
-import { wiredGuids } from '../model/wires'
+import { wiredGuids, withoutWiresTo } from '../model/wires'
 
 export type RemoveOptions = Pick<Foundation, 'blocks' | 'selection'> & { drafts: Pick<Drafts, 'updateActions'> }
 
@@ -29,9 +29,4 @@ function asRemoved(block: ActionRecord): ActionRecord {
   const { custom_pins, ...others } = block
   const fields = custom_pins && !isFunctionReturn(block) ? { ...others, custom_pins } : others
   return { ...fields, in_pins: [], out_pins: [], is_removed: true }
-}
-
-function withoutWiresTo(gone: ReadonlySet<string>, block: ActionRecord): ActionRecord {
-  const isLeft = ({ action_guid }: { readonly action_guid?: string }) => !action_guid || !gone.has(action_guid)
-  return { ...block, in_pins: block.in_pins.filter(isLeft), out_pins: block.out_pins.filter(isLeft) }
 }

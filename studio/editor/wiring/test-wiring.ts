@@ -4,6 +4,7 @@ import type { Gesture, Press, Release } from '../canvas/pointer'
 import { createScene } from '../canvas/scene'
 import { createSelection } from '../selection'
 import type { EditOptions } from '../drafts/edits'
+import type { Step } from '../journal/journal'
 import type { ActionRecord, ActionTypeDefinition, Side } from '../model/records'
 import { createShapes } from '../shapes'
 import { block } from '../test-blocks'
@@ -22,19 +23,20 @@ export function setUpWiring(types: Record<string, ActionTypeDefinition>, records
   const scene = createScene({ blocks, shapes, changed() {}, moved() {} })
   const gestures: Gesture[] = []
   let made = 0
-  const steps: string[] = []
+  const steps: (Step | string)[] = []
   const help = vi.fn()
   const notify = vi.fn()
   const may = { edit: true }
 
   const drafts = {
-    updateActions(changed: readonly ActionRecord[], { description = '' }: EditOptions = {}) {
+    updateActions(changed: readonly ActionRecord[], { description = '', step }: EditOptions = {}) {
       if (!may.edit) return false
       blocks.put(changed)
-      steps.push(description)
+      steps.push(step ?? description)
       return true
     },
-    storeAction: vi.fn(async (fields: Partial<ActionRecord>): Promise<ActionRecord | undefined> => {
+    storeAction: vi.fn(async (fields: Partial<ActionRecord>, step?: Step): Promise<ActionRecord | undefined> => {
+      if (step) steps.push(step)
       const stored = { ...block(`new${++made}`), ...fields, _meta: { guid: `new${made}` } } as ActionRecord
       blocks.put([stored])
       return stored

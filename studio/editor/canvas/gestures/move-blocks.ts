@@ -28,7 +28,8 @@ export function createMoveBlocks(options: MoveOptions): Gesture {
     if (!selection.isAlone(guid) || frame?.record.type !== 'group') return [...selection.activeActions]
     const { x, y, shape } = frame
     const isInside = (at: Point) => at.x >= x && at.y >= y && at.x <= x + shape.width && at.y <= y + shape.height
-    return [...scene.blocks.values()].filter(isInside).map((block) => block.guid)
+    const inside = [...scene.blocks.values()].filter((block) => !block.record.is_removed && isInside(block))
+    return inside.map((block) => block.guid)
   }
 
   return ({ event, head, point: from }) => {

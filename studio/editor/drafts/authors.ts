@@ -1,0 +1,70 @@
+import { ClusterRest } from '#core/cluster-rest'
+import { scopedStorageKey } from '#core/scoped-storage'
+import type { Foundation } from '../foundation'
+
+type Names = readonly string[]
+
+/**
+ * Who has unsaved work in each block. The draft itself names only whoever wrote it last; that there are others this
+ * device remembers beyond the page.
+ */
+export function createAuthors(
+  { blocks, state, username }: Pick<Foundation, 'blocks' | 'state' | 'username'>,
+  storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
+) {
+  const authors = new Map<string, Names>()
+  const host = ClusterRest.customHost
+  const keyOf = (blueprint: string) => scopedStorageKey(host, `bp_authors_${blueprint}`)
+  let remembered: Readonly<Record<string, Names>> | undefined
+
+  function recall(guid: string): Names {
+    try {
+      remembered ??= JSON.parse(storage.getItem(keyOf(state.blueprint!._meta.guid)) ?? '{}') as Record<string, Names>
+    } catch {
+      remembered = {}
+    }
+    const names: unknown = remembered[guid]
+    return Array.isArray(names) ? names.map(String) : []
+  }
+
+  function remember(): void {
+    const shared = Object.fromEntries([...authors].filter(([, names]) => names.length > 1))
+    if (JSON.stringify(shared) === JSON.stringify(remembered ?? {})) return
+    remembered = shared
+    try {
+      storage.setItem(keyOf(state.blueprint!._meta.guid), JSON.stringify(shared))
+    } catch {
+      // Then it is known for as long as the page stands.
+    }
+  }
+
+  const dispose = blocks.onChange((changes) => {
+    // The timeline shows the blocks of another day.
+    if (state.timelineMode || !state.blueprint) return
+    for (const { guid, after } of changes) {
+      const user = after?.modified_user
+      if (!user) {
+        authors.delete(guid)
+        continue
+      }
+      // Drafts of this device's old copy may have been saved since.
+      const known = (!state.servingFromCache && authors.get(guid)) || recall(guid)
+      authors.set(guid, known.includes(user) ? known : [...known, user])
+    }
+    remember()
+  })
+
+  return {
+    hasOwnWork: (guid: string): boolean => authors.get(guid)?.includes(username()) ?? false,
+    /** Who else has work in these blocks, and in how many of them. */
+    othersIn(guids: Iterable<string>): ReadonlyMap<string, number> {
+      const counts = new Map<string, number>()
+      for (const name of [...guids].flatMap((guid) => authors.get(guid) ?? []))
+        if (name !== username()) counts.set(name, (counts.get(name) ?? 0) + 1)
+      return counts
+    },
+    dispose,
+  }
+}
+
+export type Authors = ReturnType<typeof createAuthors>

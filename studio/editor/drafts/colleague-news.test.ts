@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { block } from '../test-blocks'
+import { newsOf, type ForeignChange } from './colleague-news'
+
+const by = (modified_user: string, fields = {}) => block('a', { value: 'mine', modified_user, ...fields })
+const removed = { is_removed: true }
+const saved = block('a', { value: 'saved' })
+
+test.each<
+  [
+    string,
+    Partial<ForeignChange>,
+    ...(Parameters<typeof newsOf> extends [unknown, ...infer Rest] ? Rest : never),
+    string | null,
+  ]
+>([
+  ['a colleague goes on with it', {}, by('me'), by('ines'), null],
+  ['a colleague removes it', {}, by('me'), by('ines', removed), 'removed by ines'],
+  ['a colleague removes what is no work of mine', { hasOwnWork: false }, by('tomas'), by('ines', removed), null],
+  ['a colleague uses what I removed', {}, by('me', removed), by('ines'), 'stays by ines'],
+  ['a colleague resets a draft with work of mine', { method: 'undo' }, by('ines'), saved, 'reset by ines'],
+  ['a colleague resets a new block with work of mine', { method: 'removed' }, by('ines'), null, 'reset by ines'],
+  ['a draft with work of mine is saved', { isSystem: true }, by('ines'), block('a', { value: 'mine' }), null],
+  ['a removal is saved', { isSystem: true }, by('ines', removed), null, 'gone by ines'],
+  ['my removal is saved', { isSystem: true }, by('me', removed), null, null],
+  ['somebody goes back to a snapshot', { isSystem: true }, by('me'), saved, 'restored by undefined'],
+])('%s', (_, change, shown, next, expected) => {
+  const news = newsOf({ method: 'updated', isSystem: false, username: 'me', hasOwnWork: true, ...change }, shown, next)
+  expect(news && `${news.kind} by ${news.who}`).toBe(expected)
+})

@@ -1,0 +1,117 @@
+import { isObject, textOf } from '#libs/values'
+import type { Foundation } from '../foundation'
+import { isSameWork } from '../journal/fields'
+import type { ActionRecord } from '../model/records'
+import { dropChange, type ValidationState } from './validation-state'
+
+export type ColleagueNewsOptions = Pick<
+  Foundation,
+  'blocks' | 'cluster' | 'hub' | 'notify' | 'selection' | 'state' | 'types'
+> & { validation: ValidationState }
+
+/** What a colleague did to blocks on which this operator works too, or the operator to theirs. */
+const NEWS = {
+  kept: (who: string, what: string) => `${who} had removed ${what}. Your edit keeps it.`,
+  stays: (who: string, what: string) => `${who} works on ${what}, which you had removed. It stays.`,
+  removed: (who: string, what: string) => `${who} removed ${what}, with unsaved changes of yours. An edit keeps it.`,
+  gone: (who: string, what: string) => `${who} removed ${what}, and your unsaved changes with it.`,
+  reset: (who: string, what: string) => `${who} reset ${what}. Your unsaved changes there are gone.`,
+  unheard: (_: string, what: string) =>
+    `While there was no connection ${what} was reset or removed. Your unsaved changes there are gone.`,
+  restored: (who: string, what: string) => `${who} went back to a snapshot. Your unsaved changes to ${what} are gone.`,
+}
+type Kind = keyof typeof NEWS
+const LOSSES: readonly Kind[] = ['gone', 'reset', 'unheard', 'restored']
+const SOMEBODY = 'Somebody'
+
+export interface News {
+  readonly kind: Kind
+  /** Unknown where the cluster speaks for somebody. */
+  readonly who?: string
+}
+
+export interface ForeignChange {
+  readonly method: unknown
+  /** What the cluster did itself: it saved a draft, or went back to a snapshot. */
+  readonly isSystem: boolean
+  readonly username: string
+  /** There is unsaved work of this operator in the block. */
+  readonly hasOwnWork: boolean
+}
+
+/** What the operator has to hear of a block that was `shown` and is replaced by `next`, or goes. */
+export function newsOf(change: ForeignChange, shown: ActionRecord, next: ActionRecord | null): News | null {
+  const { method, isSystem, username, hasOwnWork } = change
+  const isOwnRemoval = shown.is_removed && shown.modified_user === username
+  if (!isSystem && next && method === 'updated') {
+    if (isOwnRemoval && !next.is_removed) return { kind: 'stays', who: next.modified_user }
+    return hasOwnWork && next.is_removed && !shown.is_removed ? { kind: 'removed', who: next.modified_user } : null
+  }
+  if (!hasOwnWork || (next ? isSameWork(shown, next) : isOwnRemoval)) return null
+  // A draft is reset or saved by whoever wrote it last.
+  if (!isSystem) return { kind: 'reset', who: shown.modified_user }
+  if (next) return { kind: 'restored' }
+  return { kind: 'gone', who: shown.is_removed ? shown.modified_user : undefined }
+}
+
+/** The same of a block that has an edit on its way from here, and took in `theirs`. */
+export function newsOfJoined(shown: ActionRecord, joined: ActionRecord, theirs: ActionRecord): News | null {
+  if (joined.is_removed || !shown.is_removed === !theirs.is_removed) return null
+  return { kind: theirs.is_removed ? 'kept' : 'stays', who: theirs.modified_user }
+}
+
+/** The same of a block that changed unheard. Whose doing it was the cluster doesn't say. */
+export function newsOfUnheard(shown: ActionRecord, next: ActionRecord | undefined, isAsSaved: boolean): News | null {
+  const isLost = next ? isAsSaved && !isSameWork(shown, next) : !shown.is_removed
+  return isLost ? { kind: 'unheard', who: SOMEBODY } : null
+}
+
+/** Tells it by name, and leads to the blocks: without labels many are called the same. */
+export function createColleagueNews(options: ColleagueNewsOptions) {
+  const { blocks, cluster, hub, notify, selection, state, types, validation } = options
+
+  /** What a sentence about the block calls it. */
+  function validationName(guid: string): string {
+    const block = blocks.records.get(guid)
+    if (!block) return 'a block'
+    return String(block.label ?? '').trim() || types.types[block.type]?.text || block.type
+  }
+
+  function show(guids: readonly string[]): void {
+    const present = guids.filter((guid) => blocks.records.has(guid))
+    if (present[0]) hub.emit('bp:view:search_make_item_active', present[0])
+    selection.select(present)
+  }
+
+  async function lastSaver(): Promise<string> {
+    const must = [{ term: { 'blueprint_guid.keyword': { value: state.blueprint?._meta.guid } } }]
+    const body = { limit: 1, bool: { must }, sort: { '_meta.created': 'desc' }, fields: ['created_by'] }
+    const answer = await cluster.request('POST', 'blueprintchanges/search', { body }).catch(() => null)
+    const author = Array.isArray(answer) && isObject(answer[0]?.created_by) ? answer[0].created_by.user : null
+    return (isObject(author) && textOf(author.username)) || SOMEBODY
+  }
+
+  async function tell({ kind, who }: News, guids: readonly string[]): Promise<void> {
+    const names = guids.map(validationName)
+    const by = who ?? (await lastSaver())
+    if (LOSSES.includes(kind)) guids.forEach((guid, at) => dropChange(validation, { guid, name: names[at]!, by }))
+    const what = `“${names[0]}”${guids.length > 1 ? ` and ${guids.length - 1} more` : ''}`
+    notify({ text: NEWS[kind](by, what), tone: 'yellow', click: () => show(guids) })
+  }
+
+  return {
+    validationName,
+    /** One notice for all blocks of which there is the same to say. */
+    tellAll(all: ReadonlyMap<string, News | null>): void {
+      const same = new Map<string, { news: News; guids: string[] }>()
+      for (const [guid, news] of all) {
+        if (!news) continue
+        const key = `${news.kind} ${news.who}`
+        same.set(key, { news, guids: [...(same.get(key)?.guids ?? []), guid] })
+      }
+      for (const { news, guids } of same.values()) void tell(news, guids)
+    },
+  }
+}
+
+export type ColleagueNews = ReturnType<typeof createColleagueNews>

@@ -1,0 +1,37 @@
+import type { Foundation } from '../foundation'
+import { isSameWork } from '../journal/fields'
+import type { ActionRecord } from '../model/records'
+import { fittedTo, wiredGuids } from '../model/wires'
+import type { Edits } from './edits'
+
+export type FitWiresOptions = Pick<Foundation, 'blocks' | 'username'> & Pick<Edits, 'updateActions'>
+
+/**
+ * A block that was reset, or is gone, changed without its neighbours. A wire that is left on one block only would hold
+ * up every later edit of that one: whoever has work in it makes it fit.
+ */
+export const createFitWires = ({ blocks, username, updateActions }: FitWiresOptions) =>
+  /** A block that is gone comes without its pins. */
+  function fitWires(changed: readonly ActionRecord[]): void {
+    if (!changed.length) return
+    const others = new Map(changed.map((other) => [other._meta.guid, other]))
+    const isOwn = (guid: string) => blocks.records.get(guid)?.modified_user === username()
+    const pairs: [own: string, other: string][] = []
+    for (const other of changed)
+      for (const guid of wiredGuids(other)) if (isOwn(guid)) pairs.push([guid, other._meta.guid])
+    for (const [guid, block] of blocks.records)
+      if (isOwn(guid)) for (const other of wiredGuids(block)) if (others.has(other)) pairs.push([guid, other])
+
+    const fitted = new Map<string, ActionRecord>()
+    const now = (guid: string) => fitted.get(guid) ?? blocks.records.get(guid)
+    function fit(block: ActionRecord, to: ActionRecord): void {
+      const next = fittedTo(to, block)
+      if (!isSameWork(block, next)) fitted.set(block._meta.guid, next)
+    }
+    for (const [guid, other] of pairs) {
+      fit(now(guid)!, now(other) ?? others.get(other)!)
+      // Its pin may have been given to another wire.
+      if (now(other)) fit(now(other)!, now(guid)!)
+    }
+    updateActions([...fitted.values()], { skipUndo: true })
+  }

@@ -1,0 +1,103 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { ActionRecord } from '../studio/editor/model/records'
+import { startEditors } from './support/editors'
+import { cleanUp } from './support/studio'
+
+let editors: Awaited<ReturnType<typeof startEditors>>
+let blueprint: Awaited<ReturnType<typeof editors.newBlueprint>>
+/** Robin is "demo". */
+let [robin, tomas]: Page[] = []
+/** Blocks that aren't wired to each other, a few for each test. */
+const free: string[] = []
+
+beforeAll(async () => {
+  editors = await startEditors()
+  blueprint = await editors.newBlueprint(60)
+  const windows = await Promise.all(['demo', 'tomas'].map((user) => editors.openWindow(user, blueprint.guid)))
+  ;[robin, tomas] = windows
+  for (const { _meta, type, in_pins, out_pins } of await blueprint.stored()) {
+    const isWired = [...in_pins, ...out_pins].some(({ action_guid = '' }) => free.includes(action_guid))
+    if (type !== 'group' && !isWired) free.push(_meta.guid)
+  }
+})
+afterAll(cleanUp)
+
+const edit = (page: Page, guid: string, fields: Partial<ActionRecord>) =>
+  page.evaluate(
+    ([guid, fields]) => {
+      const { blocks, drafts } = window.editor
+      return drafts.updateActionWithData({ ...blocks.records.get(guid)!, ...fields })
+    },
+    [guid, fields] as const,
+  )
+const toastOf = (page: Page) => page.locator('.editor-toast').innerText()
+const stored = async (guid: string) => (await blueprint.stored()).find(({ _meta }) => _meta.guid === guid)
+const agreed = () => blueprint.agreed([robin!, tomas!])
+
+it('an edit of a block that a colleague has removed keeps it, and both are told', async () => {
+  const guid = free[0]!
+  await tomas!.evaluate((guid) => window.editor.wiring.removeAction(guid), guid)
+  await agreed()
+  await edit(robin!, guid, { label: 'Still needed' })
+  expect(await toastOf(robin!)).toContain('tomas')
+  await agreed()
+  expect(await toastOf(tomas!)).toContain('demo')
+  await robin!.evaluate(() => window.editor.history.save())
+  await agreed()
+  expect(await stored(guid)).toMatchObject({ label: 'Still needed' })
+})
+
+it('a failure of the cluster costs nobody an edit, whatever a colleague does meanwhile', async () => {
+  const [one, two, three] = free.slice(1, 4) as [string, string, string]
+  const write = { method: 'PUT', path: 'blueprintactions/bulkunsaved' }
+  await editors.control('fail', { ...write, code: 'INTERNAL_ERROR', times: 1 })
+  for (const guid of [one, two, three]) await edit(robin!, guid, { label: 'Mine' })
+  await robin!.evaluate(() => window.editor.drafts.sendBulkUpdate())
+  await edit(tomas!, one, { position: [50016, 50016] })
+  await tomas!.evaluate(() => window.editor.drafts.sendBulkUpdate())
+  const picture = await agreed()
+  expect([one, two, three].map((guid) => picture[guid]!.label)).toEqual(['Mine', 'Mine', 'Mine'])
+  expect(picture[one]!.position).toEqual([50016, 50016])
+})
+
+it('a reset says whose work goes too, and those people hear of it', async () => {
+  const guid = free[4]!
+  await edit(robin!, guid, { label: 'By Robin' })
+  await agreed()
+  await edit(tomas!, guid, { position: [50032, 50032] })
+  await agreed()
+  await tomas!.getByRole('button', { name: 'Reset' }).click()
+  expect(await tomas!.locator('.reset-confirm').innerText()).toContain('demo')
+  await tomas!.getByRole('button', { name: 'Yes, Reset all' }).click()
+  await expect.poll(() => toastOf(robin!)).toContain('tomas')
+  expect((await agreed())[guid]!.label).not.toBe('By Robin')
+})
+
+it('a paste is one step to undo and to redo, here and on the cluster', async () => {
+  const wired = (await blueprint.stored()).find(({ out_pins, type }) => out_pins.length && type !== 'group')!
+  const copied = [wired._meta.guid, wired.out_pins[0]!.action_guid!]
+  await edit(robin!, free[5]!, { label: 'Before' })
+  const before = await agreed()
+  await robin!.evaluate((guids) => window.editor.selection.select(guids), copied)
+  await robin!.keyboard.press('Control+c')
+  await robin!.keyboard.press('Control+v')
+  const count = () => robin!.evaluate(() => window.editor.blocks.records.size)
+  await expect.poll(count).toBe(Object.keys(before).length + 2)
+  const pasted = await agreed()
+  await robin!.keyboard.press('Control+z')
+  expect(await agreed()).toEqual(before)
+  await robin!.keyboard.press('Control+Shift+z')
+  expect(await agreed()).toEqual(pasted)
+})
+
+it('an edit outlives the end of the session', async () => {
+  const guid = free[6]!
+  await editors.control('expire', { user: 'demo' })
+  await edit(robin!, guid, { label: 'At the last moment' })
+  await robin!.getByText(`Your session on ${editors.host} has ended.`).waitFor()
+  expect(await robin!.locator('#host').inputValue()).toBe(editors.host)
+  await editors.control('calm')
+  robin = await editors.signIn(robin!, 'demo', blueprint.guid)
+  expect((await agreed())[guid]!.label).toBe('At the last moment')
+})
