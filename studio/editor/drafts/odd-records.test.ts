@@ -148,7 +148,8 @@ test(
       let turn = 0
       for (const [place, copy] of spoilt(BLOCK)) {
         const { _meta, ...fields } = copy as Stored
-        if (/^_meta(?:\.guid)? =/.test(place)) continue
+        // Without a guid it is no block, and an edit keeps what a colleague has removed.
+        if (/^(?:_meta|_meta\.guid) =|^is_removed = true/.test(place)) continue
         const unsaved = { ...fields, type: types[turn++ % types.length]!.type }
         yield [
           `${unsaved.type}.${place}`,
