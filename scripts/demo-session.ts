@@ -1,4 +1,4 @@
-// Run once for a new demo: a saved session for the second demo cluster, so that there is something to switch to.
+// Run once for a new demo: a saved session for each demo cluster. The full one comes first, the other is there to switch to.
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { createClusterRegistry } from '../host/clusters/clusters'
@@ -7,11 +7,9 @@ import { createVault } from '../host/clusters/vault'
 import { productName } from '../package.json'
 import { createSecrets, keyFile, keyring } from '../runtime/desktop/secrets'
 
-const host = '127.0.0.1'
 const data = process.env.KELM_STUDIO_DATA!
 const log = createLogger('demo')
 
-const { token } = (await (await fetch(`http://${host}:8000/dev/token?user=demo`)).json()) as { token: string }
 mkdirSync(data, { recursive: true })
 const { secrets, ready } = createSecrets({
   ring: () => keyring(productName, data),
@@ -19,5 +17,10 @@ const { secrets, ready } = createSecrets({
   backend: null,
 })
 await ready(log.warn)
-createVault({ path: join(data, 'sessions.json'), secrets, log }).save({ host, username: 'demo', token })
-createClusterRegistry({ path: join(data, 'clusters.json'), log }).remember(host)
+const vault = createVault({ path: join(data, 'sessions.json'), secrets, log })
+const registry = createClusterRegistry({ path: join(data, 'clusters.json'), log })
+for (const [minutes, host] of ['localhost', '127.0.0.1'].entries()) {
+  const { token } = (await (await fetch(`http://${host}:8000/dev/token?user=demo`)).json()) as { token: string }
+  vault.save({ host, username: 'demo', token })
+  registry.remember(host, Date.now() - minutes * 60_000)
+}

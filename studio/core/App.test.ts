@@ -49,7 +49,7 @@ let box: HTMLElement
 const shows = () => (box.querySelector('#sign-in') ? 'sign-in' : box.querySelector('.side') ? 'frame' : 'nothing')
 async function emit<Name extends EventName>(event: Name, ...payload: StudioEvents[Name]): Promise<void> {
   eventhub.emit(event, ...payload)
-  await nextTick()
+  await new Promise((resolve) => setTimeout(resolve))
 }
 const signIn = () => {
   Auth.login()
@@ -91,6 +91,20 @@ it('moves between the sign-in page and the signed-in frame', async () => {
   expect(shows()).toBe('frame')
   await emit('show-login')
   expect(box.querySelector('#sign-in')!.textContent).toBe('false ')
+})
+
+it('shows no menu beside a first page that is still being fetched, and may not want one', async () => {
+  app.unmount()
+  let arrive = (_page: object) => {}
+  const BlueprintView = () => new Promise<never>((resolve) => (arrive = resolve as never))
+  const history = createMemoryHistory()
+  history.replace('/prod.example/blueprints/view/g1')
+  app = createApp(App).use(createStudioRouter({ BlueprintView }, history)).directive('keys', directives.keys)
+  app.mount(box)
+  await signIn()
+  expect(shows()).toBe('nothing')
+  arrive({ default: { render: () => 'the editor' } })
+  await vi.waitFor(() => expect([shows(), box.textContent]).toEqual(['nothing', expect.stringContaining('the editor')]))
 })
 
 it('shows a page that stands alone without the frame, and the editor and its windows without the side menu', async () => {

@@ -88,25 +88,22 @@ export function createAuth({ rest, hub, sessions, clusters, storage, demoHost }:
 
     async getUser(): Promise<UserRecord> {
       const stillSignedIn = whileSignedIn()
-      const user = await rest.request('GET', 'users/me')
+      if (!auth.authenticated) hub.emit('signing-in')
+      const [user, granted] = await Promise.all([
+        rest.request('GET', 'users/me'),
+        rest.request('GET', 'auth/token').catch(() => null),
+      ])
       if (!isObject(user)) throw new Error('The signed-in user is no JSON record')
-      stillSignedIn()
-      EntityStore.set(user._meta as UserRecord['_meta'])
-      await auth.setUser(user)
-      return user
-    },
-
-    async setUser(user: UserRecord): Promise<void> {
-      const stillSignedIn = whileSignedIn()
-      const granted = await rest.request('GET', 'auth/token').catch(() => null)
       // A sign-out or another sign-in in the meantime decides who the window belongs to.
       stillSignedIn()
       if (isObject(granted) && Array.isArray(granted.scopes)) user.scope = granted.scopes
       else delete user.scope
+      EntityStore.set(user._meta as UserRecord['_meta'])
       access = new Map()
       auth.user = user
       auth.authenticated = true
       hub.emit('user', user)
+      return user
     },
 
     removeUser(): void {

@@ -21,6 +21,7 @@ function setup() {
   const rest = { customHost: 'a.example', held: Promise.resolve() as Promise<unknown>, ready: () => rest.held }
   const auth = {
     access_token: '1-a' as string | null,
+    authenticated: true,
     tokenFor: (_host: string): string | null => auth.access_token,
     isDeadTokenError: (code: unknown) => code === 'TOKEN_EXPIRED',
     logout: vi.fn(async () => {
@@ -179,8 +180,11 @@ test.each([
   { error: 'SCOPE_ACCESS_FORBIDDEN', atStart: false, ends: 'loadStart' },
   { error: 'INSUFFICIENT_PERMISSIONS', atStart: true, ends: null },
   { error: 'TOKEN_EXPIRED', atStart: true, ends: null, newToken: '1-b' },
-])('$error (at the start: $atStart, new token: $newToken) -> $ends', async ({ error, atStart, ends, newToken }) => {
+  { error: 'TOKEN_EXPIRED', atStart: false, ends: null, isSigningIn: true },
+])('$error (at the start: $atStart, new token: $newToken, signing in: $isSigningIn) -> $ends', async (refusal) => {
+  const { error, atStart, ends, newToken, isSigningIn = false } = refusal
   const { socket, auth, page, last } = await connected()
+  auth.authenticated = !isSigningIn
   page.isAtStart.mockReturnValue(atStart)
   const refused = [socket.request('GET', 'x'), socket.request('GET', 'y')].map(failure)
   await settle()
@@ -224,12 +228,12 @@ test('broadcasts and the id of the connection reach the bus; what fits nothing i
   ])
 })
 
-test('the first channel of a connection is subscribed after the user is known there', async () => {
+test('the first channels of a connection are subscribed after the user is known there', async () => {
   const { socket, last, connections } = setup()
   expect(await socket.unsubscribe('early')).toBe(null)
   expect(connections).toHaveLength(0)
 
-  const subscribed = socket.subscribe('news')
+  const subscribed = Promise.all([socket.subscribe('news'), socket.subscribe('more')])
   await settle()
   last().events.open()
   await settle()
@@ -239,6 +243,7 @@ test('the first channel of a connection is subscribed after the user is known th
   expect(last().frames).toEqual([
     expect.objectContaining({ uri: '/api/v1/users/me' }),
     { method: 'subscribe', channel: 'news', access_token: '1-a', entity: 0 },
+    expect.objectContaining({ method: 'subscribe', channel: 'more' }),
     { method: 'unsubscribe', channel: 'news', access_token: '1-a', entity: 0 },
   ])
 })

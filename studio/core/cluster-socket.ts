@@ -13,8 +13,8 @@ export { isNoAnswer, NoAnswerError } from './cluster-rest'
 
 export interface SocketOptions {
   rest: Pick<ClusterRestClient, 'customHost' | 'ready'>
-  auth: Pick<AuthClient, 'access_token' | 'tokenFor' | 'isDeadTokenError' | 'logout'>
-  hub: Pick<Eventhub, 'emit'>
+  auth: Pick<AuthClient, 'access_token' | 'authenticated' | 'tokenFor' | 'isDeadTokenError' | 'logout'>
+  hub: Pick<Eventhub, 'emit' | 'on'>
   open: typeof openTransport
   /** The window's own pages: `start` is the address without a cluster. */
   page: { isAtStart(): boolean; goToStart(): void; loadStart(): void }
@@ -65,6 +65,7 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
   const pendings = new Map<unknown, Pending>()
   let counter = 0
   let hasAuth = false
+  let introduction: Promise<unknown> | null = null
   let isLeaving = false
   let reconnecting = false
   let reconnectAttempts = 0
@@ -128,7 +129,9 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
     /** The cluster has to know the user of a connection before it sends the broadcasts of a channel there. */
     async preflight(): Promise<void> {
       if (isOpen && hasAuth) return
-      await socket.request('GET', 'users/me')
+      // A page subscribes to several channels at once.
+      introduction ??= socket.request('GET', 'users/me').finally(() => (introduction = null))
+      await introduction
       hasAuth = true
     },
 
@@ -216,6 +219,8 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
   }
 
   async function leaveSession(code: string): Promise<void> {
+    // Whoever is signing in deals with a dead token there.
+    if (!auth.authenticated) return
     const isDead = auth.isDeadTokenError(code)
     if (code !== 'SCOPE_ACCESS_FORBIDDEN' && !isDead) return
     if (isDead && !page.isAtStart()) return page.goToStart()
@@ -241,6 +246,9 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
     }, pause)
   }
 
+  // The connection comes up while the cluster says who signs in, and the next page mostly has a channel to follow.
+  hub.on('signing-in', () => void socket.createConnection().catch(() => {}))
+  hub.on('user', () => void socket.preflight().catch(() => {}))
   return socket
 }
 

@@ -19,9 +19,12 @@ export function isFramed(page: Frame = window): boolean {
 const VIEW_HOST = /^[a-z0-9.-]+(?::[0-9]{1,5})?$/
 const BLUEPRINT_GUID = /^[a-f0-9]{64}[a-z][0-9]{2}$/
 
+/** An address may also name a blueprint by its short id. */
+export const isBlueprintGuid = (name: string): boolean => BLUEPRINT_GUID.test(name)
+
 export function blueprintViewPath(host: unknown, guid: unknown): string | null {
   if (typeof host !== 'string' || typeof guid !== 'string') return null
-  return VIEW_HOST.test(host) && BLUEPRINT_GUID.test(guid) ? `/${host}/blueprints/view/${guid}` : null
+  return VIEW_HOST.test(host) && isBlueprintGuid(guid) ? `/${host}/blueprints/view/${guid}` : null
 }
 
 export function blueprintEmbedUrl(host: unknown, guid: unknown): string | null {

@@ -17,6 +17,8 @@ export interface StudioEvents {
   /** Follow a channel with `followChannel` instead. */
   broadcast: [message: BroadcastMessage]
 
+  /** The cluster is being asked who holds the window's token. */
+  'signing-in': []
   user: [user: UserRecord]
   'show-login': []
   'show-login-keep': [host: string]

@@ -1,6 +1,7 @@
 import { defineAsyncComponent, h, Transition } from 'vue'
 import { createArranging, type ArrangingOptions } from './arranging/arranging'
 import { createFinder, type FinderOptions } from './finder/finder'
+import SearchActions from './finder/SearchActions.vue'
 import type { Foundation } from './foundation'
 import { createLifetime } from './lifetime'
 import { createSideMenu } from './side-menu/side-menu'
@@ -11,7 +12,6 @@ const BlueprintMenu = defineAsyncComponent(() => import('./side-menu/BlueprintMe
 const BpMinimap = defineAsyncComponent(() => import('./minimap/BpMinimap.vue'))
 const ConfirmAlignmentModal = defineAsyncComponent(() => import('./arranging/ConfirmAlignmentModal.vue'))
 const GroupTitleModal = defineAsyncComponent(() => import('./arranging/GroupTitleModal.vue'))
-const SearchActions = defineAsyncComponent(() => import('./finder/SearchActions.vue'))
 
 /** What helps whoever lives on a canvas: its map, its menu, the finder, and the hand tools for a selection. */
 export function createTools(options: ToolsOptions) {
@@ -26,6 +26,7 @@ export function createTools(options: ToolsOptions) {
   panels.push(
     { component: BpMinimap, shown: () => state.blueprint && !state.embedPreview },
     { component: () => h(Transition, slide, () => sideMenu.active.value && h(BlueprintMenu)), shown: () => true },
+    // Not fetched when it opens: what is typed right after the key is meant for its field.
     { component: SearchActions, shown: () => finder.isOpen.value && state.blueprint },
   )
   const {

@@ -36,6 +36,8 @@ export const shellHtml = (icon: string) => `<!doctype html>
 
 export const SHELL_FONT = `${SHELL_ORIGIN}/font.woff2`
 export const SHELL_HEADERS = {
+  // It keeps the process that the new window has, and the next one, which the browser holds ready, is the first page's.
+  'origin-agent-cluster': '?0',
   'content-type': 'text/html; charset=utf-8',
   'content-security-policy':
     "default-src 'none'; style-src 'unsafe-inline'; img-src data:; font-src 'self'; frame-src http: https:",

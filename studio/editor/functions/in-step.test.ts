@@ -48,7 +48,13 @@ async function openWindow(username: string, blueprint: string) {
   const token = await tokenFor(server.url, username)
   const cluster = createClusterSocket({
     ...{ hub, open: openTransport, rest: { customHost: HOST, ready: async () => {} } },
-    auth: { access_token: token, tokenFor: () => token, isDeadTokenError: () => false, logout: async () => {} },
+    auth: {
+      access_token: token,
+      authenticated: true,
+      tokenFor: () => token,
+      isDeadTokenError: () => false,
+      logout: async () => {},
+    },
     page: { isAtStart: () => true, goToStart() {}, loadStart() {} },
   })
   const notices: string[] = []

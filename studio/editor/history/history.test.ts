@@ -45,7 +45,13 @@ async function openEditor(username: string) {
   const token = await tokenFor(server.url, username)
   const socket = createClusterSocket({
     ...{ hub, open: openTransport, rest: { customHost: HOST, ready: async () => {} } },
-    auth: { access_token: token, tokenFor: () => token, isDeadTokenError: () => false, logout: async () => {} },
+    auth: {
+      access_token: token,
+      authenticated: true,
+      tokenFor: () => token,
+      isDeadTokenError: () => false,
+      logout: async () => {},
+    },
     page: { isAtStart: () => true, goToStart() {}, loadStart() {} },
   })
   const notices: string[] = []

@@ -106,6 +106,7 @@ export function createLayout(options: LayoutOptions) {
     cancelLayoutPreview,
     /** Keys are about it while it stands. */
     isPreviewing: (): boolean => state.layoutPreview !== null && !state.layoutCompareImage,
+    isBusy: (): boolean => state.layoutBusy,
     marksOf: ghosts.marksOf,
     dispose: lifetime.dispose,
   }

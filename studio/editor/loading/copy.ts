@@ -1,5 +1,6 @@
 import { shouldCache, shouldPaintStale, shouldReadCache, toCacheRecord } from '#libs/blueprint-cache-policy'
 import { syncPromoteCurrent } from '#core/desktop'
+import { isBlueprintGuid } from '#core/embed-preview'
 import { whenIdle } from '#core/idle'
 import { scopedStorageKey } from '#core/scoped-storage'
 import { readPreference, writePreference } from '#core/user-settings/preferences'
@@ -26,11 +27,16 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
   /** Most addresses name a blueprint by its short id, and only the cluster knows whose that is. */
   const shortIdKey = (id: string) => scopedStorageKey(host, `blueprint-guid:${id}`)
 
+  /** Of the blueprint that an address names; empty for a short id that this device doesn't know yet. */
+  const guidOf = (name: string): string => (isBlueprintGuid(name) ? name : (readPreference(shortIdKey(name)) ?? ''))
+
   return {
+    guidOf,
+
     /** Of the blueprint that an address names. */
     async read(name: string): Promise<Copy | null> {
       if (!shouldReadCache({ isReadOnly: isReadOnly.value })) return null
-      const guid = readPreference(shortIdKey(name)) ?? name
+      const guid = guidOf(name) || name
       const [cached] = await Promise.all([getCachedFlow(host, guid), types.ensureRegistryLoaded()])
       if (!shouldPaintStale({ isReadOnly: isReadOnly.value, cached })) return null
       const actions = cached!.actions.flatMap((row) => readBlock(row) ?? [])

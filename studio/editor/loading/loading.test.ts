@@ -39,7 +39,7 @@ function setUp() {
     const trouble = cluster.troubles[body?.scroll ? 'scroll' : path]
     if (trouble instanceof Error) throw trouble
     await trouble
-    if (path.startsWith('blueprints/')) return { _meta: { guid: 'bp' }, title: 'Orders' }
+    if (path.startsWith('blueprints/')) return { _meta: { guid: path.split('/')[1] }, title: 'Orders' }
     if (path === 'blueprintactions/search') return cluster.rows
     if (path === 'blueprintactiontypes/search') return [{ type: 'value_default', _meta: { update_hash: '1' } }]
     return path === 'blueprintactiontypes/types' ? [{ type: 'value_default', _meta: { update_hash: '1' } }] : []
@@ -200,6 +200,21 @@ test('a page of blocks that may be cut off is read again whole, or not shown at 
   await page.loading.open('bp')
   expect([page.shown(), page.state.loadError]).toEqual(['', 'The cluster says: TOO_MUCH'])
   expect(await getCachedFlow(HOST, 'bp')).toBeNull()
+})
+
+test('blocks that came before the blueprint itself are asked for again when somebody has changed one since', async () => {
+  const { cluster, visit } = setUp()
+  const guid = `${'0'.repeat(64)}b01`
+  let answer = () => {}
+  cluster.troubles[`blueprints/${guid}`] = new Promise<void>((resolve) => (answer = resolve))
+  const page = visit()
+  const opened = page.loading.open(guid)
+  await vi.waitFor(() => expect(cluster.heard).toContain(SEARCH))
+  cluster.rows = [stored('a', 2)]
+  page.hub.emit('broadcast', { event: 'guid-unsaved' })
+  answer()
+  await opened
+  expect(page.shown()).toBe('a2')
 })
 
 test('a page that was left while it loaded does nothing more', async () => {

@@ -1,5 +1,7 @@
 import { followChannel, untilHeard, type Channels } from '#core/channels'
 import { ClusterRest, isNoAnswer } from '#core/cluster-rest'
+import type { BroadcastMessage } from '#core/cluster-socket'
+import { shallowRef } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
@@ -53,7 +55,12 @@ export function createLoading(
     shapes.refresh([...blocks.records.keys()])
   }
 
-  lifetime.own(channels.followChannel(() => state.blueprint && updatesOf(state.blueprint._meta.guid)))
+  /** The guid of the blueprint that is on its way, as far as this device knows it. */
+  const coming = shallowRef('')
+  let changes = 0
+  const hear = ({ event }: BroadcastMessage) => void (event?.endsWith('unsaved') && changes++)
+  const followed = () => state.blueprint?._meta.guid ?? coming.value
+  lifetime.own(channels.followChannel(() => followed() && updatesOf(followed()), { hear }))
 
   /** Who asks first and listens then misses what happens in between. */
   const askForActions = (guid: string): Promise<Rows> =>
@@ -102,12 +109,16 @@ export function createLoading(
     Object.assign(state, { isLoading: true, loadError: '', servingFromCache: false })
     try {
       const record = handled(readRecord(guid))
+      coming.value = copies.guidOf(guid)
+      const early = coming.value && { rows: handled(askForActions(guid)), changes }
       let copy = await readCopy(guid)
       const first = await (copy ? Promise.race([orCopy(record, copy), later(PATIENCE_MS, copy.blueprint)]) : record)
       if (!isHere()) return
       state.blueprint = first
       copies.noteOpened(first._meta.guid)
-      const rows = handled(askForActions(first._meta.guid))
+      // Until now nobody took in what others change.
+      const isWhole = early && first._meta.guid === coming.value && early.changes === changes
+      const rows = isWhole ? early.rows : handled(askForActions(first._meta.guid))
       // The address may have named the blueprint by its short id.
       copy ??= await readCopy(first._meta.guid)
       if (!isHere()) return

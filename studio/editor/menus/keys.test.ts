@@ -10,6 +10,7 @@ import { createRemoveSelected } from './remove-selected'
 const ran = vi.fn<(what: string) => void>()
 const says = (what: string) => () => ran(what)
 let dispose: () => void
+let isLayingOut = false
 let setBlocks: (count: number, selected: number) => void
 
 beforeEach(() => {
@@ -34,7 +35,12 @@ beforeEach(() => {
       pointer: { last: { place: { x: 0, y: 0 } } },
     } as never,
     history: { save: async () => ran('save'), undoRecent: says('undo'), redoRecent: says('redo') },
-    layout: { isPreviewing: () => false, keepLayoutPreview: async () => {}, cancelLayoutPreview() {} },
+    layout: {
+      isBusy: () => isLayingOut,
+      isPreviewing: () => false,
+      keepLayoutPreview: async () => {},
+      cancelLayoutPreview() {},
+    },
     tools: {
       arranging: {
         groupItems: async () => ran('group'),
@@ -122,6 +128,15 @@ test('a pin that has the keyboard gets what would go to the selected block', () 
   for (const keys of ['Enter', ' ', 'Delete']) press(keys, document.querySelector('div')!)
   press('Enter')
   expect(runs()).toEqual(['block for the pin', 'connect', 'clear pin', 'next block'])
+})
+
+test('Enter adds no block over places that are still being worked out', () => {
+  isLayingOut = true
+  press('Enter')
+  isLayingOut = false
+  expect(runs()).toEqual([])
+  press('Enter')
+  expect(runs()).toEqual(['next block'])
 })
 
 test('in a field, what is typed is text', () => {

@@ -22,7 +22,7 @@ interface KeyRule {
 export type KeysOptions = Pick<Foundation, 'blocks' | 'hub' | 'mayEdit' | 'selection' | 'state' | 'removeHelpText'> & {
   canvas: Pick<Canvas, 'camera' | 'pointer'>
   history: Pick<History, 'save' | 'undoRecent' | 'redoRecent'>
-  layout: Pick<Layout, 'isPreviewing' | 'keepLayoutPreview' | 'cancelLayoutPreview'>
+  layout: Pick<Layout, 'isBusy' | 'isPreviewing' | 'keepLayoutPreview' | 'cancelLayoutPreview'>
   wiring: Pick<Wiring, 'clearHighlight' | 'clearPin' | 'connectByKey'>
   tools: {
     arranging: Pick<Tools['arranging'], 'groupItems' | 'horizontalAlignItems' | 'spaceItems' | 'verticalAlignItems'>
@@ -103,6 +103,8 @@ export function createKeys(options: KeysOptions) {
     { pressed: fieldOf, run() {}, isBrowsers: true },
 
     { pressed: previewing((event) => key('Enter')(event) && !isOnButton(event)), run: layout.keepLayoutPreview },
+    // It was meant for the places that are still being worked out.
+    { pressed: (event) => key('Enter')(event) && layout.isBusy() && !isOnButton(event), run() {} },
     { pressed: previewing(key('Escape')), run: layout.cancelLayoutPreview },
     { pressed: (event) => key('Tab')(event) && nextPin(event), run: (event) => nextPin(event)?.focus() },
     { pressed: onPin(' '), run: ({ target }) => wiring.connectByKey(pinAt(target)!) },

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { createEventhub } from '#core/eventhub'
-import { createApp, nextTick } from 'vue'
+import { createApp, nextTick, ref } from 'vue'
 import { expect, test, vi } from 'vitest'
 import type { ActionRecord, PinDef } from '../model/records'
 import { block } from '../test-blocks'
@@ -11,13 +11,15 @@ import PinTooltip from './PinTooltip.vue'
 // What it lets through is tested where it stands, in a real browser.
 vi.mock('#core/toast-markup', () => ({ toastMarkup: (body: string) => body.replace(/<[^>]*>/g, '') }))
 
+const isChoosing = ref(false)
+
 function show() {
   const hub = createEventhub()
   const map = new Map(['a', 'b'].map((guid, index) => [guid, block(guid, { position: [100, index * 500] })]))
   const shapes = { follow: () => ({ width: 208, height: 90 }) }
   const page = document.createElement('div')
   const app = createApp(PinTooltip)
-  app.provide(EDITOR, { hub, blocks: { map }, shapes } as never)
+  app.provide(EDITOR, { hub, blocks: { map }, shapes, popups: { isChoosing: () => isChoosing.value } } as never)
   app.mount(page)
   async function open(
     guid: string,
@@ -43,6 +45,9 @@ test('the help stands under the block of the pin that was pressed last', async (
   expect((await open('b', {}))!.style.left).toBe('504px')
   expect(await open('b', { deprecated: true })).toBeNull()
   expect(await open('b', { state: '' })).toBeNull()
+  isChoosing.value = true
+  expect(await open('a', {}), 'over an open list').toBeNull()
+  isChoosing.value = false
 })
 
 test('what a type says about its pins can neither run nor lead anywhere but to the web', async () => {

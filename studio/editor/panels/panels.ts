@@ -2,6 +2,7 @@ import { defineAsyncComponent, h } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
 import type { Loading } from '../loading/loading'
+import type { Pickers } from '../pickers/pickers'
 import LoadFailure from './LoadFailure.vue'
 import LoadingOverlay from './LoadingOverlay.vue'
 import { createPerformanceTip } from './performance-tip'
@@ -10,10 +11,11 @@ import PinTooltip from './PinTooltip.vue'
 type PanelsOptions = Pick<Foundation, 'panels' | 'state' | 'isReadOnly' | 'helptext'> & {
   canvas: Pick<Canvas, 'layers'>
   loading: Pick<Loading, 'reload'>
+  popups: Pick<Pickers, 'isChoosing'>
 }
 
 /** The room of the bars, dialogs and notices around the canvas. */
-export function createPanels({ panels, state, isReadOnly, helptext, canvas, loading }: PanelsOptions) {
+export function createPanels({ panels, state, isReadOnly, helptext, canvas, loading, popups }: PanelsOptions) {
   canvas.layers.push(PinTooltip)
   createPerformanceTip({ panels, state })
   panels.push(
@@ -24,7 +26,10 @@ export function createPanels({ panels, state, isReadOnly, helptext, canvas, load
       shown: () => state.loadError,
     },
     { component: defineAsyncComponent(() => import('./OfflineBanner.vue')), shown: () => state.servingFromCache },
-    { component: defineAsyncComponent(() => import('./HelpText.vue')), shown: () => helptext.value },
+    {
+      component: defineAsyncComponent(() => import('./HelpText.vue')),
+      shown: () => helptext.value && !popups.isChoosing(),
+    },
     {
       component: defineAsyncComponent(() => import('./title/TitleModal.vue')),
       shown: () => state.blueprintTitleModal && !isReadOnly.value,

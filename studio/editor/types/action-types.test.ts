@@ -44,6 +44,7 @@ test('only definitions that changed since the last visit travel again', async ()
   const definitions: Record<string, number> = { storage: 1, value_default: 1, comment_warning: 1 }
   const browser = setUp(definitions)
   await browser.visit().loadTypesFromCache(['storage', 'value_default', 'storage', 'unknown'])
+  expect(browser.request).toHaveBeenCalledOnce()
   await written()
 
   definitions.storage = 2
@@ -53,7 +54,7 @@ test('only definitions that changed since the last visit travel again', async ()
   const changed = vi.fn()
   second.onChange(changed)
   await second.loadTypesFromCache(['storage', 'value_default'])
-  expect(browser.asked).toEqual(['storage value_default', 'storage'])
+  expect(browser.asked).toEqual(['storage value_default unknown', 'storage'])
   expect(changed).toHaveBeenCalledExactlyOnceWith(['storage'])
   expect(second.types.storage?.text).toBe('storage 2')
 

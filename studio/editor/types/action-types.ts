@@ -56,6 +56,14 @@ export function createActionTypes(
     return readTypes(answer)
   }
 
+  /** Of definitions only their names and hashes. */
+  async function fetchHashes(names: readonly string[]): Promise<NamedType[]> {
+    if (!names.length) return []
+    const body = { bool: { must: [{ terms: { 'type.keyword': names } }] }, fields: ['type'], limit: 5000 }
+    const answer = await cluster.request('POST', 'blueprintactiontypes/search', { body })
+    return readTypes(answer)
+  }
+
   const hashOf = (type: string) => known.get(type)?._meta?.update_hash
 
   async function getType(type: string, updateHash?: string): Promise<ActionTypeDefinition | null> {
@@ -97,18 +105,15 @@ export function createActionTypes(
       }
     },
 
-    /** Makes sure of the definitions that a blueprint needs, with two requests at most. */
+    /** Makes sure of the definitions that a blueprint needs: new ones are fetched while the cluster compares the others. */
     async loadTypesFromCache(names: Iterable<string> = []): Promise<void> {
       await ensureRegistryLoaded()
       const wanted = [...new Set(names)]
-      if (!wanted.length || (wanted.length === 1 && known.has(wanted[0]!))) return
-      const must = [{ terms: { 'type.keyword': wanted } }]
-      const body = { bool: { must }, fields: ['type'], limit: 5000 }
-      const answer = await cluster.request('POST', 'blueprintactiontypes/search', { body })
-      const current = readTypes(answer)
-      const isNews = ({ type, _meta }: NamedType) => !known.has(type) || hashOf(type) !== _meta?.update_hash
-      take(await fetchTypes(current.filter(isNews).map(({ type }) => type)))
-      void stored((db) => db.put(current.flatMap(({ type }) => known.get(type) ?? [])))
+      const [kept, unseen] = [wanted.filter((type) => known.has(type)), wanted.filter((type) => !known.has(type))]
+      const [fetched, current] = await Promise.all([fetchTypes(unseen), wanted.length > 1 ? fetchHashes(kept) : []])
+      const changed = current.filter(({ type, _meta }) => hashOf(type) !== _meta?.update_hash)
+      take([...fetched, ...(await fetchTypes(changed.map(({ type }) => type)))])
+      void stored((db) => db.put([...fetched, ...current].flatMap(({ type }) => known.get(type) ?? [])))
     },
   }
 }
