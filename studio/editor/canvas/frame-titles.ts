@@ -3,7 +3,7 @@ import type { Brush } from './paint'
 import type { Box, DrawnBlock } from './scene'
 
 /** At this zoom and below, a frame's name stands large above it, over all blocks. */
-export const TITLED = 0.3
+export const TITLED = 0.5
 
 // In window pixels.
 const SIZE = 15
@@ -14,7 +14,7 @@ const PADDING = 20
 export const frameTitle = ({ record }: DrawnBlock): string => String(record.name ?? '')
 
 /** Where a frame's large title stands, in canvas pixels: there the frame can be held. */
-function titleBox(frame: DrawnBlock, zoom: number): Box | null {
+export function titleBox(frame: DrawnBlock, zoom: number): Box | null {
   const title = frameTitle(frame)
   if (zoom > TITLED || !title) return null
   const { x, y, shape } = frame

@@ -1,19 +1,20 @@
 import { headHeight, rowPlace } from '../model/block-shape'
 import { blockColor, frameFill, pinColor, type TypeColors } from '../model/colors'
 import { frameTitle, TITLED } from './frame-titles'
+import type { ActionRecord } from '../model/records'
 import type { Brush } from './paint'
 import type { DrawnBlock } from './scene'
 
 /** Below this zoom nobody could tell the pins apart. */
 const DETAILED = 0.25
 /** Around a block: its states are shown there. */
-const EDGE = 4
+export const EDGE = 4
 /** From the left or right edge to the ground on which the texts stand. */
 const GLASS = 30
 const PIN = 12
 const SETTING = { top: 54, pitch: 32, height: 27, inset: 12 }
 
-const isFrame = ({ record }: DrawnBlock): boolean => record.type === 'group'
+export const isFrame = ({ record }: DrawnBlock): boolean => record.type === 'group'
 
 /** Blocks as their elements look: far out all of them, close up those that have none yet. */
 export function paintBlocks(brush: Brush, blocks: readonly DrawnBlock[], zoom: number, colors: TypeColors): void {
@@ -28,7 +29,7 @@ export function paintBlocks(brush: Brush, blocks: readonly DrawnBlock[], zoom: n
     brush.fillRect(x + EDGE, y + EDGE, shape.width - 2 * EDGE, height - EDGE)
   for (const block of solid) fill(block, block.shape.height - EDGE)
   for (const [color, same] of heads) {
-    brush.fillStyle = `rgb(${color.split(',').map((channel) => Math.round(Number(channel) * 0.6 + 8))})`
+    brush.fillStyle = darkened(color)
     for (const block of same) fill(block, headHeight(block.shape))
   }
   if (zoom >= DETAILED) paintDetails(brush, solid, colors)
@@ -40,6 +41,11 @@ export function paintBlocks(brush: Brush, blocks: readonly DrawnBlock[], zoom: n
   )
   if (zoom >= DETAILED) paintTexts(brush, blocks, zoom)
 }
+
+/** What stands behind a block's name. */
+export const headFill = (record: ActionRecord, colors: TypeColors): string => darkened(blockColor(record, colors))
+
+const darkened = (color: string) => `rgb(${color.split(',').map((channel) => Math.round(Number(channel) * 0.6 + 8))})`
 
 function byColor<Item>(items: Iterable<Item>, colorOf: (item: Item) => string): Map<string, Item[]> {
   const found = new Map<string, Item[]>()

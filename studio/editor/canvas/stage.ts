@@ -2,6 +2,7 @@ import type { TypeColors } from '../model/colors'
 import type { Camera, View } from './camera'
 import type { Elements } from './elements'
 import { paintFrameTitles } from './frame-titles'
+import { createBlockNames } from './block-names'
 import { createMotion } from './motion'
 import { createOverview, FAR } from './overview'
 import { paintLines, type Brush } from './paint'
@@ -9,7 +10,7 @@ import { paintBlocks, paintSelected } from './paint-blocks'
 import type { Box, DrawnBlock, Scene } from './scene'
 
 /** From this zoom on blocks near the view have elements. */
-export const NEAR = 0.35
+export const NEAR = 0.5
 /** Who has zoomed out to this part of the size looks for another place, not at blocks. */
 const LEAVING = 0.6
 /** Around the view, in window pixels: blocks there have elements too. */
@@ -43,6 +44,7 @@ export interface StageOptions {
 /** Draws at most once a frame, and only after something asked for it. */
 export function createStage({ camera, scene, elements, selected, paintOver, isThin, colors }: StageOptions) {
   const overview = createOverview(scene, colors)
+  const names = createBlockNames()
   let page: StageElements | null = null
   let brush: CanvasRenderingContext2D
   let frame = 0
@@ -109,6 +111,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
         [...selected].flatMap((guid) => scene.blocks.get(guid) ?? []),
         view.zoom,
       )
+    if (isCovered && view.zoom < NEAR) names.paint(brush, scene.blocksIn(seenBox()), view.zoom, colors())
     paintFrameTitles(brush, scene.frames, view.zoom)
     paintOver(brush, view)
   }
