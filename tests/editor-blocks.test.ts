@@ -44,7 +44,7 @@ it('draws the pins of every block type where their wires end', async () => {
   const frame = blocks.find(({ type }) => type === 'group')!
   const route = `/${cluster.host}/blueprints/view/${museum}`
   const [top, left] = frame.position
-  const view = `position.zoomScale=0.36&position.blueprintOffsetX=${left}&position.blueprintOffsetY=${top}`
+  const view = `position.zoomScale=0.5&position.blueprintOffsetX=${left}&position.blueprintOffsetY=${top}`
   const start = await studio.frame('//app.')
   await start.evaluate(
     async ([session, address]) => {

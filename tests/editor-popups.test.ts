@@ -42,10 +42,11 @@ it.each<[type: string, way: readonly string[], field?: string]>([
   'a popup takes the keyboard and gives it back, is seen whole, and saves in one step: %s, %j',
   async (type, way, field) => {
     const block = await goTo(type)
-    const popup = block.locator('.action-header-modal')
+    const guid = await block.getAttribute('bp-action-guid')
+    const popup = page.locator(`.block-popups[bp-action-guid="${guid}"] > .action-header-modal`)
     const open = async () => {
       for (const [step, name] of way.entries())
-        await block.getByRole(step ? 'menuitem' : 'button', { name }).press('Enter')
+        await (step ? popup.getByRole('menuitem', { name }) : block.getByRole('button', { name })).press('Enter')
       await expect.poll(() => popup.getAttribute('role')).toBe('dialog')
     }
     const stored = () =>

@@ -8,12 +8,12 @@ beforeAll(async () => void (editors = await startEditors()))
 afterAll(cleanUp)
 
 /** Far enough out to see every block, and near enough for its values. */
-const VIEW = 'position.zoomScale=0.36&position.blueprintOffsetX=47200&position.blueprintOffsetY=47100'
+const VIEW = 'position.zoomScale=0.5&position.blueprintOffsetX=47200&position.blueprintOffsetY=47100'
 
 async function openWindow(user: string, blueprint: string): Promise<Page> {
   const page = await editors.openWindow(user, `${blueprint}?${VIEW}`)
   await page.emulateMedia({ reducedMotion: 'reduce' })
-  await page.setViewportSize({ width: 2100, height: 1700 })
+  await page.setViewportSize({ width: 2920, height: 2360 })
   return page
 }
 
@@ -50,14 +50,14 @@ const ITERATIONS = {
     trigger_custom_function: ['499000', 'a few'],
     number_multiply: ['420000'],
     number_add: ['2420000'],
-    value_system_setting: ['NL', 'http://localhost:9000…'],
+    value_system_setting: ['NL', 'http://localhost:9000/…'],
   },
   // 2,000,000 less the last 4,000 before.
   999: {
     trigger_custom_function: ['1000', '1996000'],
     number_multiply: ['4000', '420000'],
     number_add: ['2000000', '2420000'],
-    value_system_setting: ['NL', 'https://partner.examp…'],
+    value_system_setting: ['NL', 'https://partner.exampl…'],
   },
 }
 

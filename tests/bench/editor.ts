@@ -7,6 +7,7 @@ import { createHand, noteFrames, type Place, type Smoothness } from '../support/
 import { cleanUp, ownAddress, startCluster } from '../support/studio'
 
 const SIZES = [200, 1000, 2000, 5000]
+const DENSE = 'dense 5000'
 const RUNS = 3
 const WINDOW = { width: 1600, height: 1000 }
 /** The canvas begins below the header. */
@@ -31,11 +32,16 @@ it('blueprint editor', async () => {
   const { asDemo } = cluster
   const original = await cluster.guidOf('Load test 2000')
 
-  async function measure(browser: Browser, size: number): Promise<Figures> {
+  async function measure(browser: Browser, size: number, isDense: boolean): Promise<Figures> {
     const {
       _meta: { guid },
     } = await cluster.control('clone', { guid: original, blocks: size })
     const blocks: Block[] = await asDemo('blueprintactions/search', { term: { blueprint_guid: guid }, limit: size })
+    if (isDense) {
+      crowd(blocks)
+      await asDemo('blueprintactions/bulkunsaved', blocks, 'PUT')
+      await asDemo(`blueprintactions/unsaved/${guid}`, { guids: blocks.map(({ _meta }) => _meta.guid) })
+    }
     const hub = busiestInTheMiddle(blocks)
     const context = await browser.newContext({ viewport: WINDOW })
     await context.addInitScript(noteFrames)
@@ -57,7 +63,7 @@ it('blueprint editor', async () => {
       view.set('position.zoomScale', String(zoom))
       await page.goto(`${address}/blueprints/view/${guid}?${view}`, { waitUntil: 'commit' })
       // Far out the blocks are painted.
-      const elements = zoom < 0.35 ? [] : blocks.filter(isSeen).map(({ _meta }) => _meta.guid)
+      const elements = zoom < 0.5 ? [] : blocks.filter(isSeen).map(({ _meta }) => _meta.guid)
       await page.waitForFunction(isDrawn, elements)
       const answered = page.evaluate(nextMouseMove)
       for (const step of [0, 1]) await hand.mouse('mouseMoved', [CENTRE[0] + step, HEAD + 5])
@@ -103,17 +109,19 @@ it('blueprint editor', async () => {
   }
 
   const rows: string[][] = []
-  for (const size of SIZES) {
+  for (const name of [...SIZES, DENSE]) {
     const runs: Figures[] = []
     for (let run = 0; run < RUNS; run++) {
       const browser = await launchBrowser()
-      runs.push(await measure(browser, size).finally(() => browser.close()))
+      runs.push(
+        await measure(browser, name === DENSE ? 5000 : Number(name), name === DENSE).finally(() => browser.close()),
+      )
     }
     const middle = (figure: (run: Figures) => number, digits = 0) => median(runs.map(figure)).toFixed(digits)
     const smooth = (name: (typeof GESTURES)[number]) =>
       `${middle((run) => run[name].late, 1)} %, ${middle((run) => run[name].worst)} ms`
     const [open, memory] = [middle((run) => run.open), middle((run) => run.memory)]
-    rows.push([`${size}`, `${open} ms`, `${memory} MB`, ...GESTURES.map(smooth), load()])
+    rows.push([`${name}`, `${open} ms`, `${memory} MB`, ...GESTURES.map(smooth), load()])
   }
   console.log(`Frames that came late, and the longest one; medians of ${RUNS} runs\n`)
   console.log(tableOf([['Blocks', 'Open', 'Memory', ...GESTURES, 'Load'], ...rows]))
@@ -124,6 +132,17 @@ const VIEW = [
   ...['zoomOriginX', 'zoomOriginY', 'zoomOffsetX', 'zoomOffsetY'],
   ...['lastZoomX', 'lastZoomY', 'xBlueprint', 'yBlueprint'],
 ]
+
+/** Half the distance between blocks, and long wires: every third block changes places with one far away. */
+function crowd(blocks: Block[]): void {
+  const moved = blocks.filter(({ type }) => type !== 'group')
+  for (const [index, block] of moved.entries()) {
+    const other = moved[index + 600]
+    if (other && index % 3 === 0 && index % 1200 < 600)
+      [block.position, other.position] = [other.position, block.position]
+  }
+  for (const block of moved) block.position = [block.position[0] / 2 + 25_000, block.position[1] / 2 + 25_000]
+}
 
 function busiestInTheMiddle(blocks: Block[]): Block {
   const middle = ([0, 1] as const).map((axis) => median(blocks.map(({ position }) => position[axis])))

@@ -4,17 +4,14 @@ import { useEditor } from '../use-editor'
 
 /** What every drawing of a block needs: its record, its shape, and its place on the canvas while it is on the page. */
 export function useBlock(guid: string, root: Readonly<ShallowRef<HTMLElement | null>>) {
-  const { blocks, shapes, canvas, drafts, isReadOnly, layout, popups, remote, running, selection, tools, username } =
+  const { blocks, shapes, canvas, drafts, isReadOnly, layout, remote, running, selection, tools, username } =
     useEditor()
   let leave = () => {}
   onMounted(() => {
     const drawn = canvas.scene.blocks.get(guid)
     if (drawn && root.value) leave = canvas.elements.attach(drawn, root.value)
   })
-  onBeforeUnmount(() => {
-    leave()
-    popups.closePopups(guid)
-  })
+  onBeforeUnmount(() => leave())
   const action = computed(() => blocks.map.get(guid))
   const shape = computed(() => shapes.follow(guid))
   const mark = computed(() => (isReadOnly.value ? undefined : drafts.validation.marks.get(guid)))
@@ -31,7 +28,6 @@ export function useBlock(guid: string, root: Readonly<ShallowRef<HTMLElement | n
         'is-removed': block && isRemovedFor(username(), block),
         'is-created': block?.is_created,
         'is-invalid': shape.value?.invalid || mark.value?.tone === 'red',
-        'has-popup': popups.open.has(guid),
         ...tools.finder.marksOf(guid),
         ...remote.marksOf(guid),
         ...layout.marksOf(guid),

@@ -1,6 +1,9 @@
+import { textOf } from '#libs/values'
 import type { TypeColors } from '../model/colors'
+import { commentsOf } from '../model/comments'
 import { isNamedFunction } from '../model/setting-rows/type-groups'
-import { titleBox } from './frame-titles'
+import type { Point } from '../model/wire-path'
+import { titlesOf } from './frame-titles'
 import type { Brush } from './paint'
 import { EDGE, headFill, isFrame } from './paint-blocks'
 import type { Box, DrawnBlock } from './scene'
@@ -14,6 +17,8 @@ const SHORTEST = 40
 /** So much of its name the start of a flow shows, whatever stands beside it. */
 const START = 90
 const LONGEST = 180
+/** In letters: no name has room for more. */
+const READ = 60
 
 /** One line of a block's name, in window pixels from the corner of the canvas. */
 export interface Label extends Box {
@@ -22,11 +27,14 @@ export interface Label extends Box {
   readonly isTitle: boolean
 }
 
-/** What a block is, and what people have chosen in it: that tells one "Storage" from the next. */
+/** What a block is, and what people have chosen or typed in it: that tells one "Storage" from the next. */
 function linesOf({ record, shape }: DrawnBlock): string[] {
-  const chosen = shape.settings.find((line) => !line.isLabel && !line.isEmpty && !line.isNeeded)?.text
-  if (!chosen) return shape.title.trim() ? [shape.title] : []
-  return isNamedFunction(record) ? [chosen] : [shape.title, chosen]
+  const [comment] = commentsOf(record)
+  if (record.type === 'comment_chat') return comment ? [textOf(comment.text).slice(0, READ)] : []
+  const typed = shape.valueBox && textOf(record[shape.valueBox.field])
+  const chosen = typed || shape.settings.find((line) => !line.isLabel && !line.isEmpty && !line.isNeeded)?.text
+  if (!chosen) return [shape.title]
+  return isNamedFunction(record) ? [chosen] : [shape.title, chosen.slice(0, READ)]
 }
 
 const isFlow = ({ type }: { type: string }) => type === 'flow'
@@ -97,17 +105,16 @@ export function labelsOf(
 }
 
 const titlesIn = (frames: readonly DrawnBlock[], zoom: number): Box[] =>
-  frames.flatMap((frame) => {
-    const box = titleBox(frame, zoom)
-    if (!box) return []
-    const { left, top, right, bottom } = box
-    return { left: left * zoom, top: top * zoom, right: right * zoom, bottom: bottom * zoom }
-  })
+  titlesOf(frames, zoom).map(({ box: { left, top, right, bottom } }) => ({
+    ...{ left: left * zoom, top: top * zoom },
+    ...{ right: right * zoom, bottom: bottom * zoom },
+  }))
 
 /** Over all blocks, in the size of the window's own letters. */
 export function createBlockNames() {
   const widths = new Map<string, number>()
   const cuts = new Map<string, string>()
+  let labels: Label[] = []
 
   function paint(brush: Brush, blocks: readonly DrawnBlock[], zoom: number, colors: TypeColors): void {
     const widthOf = (text: string): number => {
@@ -133,7 +140,7 @@ export function createBlockNames() {
     brush.font = FONT
     brush.textBaseline = 'middle'
     const [frames, solid] = [blocks.filter(isFrame), blocks.filter((block) => !isFrame(block))]
-    const labels = labelsOf(solid, zoom, widthOf, titlesIn(frames, zoom))
+    labels = labelsOf(solid, zoom, widthOf, titlesIn(frames, zoom))
     for (const { block, isTitle, left, top, right, bottom } of labels) {
       brush.fillStyle = isTitle ? headFill(block.record, colors) : '#1f2123'
       brush.fillRect(left + EDGE * zoom, top + EDGE * zoom, right - left, bottom - top)
@@ -148,5 +155,13 @@ export function createBlockNames() {
     }
     brush.restore()
   }
-  return { paint }
+  return {
+    paint,
+    /** The block whose name lies at a canvas point: there it can be held. */
+    at({ x, y }: Point, zoom: number): string | null {
+      const [left, top] = [x * zoom, y * zoom]
+      const isThere = (box: Box) => left >= box.left && left <= box.right && top >= box.top && top <= box.bottom
+      return labels.find(isThere)?.block.guid ?? null
+    },
+  }
 }

@@ -15,7 +15,7 @@ import { createRubberBand } from './gestures/rubber-band'
 import type { Brush } from './paint'
 import { createPointer, type Gesture } from './pointer'
 import { createRememberedView } from './remembered-view'
-import { createScene } from './scene'
+import { createScene, type Box } from './scene'
 import { createSettled } from './settled'
 import { createStage, type StageElements } from './stage'
 import { listenToPinch } from './touch'
@@ -45,7 +45,7 @@ export function createCanvas(options: CanvasOptions) {
     // What the operator made and removed again leaves no trace.
     isGone: (record) => record.is_created === true && isRemovedFor(options.username(), record),
   })
-  const overlays: ((brush: Brush, view: View) => void)[] = []
+  const overlays: ((brush: Brush, view: View, seen: Box) => void)[] = []
   const thinning: (() => boolean)[] = []
   const layers = shallowReactive<Component[]>([])
   const stage = createStage({
@@ -54,7 +54,7 @@ export function createCanvas(options: CanvasOptions) {
     elements,
     colors,
     selected: selection.activeActions,
-    paintOver: (brush, view) => overlays.forEach((paint) => paint(brush, view)),
+    paintOver: (...seen) => overlays.forEach((paint) => paint(...seen)),
     isThin: () => thinning.some((isShowingWires) => isShowingWires()),
   })
   const rubberBand = createRubberBand(scene, options)
@@ -63,7 +63,7 @@ export function createCanvas(options: CanvasOptions) {
     rubberBand.gesture,
     createPan({ ...options, camera }),
   ]
-  const pointer = createPointer({ camera, scene, gestures: () => gestures })
+  const pointer = createPointer({ camera, scene, nameAt: stage.nameAt, gestures: () => gestures })
 
   const view = createRememberedView({
     camera,

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
+import { nextTick } from 'vue'
 import { createElements } from './elements'
 import type { DrawnBlock } from './scene'
 
@@ -13,11 +14,25 @@ test('elements come a few at a time, the first wanted first, and go when there a
     for (const guid of elements.shown.value)
       if (!elements.has(guid)) elements.attach(drawn(guid), document.createElement('i'))
   }
-  expect(elements.approach(blocks(0, 100), 15)).toBe(true)
+  expect(elements.approach(blocks(0, 100), 5)).toBe(true)
   expect(elements.shown.value).toEqual(['0', '1', '2', '3', '4'])
   for (show(); elements.approach(blocks(0, 100), 30);) show()
   expect(elements.shown.value).toHaveLength(100)
   for (; elements.approach(blocks(200, 210), 30);) show()
   expect(elements.shown.value).toHaveLength(50)
   expect(elements.shown.value).toEqual(expect.arrayContaining(blocks(200, 210).map(({ guid }) => guid)))
+})
+
+test('a frame in which the machine had other work makes the next ones hardly smaller', async () => {
+  let now = 0
+  const elements = createElements({ clock: () => now })
+  const batches: number[] = []
+  for (const took of [20, 500, 500, 20]) {
+    const before = elements.shown.value.length
+    elements.approach(blocks(before, before + 1000), 20)
+    now += took
+    await nextTick()
+    batches.push(elements.shown.value.length - before)
+  }
+  expect(Math.min(...batches)).toBeGreaterThan(15)
 })

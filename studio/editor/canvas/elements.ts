@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue'
+import { nextTick, shallowRef } from 'vue'
 import type { DrawnBlock } from './scene'
 
 /** So many elements may stay although their blocks are out of view. */
@@ -11,8 +11,8 @@ const SPARE = 40
 export function createElements({ clock = () => performance.now(), isKept = (_guid: string): boolean => false } = {}) {
   const shown = shallowRef<readonly string[]>([])
   const elements = new Map<string, HTMLElement>()
-  /** What an element takes until the browser has painted it, in milliseconds. */
-  let perBlock = 3
+  /** What an element takes until it is on the page, in milliseconds: not until it is painted, with all else in that frame. */
+  let perBlock = 1
 
   /** The operator works in this one: it stays, wherever the view goes. */
   const isInUse = (guid: string) => isKept(guid) || (elements.get(guid)?.contains(document.activeElement) ?? false)
@@ -57,10 +57,10 @@ export function createElements({ clock = () => performance.now(), isKept = (_gui
       if (!coming.length && !leaving.size) return false
       const start = clock()
       shown.value = [...shown.value.filter((guid) => !leaving.has(guid)), ...coming]
-      // A timer comes after the frame in which they are painted.
-      setTimeout(() => {
+      void nextTick(() => {
         const took = (clock() - start) / (coming.length + leaving.size / 2)
-        perBlock += (Math.min(10, Math.max(0.5, took)) - perBlock) / 4
+        // The quickest tell what it really takes; the others waited for something else.
+        perBlock = Math.max(0.1, Math.min(took, perBlock * 1.1))
       })
       return true
     },

@@ -1,5 +1,6 @@
 import type { Point } from '../model/wire-path'
 import type { Brush } from './paint'
+import { fitText } from './renderer/surface'
 import type { Box, DrawnBlock } from './scene'
 
 /** At this zoom and below, a frame's name stands large above it, over all blocks. */
@@ -10,44 +11,56 @@ const SIZE = 15
 const HEIGHT = 26
 const LETTER = 9
 const PADDING = 20
+/** A narrower title tells nothing. */
+const LEAST = 40
 
 export const frameTitle = ({ record }: DrawnBlock): string => String(record.name ?? '')
 
-/** Where a frame's large title stands, in canvas pixels: there the frame can be held. */
-export function titleBox(frame: DrawnBlock, zoom: number): Box | null {
-  const title = frameTitle(frame)
-  if (zoom > TITLED || !title) return null
-  const { x, y, shape } = frame
-  const width = Math.min(shape.width, (title.length * LETTER + PADDING) / zoom)
-  return { left: x, right: x + width, top: y - HEIGHT / zoom, bottom: y }
+interface Title {
+  readonly frame: DrawnBlock
+  readonly box: Box
+}
+
+/** Where the large titles stand, in canvas pixels: there a frame can be held. One in a corner of another comes beside that one's title. */
+export function titlesOf(frames: Iterable<DrawnBlock>, zoom: number): Title[] {
+  if (zoom > TITLED) return []
+  const titles: Title[] = []
+  const outerFirst = [...frames].toSorted((one, other) => other.shape.width - one.shape.width)
+  for (const frame of outerFirst) {
+    const { x, y, shape } = frame
+    const width = (frameTitle(frame).length * LETTER + PADDING) / zoom
+    const top = y - HEIGHT / zoom
+    let left = x
+    for (const { box } of titles)
+      if (box.top < y && box.bottom > top && box.left <= left && box.right > left) left = box.right
+    const right = Math.min(x + shape.width, left + width)
+    if (frameTitle(frame) && right - left >= Math.min(width, LEAST / zoom))
+      titles.push({ frame, box: { left, right, top, bottom: y } })
+  }
+  return titles
 }
 
 /** The frame whose large title lies at a canvas point. */
-export function frameTitledAt(frames: Iterable<DrawnBlock>, { x, y }: Point, zoom: number): DrawnBlock | null {
-  if (zoom > TITLED) return null
-  for (const frame of frames) {
-    const box = titleBox(frame, zoom)
-    if (box && x >= box.left && x <= box.right && y >= box.top && y <= box.bottom) return frame
-  }
-  return null
-}
+export const frameTitledAt = (frames: Iterable<DrawnBlock>, { x, y }: Point, zoom: number): DrawnBlock | undefined =>
+  titlesOf(frames, zoom).find(({ box }) => x >= box.left && x <= box.right && y >= box.top && y <= box.bottom)?.frame
 
 export function paintFrameTitles(brush: Brush, frames: Iterable<DrawnBlock>, zoom: number): void {
-  if (zoom > TITLED) return
   brush.save()
   // In window pixels: letters of another size at every step of a zoom would be drawn anew each time.
   brush.scale(1 / zoom, 1 / zoom)
   brush.font = `600 ${SIZE}px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif`
   brush.textBaseline = 'middle'
-  for (const frame of frames) {
-    const box = titleBox(frame, zoom)
-    if (!box) continue
+  for (const { frame, box } of titlesOf(frames, zoom)) {
     const [x, y] = [box.left * zoom, box.top * zoom]
     const [width, height] = [box.right * zoom - x, box.bottom * zoom - y]
     brush.fillStyle = 'rgba(20, 21, 23, 0.82)'
     brush.fillRect(x, y, width, height)
     brush.fillStyle = '#fff'
-    brush.fillText(frameTitle(frame), x + PADDING / 2, y + height / 2, width - PADDING / 2)
+    brush.fillText(
+      fitText(brush, frameTitle(frame).slice(0, width / 4), width - PADDING),
+      x + PADDING / 2,
+      y + height / 2,
+    )
   }
   brush.restore()
 }

@@ -6,7 +6,9 @@ import type { Brush } from './paint'
 import type { DrawnBlock } from './scene'
 
 /** Below this zoom nobody could tell the pins apart. */
-const DETAILED = 0.25
+export const DETAILED = 0.25
+/** Up to this zoom a block's title has larger letters. */
+export const DISTANT = 0.66
 /** Around a block: its states are shown there. */
 export const EDGE = 4
 /** From the left or right edge to the ground on which the texts stand. */
@@ -39,7 +41,8 @@ export function paintBlocks(brush: Brush, blocks: readonly DrawnBlock[], zoom: n
     zoom,
     '#e74c3c',
   )
-  if (zoom >= DETAILED) paintTexts(brush, blocks, zoom)
+  // From further away names stand in the window's own letters.
+  if (zoom >= TITLED) paintTexts(brush, blocks, zoom < DISTANT ? 21 : 15)
 }
 
 /** What stands behind a block's name. */
@@ -85,12 +88,12 @@ function paintDetails(brush: Brush, blocks: readonly DrawnBlock[], colors: TypeC
   }
 }
 
-function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], zoom: number): void {
+function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], size: number): void {
   brush.fillStyle = '#fff'
-  brush.font = '600 15px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif'
+  brush.font = `600 ${size}px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif`
   for (const block of blocks) {
-    if (!isFrame(block)) brush.fillText(block.shape.title, block.x + 16, block.y + 43)
-    else if (zoom > TITLED) brush.fillText(frameTitle(block), block.x + 20, block.y + 25)
+    if (isFrame(block)) brush.fillText(frameTitle(block), block.x + 20, block.y + 25)
+    else brush.fillText(block.shape.title, block.x + 16, block.y + 43)
   }
 }
 

@@ -9,7 +9,7 @@ const PLAIN = 0.2
 /** In window pixels. From a whole pixel on, the browser takes five times as long for a line. */
 const HAIR = 0.99
 
-/** All wires of a colour and width in one stroke. */
+/** Thin wires of a colour in one stroke; of wide ones that would take five times as long as one by one. */
 export function paintLines(
   brush: Brush,
   lines: Iterable<DrawnLine>,
@@ -26,15 +26,18 @@ export function paintLines(
   for (const [type, same] of byType) {
     brush.strokeStyle = `rgba(${pinColor(type, colors)}, 0.8)`
     brush.lineWidth = Math.max(isThin ? 1.5 : type === 'flow' && zoom >= PLAIN ? 6 : 2, HAIR / zoom)
+    const isWide = brush.lineWidth * zoom > 1
     brush.beginPath()
     for (const line of same) {
       const [from, to] = lineEnds(line)
+      if (isWide) brush.beginPath()
       if (zoom >= PLAIN) traceWire(brush, from, to)
       else {
         brush.moveTo(from.x, from.y)
         brush.lineTo(to.x, to.y)
       }
+      if (isWide) brush.stroke()
     }
-    brush.stroke()
+    if (!isWide) brush.stroke()
   }
 }

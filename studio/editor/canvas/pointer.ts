@@ -1,13 +1,14 @@
 import type { Lifetime } from '../lifetime'
 import { createListeners } from '../listeners'
-import { headHeight } from '../model/block-shape'
+import { headHeight, pinAt } from '../model/block-shape'
 import type { Side } from '../model/records'
 import type { Point } from '../model/wire-path'
 import type { Camera } from './camera'
 import { frameTitledAt } from './frame-titles'
+import { DETAILED } from './paint-blocks'
 import type { Scene } from './scene'
 
-/** The pin under the pointer, as its element names it. */
+/** The pin under the pointer. */
 export interface PinMark {
   readonly guid: string
   readonly method: Side
@@ -24,17 +25,15 @@ export interface Moment {
   readonly place: Point
 }
 
-export interface Press extends Moment {
-  readonly target: Element
-  /** The block whose head was pressed. */
+/** What lies under the pointer, whether it has an element or is painted. */
+interface Part {
+  /** The block whose head it is. */
   readonly head: string | null
   readonly pin: PinMark | null
 }
 
-export interface Release extends Moment {
-  /** What lies under the pointer. */
-  readonly target: Element | null
-}
+export type Press = Moment & Part & { readonly target: Element }
+export type Release = Moment & Pick<Part, 'pin'>
 
 /** What a press has become, until the button is released. */
 export interface Hold {
@@ -51,14 +50,18 @@ export type Gesture = (press: Press) => Hold | null
 /** What takes its own presses, although it stands on the canvas. */
 const OWN = 'input, textarea, select, option, button, a, .action-header-modal, .console-scroll, [draggable="true"]'
 
+const NOTHING: Part = { head: null, pin: null }
+
 export interface PointerOptions {
   camera: Pick<Camera, 'onMove' | 'toCanvas' | 'view'>
   scene: Pick<Scene, 'blockAt' | 'frames'>
+  /** The block whose painted name lies at a point. */
+  nameAt(point: Point): string | null
   /** The first that takes a press has it until the release. */
   gestures(): readonly Gesture[]
 }
 
-export function createPointer({ camera, scene, gestures }: PointerOptions) {
+export function createPointer({ camera, scene, nameAt, gestures }: PointerOptions) {
   const moved = createListeners<[at: Moment]>()
   let last: Moment | null = null
   let hold: Hold | null = null
@@ -70,14 +73,29 @@ export function createPointer({ camera, scene, gestures }: PointerOptions) {
     return { event, place, point: camera.toCanvas(place) }
   }
 
-  function headAt(target: Element, point: Point): string | null {
-    const head = target.closest('[bp-action-header]')
-    if (head) return head.getAttribute('bp-action-guid')
+  function partAt(target: Element | null, point: Point): Part {
+    const head = target?.closest('[bp-action-header]')
+    if (head) return { head: head.getAttribute('bp-action-guid'), pin: null }
+    if (!target?.closest('.main-print')) return NOTHING
+    const named = frameTitledAt(scene.frames, point, camera.view.zoom)?.guid ?? nameAt(point)
+    if (named) return { head: named, pin: null }
+    if (target.closest('[bp-action-guid]')) return { head: null, pin: pinOf(target) }
     // A painted block has no elements to press.
-    const frame = frameTitledAt(scene.frames, point, camera.view.zoom)
-    if (frame) return frame.guid
-    const block = target.closest('[bp-action-guid]') ? null : scene.blockAt(point)
-    return block && point.y < block.y + headHeight(block.shape) ? block.guid : null
+    const block = scene.blockAt(point)
+    if (!block) return NOTHING
+    if (point.y < block.y + headHeight(block.shape)) return { head: block.guid, pin: null }
+    // Where no pins are painted, none are pressed.
+    const found =
+      camera.view.zoom < DETAILED ? null : pinAt(block.shape, { x: point.x - block.x, y: point.y - block.y })
+    if (!found) return NOTHING
+    const { side, pin } = found
+    return { head: null, pin: { guid: block.guid, method: side, id: String(pin.id), type: pin.type } }
+  }
+
+  /** After a press the browser's events name the canvas. */
+  function partUnder({ clientX, clientY }: MouseEvent): Part {
+    const at = lastNow()
+    return at ? partAt(document.elementFromPoint(clientX, clientY), at.point) : NOTHING
   }
 
   /** The canvas may have moved under a pointer that rests. */
@@ -105,6 +123,7 @@ export function createPointer({ camera, scene, gestures }: PointerOptions) {
       return hold?.holdsView ?? false
     },
     onMove: moved.add,
+    partUnder,
 
     listen(main: HTMLElement, lifetime: Lifetime): void {
       lifetime.listen<PointerEvent>(main, 'pointerdown', (event) => {
@@ -113,7 +132,7 @@ export function createPointer({ camera, scene, gestures }: PointerOptions) {
         if (hold || target.closest(OWN) || (event.button === 2 && event.ctrlKey)) return
         if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
         const at = (last = momentOf(event, main))
-        const press = { ...at, target, head: headAt(target, at.point), pin: pinOf(target) }
+        const press = { ...at, target, ...partAt(target, at.point) }
         for (const gesture of gestures()) if ((hold = gesture(press))) break
         // Then the browser needn't look for what is under the pointer at every move.
         if (hold) main.setPointerCapture(event.pointerId)
@@ -132,10 +151,10 @@ export function createPointer({ camera, scene, gestures }: PointerOptions) {
         hold = null
         // The browser has taken the pointer away, and doesn't say where it was.
         const before = event.type === 'pointercancel' && lastNow()
-        if (before) return ended.release({ ...before, event, target: null })
+        if (before) return ended.release({ ...before, event, pin: null })
         last = momentOf(event, main)
         ended.move(last)
-        ended.release({ ...last, target: document.elementFromPoint(event.clientX, event.clientY) })
+        ended.release({ ...last, ...partUnder(event) })
       }
       lifetime.listen(main, 'pointerup', release)
       lifetime.listen(main, 'pointercancel', release)

@@ -1,4 +1,5 @@
 import type { TypeColors } from '../model/colors'
+import type { Point } from '../model/wire-path'
 import type { Camera, View } from './camera'
 import type { Elements } from './elements'
 import { paintFrameTitles } from './frame-titles'
@@ -6,7 +7,7 @@ import { createBlockNames } from './block-names'
 import { createMotion } from './motion'
 import { createOverview, FAR } from './overview'
 import { paintLines, type Brush } from './paint'
-import { paintBlocks, paintSelected } from './paint-blocks'
+import { DISTANT, paintBlocks, paintSelected } from './paint-blocks'
 import type { Box, DrawnBlock, Scene } from './scene'
 
 /** From this zoom on blocks near the view have elements. */
@@ -15,8 +16,10 @@ export const NEAR = 0.5
 const LEAVING = 0.6
 /** Around the view, in window pixels: blocks there have elements too. */
 const MARGIN = 200
+/** So much more than the window shows is painted for a pan, which then only moves it. In window pixels. */
+const AHEAD = 256
 /** What new elements may take of a frame, in milliseconds. */
-const BUDGET = { panning: 4, else: 30 }
+const BUDGET = { moving: 8, still: 50 }
 
 export interface StageElements {
   /** Fills the page and takes the pointer. */
@@ -34,8 +37,8 @@ export interface StageOptions {
   scene: Scene
   elements: Elements
   selected: ReadonlySet<string>
-  /** Wires that are being dragged and the like, in canvas pixels. */
-  paintOver(brush: Brush, view: View): void
+  /** Wires that are being dragged and the like, in canvas pixels. `seen` is what can be seen of them. */
+  paintOver(brush: Brush, view: View, seen: Box): void
   /** All wires are thin now: an overlay shows some of them in full. */
   isThin(): boolean
   colors(): TypeColors
@@ -53,10 +56,21 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
   let zoomedFrom = 1
   let size = { width: 0, height: 0, ratio: 1 }
   let background = ''
+  /** What the canvas shows, as long as that is still so: the view, so much around it, and the blocks without an element. */
+  let painted: { view: View; ahead: number; bare: ReadonlySet<DrawnBlock> } | null = null
+
+  /** Elements have not come yet for what was painted last. */
+  let isAwaited = false
 
   const motion = createMotion(redraw)
 
+  /** Something looks different. */
   function redraw(): void {
+    painted = null
+    drawSoon()
+  }
+
+  function drawSoon(): void {
     if (page) frame ||= requestAnimationFrame(draw)
   }
 
@@ -65,19 +79,44 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     const { view } = camera
     const goesFar = isCovered || view.zoom < zoomedFrom * LEAVING
     isCovered = view.zoom < NEAR || (motion.now === 'zooming' && goesFar)
-    paint(view)
+    const isNew = !isStillPainted(view)
+    if (isNew) paint(view)
+    const { x, y } = painted!.view
+    page!.canvas.style.transform = `translate3d(${view.x - x}px, ${view.y - y}px, 0)`
     // Last: the canvas asks for the page's style when it draws text, and that should be settled then.
     moveWorld(view)
+    if (!isCovered && motion.now !== 'zooming') bringElements(view, isNew)
+  }
+
+  function isStillPainted({ x, y, zoom }: View): boolean {
+    if (!painted || painted.view.zoom !== zoom) return false
+    const { view, ahead, bare } = painted
+    if (Math.abs(x - view.x) > ahead || Math.abs(y - view.y) > ahead) return false
+    // Elements that were out of view may have gone.
+    return isCovered || scene.blocksIn(seenBox()).every((block) => elements.has(block.guid) || bare.has(block))
   }
 
   function paint(view: View): void {
-    clear(view)
-    const seen = seenBox()
-    if (view.zoom < FAR && overview.draw(brush, seen)) return finish(view)
-    paintLines(brush, scene.linesIn(seen), view.zoom, colors(), isThin())
-    const bare = scene.blocksIn(seen).filter(({ guid }) => isCovered || !elements.has(guid))
-    paintBlocks(brush, bare, view.zoom, colors())
-    finish(view)
+    const ahead = motion.now === 'panning' ? AHEAD : 0
+    const seen = seenBox(ahead)
+    const blocks = scene.blocksIn(seen)
+    const bare = isCovered ? blocks : blocks.filter(({ guid }) => !elements.has(guid))
+    painted = { view, ahead, bare: new Set(bare) }
+    isAwaited = true
+    brush.save()
+    clear(view, ahead)
+    if (view.zoom >= FAR || !overview.draw(brush, seen)) {
+      paintLines(brush, scene.linesIn(seen), view.zoom, colors(), isThin())
+      paintBlocks(brush, bare, view.zoom, colors())
+    }
+    if (isCovered) {
+      const chosen = [...selected].flatMap((guid) => scene.blocks.get(guid) ?? [])
+      paintSelected(brush, chosen, view.zoom)
+    }
+    if (isCovered && view.zoom < NEAR) names.paint(brush, blocks, view.zoom, colors())
+    paintFrameTitles(brush, scene.frames, view.zoom)
+    paintOver(brush, view, seen)
+    brush.restore()
   }
 
   function moveWorld(view: View): void {
@@ -85,6 +124,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     // In three dimensions, so that the browser keeps what it has painted and only moves it.
     const place = `translate3d(${view.x}px, ${view.y}px, 0) scale(${view.zoom})`
     layers.style.transform = place
+    layers.style.setProperty('--zoom', `${view.zoom}`)
     const wasCovered = canvas.style.zIndex !== ''
     // Hidden in any other way the elements would all be painted again on return.
     canvas.style.zIndex = isCovered ? '1' : ''
@@ -93,10 +133,20 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     // Then the browser stretches what it has painted, instead of painting it anew at every step.
     world.style.willChange = motion.now === 'zooming' ? 'transform' : ''
     if (wasCovered) for (const guid of elements.shown.value) placeElement(scene.blocks.get(guid))
-    // What is near now may soon be far: the end of the zoom draws once more.
-    if (motion.now === 'zooming') return
+  }
+
+  /** Not while zooming: what is near then may soon be far, and its end draws once more. */
+  function bringElements(view: View, isNew: boolean): void {
+    page!.world.classList.toggle('is-distant', view.zoom < DISTANT)
+    const isPanning = motion.now === 'panning'
+    // In a pan once after each painting, in a frame of its own: the others only move what is there.
+    if (isPanning && isNew) return drawSoon()
+    if (isPanning && !isAwaited) return
+    isAwaited = false
     const near = scene.blocksIn(seenBox(MARGIN))
-    if (elements.approach(byDistance(near, view), motion.now === 'panning' ? BUDGET.panning : BUDGET.else)) redraw()
+    if (elements.approach(byDistance(near, view), motion.now === 'still' ? BUDGET.still : BUDGET.moving)) drawSoon()
+    // What was painted until now would show through.
+    else if (!isPanning && [...painted!.bare].some(({ guid }) => elements.has(guid))) redraw()
   }
 
   /** Far out nobody sees the elements: they are put in their places on return. */
@@ -104,24 +154,16 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     if (block && !isCovered) elements.place(block)
   }
 
-  function finish(view: View): void {
-    if (isCovered)
-      paintSelected(
-        brush,
-        [...selected].flatMap((guid) => scene.blocks.get(guid) ?? []),
-        view.zoom,
-      )
-    if (isCovered && view.zoom < NEAR) names.paint(brush, scene.blocksIn(seenBox()), view.zoom, colors())
-    paintFrameTitles(brush, scene.frames, view.zoom)
-    paintOver(brush, view)
-  }
-
-  function clear({ x, y, zoom }: View): void {
+  /** The window's part of the canvas, and so much around it, is empty and takes canvas pixels. */
+  function clear({ x, y, zoom }: View, ahead: number): void {
     const { ratio, width, height } = size
-    brush.setTransform(ratio, 0, 0, ratio, 0, 0)
+    brush.setTransform(ratio, 0, 0, ratio, AHEAD * ratio, AHEAD * ratio)
+    brush.beginPath()
+    brush.rect(-ahead, -ahead, width + 2 * ahead, height + 2 * ahead)
+    brush.clip()
     brush.fillStyle = background
-    brush.fillRect(0, 0, width, height)
-    brush.setTransform(zoom * ratio, 0, 0, zoom * ratio, x * ratio, y * ratio)
+    brush.fill()
+    brush.transform(zoom, 0, 0, zoom, x, y)
   }
 
   /** What the window shows, and so many window pixels more on each side. */
@@ -144,8 +186,10 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
   function measure(): void {
     const { main, canvas } = page!
     size = { width: main.clientWidth, height: main.clientHeight, ratio: devicePixelRatio }
-    canvas.width = size.width * size.ratio
-    canvas.height = size.height * size.ratio
+    const [width, height] = [size.width + 2 * AHEAD, size.height + 2 * AHEAD]
+    canvas.width = width * size.ratio
+    canvas.height = height * size.ratio
+    Object.assign(canvas.style, { width: `${width}px`, height: `${height}px`, inset: `${-AHEAD}px` })
     redraw()
   }
 
@@ -158,9 +202,12 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
 
   const stop = camera.onMove(({ zoom }, how) => {
     if (motion.now !== 'zooming') zoomedFrom = zoom
-    if (how === 'jumping') motion.end()
-    else motion.note(how)
-    redraw()
+    if (how !== 'jumping') motion.note(how)
+    else {
+      motion.end()
+      painted = null
+    }
+    drawSoon()
   })
 
   return {
@@ -180,6 +227,8 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     },
     seenBox,
     placeElement,
+    /** The block whose painted name lies at a canvas point. */
+    nameAt: (point: Point): string | null => (camera.view.zoom < NEAR ? names.at(point, camera.view.zoom) : null),
 
     mount(own: StageElements): () => void {
       page = own

@@ -6,7 +6,7 @@ import { createMarks } from '../canvas/marks'
 import { createNavigation, type NavigationOptions } from './navigation'
 
 export interface FinderOptions extends Pick<NavigationOptions, 'blocks' | 'cluster' | 'hub' | 'running' | 'state'> {
-  canvas: Pick<Canvas, 'focusAction' | 'overlays' | 'scene' | 'stage'>
+  canvas: Pick<Canvas, 'focusAction' | 'overlays' | 'pointer' | 'scene' | 'stage'>
 }
 
 /** The colours of the classes in the style sheet, for blocks that are painted. */

@@ -27,7 +27,7 @@ function setUp(query = '', storage: NavigationOptions['storage'] = localStorage)
   state.blueprint = { _meta: { guid: 'bp' }, tags: [] } as BlueprintRecord
   const navigation = createNavigation({
     ...{ blocks, state, lifetime, openWindow, storage, hub: createEventhub() },
-    canvas: { focusAction },
+    canvas: { focusAction, pointer: { partUnder: () => ({ head: null, pin: null }) } },
     running: { handOver: () => ({}) },
     cluster: { request, websocket_id: '' } as never,
     query: () => new URLSearchParams(query),

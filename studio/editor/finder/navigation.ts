@@ -15,7 +15,7 @@ const HAND_OVER = 'bp:ui:blueprint:search:item'
 const SHORT = 8
 
 export interface NavigationOptions extends Pick<Foundation, 'blocks' | 'cluster' | 'hub' | 'state'> {
-  canvas: Pick<Canvas, 'focusAction'>
+  canvas: Pick<Canvas, 'focusAction'> & { pointer: Pick<Canvas['pointer'], 'partUnder'> }
   running: Pick<Running, 'handOver'>
   lifetime: Lifetime
   storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
@@ -50,11 +50,9 @@ export function createNavigation(options: NavigationOptions) {
     }
   }
 
-  function mousedblclick({ clientX, clientY }: MouseEvent): void {
-    // The press has captured the pointer, and the event names the canvas.
-    const target = document.elementFromPoint(clientX, clientY)
-    const head = target?.closest('button, input') ? null : target?.closest('[bp-action-header]')
-    const block = blocks.records.get(head?.getAttribute('bp-action-guid') ?? '')
+  function mousedblclick(event: MouseEvent): void {
+    if (document.elementFromPoint(event.clientX, event.clientY)?.closest('button, input')) return
+    const block = blocks.records.get(canvas.pointer.partUnder(event).head ?? '')
     const reference = block && referenceOf(block, blocks.records.values())
     if (reference) void goToFunction(reference, block._meta.guid)
   }

@@ -1,7 +1,8 @@
 import { bodyShape, PIN_HEIGHT, type BodyShape } from './body-shape'
 import { headShape, type HeadShape } from './head-shape'
-import type { PinContext } from './pins'
+import type { PinContext, VisiblePin } from './pins'
 import type { Side } from './records'
+import type { Point } from './wire-path'
 import type { SettingContext } from './setting-lines'
 
 /** What a block shows and how large that is: worked out from its record, never measured on the page. */
@@ -22,7 +23,7 @@ const BORDER = 4
 const MIN_WIDTH = 200
 
 /** Where a wire ends, from the block's top left corner. A pin that the block doesn't show counts as its first. */
-export const pinPlace = (shape: BlockShape, side: Side, id: string): { x: number; y: number } =>
+export const pinPlace = (shape: BlockShape, side: Side, id: string): Point =>
   rowPlace(
     shape,
     side,
@@ -33,10 +34,20 @@ export const pinPlace = (shape: BlockShape, side: Side, id: string): { x: number
   )
 
 /** Rows count from 0; the one behind the last pin is where the next would stand. */
-export const rowPlace = (shape: BlockShape, side: Side, row: number): { x: number; y: number } => ({
+export const rowPlace = (shape: BlockShape, side: Side, row: number): Point => ({
   x: side === 'in' ? PIN_INSET : shape.width - PIN_INSET,
   y: firstPin(shape) + PIN_HEIGHT * row,
 })
+
+/** The pin at a point from the block's corner, up to where its name begins. */
+export function pinAt(shape: BlockShape, { x, y }: Point): { side: Side; pin: VisiblePin } | null {
+  for (const side of ['in', 'out'] as const) {
+    const first = rowPlace(shape, side, 0)
+    const pin = shape[side][Math.round((y - first.y) / PIN_HEIGHT)]
+    if (pin && pin.type !== 'seperator' && Math.abs(x - first.x) <= PIN_INSET) return { side, pin }
+  }
+  return null
+}
 
 type Headed = Pick<BlockShape, 'settings'>
 

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { ref } from 'vue'
+import { createBlocks } from '../blocks'
 import { createPopups, type PopupRequest } from './popups'
 
 const json: PopupRequest = { type: 'actionJSON', open: true }
@@ -14,10 +15,10 @@ it.each<[string, { isReadOnly?: boolean; isEditor?: boolean }, PopupRequest[], s
   ['shows nothing to those who may not edit', { isEditor: false }, [name, json], []],
 ])('%s', (_, { isReadOnly = false, isEditor = true }, requests, open) => {
   const popups = createPopups({
-    blocks: { records: new Map() } as never,
+    blocks: createBlocks(),
     isReadOnly: ref(isReadOnly) as never,
     isEditor: () => isEditor,
-    canvas: { gestures: [] },
+    canvas: { gestures: [], layers: [] },
   })
   for (const request of requests) popups.togglePopup('a', request)
   expect([...(popups.open.get('a')?.keys() ?? [])]).toEqual(open)

@@ -1,6 +1,7 @@
 import { shallowReactive, type Component } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
+import BlockPopups from './BlockPopups.vue'
 import { POPUPS } from './popup-table'
 
 export interface PopupRequest {
@@ -11,13 +12,13 @@ export interface PopupRequest {
 }
 
 export interface PopupsOptions extends Pick<Foundation, 'blocks' | 'isReadOnly' | 'isEditor'> {
-  canvas: Pick<Canvas, 'gestures'>
+  canvas: Pick<Canvas, 'gestures' | 'layers'>
 }
 
 /** Shows a block's record and changes nothing. */
 const RECORD = 'actionJSON'
 
-/** Which popups are open, by block. A block's popups are closed when the block leaves the view. */
+/** Which popups are open, by block. */
 export function createPopups({ blocks, isReadOnly, isEditor, canvas }: PopupsOptions) {
   const open = shallowReactive(new Map<string, ReadonlyMap<string, unknown>>())
   const table: Record<string, Component> = { ...POPUPS }
@@ -31,10 +32,15 @@ export function createPopups({ blocks, isReadOnly, isEditor, canvas }: PopupsOpt
     else open.delete(guid)
   }
 
-  // A right click on a block's head. Far out a block is painted, and has no place for a popup.
-  canvas.gestures.unshift(({ event, head, target }) => {
-    const isBlock = event.button === 2 && head && target.closest('.item') && blocks.records.get(head)?.type !== 'group'
+  // A right click on a block's head.
+  canvas.gestures.unshift(({ event, head }) => {
+    const isBlock = event.button === 2 && head && blocks.records.get(head)?.type !== 'group'
     return isBlock ? { move() {}, release: () => togglePopup(head, { type: RECORD, open: true }) } : null
+  })
+
+  canvas.layers.push(BlockPopups)
+  blocks.onChange((changes) => {
+    for (const { guid, after } of changes) if (!after) open.delete(guid)
   })
 
   return {
@@ -42,6 +48,5 @@ export function createPopups({ blocks, isReadOnly, isEditor, canvas }: PopupsOpt
     table,
     open: open as ReadonlyMap<string, ReadonlyMap<string, unknown>>,
     togglePopup,
-    closePopups: (guid: string): void => void open.delete(guid),
   }
 }

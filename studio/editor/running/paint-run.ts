@@ -1,7 +1,7 @@
 import type { View } from '../canvas/camera'
 import type { Canvas } from '../canvas/canvas'
 import { paintLines, type Brush } from '../canvas/paint'
-import type { DrawnBlock, DrawnLine } from '../canvas/scene'
+import type { Box, DrawnBlock, DrawnLine } from '../canvas/scene'
 import { NEAR } from '../canvas/stage'
 import type { Foundation } from '../foundation'
 import { SEVERITY_COLORS, type Severity } from './performance/severity'
@@ -30,9 +30,8 @@ export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: Pai
   let frame = 0
   let movedAt = 0
 
-  function paint(brush: Brush, { zoom }: View): void {
+  function paint(brush: Brush, { zoom }: View, seen: Box): void {
     if (!isShown()) return
-    const seen = stage.seenBox()
     const passed = scene.linesIn(seen).filter((line) => lit().has(`${line.from_action}_${line.to_action}`))
     const ways = passed.filter(isWay)
     paintLines(

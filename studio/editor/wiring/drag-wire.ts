@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 import type { Brush } from '../canvas/paint'
-import { pinOf, type Moment, type Release } from '../canvas/pointer'
+import type { Moment, Release } from '../canvas/pointer'
 import type { DrawnBlock, Scene } from '../canvas/scene'
 import type { Foundation } from '../foundation'
 import { pinColor } from '../model/colors'
@@ -69,7 +69,7 @@ export function createDragWire(options: DragWireOptions) {
     drop(at: Release): void {
       const end = dragged.value
       if (!end) return
-      const mark = at.target && pinOf(at.target)
+      const mark = at.pin
       const target = endAt(mark) ?? (mark ? null : getSnapablePin(end, at.point, standing()))
       if (!mark && !target && !isUnintended(end, at.point)) return missed(end, at)
       resetDragging()

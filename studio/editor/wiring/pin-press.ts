@@ -1,13 +1,12 @@
 import { html } from '#core/html'
 import type { Gesture, Moment, PinMark, Release } from '../canvas/pointer'
-import { pinOf } from '../canvas/pointer'
 import type { Foundation } from '../foundation'
 import type { PinEnd } from '../model/records'
 import { far } from '../model/wire-path'
 import type { ConnectMode } from './connect-mode'
 import type { DragWire } from './drag-wire'
 
-/** The pin that an element of the page stands for. */
+/** The pin that lies under the pointer. */
 export type EndAt = (mark: PinMark | null) => PinEnd | null
 
 export interface PinPressOptions extends Pick<Foundation, 'canEdit' | 'setHelpText'> {
@@ -33,8 +32,8 @@ export function createPinPress(options: PinPressOptions) {
   const { canEdit, setHelpText, endAt, dragWire, connectMode, join, clearPin, highlight, explain } = options
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function click(pressed: PinEnd, { event, target }: Release): void {
-    const clicked = endAt(target && pinOf(target))
+  function click(pressed: PinEnd, { event, pin }: Release): void {
+    const clicked = endAt(pin)
     if (event.button === 2) return void (clicked && clearPin(clicked))
     const waiting = clicked && connectMode.take(clicked)
     if (waiting) join(waiting, clicked)
@@ -75,7 +74,7 @@ export function createPinPress(options: PinPressOptions) {
           return click(pressed, at)
         }
         if (far(at.point, from) > DRAG_REACH) explain(null)
-        const target = button === 2 ? endAt(at.target && pinOf(at.target)) : null
+        const target = button === 2 ? endAt(at.pin) : null
         if (!target) return dragWire.drop(at)
         dragWire.resetDragging()
         clearPin(target)

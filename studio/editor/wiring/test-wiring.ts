@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 import { createBlocks } from '../blocks'
-import type { Gesture, Press, Release } from '../canvas/pointer'
+import type { Gesture, PinMark, Press, Release } from '../canvas/pointer'
 import { createScene } from '../canvas/scene'
 import { createSelection } from '../selection'
 import type { EditOptions } from '../drafts/edits'
@@ -55,12 +55,7 @@ export function setUpWiring(types: Record<string, ActionTypeDefinition>, records
   })
   blocks.put(records)
 
-  const element = (guid: string, side: Side, id: string): Element => {
-    const pin = document.createElement('div')
-    const marks = { 'bp-action-guid': guid, 'bp-pin-drag': side, 'bp-pin-id': id }
-    for (const [name, value] of Object.entries(marks)) pin.setAttribute(name, value)
-    return pin
-  }
+  const markOf = (guid: string, method: Side, id: string): PinMark => ({ guid, method, id, type: '' })
   const at = (x: number, y: number, button: number) => ({
     event: { button, type: 'pointerup' } as PointerEvent,
     point: { x, y },
@@ -70,15 +65,14 @@ export function setUpWiring(types: Record<string, ActionTypeDefinition>, records
   return {
     ...{ blocks, scene, wiring, drafts, steps, help, notify, may },
     record: (guid: string) => blocks.records.get(guid)!,
-    element,
+    markOf,
 
     /** Presses a pin; answers what lets it go, there or elsewhere. */
-    press([guid, method, id]: [string, Side, string], [x, y]: [number, number], button = 0) {
-      const pin = { guid, method, id, type: '' }
-      const press: Press = { ...at(x, y, button), pin, head: null, target: element(guid, method, id) }
+    press(pin: [string, Side, string], [x, y]: [number, number], button = 0) {
+      const press: Press = { ...at(x, y, button), pin: markOf(...pin), head: null, target: document.body }
       const hold = gestures[0]!(press)
-      return (toX = x, toY = y, target: Element | null = null) => {
-        const release: Release = { ...at(toX, toY, button), target }
+      return (toX = x, toY = y, pin: PinMark | null = null) => {
+        const release: Release = { ...at(toX, toY, button), pin }
         hold?.move(release)
         hold?.release(release)
       }

@@ -22,8 +22,8 @@ const setUp = (blocks = [from, to]) => {
 const joined = [[wire('b', 'value', 'value')], [wire('a', 'value', 'value')]]
 
 test('a wire let go on a pin stands on both blocks, as one step', () => {
-  const { press, element, wires, steps } = setUp()
-  press(['a', 'out', 'value'], OUT)(IN.x, IN.y, element('b', 'in', 'value'))
+  const { press, markOf, wires, steps } = setUp()
+  press(['a', 'out', 'value'], OUT)(IN.x, IN.y, markOf('b', 'in', 'value'))
   expect(wires()).toEqual(joined)
   expect(steps).toEqual(['Connected actions'])
 })
@@ -56,10 +56,10 @@ test('without a mouse the first pin waits for one that fits', () => {
 })
 
 test('the wire goes onto the block as it is now, not as it was at the press', () => {
-  const { press, element, blocks, record } = setUp()
+  const { press, markOf, blocks, record } = setUp()
   const release = press(['a', 'out', 'value'], OUT)
   blocks.put([{ ...from, label: 'from a colleague' }])
-  release(IN.x, IN.y, element('b', 'in', 'value'))
+  release(IN.x, IN.y, markOf('b', 'in', 'value'))
   expect(record('a')).toMatchObject({ label: 'from a colleague', out_pins: joined[0] })
 })
 
@@ -75,9 +75,9 @@ test('a press held for half a second is a drag, a shorter one a click', () => {
 })
 
 test('a pin tapped twice is joined with the next one that is clicked, until the right button ends it', () => {
-  const { press, element, wires } = setUp()
+  const { press, markOf, wires } = setUp()
   const click = (guid: string, side: 'in' | 'out', button = 0) =>
-    press([guid, side, 'value'], OUT, button)(...OUT, element(guid, side, 'value'))
+    press([guid, side, 'value'], OUT, button)(...OUT, markOf(guid, side, 'value'))
   const twice = () => [click('a', 'out'), click('a', 'out')]
   twice()
   window.dispatchEvent(new PointerEvent('pointerdown', { button: 2 }))
@@ -92,9 +92,9 @@ test('a right click takes off the wire of a pin, then the constant; of many wire
   const others = ['c', 'd', 'e'].map((guid) => block(guid, { in_pins: [wire('a', 'value', 'value')] }))
   const source = block('a', { out_pins: others.map(({ _meta }) => wire(_meta.guid, 'value', 'value')) })
   const constant = block('b', { in_pins: [{ in_id: 'value', value: 1 }] })
-  const { press, element, record, wires } = setUp([source, constant, ...others])
+  const { press, markOf, record, wires } = setUp([source, constant, ...others])
   const clear = (guid: string, side: 'in' | 'out') =>
-    press([guid, side, 'value'], OUT, 2)(...OUT, element(guid, side, 'value'))
+    press([guid, side, 'value'], OUT, 2)(...OUT, markOf(guid, side, 'value'))
 
   clear('b', 'in')
   expect(record('b').in_pins).toEqual([])
@@ -108,14 +108,14 @@ test('a right click takes off the wire of a pin, then the constant; of many wire
 
 test('of a wire and a constant on the same pin nothing is left', () => {
   const held = { in_pins: [wire('a', 'value', 'value'), { in_id: 'value', value: 1 }, { in_id: 'limit', value: 5 }] }
-  const { press, element, wires } = setUp([block('a', { out_pins: [wire('b', 'value', 'value')] }), block('b', held)])
-  press(['b', 'in', 'value'], OUT, 2)(...OUT, element('b', 'in', 'value'))
+  const { press, markOf, wires } = setUp([block('a', { out_pins: [wire('b', 'value', 'value')] }), block('b', held)])
+  press(['b', 'in', 'value'], OUT, 2)(...OUT, markOf('b', 'in', 'value'))
   expect(wires()).toEqual([[], [{ in_id: 'limit', value: 5 }]])
 })
 
 test('a refused wire says what to do about it', () => {
-  const { press, element, help } = setUp([from, block('b', { in_pins: [{ in_id: 'value', value: 0 }] })])
-  press(['a', 'out', 'value'], OUT)(IN.x, IN.y, element('b', 'in', 'value'))
+  const { press, markOf, help } = setUp([from, block('b', { in_pins: [{ in_id: 'value', value: 0 }] })])
+  press(['a', 'out', 'value'], OUT)(IN.x, IN.y, markOf('b', 'in', 'value'))
   const text =
     '<strong>value</strong><br />This pin carries a value<br />Clear it (right-click the pin) before connecting.'
   expect([String(help.mock.lastCall?.[0]), help.mock.lastCall?.[1]]).toEqual([
@@ -125,8 +125,8 @@ test('a refused wire says what to do about it', () => {
 })
 
 test('whoever may not edit pans from a pin as from anywhere', () => {
-  const { press, element, may, wires, wiring } = setUp()
+  const { press, markOf, may, wires, wiring } = setUp()
   may.edit = false
-  press(['a', 'out', 'value'], OUT)(IN.x, IN.y, element('b', 'in', 'value'))
+  press(['a', 'out', 'value'], OUT)(IN.x, IN.y, markOf('b', 'in', 'value'))
   expect([wires(), wiring.dragged.value]).toEqual([[[], []], null])
 })

@@ -34,7 +34,7 @@ function setUp({ canEdit = true, zoom = 1 } = {}) {
     const hold = gesture({ ...at(0, { button }), head } as Press)
     hold?.move(at(by, during))
     const seen = [...scene.blocks.values()].filter(({ x, record }) => x !== record.position![1]).map(({ guid }) => guid)
-    hold?.release({ ...at(by, end), target: null } as Release)
+    hold?.release({ ...at(by, end), pin: null } as Release)
     return { isTaken: hold !== null, seen, written: [...written.keys()] }
   }
   return { drag, scene, selection, written }

@@ -15,6 +15,6 @@ test.each([
   const at = (x: number) => ({ event: { button: 0, type }, place: { x, y: 0 } }) as Moment
   const hold = createPan({ camera, selection, isReadOnly: { value: readOnly } })({ ...at(0), head: 'a' } as Press)!
   if (distance > 1) hold.move(at(distance))
-  hold.release({ ...at(distance), target: null } as Release)
+  hold.release({ ...at(distance), pin: null } as Release)
   expect([[...selection.activeActions], panViewX.mock.calls[0]?.[0] ?? 0]).toEqual([selected, panned])
 })

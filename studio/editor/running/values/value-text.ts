@@ -1,8 +1,10 @@
 import { cut } from '../iterations/iteration-texts'
 import { keptKey } from './run-records'
 
-/** What fits beside a pin, and what a mark before it takes. */
-const LETTERS = 21
+/** In canvas pixels: a letter, and what stands around the text. */
+const LETTER = 7.3
+const PADDING = 12
+/** In letters: what a mark takes. */
 const MARKED = { precompiled: 3, fault: 12 }
 /** No more of a long value is looked at than can be seen. */
 const LOOKED_AT = 200
@@ -17,13 +19,15 @@ const KEPT: Readonly<Record<string, (type: string) => string>> = {
   object: (type) => `{huge ${type}}`,
 }
 
-/** A value in one short line. */
-export function valueText(value: unknown, pinType: string, mark?: keyof typeof MARKED): ValueText {
-  const most = LETTERS - (mark ? MARKED[mark] : 0)
+const fit = (text: string, most: number): string => (text.length > most ? cut(text, most - 1) : text)
+
+/** A value in one line, as much of it as there is room for. */
+export function valueText(value: unknown, pinType: string, width: number, mark?: keyof typeof MARKED): ValueText {
+  const most = Math.max(1, Math.floor((width - PADDING) / LETTER) - (mark ? MARKED[mark] : 0))
   if (keptKey(value)) return { text: KEPT[pinType]?.(pinType) ?? `huge ${pinType}`, kind: 'huge' }
   if (typeof value === 'string')
-    return { text: cut(value.slice(0, LOOKED_AT).replace(/\s+/g, ' '), most), kind: 'string' }
-  const text = cut(JSON.stringify(value) ?? '', most)
-  if (value === null || typeof value === 'boolean') return { text, kind: text as 'null' | 'true' | 'false' }
+    return { text: fit(value.slice(0, LOOKED_AT).replace(/\s+/g, ' '), most), kind: 'string' }
+  const text = fit(JSON.stringify(value) ?? '', most)
+  if (value === null || typeof value === 'boolean') return { text, kind: String(value) as 'null' | 'true' | 'false' }
   return { text, kind: typeof value === 'number' ? 'number' : 'object' }
 }

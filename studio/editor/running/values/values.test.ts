@@ -87,5 +87,10 @@ test.each([
   ['two\n  lines', 'value', 'two lines', 'string'],
   [[1, 2], 'array', '[1,2]', 'object'],
 ])('%j on a pin of type %s reads %s', (value, type, text, kind) => {
-  expect(valueText(value, type)).toEqual({ text, kind })
+  expect(valueText(value, type, 180)).toEqual({ text, kind })
+})
+
+test('a value ends before the next block, and loses nothing that fits', () => {
+  const texts = [180, 46, 20].map((width) => valueText('1000', 'value', width).text)
+  expect(texts).toEqual(['1000', '1000', '…'])
 })
