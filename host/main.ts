@@ -1,3 +1,5 @@
+// First, before the other imports take their time.
+import '#runtime/desktop/hide-arguments'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { createEvents } from '#libs/events'

@@ -136,7 +136,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
   })
 
   const { app, end, allClosed } = createApp(
-    { ...options, exit },
+    { ...options, log, exit },
     {
       // The browser starts while the host process still puts its services together; `ready` tells of a failure.
       locked: () => void main.running().catch(() => {}),

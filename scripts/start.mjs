@@ -5,6 +5,8 @@ import { join } from 'node:path'
 import { startCluster } from './demo-cluster.mjs'
 import { buildStale, findBrowser, hasDisplay, installPackages, root } from './setup.mjs'
 
+// A link among the arguments can hold tokens, and every user of the computer reads those.
+process.title = 'kelm-studio (npm start)'
 installPackages()
 findBrowser()
 await buildStale('page', 'host', 'cluster', 'demo')

@@ -35,7 +35,7 @@ beforeAll(async () => {
     existsSync(join(tools, 'opened')) ? readFileSync(join(tools, 'opened'), 'utf8').trim().split('\n') : []
   writeFileSync(join(tools, 'xdg-open'), `#!/bin/sh\necho "$1" >> ${tools}/opened`, { mode: 0o755 })
   process.env.PATH = tools + delimiter + process.env.PATH
-  studio = await startStudio(data)
+  studio = await startStudio(data, { args: ['kelm://auth/home?token=secret'] })
   const session = { host: victim.host, username: 'demo', token: await victim.token() }
   await (await studio.frame(`${STUDIO}/`)).evaluate((session) => kelmDesktop!.vaultSave(session), session)
 })
@@ -128,6 +128,10 @@ it('markup that slips into the studio runs nothing, while its own scripts do', a
     setTimeout(() => document.body.insertAdjacentHTML('beforeend', '<img src="/" onerror="slipped = true">'), 300)
   })`)
   expect([refused, await start.evaluate('typeof slipped')]).toEqual([['script-src-attr'], 'undefined'])
+})
+
+it.runIf(process.platform === 'linux')('no list of processes shows the link that started the studio', () => {
+  expect(readFileSync(`/proc/${studio.process.pid}/cmdline`, 'utf8')).toMatch(/^kelm-studio\0+$/)
 })
 
 /** And no more than these. */

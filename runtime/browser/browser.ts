@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
-import { rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { rmSync, statfsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { createExtension } from './extension'
 import type { Extension } from './extension'
@@ -24,6 +24,8 @@ export interface Browser extends Connection {
 
 const READY_WITHIN_MS = 20_000
 const QUIT_WITHIN_MS = 3000
+/** In bytes. */
+const LEAST_ROOM = 2 ** 20
 
 const flags = ({ profile, headless, debugPort }: BrowserOptions) => [
   '--remote-debugging-pipe',
@@ -61,6 +63,9 @@ export async function startBrowser(commands: string[], options: BrowserOptions):
       refusals.push((error as Error).message)
     }
   }
+  // A browser doesn't say so itself.
+  const { bavail, bsize } = statfsSync(dirname(options.profile))
+  if (bavail * bsize < LEAST_ROOM) refusals.unshift(`the disk that holds ${options.profile} is full`)
   throw new Error(refusals.join('\n'))
 }
 

@@ -10,6 +10,7 @@ export interface AppOptions {
   version: string
   dataDir: string
   appDir: string
+  log: (...parts: unknown[]) => void
   /** What runs when everything has been stopped. */
   exit: () => void
 }
@@ -24,7 +25,7 @@ interface AppEvents {
 }
 
 export function createApp(
-  { name, version, dataDir, appDir, exit }: AppOptions,
+  { name, version, dataDir, appDir, log, exit }: AppOptions,
   {
     locked,
     ready,
@@ -81,7 +82,8 @@ export function createApp(
     packaged: false,
     path: (of) => folders[of],
     async lock() {
-      const lock = await takeLock(dataDir, process.argv.slice(2), (argv) => events.emit('second-instance', argv))
+      const handedOver = (argv: string[]) => events.emit('second-instance', argv)
+      const lock = await takeLock(dataDir, process.argv.slice(2), handedOver, log)
       if (!lock) return false
       unlock = lock.release
       locked()

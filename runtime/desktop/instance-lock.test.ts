@@ -1,6 +1,17 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs'
+import {
+  chmodSync,
+  chownSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -44,6 +55,38 @@ test.skipIf(process.platform === 'win32')('no other user reaches the lock, and n
   await new Promise((resolve) => flood.on('close', resolve))
   expect(handedOver).not.toHaveBeenCalled()
   lock!.release()
+})
+
+test.skipIf(process.platform === 'win32')('a lock that is a link to another folder leaves that alone', async () => {
+  const [folder, shared] = [newFolder(), newFolder()]
+  // Named as the link of an old lock.
+  writeFileSync(join(shared, '7'), 'work')
+  chmodSync(shared, 0o755)
+  symlinkSync(shared, join(folder, 'lock'))
+  const lock = await takeLock(folder, [], () => {})
+  expect(lstatSync(join(folder, 'lock')).isDirectory()).toBe(true)
+  expect([readdirSync(shared), statSync(shared).mode & 0o777]).toEqual([['7'], 0o755])
+  lock!.release()
+})
+
+// Only root can give files to others.
+test.runIf(process.getuid?.() === 0)('what another user left in the data folder is not used', async () => {
+  const folder = newFolder()
+  mkdirSync(join(folder, 'browser'))
+  for (const name of ['secrets.key', 'browser/Preferences', 'settings.json']) writeFileSync(join(folder, name), '')
+  for (const name of ['secrets.key', 'browser']) chownSync(join(folder, name), 12345, 12345)
+  for (const start of ['first', 'second']) {
+    const log = vi.fn<(text: unknown) => void>()
+    const lock = await takeLock(folder, [], () => {}, log)
+    lock!.release()
+    expect(log).toHaveBeenCalledTimes(start === 'first' ? 2 : 0)
+    expect(readdirSync(folder).map((name) => name.replace(/\d+$/, '#'))).toEqual([
+      'browser.of-another-user-#',
+      'lock',
+      'secrets.key.of-another-user-#',
+      'settings.json',
+    ])
+  }
 })
 
 test('after a kill, one of many starts at the same moment gets the lock and hears of all others', async () => {

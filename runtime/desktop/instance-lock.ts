@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { closeSync, openSync, readdirSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
+import { closeSync, lstatSync, openSync, readdirSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { basename, join } from 'node:path'
-import { ownFolder, removeForeign } from './own-folder'
+import { ownFolder } from './own-folder'
 
 const MOST_CHARACTERS = 2 ** 20
 const MOST_TRIES = 20
@@ -44,11 +44,13 @@ export async function takeLock(
   dataDir: string,
   argv: string[],
   handedOver: (argv: string[]) => void,
+  log: (...parts: unknown[]) => void = console.warn,
 ): Promise<{ release(): void } | null> {
   const folder = join(dataDir, 'lock')
-  ownFolder(dataDir)
-  ownFolder(folder)
-  removeForeign(folder)
+  ownFolder(dataDir, log)
+  // What lies in it is cleared away, so it must not stand for another folder.
+  if (lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()) rmSync(folder)
+  ownFolder(folder, log)
   const addresses = openAddresses(folder)
   const linkOf = (number: number) => join(folder, String(number))
   const numbers = () => readdirSync(folder).map(Number).filter(Number.isInteger)

@@ -28,7 +28,9 @@ export async function registerScheme({
     key.startsWith('KELM_STUDIO_') ? [`${key}=${quoted(value!)}`] : [],
   )
   const command = [process.execPath, ...process.execArgv, process.argv[1]!].map(quoted)
-  writeFileSync(launcher, `#!/bin/sh\nexec env ${[...settings, ...command].join(' ')} "$@"\n`)
+  // In the background: some openers show the link in their own arguments for as long as this runs.
+  const line = ['KELM_STUDIO_LINK="$1"', ...settings, ...command].join(' ')
+  writeFileSync(launcher, `#!/bin/sh\n${line} &\n`)
   chmodSync(launcher, 0o755)
 
   const applications = join(dataHome, 'applications')

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -47,11 +47,12 @@ test('secrets outlive a keyring that comes and goes', async () => {
   expect(() => ringed.decrypt(late)).toThrow()
 })
 
-test('a damaged key file gives way to a new one', async () => {
+test.each(['file', 'folder'])('a damaged key %s gives way to a new one', async (kind) => {
   const folder = mkdtempSync(join(tmpdir(), 'kelm-secrets-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const file = join(folder, 'secrets.key')
-  writeFileSync(file, 'garbage')
+  if (kind === 'file') writeFileSync(file, 'garbage')
+  else mkdirSync(file)
   const start = async () => {
     const { secrets, ready } = createSecrets({ ring: () => Promise.reject(), file: keyFile(file), backend: null })
     await ready(noLog)

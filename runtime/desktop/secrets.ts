@@ -38,7 +38,10 @@ export const keyFile = (path: string): KeyFile => ({
     try {
       return readFileSync(path, 'utf8')
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+      const { code } = error as NodeJS.ErrnoException
+      if (code === 'ENOENT') return null
+      // A folder in its place is no key either.
+      if (code === 'EISDIR') return ''
       throw error
     }
   },

@@ -10,6 +10,15 @@ const CALL_BY_GLIB = Buffer.from(
   'hex',
 )
 
+/** The same from a machine that writes numbers the other way round. */
+const CALL_IN_OTHER_ORDER = Buffer.from(
+  '4201000100000050000000030000004b01016f00000000022f780000000000000201730000000003612e6200000000000601730000000003' +
+    '612e620000000000080167000961286973767529627800000301730000000002476f0000000000000000003800000000fffffffe00000007' +
+    '636c69636b65640005617b73767d0000000000120000000000000002c3a90002617900000000000201020000000000050000000100000000' +
+    'fffffffffffffff7',
+  'hex',
+)
+
 test('reads and writes messages as other programs on the bus do', () => {
   const body = [[[-2, 'clicked', variant('a{sv}', { é: variant('ay', Buffer.of(1, 2)) }), 5]], true, -9n]
   const message = {
@@ -22,6 +31,7 @@ test('reads and writes messages as other programs on the bus do', () => {
   }
   const two = Buffer.concat([CALL_BY_GLIB, CALL_BY_GLIB])
   expect(decodeMessage(two)).toEqual({ message, rest: CALL_BY_GLIB })
+  expect(decodeMessage(CALL_IN_OTHER_ORDER)!.message).toEqual(message)
   expect(encode(message.signature, body).toString('hex')).toBe(CALL_BY_GLIB.subarray(-0x50).toString('hex'))
   expect(decodeMessage(encodeMessage(message))!.message).toEqual(message)
   expect(decode('s', encode('s', ['pl\0ant']))).toEqual(['plant'])

@@ -115,7 +115,8 @@ export function encode(signature: string, values: readonly unknown[]): Buffer {
   return Buffer.concat(parts)
 }
 
-export function decode(signature: string, bytes: Buffer): unknown[] {
+/** The order of a number's bytes is the sender's choice. */
+export function decode(signature: string, bytes: Buffer, order: 'LE' | 'BE' = 'LE'): unknown[] {
   let at = 0
   const take = (length: number) => bytes.subarray(at, (at += length))
   const align = (to: number) => void (at += -at & (to - 1))
@@ -126,7 +127,7 @@ export function decode(signature: string, bytes: Buffer): unknown[] {
     align(alignmentOf(type))
     const number = NUMBERS[type]
     if (number) {
-      const value = (take(number[0]) as unknown as NumberMethods)[`read${number[1]}`]!()
+      const value = (take(number[0]) as unknown as NumberMethods)[`read${number[1].replace('LE', order)}`]!()
       return type === 'b' ? value === 1 : value
     }
     if (type === 'v') {
@@ -174,12 +175,13 @@ export function encodeMessage(message: Message): Buffer {
 /** The first message in what has arrived, and what follows it; null while it isn't whole. */
 export function decodeMessage(bytes: Buffer): { message: Message; rest: Buffer } | null {
   if (bytes.length < 16) return null
-  const start = padded(16 + bytes.readUInt32LE(12))
-  const end = start + bytes.readUInt32LE(4)
+  const order = bytes[0] === LITTLE_ENDIAN ? 'LE' : 'BE'
+  const start = padded(16 + bytes[`readUInt32${order}`](12))
+  const end = start + bytes[`readUInt32${order}`](4)
   if (bytes.length < end) return null
-  const [, kind, flags, , , serial, fields] = decode(HEADER, bytes) as Header
+  const [, kind, flags, , , serial, fields] = decode(HEADER, bytes, order) as Header
   const named = fields.map(([code, { value }]) => [FIELDS[code - 1]?.[0], value])
   const message: Message = { kind, flags, serial, ...Object.fromEntries(named) }
-  message.body = decode(message.signature ?? '', bytes.subarray(start, end))
+  message.body = decode(message.signature ?? '', bytes.subarray(start, end), order)
   return { message, rest: bytes.subarray(end) }
 }

@@ -25,8 +25,8 @@ const answerTo = ({ properties, methods }: Service, call: Message): [signature: 
   const { member = '', body = [] } = call
   if (call.interface === PROPERTIES) {
     if (member === 'GetAll') return ['a{sv}', [properties]]
-    const property = properties[String(body[1])]
-    if (member === 'Get' && property) return ['v', [property]]
+    const name = String(body[1])
+    if (member === 'Get' && Object.hasOwn(properties, name)) return ['v', [properties[name]]]
   } else if (Object.hasOwn(methods, member)) {
     const [outputs, run] = methods[member]!
     return [outputs, run(...(body as never[]))]
@@ -54,18 +54,18 @@ export async function connectBus(env = process.env) {
     })
 
   const answer = (message: Message): void => {
-    const to = { destination: message.sender, replyTo: message.serial }
-    let reply: Omit<Message, 'serial'>
+    const reply = (content: Omit<Message, 'serial'>) => {
+      if (!(message.flags! & NO_REPLY)) send({ destination: message.sender, replyTo: message.serial, ...content })
+    }
     try {
       const service = services.get(message.path ?? '')
       if (!service) throw new Error('there is nothing at this path')
       const [signature, body] = answerTo(service, message)
-      reply = { ...to, kind: REPLY, signature, body }
+      reply({ kind: REPLY, signature, body })
     } catch (error) {
       const body = [(error as Error).message]
-      reply = { ...to, kind: ERROR, error: 'org.freedesktop.DBus.Error.Failed', signature: 's', body }
+      reply({ kind: ERROR, error: 'org.freedesktop.DBus.Error.Failed', signature: 's', body })
     }
-    if (!(message.flags! & NO_REPLY)) send(reply)
   }
   const receive = (message: Message): void => {
     const { kind, body = [], replyTo = 0 } = message

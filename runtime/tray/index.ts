@@ -38,18 +38,20 @@ export const trays: Trays = {
       ),
     })
     const register = () =>
-      bus.call({
-        destination: WATCHER,
-        path: '/StatusNotifierWatcher',
-        interface: WATCHER,
-        member: 'RegisterStatusNotifierItem',
-        signature: 's',
-        body: [ITEM_PATH],
-      })
+      bus
+        .call({
+          destination: WATCHER,
+          path: '/StatusNotifierWatcher',
+          interface: WATCHER,
+          member: 'RegisterStatusNotifierItem',
+          signature: 's',
+          body: [ITEM_PATH],
+        })
+        .catch(() => {})
     try {
+      // A panel that starts later, or anew, knows no icons.
+      await bus.follow(WATCHER, (owner) => owner && register())
       await register()
-      // A panel that starts anew knows no icons.
-      await bus.follow(WATCHER, (owner) => owner && register().catch(() => {}))
     } catch (error) {
       bus.close()
       throw error

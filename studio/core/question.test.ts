@@ -10,9 +10,14 @@ const app = createApp(QuestionDialog)
 app.mount('div')
 afterEach(() => app.unmount())
 
+const buttonOf = (text: string) =>
+  [...document.querySelectorAll('button')].find(({ textContent }) => textContent.trim() === text)!
+const type = (key: string) =>
+  document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
 const press = async (text: string) => {
-  const buttons = [...document.querySelectorAll('button')]
-  buttons.find(({ textContent }) => textContent.trim() === text)!.click()
+  const button = buttonOf(text)
+  button.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  button.click()
   await nextTick()
 }
 const focused = () => document.activeElement?.textContent?.trim()
@@ -29,8 +34,14 @@ it('asks one question after the other and gives the keyboard back', async () => 
     await press('Open')
     vi.advanceTimersByTime(300)
   }
+  // Nor was what is typed: Tab leads to "Open", a letter back from there.
+  buttonOf('Open').focus()
+  type('h')
   expect(focused()).toBe('Cancel')
-  vi.advanceTimersByTime(300)
+  buttonOf('Open').focus()
+  type('Enter')
+  buttonOf('Open').click()
+  vi.advanceTimersByTime(600)
   await press('Open')
   expect([document.querySelector('h2')!.textContent, focused()]).toEqual(['Leave?', 'Leave'])
   await press('Cancel')

@@ -145,8 +145,8 @@ test('a damaged file costs one blueprint, never the cluster', async () => {
 
 test('what killed writes left behind goes, and nothing else', async () => {
   const { cache, place, pathOf } = cacheOf()
-  const running = `flows/1.json.tmp.${process.pid}.3`
-  for (const name of ['flows/1.json', 'flows/1.json.tmp.1.2', running, 'meta.json', 'meta.json.tmp.1.3'])
+  const running = `flows/1.json.tmp.${process.pid}.${Date.now() + 3}`
+  for (const name of ['flows/1.json', `flows/1.json.tmp.${process.pid}.2`, running, 'meta.json', 'meta.json.tmp.1.3'])
     place(name, '')
   await cache.clearKilledWrites()
   expect(readdirSync(pathOf(''), { recursive: true }).toSorted()).toEqual([

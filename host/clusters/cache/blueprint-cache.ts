@@ -13,8 +13,8 @@ const FORBIDDEN_FIELDS = ['access_token', 'token', 'password', 'secret']
 /** Thousands of files at once would run out of file handles, and every one too many would look unreadable. */
 const FILES_AT_ONCE = 32
 
-/** The file of a write by another process than this one. */
-const FOREIGN_WRITE = new RegExp(`\\.json\\.tmp\\.(?!${process.pid}\\.)\\d+\\.\\d+$`)
+/** The file of a write that isn't finished, with the write's number. */
+const UNFINISHED = /\.json\.tmp\.\d+\.(\d+)$/
 
 export interface CacheEntry {
   guid: string
@@ -44,7 +44,9 @@ export function createBlueprintCache(options: {
   const { userDataPath, log, now = Date.now, files = disk } = options
   const inTurn = createTurns()
   const summaries = new Map<string, { stamp: string; summary: CacheSummary }>()
-  let writes = 0
+  // Numbers go on from run to run, since the next process can have the same id.
+  const begun = Date.now()
+  let writes = begun
 
   const dirOf = (host: string): string | null => cacheDirFor(userDataPath, host)
   const metaPath = (dir: string): string => join(dir, 'meta.json')
@@ -137,7 +139,7 @@ export function createBlueprintCache(options: {
       for (const host of await namesIn(join(userDataPath, 'clusters'))) {
         const dir = dirOf(host)
         for (const place of dir ? [dir, join(dir, 'flows')] : []) {
-          const killed = (await namesIn(place)).filter((name) => FOREIGN_WRITE.test(name))
+          const killed = (await namesIn(place)).filter((name) => Number(UNFINISHED.exec(name)?.[1]) <= begun)
           for (const name of killed) await files.rm(join(place, name), { force: true }).catch(() => {})
         }
       }

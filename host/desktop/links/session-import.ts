@@ -1,5 +1,6 @@
 import { decodeHandoffPayload } from '#libs/handoff'
 import { isSafeHost } from '#libs/safe-host'
+import { withoutRepeats } from '#libs/without-repeats'
 import type { Dialogs } from '#runtime/types'
 import type { ClusterRegistry } from '../../clusters/clusters'
 import type { Logger } from '../../lib/types'
@@ -28,7 +29,7 @@ export function createSessionImport({
   onRemembered(): void
   log: Logger
 }): (payload: string) => Promise<void> {
-  return async (payload) => {
+  return withoutRepeats(async (payload) => {
     const handoff = decodeHandoffPayload(payload)
     if (!handoff) return log.warn('refusing a session handoff with an unusable payload')
     const sessions = handoff.sessions.filter(({ host }) => isSafeHost(host))
@@ -58,5 +59,5 @@ export function createSessionImport({
       onSave(host)
     }
     manager.openCluster(first.host)
-  }
+  })
 }

@@ -7,22 +7,19 @@ export type DrawnBox = Omit<BoxOptions, 'signal'> & { id: number }
  * Runs in the shell page: message boxes above everything else, and the system's dialog to choose files.
  *
  * A box can come up under a hand that is typing or clicking. So Enter and Escape both refuse, and the buttons answer
- * only when for half a second no box has come or gone, no press has been turned away and no other window was in front.
+ * only a press in a calm moment (`#libs/calm`).
  */
 export function shellBoxes(tell: Tell, parts: ShellParts) {
   const boxes = new Map<number, HTMLDialogElement>()
   let chosen: File[] = []
-  let calm = 0
 
-  const setWaiting = (waiting: boolean) => {
-    for (const box of boxes.values()) box.ariaDisabled = String(waiting)
-  }
-  const waitForCalm = () => {
-    clearTimeout(calm)
-    setWaiting(true)
-    calm = window.setTimeout(setWaiting, 500, false)
-  }
-  addEventListener('focus', waitForCalm)
+  const harmlessIn = (box?: HTMLDialogElement) => box?.querySelector<HTMLButtonElement>('.default')
+  const calm = parts.watchCalm(window, {
+    changed(isCalm) {
+      for (const box of boxes.values()) box.ariaDisabled = String(!isCalm)
+    },
+    typed: () => harmlessIn([...boxes.values()].at(-1))?.focus(),
+  })
 
   const element = <K extends keyof HTMLElementTagNameMap>(tag: K, text = '', className = '') =>
     Object.assign(document.createElement(tag), { textContent: text, className })
@@ -37,7 +34,7 @@ export function shellBoxes(tell: Tell, parts: ShellParts) {
         box.remove()
         giveBack()
         boxes.delete(id)
-        waitForCalm()
+        calm.disturb()
         tell('box', { id, button, checked: tick.checked })
       }
       if (title) box.append(element('h2', title))
@@ -51,7 +48,7 @@ export function shellBoxes(tell: Tell, parts: ShellParts) {
       const row = element('footer')
       const all = buttons.map((text, index) => {
         const button = element('button', text, index === cancelId ? 'default' : '')
-        button.addEventListener('click', () => (box.ariaDisabled === 'true' ? waitForCalm() : answer(index)))
+        button.addEventListener('click', () => calm.meant() && answer(index))
         return button
       })
       row.append(...all)
@@ -63,13 +60,13 @@ export function shellBoxes(tell: Tell, parts: ShellParts) {
       boxes.set(id, box)
       document.body.append(box)
       box.showModal()
-      all[cancelId]?.focus()
-      waitForCalm()
+      harmlessIn(box)?.focus()
+      calm.disturb()
     },
     dismiss(id: number) {
       boxes.get(id)?.remove()
       boxes.delete(id)
-      waitForCalm()
+      calm.disturb()
     },
 
     /** How many files the operator chose; each is then at `chosen(index)`. */

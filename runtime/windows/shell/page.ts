@@ -1,3 +1,4 @@
+import { watchCalm } from '#libs/calm'
 import { SHELL_ORIGIN } from '../../addresses'
 import { RUNTIME_WORLD } from '../../pages/page'
 import { shellBoxes } from './boxes'
@@ -17,6 +18,7 @@ export interface ShellMessages {
 /** What the menu and the boxes need of the frames. */
 export interface ShellParts {
   keepFocus(): () => void
+  watchCalm: typeof watchCalm
 }
 export type Tell = <M extends keyof ShellMessages>(type: M, data: ShellMessages[M]) => void
 
@@ -47,7 +49,7 @@ export const SHELL_HEADERS = {
 export const shellScript = (binding: string, origin: string) => ({
   source: `if (location.origin === ${JSON.stringify(origin)} && top === window) {
     const tell = (type, data) => globalThis[${JSON.stringify(binding)}](JSON.stringify([type, data]))
-    globalThis.kelmShell = {}
+    globalThis.kelmShell = { watchCalm: ${watchCalm} }
     for (const part of [${shellFrames}, ${shellMenu}, ${shellBoxes}]) Object.assign(kelmShell, part(tell, kelmShell))
   }`,
   world: RUNTIME_WORLD,
