@@ -25,7 +25,7 @@ import { hideToken } from './lib/token-address'
 const { env, platform } = process
 const appDir = join(import.meta.dirname, '..')
 const home = homedir()
-/** Tests run it so: it must neither take the links away from the real one nor show an icon. */
+/** Set by tests: their studio must neither take over the installed one's "kelm" links nor show an icon. */
 const unseen = env.KELM_STUDIO_HEADLESS === '1'
 
 // Before any service, so that the log holds the whole run.

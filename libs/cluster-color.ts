@@ -39,7 +39,7 @@ export function clusterColor(
   return { color: PALETTE[hashOf(host.toLowerCase()) % PALETTE.length]!, production: false }
 }
 
-/** Whoever has a name or a guid has one of several colours by it, and always the same. */
+/** A number that is always the same for a text: it picks the colour that belongs to a name or guid. */
 export function hashOf(text: string): number {
   let hash = 0
   for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 31) + text.charCodeAt(i)) | 0

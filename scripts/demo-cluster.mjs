@@ -20,7 +20,7 @@ export async function startCluster() {
   )
   let ended = false
   cluster.on('exit', () => (ended = true))
-  // However this process ends: the server of the pages, for one, has its own way with signals.
+  // On "exit" and not on signals: the server of the pages handles those itself.
   process.on('exit', () => cluster.kill())
   while (!(await answers())) {
     if (ended) fail('The demo cluster could not start: is port 8000 taken by another program?')

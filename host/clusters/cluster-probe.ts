@@ -12,7 +12,7 @@ export function probeUrlFor(host: unknown): string | null {
   return origin && `${origin}/api/v1/info`
 }
 
-/** Asks a cluster for its public info document. Whatever it answers, it is there; what that means is the caller's. */
+/** Asks a cluster for its public info document. Any answer, an error too, shows that the cluster is there. */
 export function createClusterProbe(options: { fetch: typeof fetch; log?: Logger; timeout?: number }): ClusterProbe {
   const { fetch, log, timeout = PROBE_TIMEOUT_MS } = options
 

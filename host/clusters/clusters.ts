@@ -42,7 +42,7 @@ export function createClusterRegistry(options: { path: string; log: Logger; now?
   const write = (records: ClusterRecord[]): boolean =>
     file.write(records.map(strip).filter((record) => record !== null))
 
-  /** Kept apart from the file: a link to a forgotten cluster asks at once. */
+  /** Removed clusters, for an undo. The file no longer has them, so that a link to one asks first. */
   const forgotten = new Map<string, { record: ClusterRecord; until: number }>()
   const recall = (host: string): ClusterRecord | undefined => {
     const kept = forgotten.get(host)

@@ -44,7 +44,7 @@ export function createClusters({
   const probe = createClusterProbe({ fetch, log: createLogger('cluster-probe') })
   registerClusterProbe(bridge, probe)
   const health = createHealthPoll({
-    // Also a first verdict, which is no change yet, shows in the tray.
+    // The tray shows every result; `onChange` doesn't hear of the first one.
     probe: (host) => probe(host).finally(() => events.emit('surfaces-outdated')),
     hosts: () => hostsOnScreen(windows),
     onChange({ host, ok }) {

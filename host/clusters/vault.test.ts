@@ -76,7 +76,7 @@ test('an old key goes only when the file that stands holds nothing of it', () =>
   rmdirSync(`${path}.tmp`)
   vault.renew()
   expect(dropOldKey).toHaveBeenCalledOnce()
-  // As after a kill between the two.
+  // As when the process was killed after the file was written, but before the old key was dropped.
   vault.renew()
   expect(dropOldKey).toHaveBeenCalledTimes(2)
   expect(['a', 'b'].map((host) => vault.get(host))).toEqual([

@@ -163,7 +163,7 @@ export function createFakePage() {
     rules: policy,
     /** Addresses that the host loaded. */
     loads,
-    /** How often the operator pressed something that has led nowhere yet. */
+    /** Presses of the operator for which no address has been opened yet. */
     presses: 0,
     /** The page itself goes somewhere, as by a link; false: it was kept from it. */
     goTo(url: string): boolean {

@@ -62,11 +62,11 @@ export function createApp(
     }
     await end()
   }
-  // Whoever asks a second time does not want to be asked back.
+  // A second interrupt ends the application without a question about unsaved work.
   const interrupt = () => void (quitting ? end() : quit())
   const end = async () => {
     if (ending) return
-    // Without a browser there is nobody to ask, but what the quit leaves behind is the same.
+    // Ended without asking the windows, as when the browser is lost: listeners hear of the quit all the same.
     if (!quitting) events.emit('before-quit')
     quitting = ending = true
     events.emit('will-quit')

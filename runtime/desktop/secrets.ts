@@ -109,7 +109,7 @@ export function createSecrets({
     },
     outdated: (bytes) => bytes[0] === FROM_FILE && current() === FROM_RING,
     dropOldKey() {
-      // One that could not be read may be needed yet.
+      // A key that could not be read stays: secrets may still need it.
       if (current() === FROM_RING && keys.delete(FROM_FILE)) file.remove()
     },
   }

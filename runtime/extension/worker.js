@@ -13,7 +13,7 @@ for (const offer of ['passwordSaving', 'autofillAddress', 'autofillCreditCard', 
 // Ctrl and the wheel would enlarge the menu bar as well, and for good: the application's menu has a zoom of its own.
 chrome.tabs.onUpdated.addListener(async (id, { status }, { url }) => {
   if (status !== 'complete' || url === 'about:blank') return
-  // Refused where the next line stood before.
+  // Refused in a tab whose zoom the next line has disabled before.
   await chrome.tabs.setZoom(id, 1).catch(() => {})
   await chrome.tabs.setZoomSettings(id, { mode: 'disabled' })
 })

@@ -52,7 +52,7 @@ export function watchPages({
   frames.on('crashed', ({ host }) => {
     const page = pageOf(host)
     if (page) {
-      // There is nobody left to ask.
+      // A page that has crashed can't be asked about unsaved work.
       page.leaving = true
       page.emit('gone', { reason: 'crashed', exitCode: 1 })
     } else windows.byHost(host)?.shellCrashed()
@@ -68,7 +68,7 @@ export function watchPages({
 
   frames.on('dialog', ({ host, dialog }) => {
     if (dialog.type === 'beforeunload') void confirmLeaving(host, dialog)
-    // Nobody could ever answer it.
+    // Without a screen nobody can answer the dialog.
     else if (headless) answer(host, false)
   })
 

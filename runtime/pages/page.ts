@@ -132,7 +132,7 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
     },
     pressed: () => void (isPressed = true),
     async takePress() {
-      // The press that led here may still be on its way.
+      // Waits until the page has answered: its message about the last press arrives before that.
       await page.place?.frames.evaluate(page.place.frame, RUNTIME_WORLD, '').catch(() => {})
       const answer = isPressed
       isPressed = false

@@ -11,7 +11,7 @@ import type { Net, Served } from '../types'
 const withoutFragment = (url: string) => url.split('#', 1)[0]
 /** No page from outside may show the studio in a frame and have the operator press there. */
 const FRAMED_BY_OURS = `frame-ancestors 'self' ${SHELL_ORIGIN}`
-/** What the host process says is text. */
+/** Pages with a text of the host process load and run nothing. */
 const DATA_POLICY = "default-src 'none'; style-src 'unsafe-inline'"
 
 /** Answers the studio's own addresses and decides on every document before it is asked for, redirects included. */

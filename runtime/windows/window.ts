@@ -116,7 +116,7 @@ export function createWindow({
     // As the browser will write it: an address without a path gets one.
     const expected = (page.expected = new URL(url).href)
     const { errorText } = await native!.host.session.send('Page.navigate', { url, frameId })
-    // Nothing was asked for, as on the way to another part of the same page.
+    // No request was sent, as on the way to another part of the same page.
     if (page.expected === expected) page.expected = null
     if (!errorText) return true
     if (errorText === 'net::ERR_ABORTED') page.loading = false
@@ -170,7 +170,7 @@ export function createWindow({
       shown.place(page, { frames: engine.frames, frame: host.id, tab, kind: 'away' })
       const left = async () => {
         if ((await send(page, url)) || !comesBack || page.wanted !== url) return
-        // The sign-in went on in another browser, say. The page that was left has lost its place, so it is shown anew.
+        // The load was stopped, as when the sign-in goes on in another browser: the page that was left is loaded again.
         page.wanted = before
         leaveShell()
         enterShell()

@@ -130,7 +130,7 @@ export function createWindows({
     })
     frames.on('pageClosed', ({ host }) => byHost(host)?.gone())
     browser.extension.on('bounds', (place) => byId(engine, place.id)?.moved(place))
-    // Whoever opens windows next asks at once what fits.
+    // Read before a window opens: its place has to fit the screens.
     areas = await browser.extension.call('displays')
   }
 

@@ -63,7 +63,7 @@ export function useChoiceList<Row>({
     const row = document.getElementById(idOf(at.value))
     const box = row?.parentElement
     if (!row || !box || isPointed) return
-    // With the first row comes what stands above it.
+    // For the first row the list scrolls to its top, so that what stands above the row is seen too.
     const top = at.value && row.offsetTop - (row.offsetParent === box ? 0 : box.offsetTop)
     box.scrollTop = Math.min(top, Math.max(box.scrollTop, top + row.offsetHeight - box.clientHeight))
   }
@@ -76,7 +76,7 @@ export function useChoiceList<Row>({
   }
 
   watch([() => all.value[0], at], ([start, index], [before]) => {
-    // Another first row: another list.
+    // Another first row means another list, which is drawn from its start.
     const { from, to } = start === before ? span.value : { from: 0, to: STEP }
     const isDrawn = index < 0 || (index >= from && index < to)
     span.value = isDrawn ? { from, to } : { from: Math.max(0, index - STEP / 2), to: index + STEP / 2 }

@@ -5,7 +5,7 @@ interface IdleOptions {
   limit?: number
 }
 
-/** Of late work, in milliseconds: that much at once, and then a pause. */
+/** Past the limit, work takes so many milliseconds at a time, with a pause in between. */
 const SLICE = 8
 const PAUSE = 40
 

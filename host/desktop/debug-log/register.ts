@@ -26,7 +26,7 @@ export function registerDebugLog(
     try {
       debugLog.noteHosts(savedHosts())
     } catch {
-      // Those seen before are still hidden.
+      // The names of clusters seen earlier in this run are hidden all the same.
     }
     return buildReport({
       entries: debugLog.entries(),
@@ -49,7 +49,7 @@ export function registerDebugLog(
       const filters = [{ name: 'Text', extensions: ['txt'] }]
       const path = await dialogs.save({ name, filters }, windows.of(from.page) ?? undefined)
       if (!path) return false
-      // Beside and renamed: a file that is there already would keep its own access rights.
+      // Written under another name first: a file that is overwritten keeps its old access rights.
       const beside = `${path}.part`
       await writeFile(beside, text, { mode: 0o600 })
       await rename(beside, path)

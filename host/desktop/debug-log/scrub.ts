@@ -5,7 +5,7 @@ const CUT_AHEAD = 4
 
 const HIDDEN = '[hidden]'
 const OTHER_CLUSTER = '[another cluster]'
-/** Also the form of a cluster token without its prefix: where one may stand, a rule before the last has to find it. */
+/** A record's name, which stays readable. A token without its prefix looks the same: earlier rules have to hide it. */
 const GUID = /^[0-9a-f]{64}[0-9a-z]{0,8}$/
 const CUT_NOTE = /^ \.\.\. \(\d+ more characters\)$/
 
@@ -82,7 +82,7 @@ export interface ScrubOptions {
   lineChars?: number
 }
 
-/** Makes the function that takes out of a line what is nobody else's business. */
+/** Makes the function that hides secrets, the home folder and other clusters' names in a line. */
 export function createScrubber(options: ScrubOptions): (line: string) => string {
   const { home = '', hosts = [], lineChars = LINE_CHARS } = options
   const rules: Rule[] = [

@@ -69,7 +69,7 @@ describe('the drop box', () => {
   })
 })
 
-test('the bell opens the link, or says in the window in front why there is none', () => {
+test('what was shared is opened, or the window in front says why not', () => {
   const { runtime, boxes } = createFakeRuntime()
   const main = runtime.windows.create({})
   const openLink = vi.fn()

@@ -7,7 +7,7 @@ import type { Logger } from '../../lib/types'
 import type { WindowManager } from '../windows/window-manager'
 
 // What another application hands over through the share sheet of macOS. The share extension leaves it in a drop box of
-// its own and rings with the link "kelm://share". Nothing in it is to be trusted.
+// its own (a folder) and rings the doorbell: it opens the link "kelm://share". Nothing in it is to be trusted.
 
 export const SHARE_MAX_AGE_SECONDS = 90
 
@@ -68,7 +68,7 @@ export function createShareInbox({
       try {
         text = read()
       } catch {
-        // The bell rang, and nothing stands before the door.
+        // The link was opened although nothing has been shared.
         return []
       }
       try {
@@ -127,7 +127,7 @@ export function resolveShare(items: unknown): ShareDecision {
   return [first!, ...others].find(({ action }) => action === 'deep-link') ?? first!
 }
 
-/** Answers the bell of the share extension. */
+/** Opens what was shared when the share extension opens its link. */
 export function createShareDoorbell({
   inbox,
   manager,

@@ -48,7 +48,7 @@ export interface Updater {
 
 const BLANK = { version: null, error: null, percent: null, phase: null, network: false, dismissed: false }
 
-/** What setting a status aside is remembered by. */
+/** The key under which it is remembered that the operator set a status aside. */
 const keyOf = ({ state, version, phase }: UpdateStatus): string | null => {
   if (state === 'downloaded') return `ready ${version}`
   return state === 'error' ? `error ${version} ${phase}` : null
@@ -77,10 +77,10 @@ export function createUpdater(options: {
   const setAside = new Set<string | null>()
   /** How far the check is that the operator waits for. */
   let asked: UpdatePhase | null = null
-  /** The version handed to the system's updater, and the one that it holds: that one installs whatever fails later. */
+  /** `staged` was handed to the system's updater; `accepted` is ready there, and installs whatever fails later. */
   let staged: string | null = null
   let accepted: string | null = null
-  /** The client fetches the ready version once more; until it has, a failure may have cost the ready one. */
+  /** The ready version is being fetched once more: a failure meanwhile can mean that its file is lost. */
   let fetchingAgain = false
 
   const isSetAside = (next: UpdateStatus): boolean =>
@@ -123,7 +123,7 @@ export function createUpdater(options: {
     autoUpdater.on('update-available', ({ version }) => {
       fetchingAgain = holds(version)
       if (fetchingAgain) return answer({ kind: 'downloaded', version: status.version })
-      // A check in the middle of a download announces it once more.
+      // A check during a download announces the same version again: its percentage stays.
       const goesOn = status.phase === 'download' && status.state === 'downloading' && status.version === version
       report({ state: 'downloading', version, percent: goesOn ? status.percent : 0, phase: 'download' })
       if (asked !== 'check') return

@@ -68,7 +68,7 @@ export function createAppScheme(dist: string): (url: string) => Promise<Served> 
     const file = found?.isFile() ? wanted : join(dist, 'index.html')
     const type = TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream'
     const body = await readFile(file)
-    // Also with scripts: a worker follows the policy that came with its own.
+    // Scripts get the policy too: a worker follows the one that came with its script.
     const policy = contentPolicy(extname(file) === '.html' ? String(body) : '')
     return { status: 200, headers: { 'Content-Type': type, 'Content-Security-Policy': policy }, body }
   }

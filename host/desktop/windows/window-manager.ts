@@ -49,7 +49,7 @@ export interface WindowManagerOptions {
   navigate(win: Win, route: string): void
   /** Runs before anything is loaded. */
   decorate(win: Win): void
-  /** A cluster got a window, or lost it to none. */
+  /** A cluster got a window, or has none any more. */
   onClaimed(): void
   onClosed(win: Win): void
   /** The operator kept a window open that was to close. */
@@ -68,7 +68,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
   const byHost = new Map<string, Win>()
   /** In the order of building. */
   const built = new Map<Page, Win>()
-  /** What waits for the studio in each window; none: it is there. */
+  /** What to do once the studio has loaded, by window. Without an entry it has loaded. */
   const loading = new Map<Win, (() => void)[]>()
 
   const keyOf = (win: Win): string | null => [...byHost].find(([, held]) => held === win)?.[0] ?? null
@@ -92,7 +92,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
 
   const policyFor = (win: Win): PagePolicy => {
     let signInHost: string | null = null
-    /** A login page fills the window, and nothing on it needs to lead back. */
+    /** Returns to the studio: a login page fills the window, and may have no link that does. */
     const giveUpSignIn = (): void => {
       endSignIn()
       options.load(win, '')

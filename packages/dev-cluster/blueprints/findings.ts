@@ -58,7 +58,7 @@ const SIDES = [
   ['out_pins', 'out_id', 'out'],
 ] as const
 
-/** Neither a wire nor a constant, and nobody's hand is on it. */
+/** Holds neither a wire nor a constant, and no wire is being dragged from it. */
 const isIncomplete = (entry: PinEntry | null): boolean =>
   !entry || !(entry.action_guid || entry.dragging || 'value' in entry || 'default_value' in entry)
 
@@ -117,7 +117,7 @@ export function wiringFindings(
     const seed = copy.type === 'value_guid' ? wires.find(({ in_id }) => in_id === 'seed') : undefined
     const setting = copy.type === 'condition_equals' && wires.find((wire) => sourceOf(wire) === 'value_system_setting')
     const other = setting && copy.in_pins?.find((entry) => entry !== setting)
-    // Beside another condition it may be the guard itself.
+    // Joined to another condition by "and": that one may check for the empty setting.
     const isGuarded = copy.out_pins?.some(({ action_guid = '' }) => find(action_guid)?.type === 'condition_and')
     return [
       ...wires

@@ -36,7 +36,7 @@ const bottom = ({ top, height }: Box): number => top + height
 const right = ({ left, width }: Box): number => left + width
 const snappedDown = (place: number): number => -snappedUp(-place)
 
-/** Ways out: in which order others are met, and the place just behind one of them. */
+/** The directions in which a box gives way: in which order it meets others, and the place just behind one of them. */
 const WAYS: readonly { sort(a: Box, b: Box): number; behind(box: Box, other: Box): Partial<Box> }[] = [
   { sort: (a, b) => a.top - b.top, behind: (_, other) => ({ top: snappedUp(bottom(other) + BETWEEN_ROWS) }) },
   { sort: (a, b) => a.left - b.left, behind: (_, other) => ({ left: snappedUp(right(other) + BETWEEN_COLUMNS) }) },

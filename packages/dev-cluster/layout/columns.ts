@@ -40,7 +40,7 @@ interface Edge {
 /** A flow runs straight before a value does. */
 const FLOW = 16
 const SWEEPS = 12
-/** After so many the order in each column stays, and only the distances are still evened out. */
+/** After so many sweeps the order in each column stays, and only the distances are still evened out. */
 const SORTING = 8
 
 export type Places<T> = Map<T, { top: number; left: number }>

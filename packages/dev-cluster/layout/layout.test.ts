@@ -68,7 +68,7 @@ function expectSound(order: LayoutOrder, note: string) {
 }
 
 describe.each<Mode>(['tidy', 'arrange'])('%s', (mode) => {
-  it('lays out every first blueprint without overlaps, its frames kept together, and then is content', () => {
+  it('lays out every first blueprint without overlaps, its frames kept together, then finds nothing to change', () => {
     for (const { title, items, wires } of seeded()) {
       const { boxes, newFrame } = layOut({ items, wires, mode })
       const after = placed(items, boxes)

@@ -7,7 +7,7 @@ export interface Setting {
   value: string
   description?: string
   is_secure?: boolean
-  /** Only used by test runs. Always there: pages search for settings that are not. */
+  /** Only used by test runs. Always set, since pages search for settings in which it is false. */
   simulating: boolean
 }
 

@@ -87,7 +87,7 @@ export function createInterpreter({ program, world, turns }: { program: Program;
           .toSorted()
           .map(read),
       inputs: () => Object.fromEntries(pins((pin) => pin !== 'flow').map((pin) => [pin, read(pin)])),
-      // Whoever looks at the world may see something else the next time.
+      // What depends on more than the block's pins may be different the next time, and is no constant.
       get world() {
         seen.constant = false
         return world
@@ -168,7 +168,7 @@ export function createInterpreter({ program, world, turns }: { program: Program;
       if (error instanceof ApiError) throw error
       const pin = unit.type.out_pins.find(({ id }) => id === 'error' || id.endsWith('_error'))
       outputs = { [pin?.id ?? 'error']: messageOf(error) }
-      // Where a pin tells of it, the blueprint decides what to do.
+      // With an out-pin for errors the blueprint decides what to do; without one the flow ends here.
       if (!pin) {
         way = []
         flow.fault = messageOf(error)

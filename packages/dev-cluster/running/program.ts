@@ -34,7 +34,7 @@ export function createProgram(store: Store, saved: boolean): Program {
     const type = types.get(fields?.type ?? '')
     if (!fields || !type || fields.is_removed) return undefined
     const inputs = new Map((fields.in_pins ?? []).map((entry) => [entry.in_id ?? '', entry]))
-    // A loop's wire goes out to the block that names its function: to the loop that is a value like any other.
+    // A loop is wired to its function by an out-pin. For the run the function is one of the loop's inputs.
     const called = fields.out_pins?.find((entry) => entry.out_id === CALLS)
     if (called && !type.in_pins.some(({ id }) => id === CALLS)) inputs.set(CALLS, called)
     const runs = [...type.in_pins, ...type.out_pins].some((pin) => pin.type === 'flow')

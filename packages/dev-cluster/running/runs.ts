@@ -49,7 +49,7 @@ export function createRuns(cluster: Cluster, documents: Documents) {
     for (const [i, [session, { since }]] of [...kept].entries()) if (i < tooMany || since < old) kept.delete(session)
   }
 
-  /** A setting may have a twin for simulations. Nothing leaves the cluster, so a secret one stays one. */
+  /** A setting may have another value for simulations. Secret ones stay hidden: no run sends them anywhere. */
   function setting(label: string, simulating: boolean): string | undefined {
     const own = settings.all().filter((one) => one.label === label)
     const found = own.find((one) => one.simulating === simulating) ?? own[0]

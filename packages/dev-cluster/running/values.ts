@@ -51,7 +51,7 @@ export const VALUES: Record<string, Values> = {
   value_cached({ unit, read }) {
     const part = /\{([^{}:]+)[^{}]*\}/g
     const key = String(unit.fields.redis_key).replaceAll(part, (_, id) => textOf(read(`redis-pin-${id}`)))
-    // A part of the key makes it a number of something: the same one for the same thing.
+    // A key with parts, as one for each product's stock, gives a number: always the same for the same key.
     const sum = [...key].reduce((total, letter) => total + letter.charCodeAt(0), 0)
     return { value: key === unit.fields.redis_key ? `Kept as ${key}` : String(sum % 90) }
   },

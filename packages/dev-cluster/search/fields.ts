@@ -61,7 +61,7 @@ function someValue(value: unknown, keys: readonly string[], depth: number, test:
   return someValue((value as Record<string, unknown>)[keys[depth] as string], keys, depth + 1, test)
 }
 
-// The name of its collection stands in the envelope of every record.
+// `_meta` holds the name of the collection: whoever searches for that would find every record.
 const NO_TEXTS = new Set(['_meta', 'unsaved'])
 
 function someText(record: object, test: ValueTest): boolean {

@@ -19,7 +19,7 @@ export interface ExportOptions {
   positions: boolean
 }
 
-/** Has a place of its own in the text, or none: it is measured, or follows from where the block is. */
+/** The text has these fields elsewhere, or leaves them out because they are measured or follow from the blueprint. */
 const NO_SETTING = new Set([
   ...['_meta', 'unsaved', 'searchresults', 'type', 'position', 'in_pins', 'out_pins', 'blueprint_guid'],
   ...['blueprint_title', 'is_created', 'is_removed', 'placeholder_width', 'placeholder_height', 'min_width'],

@@ -27,7 +27,7 @@ beforeEach(() => {
   answers.length = 0
 })
 
-test('a box that comes up under busy hands is not answered by them', () => {
+test('a box that comes up while somebody types or clicks is not answered by that', () => {
   ask(1)
   expect(document.activeElement!.textContent).toBe('Cancel')
   for (let presses = 0; presses < 5; presses++) {

@@ -150,7 +150,7 @@ test('a press on an entry chooses it at once, and leaving says it once more', as
   expect(heard).toEqual([...picked, ...picked])
 })
 
-test('a text of its own survives being passed by keyboard, and a value set by the page an old completion', async () => {
+test('a custom text survives Tab, and a value set by the page replaces an old completion', async () => {
   const bound = mountBound({ allowcustom: true })
   bound.modelValue = 'sto'
   await nextTick()

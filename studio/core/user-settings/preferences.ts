@@ -53,6 +53,6 @@ export function writePreference(key: string, value: string): void {
   try {
     localStorage.setItem(key, value)
   } catch {
-    // The window has been told by an event.
+    // Not stored, but this window hears of the choice by an event.
   }
 }

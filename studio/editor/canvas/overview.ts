@@ -4,7 +4,7 @@ import { paintLines, type Brush } from './paint'
 import { paintBlocks } from './paint-blocks'
 import type { Box, Scene } from './scene'
 
-/** Below this zoom the picture stands for all. It has that size. */
+/** Below this zoom only the prepared picture is drawn. It is painted at this zoom. */
 export const FAR = 0.1
 /** In pixels of the picture. A tile is painted at once, so it must not be large. */
 const TILE = 512

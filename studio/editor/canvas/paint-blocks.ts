@@ -11,7 +11,7 @@ export const DETAILED = 0.25
 export const DISTANT = 0.66
 /** Around a block: its states are shown there. */
 export const EDGE = 4
-/** From the left or right edge to the ground on which the texts stand. */
+/** From a block's left or right edge to the dark area behind its texts. */
 const GLASS = 30
 const PIN = 12
 const SETTING = { top: 54, pitch: 32, height: 27, inset: 12 }

@@ -12,7 +12,7 @@ import type { Box, DrawnBlock, Scene } from './scene'
 
 /** From this zoom on blocks near the view have elements. */
 export const NEAR = 0.5
-/** Who has zoomed out to this part of the size looks for another place, not at blocks. */
+/** Once a zoom out has made blocks this much smaller, the painted canvas covers their elements until it ends. */
 const LEAVING = 0.6
 /** Around the view, in window pixels: blocks there have elements too. */
 const MARGIN = 200

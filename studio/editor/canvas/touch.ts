@@ -35,7 +35,7 @@ export function listenToPinch(main: HTMLElement, camera: Pick<Camera, 'zoomBy'>,
     fingers.set(event.pointerId, placeOf(event))
     if (!middle) return
     event.stopImmediatePropagation()
-    // Both fingers tell of the same moment.
+    // Each finger sends an event for the same moment: one step is enough.
     if (fingers.size !== 2 || event.timeStamp === steppedAt) return
     const now = distance([...fingers.values()])
     if (Math.abs(now - far) <= LEAST) return

@@ -34,7 +34,7 @@ export function createAuthors(
     try {
       storage.setItem(keyOf(state.blueprint!._meta.guid), JSON.stringify(shared))
     } catch {
-      // Then it is known for as long as the page stands.
+      // Not stored: the authors are known until the page is left.
     }
   }
 

@@ -81,7 +81,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
   function isKnown({ method, guid, block }: Change): boolean {
     const shown = blocks.records.get(guid)
     if (!shown || !block || (method !== 'updated' && method !== 'created')) return false
-    // The last edits of a canvas that this window has left meanwhile.
+    // Sent by this window, but from a canvas that it has left meanwhile.
     if (writes.writeOf(guid) === undefined) return false
     // A write that was given up came after all, and later than the one that took its place.
     const isOther = !state.timelineMode && diffFields(shown, block).length > 0

@@ -46,7 +46,7 @@ export function createEdits({ blocks, state, username, mayEdit, journal, queueCh
     blocks.put(changes.map(({ after }) => after))
     queueChanges(changes)
     const kept = changes.flatMap(({ before }) => (isRemovedByOther(before) ? before : []))
-    // To undo the edit is not to remove the block.
+    // Undoing the edit must not bring back the colleague's removal.
     const done = changes.map(({ before, after }) => ({
       before: kept.includes(before) ? withoutRemoval(before) : before,
       after,

@@ -30,7 +30,7 @@ export const createFitWires = ({ blocks, username, updateActions }: FitWiresOpti
     }
     for (const [guid, other] of pairs) {
       fit(now(guid)!, now(other) ?? others.get(other)!)
-      // Its pin may have been given to another wire.
+      // Where the own block's pin has another wire by now, the other block loses its end of the old one.
       if (now(other)) fit(now(other)!, now(guid)!)
     }
     updateActions([...fitted.values()], { skipUndo: true })

@@ -26,7 +26,7 @@ function withoutRemoval({ custom_pins }: ActionRecord, block: ActionRecord): Act
   return { ...kept, ...(custom_pins && { custom_pins }) } as ActionRecord
 }
 
-/** A save changes nothing, and a block that only lost a wire was not what its author cared for. */
+/** Whether the copy holds work of its author: neither a save nor the mere loss of a wire counts. */
 const isWorkOn = (base: ActionRecord, copy: ActionRecord): boolean =>
   !isSameWork({ ...base, in_pins: [], out_pins: [] }, { ...copy, in_pins: [], out_pins: [] }) ||
   [...copy.in_pins, ...copy.out_pins].some((entry) => !isIn([...base.in_pins, ...base.out_pins], entry))

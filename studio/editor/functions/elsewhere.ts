@@ -49,7 +49,7 @@ export function createElsewhere({ cluster, notify, username, isAtHome }: Elsewhe
       } catch (error) {
         if (messageOf(error) === 'DOCUMENT_NOT_FOUND') return log.warn(errand.gone)
         if (!isNoAnswer(error)) return notifyRefusal(notify, error, errand.refused)
-        // The next connection takes it: written twice it is the same.
+        // No answer: it is written again. Should the first write have arrived, the second changes nothing.
         await new Promise((resolve) => setTimeout(resolve, AGAIN_MS))
       }
     }

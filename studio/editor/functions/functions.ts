@@ -78,7 +78,7 @@ export function createFunctions<D extends Pick<Drafts, 'updateActions'>>(options
   function noteOthers(changes: readonly BlockChange[]): void {
     if (isOwn || !ours.size) return
     for (const { before, after } of changes) {
-      // Saved or reset: what stands now is meant.
+      // Saved or reset: this window has no unsaved work in functions any more.
       if (before?.modified_user === username() && !after?.modified_user) return ours.clear()
       if (!after || AGENT.test(after.modified_user ?? '')) continue
       for (const guid of functionsOf(after)) if (ours.has(guid)) shared.add(guid)

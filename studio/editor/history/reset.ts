@@ -41,7 +41,7 @@ export function createReset(options: ResetOptions) {
     }
   }
 
-  /** At once where the saved state is known here. The cluster's own word follows for all of them. */
+  /** At once where the saved state is known here. The cluster's broadcast follows for all blocks. */
   function putBack(own: readonly ActionRecord[]): void {
     const untouched = own
       .filter(({ _meta }) => !drafts.isPending(_meta.guid))

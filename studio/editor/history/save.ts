@@ -51,7 +51,7 @@ export function createSave(options: SaveOptions) {
     }
   }
 
-  /** A save without an answer is asked for again, with what was changed meanwhile. The cluster takes one twice. */
+  /** A save without an answer is asked for again, with what was changed meanwhile. Saving twice does no harm. */
   async function saveChanges(path: string): Promise<void> {
     let guids: readonly string[] = []
     for (let triesLeft = TRIES; triesLeft;) {
@@ -108,7 +108,7 @@ export function createSave(options: SaveOptions) {
     for (const block of sent) {
       const { guid } = block._meta
       const current = blocks.records.get(guid)
-      // Otherwise the cluster's own word of the save was here first.
+      // No unsaved work: the cluster's broadcast of the save was faster.
       if (!current?.modified_user) continue
       const { modified_user: _user, is_created: _created, is_removed, ...saved } = block
       if (current !== block) journal.savePoint.put(saved)

@@ -56,7 +56,7 @@ export function takeBack(
   return { blocks, isWhole }
 }
 
-/** What takes the taking back back. */
+/** The same changes the other way round: taking these back does the step again. */
 export const reversed = ({ actionGuid, changes }: Changed): Changed => ({
   actionGuid,
   changes: changes.map(({ key, ...values }) => ({

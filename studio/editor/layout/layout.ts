@@ -104,7 +104,7 @@ export function createLayout(options: LayoutOptions) {
     closeLayoutBar,
     keepLayoutPreview,
     cancelLayoutPreview,
-    /** Keys are about it while it stands. */
+    /** While a preview is shown, keys keep or cancel it. */
     isPreviewing: (): boolean => state.layoutPreview !== null && !state.layoutCompareImage,
     isBusy: (): boolean => state.layoutBusy,
     marksOf: ghosts.marksOf,

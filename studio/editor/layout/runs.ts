@@ -168,7 +168,7 @@ export function createRuns(options: RunsOptions) {
     })
   }
 
-  /** A picture is worth no error: without one the preview stays as it is. */
+  /** Shows the picture before and after. Without one the preview stays as it is, and a failure is only logged. */
   async function compareLayout(): Promise<void> {
     const { layoutPreview: preview, layoutBusy } = state
     if (!preview || layoutBusy) return

@@ -80,7 +80,7 @@ export function createLoading(
     state.servingFromCache = false
   }
 
-  /** Both are asked for at once: what waits to be written must not be faster. */
+  /** Blueprint and blocks are asked for at once, so that both requests leave before any write that waits. */
   async function readNewest(guid: string, record = readRecord(guid), rows = askForActions(guid)): Promise<void> {
     const own = visit
     const take = (blueprint: BlueprintRecord) => void (visit === own && (state.blueprint = blueprint))

@@ -176,7 +176,7 @@ test('two held arrows pan at an angle', () => {
   expect(runs()).toEqual(['pan -50 0', 'pan -50 0', 'pan 0 -50', 'pan 0 -50'])
 })
 
-test('whoever holds the keyboard has it, and so has a dialog', () => {
+test('keys do nothing on the canvas while the keyboard is held, or from within a dialog', () => {
   setBlocks(3, 1)
   const release = holdKeyboard('picker')
   press('Delete')

@@ -134,14 +134,14 @@ export function createKeys(options: KeysOptions) {
     { pressed: (event) => key('Delete', 'Backspace')(event) && hasSelection(), run: removeSelected },
     { pressed: (event) => command('c')(event) && hasSelection(), run: clipboard.copy },
     { pressed: command('v'), run: clipboard.paste },
-    // Paper shows nothing of a canvas.
+    // A canvas can't be printed: the browser's dialog stays away.
     { pressed: command('p'), run() {} },
   ]
 
   function keydown(event: KeyboardEvent): void {
     const inDialog = event.target instanceof Element && event.target.closest('[aria-modal="true"]')
     if (keyboardHeld() || inDialog) return
-    // Whoever looks for the next pin still needs to know what for.
+    // Tab leads to the next pin, and the help text says what is being connected.
     if (!fieldOf(event) && event.key !== 'Tab') removeHelpText()
     const rule = rules.find(({ pressed }) => pressed(event))
     if (layout.isPreviewing() && !fieldOf(event) && !LEAVES_PREVIEW.includes(event.key)) layout.cancelLayoutPreview()

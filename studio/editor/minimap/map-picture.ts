@@ -29,7 +29,7 @@ export function paintMap(brush: Brush, blocks: readonly DrawnBlock[], view: MapV
   const trace = ({ x, y, shape }: DrawnBlock) => {
     const [width, height] = [Math.max(1, shape.width * scale), Math.max(1, shape.height * scale)]
     const place = [view.x + x * scale, view.y + y * scale, width, height] as const
-    // Corners of smaller blocks nobody sees, and they are dear.
+    // On smaller blocks round corners can't be seen, and they take long to draw.
     if (width > 6) brush.roundRect(...place, 1)
     else brush.rect(...place)
   }

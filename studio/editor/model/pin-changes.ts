@@ -28,7 +28,7 @@ export function renamePins(block: ActionRecord, records: PinChangeContext['recor
 
   const others = new Map<string, ActionRecord>()
   for (const side of ['in', 'out'] as const) {
-    // Once for each block, however many wires lead there: names move up.
+    // Once for each block, however many wires lead there: renamed twice, its pins would move up by two.
     for (const action_guid of new Set(entriesOf(block, side).map((entry) => entry.action_guid ?? ''))) {
       const other = others.get(action_guid) ?? records.get(action_guid)
       if (!other) continue

@@ -26,7 +26,7 @@ export function isFormat(pin: PinDef, side: Side, block: ActionRecord, definitio
     if (is_array && formats.includes('array')) return true
     return !(is_array && side === 'out') && formats.includes(format)
   }
-  // The very list, not one like it: then it is this pin that is wired.
+  // Compared by identity, not content: the same list means that this very pin is wired.
   const connected = formatsOfConnected(side, block, definition)
   return !connected.length || connected === formats
 }

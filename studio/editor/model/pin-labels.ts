@@ -5,7 +5,7 @@ export interface Neighbour {
   readonly definition: ActionTypeDefinition | undefined
 }
 
-/** Whoever stands on the canvas under a guid. */
+/** Finds the block on the canvas that has this guid. */
 export type Neighbours = (guid: string) => Neighbour | undefined
 
 const LONGEST = 20
@@ -26,7 +26,7 @@ interface Source extends Neighbour {
 const named = (pins: readonly PinDef[] | undefined, id: string) => pins?.find((pin) => String(pin.id) === id)
 const nameOf = (pin: PinDef | undefined) => pin && (pin.state || pin.id)
 
-/** What a pin that speaks for its source says, by the kind of the source. The first that has a word has it. */
+/** The text of a pin that is labelled by its source, for each kind of source. The first rule that gives one counts. */
 const WORDS: readonly ((source: Source) => unknown)[] = [
   ({ block, definition, neighbours }) =>
     definition?.base_group === 'condition' &&

@@ -26,7 +26,7 @@ export function usePicker<Row>({ search, choose, keyOf, pause = 100 }: PickerOpt
   const rows = shallowRef<readonly Row[]>([])
   /** The search for the text has ended: from now on Enter takes the first row, so it is marked. */
   const isFound = ref(false)
-  /** No rows then says nothing about what there is. */
+  /** The search failed: an empty list doesn't mean that nothing was found. */
   const hasFailed = ref(false)
   const list = useChoiceList({ rows: () => rows.value, keyOf, first: () => (isFound.value ? 0 : -1) })
 

@@ -10,7 +10,7 @@ export interface EdgeScrollOptions {
 
 /** Canvas pixels in a millisecond. */
 const SPEED = 2.5
-/** Whoever leaves the window beside the menu means left, also over the bottom. */
+/** So near to the left edge, where the menu is, a pointer outside the window moves the view left, not down. */
 const LEFT_ZONE = 260
 
 export interface Size {

@@ -19,7 +19,7 @@ export function createPace(ms: number, run: () => void) {
       if (timer === undefined) now()
       else isDue = true
     },
-    /** Nothing is made up for any more. */
+    /** Drops what was asked for and has not run yet. */
     rest: (): void => void (isDue = false),
   }
 }

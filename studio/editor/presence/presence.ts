@@ -66,7 +66,7 @@ export function createPresence(options: PresenceOptions, { user, isConnected, fo
     isCounted: query.get('skip_activity') !== 'true',
   })
 
-  /** Nobody acts here who isn't here: so what a window shows goes with its session. */
+  /** Only windows with a session are heard: so what one shows here can be removed when its session ends. */
   const of =
     (handler: Handler): Handler =>
     (message, from) =>

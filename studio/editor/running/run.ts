@@ -55,7 +55,7 @@ export function createRun(options: RunOptions) {
     Object.assign(run, { issimulating: false, simulateRunning: false, simulatingSessionId: '', simulationError: error })
     // With its bar gone, nothing could take an earlier run's values off the canvas.
     clear()
-    // Who replays a request tells of it.
+    // A failed replay is reported by the panel that asked for it.
     if (!replay) notify({ text: failureText(error), tone: 'red' })
   }
 
@@ -76,7 +76,7 @@ export function createRun(options: RunOptions) {
     performance.forgetTimes()
     try {
       if (!(await drafts.drain())) throw new Error(UNSENT)
-      // Without a connection that takes until there is one: stopped meanwhile, it must not run then.
+      // Sending the last edits may wait long for a connection: a run that was stopped meanwhile must not start.
       if (number !== newest) return null
       const began = clock()
       run.isBeyondRecall = isLive

@@ -67,7 +67,7 @@ export function createRunning(options: RunningOptions) {
   lifetime.own(painted.dispose)
   lifetime.own(watch(() => [run.issimulating, run.simulateRunning, performance.severities.value], painted.changed))
 
-  // What draws the values is here before they are.
+  // Loads the component that draws the values before the run has any.
   lifetime.own(
     watch(
       () => run.issimulating,

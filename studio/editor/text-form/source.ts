@@ -106,7 +106,7 @@ export function createSource(options: SourceOptions) {
       await exportSource()
     }
     state.busyWith = ''
-    // A text that could not be read anew is what matters now.
+    // When the text could not be read anew, the message about that stays.
     if (state.loaded) state.message = outcome
   }
 

@@ -71,7 +71,7 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
     const saves = readSaves(answer, (error) => log.warn('Failed to parse revision operations:', error))
     if (!saves.length) return notify({ text: 'No revision data found in history', tone: 'yellow', seconds: SHOWN_S })
 
-    // What is written from now on is written from the canvas, which is about to show the past.
+    // No edit may be left to send: writes take blocks from the canvas, which is about to show the past.
     do {
       if (!(await drafts.drain())) throw new Error('The last changes could not be sent')
     } while (drafts.hasUnsent())

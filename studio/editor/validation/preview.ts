@@ -48,7 +48,7 @@ export function createPreview(options: PreviewOptions) {
   let leaveConfirmed = false
   let latest = {}
 
-  /** A repair may be of the type itself, and nobody has seen the other one yet. */
+  /** A repair may give the block another type, whose definition isn't here yet. */
   const loadTypes = ({ proposals }: PreviewState): Promise<unknown> =>
     types.loadTypesFromCache(proposals.flatMap(({ changes }) => changes.map(({ after }) => after.type))).catch(() => {})
 

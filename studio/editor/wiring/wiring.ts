@@ -72,7 +72,7 @@ export function createWiring(options: WiringOptions) {
     explain: (end) => (end ? hub.emit('bp-action-tooltip:open', end) : hub.emit('bp-action-tooltip:close')),
   })
   lifetime.own(pinPress.dispose)
-  // Also where the press is somebody else's.
+  // The right button ends the mode wherever it is pressed, even if something else handles the press.
   lifetime.listen<PointerEvent>(window, 'pointerdown', ({ button }) => void (button === 2 && connectMode.end()), {
     capture: true,
   })

@@ -6,7 +6,7 @@ import { onBeforeUnmount } from 'vue'
  */
 export function useTyped(commit: () => void) {
   let isTyping = false
-  // Before the drafts that wait are sent, at the same event. Whoever stays after all goes on typing.
+  // Captured, to come before the listener of the same event that sends the waiting drafts.
   const first = { capture: true }
 
   function drop(): void {

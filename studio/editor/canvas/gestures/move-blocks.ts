@@ -57,7 +57,7 @@ export function createMoveBlocks(options: MoveOptions): Gesture {
           const places = moved.flatMap((guid) => scene.blocks.get(guid) ?? [])
           updateActionPositionBulk(new Map(places.map(({ guid, x, y }) => [guid, [y, x]])))
         }
-        // Where the records say, whatever became of the change.
+        // Blocks go where their records say, also when the change was refused.
         scene.move(moved, 0, 0)
       },
     }

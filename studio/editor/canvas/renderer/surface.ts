@@ -27,7 +27,7 @@ export function pinColorOf(type: string | undefined, colors: TypeColors, shade: 
 
 export function traceRounded(brush: Brush, { x, y, width, height }: Rect, radius: number | number[]): void {
   brush.beginPath()
-  // Corners that nobody can see are the dearest part of a large blueprint.
+  // Round corners this small can't be seen, and would take most of the time that a large blueprint needs.
   if (Number(radius) < 0.5) brush.rect(x, y, width, height)
   else brush.roundRect(x, y, width, height, radius)
 }

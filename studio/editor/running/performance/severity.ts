@@ -38,7 +38,7 @@ const RELATIVE: readonly (readonly [above: number, severity: Severity])[] = [
   [1, 'moderate'],
   [0.5, 'good'],
 ]
-/** A type that is always equally fast would make every blink an alarm. */
+/** Otherwise a type that always takes the same time would be marked for the smallest delay. */
 const LEAST_DEVIATION_MS = 0.5
 
 export interface Rated {
