@@ -41,7 +41,9 @@ it('keeps what was typed until the cluster takes it', async () => {
   await page.getByLabel('Email').focus()
   await keyboard.press('Control+A')
   await keyboard.type('mira@haldenmoss.test')
-  await page.getByRole('button', { name: 'Save Changes' }).press('Enter')
+  const save = page.getByRole('button', { name: 'Save Changes' })
+  await save.click({ trial: true }) // no notice lies over it
+  await save.press('Enter')
   await page.getByRole('alert').getByText('INSUFFICIENT_PERMISSIONS').waitFor()
   expect(await page.getByLabel('Email').inputValue()).toBe('mira@haldenmoss.test')
 
@@ -132,11 +134,31 @@ it('shows on the screen why a save was refused, and asks before typed changes ar
   await page.getByRole('button', { name: 'Save Changes' }).click()
   await expect.poll(isOnScreen, PATIENT).toBe(true)
 
+  const stay = async () => {
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Stay' }).click()
+    expect(await page.getByLabel('Username').inputValue()).toBe('otto')
+  }
   await page.getByRole('link', { name: 'Manage Storages' }).click()
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Stay' }).click()
-  expect(await page.getByLabel('Username').inputValue()).toBe('otto')
+  await stay()
+  await page.getByRole('button', { name: 'Sign out' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Sign out' }).click()
+  await stay()
   await page.getByRole('button', { name: 'Cancel' }).click()
   await page.waitForURL('**/users/overview**')
+})
+
+it('goes on with a new user who is typed on while being saved', async () => {
+  const page = await openWindow('demo', 'users/create')
+  const texts = { Username: 'nadia', 'First name': 'Nadia', 'Last name': 'Roth' }
+  for (const [label, text] of Object.entries(texts)) await page.getByLabel(label).fill(text)
+  await cluster.control('fail', { method: 'POST', path: 'users', delay: 1000, times: 1 })
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.getByLabel('Email').fill('nadia@haldenmoss.test')
+  await page.getByRole('heading', { name: 'Update user' }).waitFor()
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.waitForURL('**/users/overview**')
+  const found = await cluster.asDemo('users/search', { term: { username: 'nadia' } })
+  expect(found).toMatchObject([{ firstname: 'Nadia', email: 'nadia@haldenmoss.test' }])
 })
 
 it('comes back to a list in the order and at the row where it was left', async () => {

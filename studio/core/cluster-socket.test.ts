@@ -28,7 +28,7 @@ function setup() {
       auth.access_token = null
     }),
   }
-  const page = { isAtStart: vi.fn(() => false), goToStart: vi.fn(), loadStart: vi.fn() }
+  const page = { isAtStart: vi.fn(() => false), goToStart: vi.fn(async () => true), loadStart: vi.fn() }
   const socket = createClusterSocket({
     rest,
     auth,
@@ -178,24 +178,29 @@ test.each([
   { error: 'TOKEN_EXPIRED', atStart: false, ends: 'goToStart' },
   { error: 'TOKEN_EXPIRED', atStart: true, ends: 'loadStart' },
   { error: 'SCOPE_ACCESS_FORBIDDEN', atStart: false, ends: 'loadStart' },
+  { error: 'SCOPE_ACCESS_FORBIDDEN', atStart: false, ends: null, stays: true },
   { error: 'INSUFFICIENT_PERMISSIONS', atStart: true, ends: null },
   { error: 'TOKEN_EXPIRED', atStart: true, ends: null, newToken: '1-b' },
   { error: 'TOKEN_EXPIRED', atStart: false, ends: null, isSigningIn: true },
-])('$error (at the start: $atStart, new token: $newToken, signing in: $isSigningIn) -> $ends', async (refusal) => {
-  const { error, atStart, ends, newToken, isSigningIn = false } = refusal
-  const { socket, auth, page, last } = await connected()
-  auth.authenticated = !isSigningIn
-  page.isAtStart.mockReturnValue(atStart)
-  const refused = [socket.request('GET', 'x'), socket.request('GET', 'y')].map(failure)
-  await settle()
-  if (newToken) auth.access_token = newToken
-  for (const { requestid } of last().frames) last().events.data({ requestid, code: 401, result: { error } })
-  await Promise.all(refused)
-  await settle()
-  expect(auth.logout.mock.calls).toEqual(ends === 'loadStart' ? [[]] : [])
-  expect(page.loadStart).toHaveBeenCalledTimes(ends === 'loadStart' ? 1 : 0)
-  expect(page.goToStart.mock.calls.length > 0).toBe(ends === 'goToStart')
-})
+])(
+  '$error (at the start: $atStart, new token: $newToken, stays: $stays, signing in: $isSigningIn) -> $ends',
+  async (session) => {
+    const { error, atStart, ends, newToken, stays = false, isSigningIn = false } = session
+    const { socket, auth, page, last } = await connected()
+    auth.authenticated = !isSigningIn
+    page.isAtStart.mockReturnValue(atStart)
+    page.goToStart.mockResolvedValue(!stays)
+    const refused = [socket.request('GET', 'x'), socket.request('GET', 'y')].map(failure)
+    await settle()
+    if (newToken) auth.access_token = newToken
+    for (const { requestid } of last().frames) last().events.data({ requestid, code: 401, result: { error } })
+    await Promise.all(refused)
+    await settle()
+    expect(auth.logout.mock.calls).toEqual(ends === 'loadStart' ? [[]] : [])
+    expect(page.loadStart).toHaveBeenCalledTimes(ends === 'loadStart' ? 1 : 0)
+    expect(page.goToStart.mock.calls.length > 0).toBe(!atStart && !isSigningIn)
+  },
+)
 
 test('a cluster that goes down is tried again after growing pauses, until a connection has lasted', async () => {
   const { last, connections, heard } = await connected()

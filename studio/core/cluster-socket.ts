@@ -16,8 +16,8 @@ export interface SocketOptions {
   auth: Pick<AuthClient, 'access_token' | 'authenticated' | 'tokenFor' | 'isDeadTokenError' | 'logout'>
   hub: Pick<Eventhub, 'emit' | 'on'>
   open: typeof openTransport
-  /** The window's own pages: `start` is the address without a cluster. */
-  page: { isAtStart(): boolean; goToStart(): void; loadStart(): void }
+  /** The window's own pages: `start` is the address without a cluster. `goToStart` answers false if somebody stays. */
+  page: { isAtStart(): boolean; goToStart(): unknown; loadStart(): void }
 }
 
 /** What the cluster says on a channel. */
@@ -223,12 +223,15 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
     if (!auth.authenticated) return
     const isDead = auth.isDeadTokenError(code)
     if (code !== 'SCOPE_ACCESS_FORBIDDEN' && !isDead) return
-    if (isDead && !page.isAtStart()) return page.goToStart()
+    if (isDead && !page.isAtStart()) return void page.goToStart()
     // A page's requests are refused together.
     if (isLeaving) return
     isLeaving = true
-    await auth.logout()
-    page.loadStart()
+    // The operator may stay, for the sake of changes that aren't saved.
+    if (page.isAtStart() || (await page.goToStart()) !== false) {
+      await auth.logout()
+      page.loadStart()
+    }
     isLeaving = false
   }
 

@@ -43,6 +43,6 @@ export const DevtoolsListener = {
       return
     }
     const debug = new URLSearchParams(location.search).get('debug')
-    goTo(`${route}?${new URLSearchParams({ ...(debug && { debug }), action_guid: action })}`)
+    void goTo(`${route}?${new URLSearchParams({ ...(debug && { debug }), action_guid: action })}`)
   },
 }

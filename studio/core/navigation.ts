@@ -1,4 +1,4 @@
-import type { Router } from 'vue-router'
+import { isNavigationFailure, NavigationFailureType, type Router } from 'vue-router'
 
 let router: Router | null = null
 
@@ -7,6 +7,8 @@ export function navigateWith(own: Router): void {
   router = own
 }
 
-export function goTo(route: string): void {
-  void router?.push(route)
+/** False when the operator stays, for the sake of changes that aren't saved. */
+export async function goTo(route: string): Promise<boolean> {
+  const failure = await router?.push(route).catch(() => null)
+  return !isNavigationFailure(failure, NavigationFailureType.aborted)
 }

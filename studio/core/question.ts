@@ -31,3 +31,11 @@ export const ask = (question: Question): Promise<boolean> =>
     }
     questions.value = [...questions.value, asked]
   })
+
+/**
+ * True when the page may be left without its changes. That can come unasked, as when the session ends in mid-typing; and
+ * several requests may then ask at once.
+ */
+export const askToLeave = (text: string, title = 'Leave this page?'): Promise<boolean> =>
+  (leaving ??= ask({ title, text, yes: 'Leave', no: 'Stay', unexpected: true }).finally(() => (leaving = null)))
+let leaving: Promise<boolean> | null = null

@@ -95,6 +95,17 @@ it('places only the blocks that have no place', async () => {
   expect(await lay(guid, { unpositioned: true })).toMatchObject({ staged: 0, moved: 0 })
 })
 
+it('lays out a blueprint in which one block was stored with odd fields', async () => {
+  const guid = called('Customer portal')
+  const block = (await blocksOf(guid)).find(({ type }) => type !== 'group')!
+  const odd = ['options', 'custom_pins', 'custom_out_pins', 'pre_custom_out_pins', 'bp_fields', 'function']
+  for (const field of odd)
+    for (const value of [5, 'none', [null]]) {
+      await write(block, { [field]: value })
+      expect(await lay(guid, { dry_run: true }), `${field}: ${value}`).toHaveProperty('positions')
+    }
+})
+
 it('refuses an empty blueprint, and those who may not edit', async () => {
   const { result } = await robin.request('POST', 'blueprints', { body: { title: '....' } })
   const { _meta } = result as Stored<Blueprint>

@@ -136,6 +136,27 @@ test('only what differs from the record is written, and a form that stays open s
   expect(write.mock.calls[1]![0]).toEqual({ name: 'Order desk' })
 })
 
+test('who types on while a save is on its way stays on the page, and saves the rest later', async () => {
+  await form.load()
+  await type('Desk')
+  let answer: (reply?: unknown) => void = () => {}
+  write.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  await press('Save')
+  await type('Desk two')
+  answer()
+  await settle()
+  expect([saved.mock.calls.length, form.changed, text('.save-bar')]).toEqual([
+    0,
+    ['name'],
+    'You have unsaved changesSave Changes',
+  ])
+  await press('Save')
+  expect([write.mock.lastCall!.slice(0, 2), saved.mock.calls.length]).toEqual([
+    [{ name: 'Desk two' }, { name: 'Desk', note: undefined }],
+    1,
+  ])
+})
+
 test('typed changes are not left without a question, but for Cancel', async () => {
   await form.load()
   await router.push('/group/2')
@@ -143,6 +164,8 @@ test('typed changes are not left without a question, but for Cancel', async () =
   for (const to of ['/', '/group/1']) {
     const left = router.push(to)
     await settle()
+    // It may come unasked, in mid-typing: the harmless answer has the keyboard.
+    expect(questions.value).toMatchObject([{ unexpected: true }])
     questions.value[0]!.answer(false)
     await left
   }

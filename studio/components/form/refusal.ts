@@ -14,11 +14,14 @@ export interface Refusal {
 export class Refused extends Error {}
 
 const NO_ANSWER = 'The cluster did not answer. Your changes are still here, so you can try again.'
+const SESSION_ENDED = 'Your session has ended. Keep a copy of your changes, then sign in again.'
 
 const SENTENCES = new Map([
   ['INSUFFICIENT_PERMISSIONS', 'Your account may not change this.'],
   ['DOCUMENT_NOT_FOUND', 'This record no longer exists.'],
   ['INVALID_BODY', 'The cluster cannot use some of these values.'],
+  ['TOKEN_EXPIRED', SESSION_ENDED],
+  ['INVALID_ACCESS_TOKEN', SESSION_ENDED],
   ['USERNAME_TAKEN', 'Another user already has this username.'],
   ['PASSWORD_TOO_SHORT', 'The password is too short.'],
 ])

@@ -44,7 +44,9 @@ export interface FormOptions<Draft extends object, Fields extends object> {
   incomplete?: string
   /** Saves the changed fields; `before` is what all of them were when they were read. */
   write(changed: Partial<Fields>, before: Fields, draft: Draft): Promise<unknown>
-  /** After a save, unless the operator went elsewhere meanwhile. Until it is done, the form is not saved again. */
+  /**
+   * After a save, unless the operator went elsewhere or typed on meanwhile. Until it is done, the form is not saved again.
+   */
   saved?(): unknown
 }
 
@@ -119,7 +121,7 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
         form.wasSaved = true
         clearTimeout(savedTimer)
         savedTimer = setTimeout(() => (form.wasSaved = false), SAVED_FOR_MS)
-        await saved?.()
+        if (form.changed.length === 0) await saved?.()
       } catch (error) {
         if (own !== current) return
         form.refusal = refusalOf(error)

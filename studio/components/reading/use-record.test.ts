@@ -84,12 +84,21 @@ test('a thing is done once at a time; what it answers is newer than a read on it
   expect([record.value, record.progress('rename')]).toEqual(['renamed', { isDone: true }])
 })
 
-test('a refusal stands until the next attempt, and the record is read again', async () => {
+test('after a refusal the record is read again; it stands until the next attempt, or until the record changes', async () => {
   read.mockResolvedValueOnce('as a colleague left it')
   await record.run('rename', () => Promise.reject(new Error('DOCUMENT_NOT_FOUND')))
   await settle()
   expect(record.progress('rename').refusal).toMatchObject({ sentence: 'This record no longer exists.' })
   expect(record.value).toBe('as a colleague left it')
+  read.mockResolvedValueOnce('as a colleague left it')
+  await record.load()
+  expect(record.progress('rename').refusal).toBeDefined()
+  await record.load()
+  expect([record.value, record.progress('rename')]).toEqual(['record a', {}])
+
+  read.mockResolvedValueOnce('as a colleague left it')
+  await record.run('rename', () => Promise.reject(new Error('DOCUMENT_NOT_FOUND')))
+  await settle()
   await record.run('rename', async () => {})
   expect([record.value, record.progress('rename')]).toEqual(['as a colleague left it', { isDone: true }])
 })

@@ -20,7 +20,7 @@ export interface RecordOptions<Value> {
 export interface RecordReading<Value> extends Reading<Value | null> {
   /**
    * Does something to the record, each thing once at a time. The record that `action` answers is shown from then on;
-   * after a refusal it is read again, since the page may be old. True when it was done and the page still shows the
+   * after a refusal it is read again, since the page may be old, and the refusal goes once it changes. True when it was done and the page still shows the
    * record.
    */
   run(name: string, action: () => Promise<Value | void>): Promise<boolean>
@@ -33,6 +33,8 @@ export function useRecord<Value>({ path, read }: RecordOptions<Value>): RecordRe
   const actions = shallowRef<Readonly<Record<string, Progress>>>({})
   /** Moves when the page leaves a record: what is answered about that one comes too late. */
   let visit = 0
+  /** Readings on their way that follow a refusal: it speaks of the record that they bring. */
+  let followUps = 0
 
   const note = (name: string, progress: Progress) => void (actions.value = { ...actions.value, [name]: progress })
 
@@ -49,7 +51,8 @@ export function useRecord<Value>({ path, read }: RecordOptions<Value>): RecordRe
     } catch (error) {
       if (own !== visit) return false
       note(name, { refusal: refusalOf(error) })
-      void reading.load()
+      followUps++
+      void reading.load().finally(() => followUps--)
       return false
     }
   }
@@ -63,6 +66,14 @@ export function useRecord<Value>({ path, read }: RecordOptions<Value>): RecordRe
       if (now) void reading.load()
     },
     { immediate: true },
+  )
+  watch(
+    () => JSON.stringify(reading.value),
+    () => {
+      const standing = Object.entries(actions.value).filter(([, { refusal }]) => !refusal)
+      if (!followUps) actions.value = Object.fromEntries(standing)
+    },
+    { flush: 'sync' },
   )
   onBeforeUnmount(() => visit++)
   return Object.assign(reading, { run, progress: (name: string) => actions.value[name] ?? {} })

@@ -111,7 +111,7 @@ test('comes back with the search that it was left with, also where it leaves the
 })
 
 test('a click on a marked value filters, one on a link opens its page without a reload', async () => {
-  const goTo = vi.spyOn(navigation, 'goTo').mockReturnValue()
+  const goTo = vi.spyOn(navigation, 'goTo').mockResolvedValue(true)
   await mount()
   for (const mark of document.querySelectorAll<HTMLElement>('[data-filter-field]')) mark.click()
   await settle()

@@ -1,9 +1,10 @@
 import { ClusterRest } from '#core/cluster-rest'
-import { defineAsyncComponent, watch } from 'vue'
+import { watch } from 'vue'
 import { createConsoleFeed } from '../console/console-feed'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { createLifetime } from '../lifetime'
+import BPFooter from './BPFooter.vue'
 import { createChangedActions } from './changed-actions'
 import { createConnection } from './connection'
 import type { Journal } from '../journal/journal'
@@ -38,8 +39,9 @@ export function createHistory(options: HistoryOptions) {
   const consoleFeed = createConsoleFeed(options)
   const isAtWork = () => savingActions.value || consoleFeed.consoleMessageCount.value > 0
   const hasUse = () => selfChangedActions.size > 0 || isAtWork() || journal.revisionState.canRedo
+  // Not fetched when it is first shown: that may be offline.
   panels.push({
-    component: defineAsyncComponent(() => import('./BPFooter.vue')),
+    component: BPFooter,
     shown: () => canEdit() && !state.isLoading && hasUse(),
   })
 

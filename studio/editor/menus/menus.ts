@@ -1,5 +1,5 @@
 import { ask } from '#core/question'
-import { defineAsyncComponent, h } from 'vue'
+import { h } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
@@ -15,8 +15,10 @@ import { createBlockKeys } from './block-keys'
 import { createCanvasMenu } from './canvas-menu'
 import { createClipboard } from './clipboard'
 import { createContextMenu } from './context-menu'
+import ContextmenuView from './ContextmenuView.vue'
 import { createValueFocus, firstPopups } from './first-settings'
 import { createKeys } from './keys'
+import PastingNotice from './PastingNotice.vue'
 import { createRemoveSelected } from './remove-selected'
 
 type MenusOptions = Foundation & {
@@ -29,9 +31,6 @@ type MenusOptions = Foundation & {
   presence: Presence
   tools: Tools
 }
-
-const ContextmenuView = defineAsyncComponent(() => import('./ContextmenuView.vue'))
-const PastingNotice = defineAsyncComponent(() => import('./PastingNotice.vue'))
 
 /** The room of keys and menus: the ways to reach what the other rooms can do. */
 export function createMenus(options: MenusOptions) {

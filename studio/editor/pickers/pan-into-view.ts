@@ -46,7 +46,8 @@ export function distanceInto(room: Box, box: Box): Point {
 
 /** Between the bars around the canvas, and not under its map, in window pixels. */
 export function wayIntoView({ width, height }: Pick<DOMRect, 'width' | 'height'>, box: Box): Point {
-  const room = { left: 10, top: 30, right: width - 10, bottom: height - 70 }
+  const below = document.querySelector('.bp-draft-bar, .layout-bar') ? 116 : 70
+  const room = { left: 10, top: 30, right: width - 10, bottom: height - below }
   const way = distanceInto(room, box)
   const map = document.querySelector('.bp-minimap')?.getBoundingClientRect()
   const right = width - (map?.width ?? 0) - MAP_MARGIN

@@ -1,4 +1,4 @@
-import { ask } from '#core/question'
+import { askToLeave } from '#core/question'
 import { messageOf } from '#libs/values'
 import { defineAsyncComponent, shallowRef } from 'vue'
 import type { Foundation } from '../foundation'
@@ -28,11 +28,7 @@ export function createTextForm({ notify, panels, state, loading }: TextFormOptio
 
     mayLeave: async (): Promise<boolean> =>
       !isEdited.value ||
-      ask({
-        title: 'Leave the edited text?',
-        text: 'Its changes are not staged to the canvas yet, and are lost if you leave.',
-        ...{ yes: 'Leave', no: 'Stay' },
-      }),
+      askToLeave('Its changes are not staged to the canvas yet, and are lost if you leave.', 'Leave the edited text?'),
 
     async onSourceStaged(): Promise<void> {
       try {

@@ -2,9 +2,13 @@ import type { BlockFields, BlockType, Pin } from '../../blueprints/records'
 
 export type Side = 'in' | 'out'
 
+/** Blocks are stored as somebody wrote them: what is no list of records there holds no pins. */
+const recordsIn = <Found>(list: unknown) =>
+  Array.isArray(list) ? (list.filter((one) => one && typeof one === 'object') as Found[]) : []
+
 /** The pins that a block has besides those of its type: its own, its fields', its function's, its extra ones. */
 export function pinsOf(type: BlockType, block: BlockFields, side: Side): Pin[] {
-  const own = (list: string) => (block[list] as Pin[] | undefined) ?? []
+  const own = (list: string) => recordsIn<Pin>(block[list])
   const pins = side === 'in' ? type.in_pins : type.out_pins
   const more =
     side === 'in'
@@ -14,10 +18,10 @@ export function pinsOf(type: BlockType, block: BlockFields, side: Side): Pin[] {
 }
 
 const returned = ({ function: called }: BlockFields) =>
-  (called as { function_return_pins?: Pin[] } | undefined)?.function_return_pins ?? []
+  recordsIn<Pin>((called as { function_return_pins?: unknown } | null | undefined)?.function_return_pins)
 
-const fieldPins = ({ bp_fields = [] }: BlockFields): Pin[] =>
-  (bp_fields as { field: string; type: string }[]).map(({ field, type }) => ({ id: field, type, state: field }))
+const fieldPins = ({ bp_fields }: BlockFields): Pin[] =>
+  recordsIn<{ field: string; type: string }>(bp_fields).map(({ field, type }) => ({ id: field, type, state: field }))
 
 function extraIn({ in_pins, create_more_pins: more, add_elseif_pins, out_pins }: BlockType, count: number): Pin[] {
   return suffixes(count).flatMap((suffix) => {
@@ -27,11 +31,15 @@ function extraIn({ in_pins, create_more_pins: more, add_elseif_pins, out_pins }:
   })
 }
 
-function extraOut({ out_pins, add_elseif_pins }: BlockType, { extended_pins = 0, options = [] }: BlockFields): Pin[] {
+function extraOut({ out_pins, add_elseif_pins }: BlockType, { extended_pins = 0, options }: BlockFields): Pin[] {
   const last = out_pins.at(-1)
   const branches = add_elseif_pins && last?.type === 'flow' ? suffixes(Number(extended_pins)) : []
   return [
-    ...(options as string[]).map((option) => ({ id: `flow_${option}`, type: 'flow', state: option })),
+    ...(Array.isArray(options) ? options.map(String) : []).map((option) => ({
+      id: `flow_${option}`,
+      type: 'flow',
+      state: option,
+    })),
     ...branches.map((suffix) => ({ ...last!, id: `${last!.id}_extended_${suffix}` })),
   ]
 }

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { createRemoval } from './removal'
 
-test('deleting stops at the first refusal, and what is gone by then is not asked for again', async () => {
+test('deleting stops at the first refusal, and what is gone by then, or was before, is not asked for again', async () => {
   const gone: string[] = []
   const done = vi.fn()
   const remove = async (guid: string) => {
+    if (guid === 'a') throw new Error('DOCUMENT_NOT_FOUND')
     if (guid === 'b') throw new Error('IN_USE')
   }
   const removal = createRemoval({ remove, nameOf: (guid) => `Item ${guid}`, removed: (guid) => gone.push(guid), done })

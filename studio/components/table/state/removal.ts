@@ -17,6 +17,11 @@ export interface RemovalOptions {
 const log = new Logger('Advanced Table')
 const NONE = { guid: '', error: '' }
 
+/** What a colleague has deleted already is deleted all the same. */
+function unlessGone(error: unknown): void {
+  if (messageOf(error) !== 'DOCUMENT_NOT_FOUND') throw error
+}
+
 /** Deleting records, always after a question. */
 export function createRemoval({ remove, nameOf, removed, done }: RemovalOptions) {
   const removal = shallowReactive({
@@ -50,7 +55,7 @@ export function createRemoval({ remove, nameOf, removed, done }: RemovalOptions)
       let count = 0
       try {
         for (const guid of guids) {
-          await remove(guid)
+          await remove(guid).catch(unlessGone)
           removed(guid)
           count++
         }
