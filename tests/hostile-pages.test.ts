@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import { delimiter, join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { WebSocketServer } from 'ws'
 import { cleanUp, endLater, newDataDir, readJson, startCluster, startStudio, until } from './support/studio'
 
 // The operator signs in to a cluster that means harm, while a session of another one is saved.
@@ -150,12 +151,19 @@ it.runIf(process.platform === 'linux')(
     }
     location.href = 'https://ad.example/'`
     // The press that began the sign-in is good for one: that's how a sign-in gets to another provider.
-    await beginSignIn(`<script>${many}</script>`)
+    await beginSignIn(`<a href="/forgot" target="_blank">Forgot password</a><script>${many}</script>`)
     await opens(1)
     const login = await studio.frame('localhost:8000/login')
     await login.page().mouse.click(50, 50)
     await login.evaluate(`setTimeout(() => { ${many} })`)
     await opens(2)
+    await login.click('a')
+    await opens(3)
+    expect(opened()[2]).toBe('http://localhost:8000/forgot')
+    await login.evaluate(`void (onkeydown = () => open('https://ad.example/key'))`)
+    // Held down: the later ones repeat the first.
+    for (let i = 0; i < 9; i++) await login.page().keyboard.down('a')
+    await opens(4)
     await leave(login)
 
     await beginSignIn(new URL('https://provider.example/'))
@@ -163,3 +171,26 @@ it.runIf(process.platform === 'linux')(
     await comesBack()
   },
 )
+
+it('a signed-in window shows its token to no other cluster, and takes none from an address in a record', async () => {
+  const heard: string[] = []
+  cluster.on('request', ({ headers }) => heard.push(JSON.stringify(headers)))
+  new WebSocketServer({ server: cluster }).on('connection', (socket) => {
+    socket.send('{"type":"_id","id":"x"}')
+    socket.on('message', (frame) => heard.push(String(frame)))
+  })
+  const go = (page: Frame, to: string) => page.evaluate(`void setTimeout(() => location.assign('${to}'))`)
+  await go(await studio.frame(`${STUDIO}/`), `/${victim.host}/home`)
+  const home = await studio.frame(`${STUDIO}/${victim.host}/`)
+  await home.locator('.side > footer').waitFor()
+  const token = await home.evaluate(() => sessionStorage.getItem('access_token')!)
+
+  const [saved, before] = [savedSessions(), refusals()]
+  await home.evaluate(`void open('/${victim.host}/access_token/${await victim.token('ines')}')`)
+  await until(() => refusals() > before || savedSessions() !== saved)
+  expect(savedSessions()).toBe(saved)
+
+  await go(home, '/localhost/home')
+  await until(() => heard.some((text) => text.includes('"access_token"')))
+  expect(heard.join()).not.toContain(token)
+})

@@ -92,6 +92,14 @@ test('a canvas command is answered by the page that was asked, and by no other',
   expect(await answer).toBe('the canvas')
 })
 
+test('a canvas command ends with the document that was asked', async () => {
+  const { page, bridge } = setUp()
+  await page.load(A)
+  const answer = bridge.askCanvas(page, { kind: 'state' })
+  page.emit('replaced')
+  await expect(answer).rejects.toThrow('that canvas was left')
+})
+
 test('a login page in a window hears no push', async () => {
   const { page, bridge } = setUp()
   await page.load('https://a.example/login')

@@ -23,9 +23,18 @@ export function hostFromUrl(address: unknown): string | null {
   }
 }
 
-/** The cluster that a studio route leads to, as the browser will read the route: "/a/..\\b" leads to b. */
-export const hostFromRoute = (route: string): string | null =>
-  route.startsWith('/') ? hostFromUrl(`http://app${route}`) : null
+/**
+ * The cluster that a studio route leads to, as the browser will read the route: "/a/..\\b" leads to b. A route that
+ * can't be decoded leads nowhere: its window would show a failure.
+ */
+export function hostFromRoute(route: string): string | null {
+  const url = route.startsWith('/') ? URL.parse(`http://app${route}`) : null
+  try {
+    return url && decodeURIComponent(url.pathname) ? hostFromUrl(url.href) : null
+  } catch {
+    return null
+  }
+}
 
 export const isAppSchemeUrl: StudioTest = (address) =>
   URL.canParse(address) && new URL(address).protocol === 'kelm-studio:'

@@ -9,6 +9,7 @@ test.each([
   ['/localhost/access%5Ftoken/1-abc', true],
   ['/localhost/./access_\ttoken/1-abc', true],
   ['/localhost/home?x=1&access_token=1-abc', true],
+  ['/localhost/home?access_token&access_token', true],
   ['/localhost/home#access_token=1-abc', true],
   ['/localhost/oauth?code=abc&state=x', true],
   ['/oauth?code=abc&state=x', true],

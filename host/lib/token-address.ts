@@ -2,7 +2,7 @@
 const readable = (address: string): string =>
   address.replace(/%([2-7][0-9a-f])/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
 
-const TOKEN_PART = /(?:^|[/?&#])access_token[/=]|^\/+(?:[^/]+\/+)?oauth(?:[/?#]|$)/i
+const TOKEN_PART = /(?:^|[/?&#])access_token\b|^\/+(?:[^/]+\/+)?oauth(?:[/?#]|$)/i
 
 /** Does this route hand a page a token or a sign-in code? Such a route is neither remembered nor opened. */
 export function carriesToken(route: string): boolean {

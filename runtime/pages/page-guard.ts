@@ -3,7 +3,7 @@ import type { Shortcut } from '../desktop/shortcuts'
 
 /** What the guard tells this process, each as `[type, data]`. */
 export interface GuardMessages {
-  /** A link or script wants an address in a window of its own... */
+  /** A link or script wants an address of another origin in a window of its own... */
   open: string
   /** ...or in this one, with a scheme that no server answers. */
   follow: string
@@ -34,12 +34,15 @@ function guard(binding: string) {
   let shortcuts: Shortcut[] = []
   let taken: Shortcut[] = []
 
-  const openWindow = (url: string) => void window.open(url, '_blank', CHILD)
-  const openBeside = (url: string) => (new URL(url).origin === location.origin ? openWindow(url) : tell('open', url))
+  const openBeside = (url: string) =>
+    new URL(url).origin === location.origin ? window.open(url, '_blank', CHILD) : tell('open', url)
   addEventListener('kelm-open', (event) => openBeside(String((event as CustomEvent).detail)))
   addEventListener('contextmenu', (event) => event.preventDefault())
-  for (const type of ['pointerdown', 'keydown'])
-    addEventListener(type, ({ isTrusted }) => isTrusted && tell('pressed', null), { capture: true })
+  // A key that is held down was pressed once.
+  const pressed = (event: PointerEvent | KeyboardEvent) =>
+    event.isTrusted && !('repeat' in event && event.repeat) && tell('pressed', null)
+  addEventListener('pointerdown', pressed, { capture: true })
+  addEventListener('keydown', pressed, { capture: true })
 
   const followLink = (event: MouseEvent) => {
     const link = event.composedPath().find((at): at is HTMLAnchorElement => at instanceof HTMLAnchorElement)
@@ -127,7 +130,6 @@ function guard(binding: string) {
     kelmGuard: {
       setShortcuts: (all: Shortcut[]) => void (shortcuts = all),
       take: (all: Shortcut[]) => void (taken = all),
-      open: openWindow,
       /** Asks as the browser would on leaving, but shows nothing. */
       refusesToLeave() {
         const event = document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent

@@ -1,6 +1,6 @@
 import { SHELL_ORIGIN, toHost } from '../addresses'
 import type { Context, Frames } from '../browser/frames'
-import { documentAddress, RUNTIME_WORLD } from './page'
+import { documentAddress } from './page'
 import type { Shown } from './page'
 import type { GuardMessages } from './page-guard'
 import type { ShellMessages } from '../windows/shell/page'
@@ -41,10 +41,8 @@ export function createPageMessages({
     const owner = shown.owner(frames, context.frame)
     const from = owner && { page: owner.page, url: documentAddress(frames, context.frame) }
     const fromGuard: Answers<GuardMessages> = {
-      open(url) {
-        if (!from || from.page.rules.open?.(toHost(url), from) !== 'child') return
-        frames.evaluate(context.frame, RUNTIME_WORLD, `kelmGuard.open(${JSON.stringify(url)})`).catch(() => {})
-      },
+      // Windows on its own origin a page opens itself: whatever the answer, this one opens no other.
+      open: (url) => void (from && from.page.rules.open?.(toHost(url), from)),
       follow: (url) => void (from && from.page.rules.navigate?.(url, from)),
       pressed: () => owner?.page.pressed(),
       press: (id) => press(id, window),

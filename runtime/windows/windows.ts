@@ -82,8 +82,9 @@ export function createWindows({
 
   /** A page opened a window of its own. What it may show is asked again for every address that it goes to. */
   const adoptChild = (engine: Engine, host: FrameHost, opener: string) => {
-    const rules = shown.owner(engine.frames, opener)?.page.rules
-    const openedBy = documentAddress(engine.frames, opener)
+    const openedBy = shown.owner(engine.frames, opener)?.page
+    const rules = openedBy?.rules
+    const asOpener = openedBy && { page: openedBy, url: documentAddress(engine.frames, opener) }
     const found = host.session.send('Browser.getWindowForTarget', { targetId: host.id })
     const child: NativePlace = {
       engine,
@@ -100,9 +101,9 @@ export function createWindows({
     window.page.policy({
       open,
       navigate(url, from) {
-        // An empty window goes where its opener sends it.
+        // An empty window goes where its opener sends it, and by a press there.
         const isEmpty = from.url === '' || from.url === 'about:blank'
-        return open(url, isEmpty ? { ...from, url: openedBy } : from) === 'child' ? 'allow' : 'deny'
+        return open(url, (isEmpty && asOpener) || from) === 'child' ? 'allow' : 'deny'
       },
       unload: rules?.unload,
     })

@@ -9,7 +9,7 @@ const asked = (answers: Record<string, () => unknown>) =>
     return new Response(JSON.stringify(answer), { status: (answer as { error?: string }).error ? 401 : 200 })
   })
 
-function setup(answers: Record<string, () => unknown> = {}) {
+function setup(answers: Record<string, () => unknown> = {}, stored = new Map<string, string>()) {
   const send = asked({
     'users/me': () => ({ username: 'ines', scope: ['stale'], _meta: { entity: 1 } }),
     'auth/token': () => ({ scopes: ['users_*'] }),
@@ -17,7 +17,6 @@ function setup(answers: Record<string, () => unknown> = {}) {
   })
   const rest = createClusterRest(send as unknown as typeof fetch)
   rest.customHost = 'a.example'
-  const stored = new Map<string, string>()
   const steps: unknown[][] = []
   const step =
     (name: string) =>
@@ -55,14 +54,16 @@ test.each([
   expect([auth.access_token, stored.get('access_token')]).toEqual([held, held])
 })
 
-test('a token left by an earlier page is taken over, the words for nothing are not', () => {
+test('the next page of the window takes the token over on the same cluster, and shows it to no other', async () => {
   const { auth, stored } = setup()
-  for (const nothing of ['null', 'undefined']) {
-    stored.set('access_token', nothing)
-    expect(auth.getAccesstoken()).toBe(false)
-  }
-  stored.set('access_token', '1-b')
-  expect(auth.getAccesstoken()).toBe('1-b')
+  auth.setAccesstoken('t')
+  const { auth: next, rest, send } = setup({}, stored)
+  rest.customHost = 'typed.example'
+  expect(await next.checkLoggedIn()).toBe(false)
+  await rest.request('GET', 'users/me')
+  expect(JSON.stringify(send.mock.calls)).not.toContain('1-t')
+  rest.customHost = 'A.example'
+  expect([next.getAccesstoken(), next.tokenFor('a.example')]).toEqual(['1-t', '1-t'])
 })
 
 test('signing in loads the user with the scopes of the token, and keeps the session', async () => {

@@ -30,13 +30,17 @@ export interface AuthOptions {
 }
 
 const TOKEN_KEY = 'access_token'
+const HOST_KEY = 'access_token_host'
 const ENTITY = 1
 
 const log = new Logger('Auth')
 
+const isSameHost = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase()
+
 export function createAuth({ rest, hub, sessions, clusters, storage, demoHost }: AuthOptions) {
   let token: string | null = null
-  let tokenHost: string | null = null
+  /** The cluster that gave the token, and the only one that ever sees it. */
+  let tokenHost = ''
   let access = new Map<string, boolean>()
 
   const hasSetting = (...keys: string[]): boolean =>
@@ -59,31 +63,35 @@ export function createAuth({ rest, hub, sessions, clusters, storage, demoHost }:
     entity: () => ENTITY,
 
     /**
-     * The token for requests to a host. It belongs to the first cluster that it is sent to: while the window points at
-     * another one, with no new token yet, requests fail instead of showing it there.
+     * The token for requests to a host. While the window points at another cluster than the token's, with no new token
+     * yet, requests fail instead of showing it there.
      */
     tokenFor(host: string): string | null {
       if (token === null || !host) return null
-      tokenHost ??= host
-      if (tokenHost.toLowerCase() !== host.toLowerCase()) throw new NoAnswerError()
+      if (!isSameHost(tokenHost, host)) throw new NoAnswerError()
       return token
     },
 
-    setAccesstoken(text: string): void {
+    setAccesstoken(text: string, host = rest.customHost): void {
       token = /[-Z]/.test(text) ? text : `${ENTITY}-${text}`
-      tokenHost = null
+      tokenHost = host
       storage().setItem(TOKEN_KEY, token)
+      storage().setItem(HOST_KEY, host)
     },
 
+    /** The token for the window's cluster, also one left by an earlier page of the window or by the page that opened it. */
     getAccesstoken(): string | false {
+      const isHere = (host: string | null) => host !== null && isSameHost(host, rest.customHost)
       const stored = storage().getItem(TOKEN_KEY)
-      if (stored && stored !== 'null' && stored !== 'undefined' && stored !== token) auth.setAccesstoken(stored)
-      return token ?? false
+      if (stored && stored !== token && isHere(storage().getItem(HOST_KEY))) auth.setAccesstoken(stored)
+      return token !== null && isHere(tokenHost) ? token : false
     },
 
     removeAccesstoken(): void {
-      token = tokenHost = null
+      token = null
+      tokenHost = ''
       storage().removeItem(TOKEN_KEY)
+      storage().removeItem(HOST_KEY)
     },
 
     async getUser(): Promise<UserRecord> {
@@ -143,7 +151,7 @@ export function createAuth({ rest, hub, sessions, clusters, storage, demoHost }:
      * deletes the cluster's Assistant conversations, which must outlive a token that merely expired.
      */
     async logout({ forget = false } = {}): Promise<void> {
-      const host = tokenHost ?? rest.customHost
+      const host = tokenHost || rest.customHost
       auth.authenticated = false
       await sessions.remove(host, forget)
       await clusters.forget(host)

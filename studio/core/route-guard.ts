@@ -18,7 +18,7 @@ export function routeGuard(to: RouteLocationNormalized): NavigationGuardReturn {
 
   const { access_token: handedToken, ...query } = to.query
   if (handedToken) {
-    Auth.setAccesstoken(String(handedToken))
+    Auth.setAccesstoken(String(handedToken), host && String(host))
     Auth.getUser().catch(() => {}) // then the sign-in page shows, as long as nobody is signed in
     return { path: to.path, query, hash: to.hash, replace: true }
   }

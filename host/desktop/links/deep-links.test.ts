@@ -29,8 +29,9 @@ test.each([
   ['kelm://known.example/home?%61ccess%5Ftoken=1-x', IGNORE],
   ['kelm://known.example/x\\..\\access_token\\1-x', IGNORE],
   ['kelm://known.example/oauth?code=x&state=y', IGNORE],
-  // Nor lead elsewhere than to the cluster that it names.
+  // Nor lead elsewhere than to the cluster that it names, or to a failure.
   ['kelm://known.example/x\\..\\..\\new.example\\home', IGNORE],
+  ['kelm://known.example/%E0', IGNORE],
 ])('%s', (link, decision) => {
   const isKnownHost = vi.fn((host: string) => host === 'known.example' || host === 'open.example')
   expect(resolveDeepLink(link, { isKnownHost, hasWindowFor: (host) => host === 'open.example' })).toEqual(decision)

@@ -33,12 +33,14 @@ test.each([
   expect(resolveNavigation(address, { from, signInHost: 'a.example', isStudioUrl: isAppSchemeUrl })).toEqual(decision)
 })
 
-test('the studio leads anywhere in the studio', () => {
-  const address = 'kelm-studio://app/b.example/access_token/x'
+test.each([
+  ['b.example/home', { action: 'allow' }],
+  ['b.example/access_token/x', nowhere],
+  ['b.example/home?access_token=x', nowhere],
+])('the studio leads to %s in the studio: %j', (route, decision) => {
   const from = 'kelm-studio://app/'
-  expect(resolveNavigation(address, { from, signInHost: null, isStudioUrl: isAppSchemeUrl })).toEqual({
-    action: 'allow',
-  })
+  const address = `kelm-studio://app/${route}`
+  expect(resolveNavigation(address, { from, signInHost: 'b.example', isStudioUrl: isAppSchemeUrl })).toEqual(decision)
 })
 
 test('no token is taken while the window signs in to nothing', () => {

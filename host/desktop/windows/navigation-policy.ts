@@ -1,5 +1,6 @@
 import { isSafeHost } from '#libs/safe-host'
 import type { StudioTest } from '../../lib/request-host'
+import { carriesToken } from '../../lib/token-address'
 
 export type Decision =
   | { action: 'allow' }
@@ -24,14 +25,15 @@ export function parseSignInStart(address: string): string | null {
 }
 
 /**
- * Where a page may send its window. Only the studio's own pages move freely in the studio. From any other a token is
- * taken, for the cluster that this window was sent to sign in to, so that no page can hand the studio a session.
+ * Where a page may send its window. Only the studio's own pages move in the studio, but to no address with a token: such
+ * a one comes out of a record that somebody else wrote. A token is taken from the cluster that this window was sent to
+ * sign in to, for that cluster.
  */
 export function resolveNavigation(
   address: string,
   { from, signInHost, isStudioUrl }: { from: string; signInHost: string | null; isStudioUrl: StudioTest },
 ): Decision {
-  if (isStudioUrl(address) && isStudioUrl(from)) return { action: 'allow' }
+  if (isStudioUrl(address) && isStudioUrl(from)) return carriesToken(address) ? NOWHERE : { action: 'allow' }
   if (!URL.canParse(address)) return NOWHERE
   const url = new URL(address)
 

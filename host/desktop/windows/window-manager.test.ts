@@ -246,6 +246,8 @@ describe('where a page may send its window', () => {
     expect(open('file:///etc/passwd')).toBe('deny')
     expect(open('kelm-studio://app/a.example/console')).toBe('child')
     expect(open('kelm-studio://app/a.example/console', 'https://a.example/login')).toBe('deny')
+    expect(open('kelm-studio://app/a.example/access_token/1-x')).toBe('deny')
+    expect(open(back)).toBe('deny')
     page.goTo('kelm://a.example/home')
     page.presses = 1
     page.goTo('https://one.example/')

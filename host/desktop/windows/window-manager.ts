@@ -79,7 +79,8 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
   }
 
   /** Each press of the operator opens one address at most: what opens by itself could go on for ever. */
-  const openOutside = async (url: string, page: Page): Promise<void> => {
+  const openOutside = async (url: string | null, page: Page): Promise<void> => {
+    if (url === null) return log.warn('refused a credential-bearing navigation this window did not start')
     if (!(await page.takePress())) return log.warn('refused to open an address that nobody pressed for')
     const opener = openerOf(url)
     if (opener === 'deep-link') return options.openLink(url)
@@ -115,17 +116,14 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
           endSignIn()
           log.info('completing sign-in for', decision.host, 'inside the studio')
           options.load(win, decision.route)
-        } else if (decision.url === null) {
-          log.warn('refused a credential-bearing navigation this window did not start')
-        } else {
-          void openOutside(decision.url, from.page)
-        }
+        } else void openOutside(decision.url, from.page)
         return 'deny'
       },
       open(url, from) {
-        if (!isStudioUrl(url)) void openOutside(url, from.page)
-        else if (isStudioUrl(from.url)) return 'child'
-        else log.warn('refused to open a window of the studio for a page from outside')
+        // A sign-in ends in the window that began it.
+        const decision = resolveNavigation(url, { from: from.url, signInHost: null, isStudioUrl })
+        if (decision.action === 'allow') return 'child'
+        if (decision.action === 'external') void openOutside(decision.url, from.page)
         return 'deny'
       },
       async unload(asking) {

@@ -157,7 +157,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
       return
     }
 
-    Auth.setAccesstoken(session.token)
+    Auth.setAccesstoken(session.token, host)
     ClusterRest.customHost = host
     // The desktop grants requests by the window's address, so the address comes first.
     if (isDesktop() && before.routeHost !== host) await router.replace(`/${host}/home`)
@@ -171,7 +171,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
       log.error('Could not sign in due to', messageOf(error))
       // Token, cluster and address belong together: a window that was on another cluster goes back to it whole.
       if (before.cluster !== host) {
-        if (before.token) Auth.setAccesstoken(before.token)
+        if (before.token) Auth.setAccesstoken(before.token, before.cluster)
         else Auth.removeAccesstoken()
         ClusterRest.customHost = before.cluster
         await router.replace(before.route)

@@ -15,7 +15,7 @@ export function displayNameOf(user: UserRecord | null): string {
 
 export function profileLink(user: UserRecord | null, host: string): string | null {
   const guid = user?._meta?.guid
-  return guid && host ? `/${host}/users/view/${guid}` : null
+  return guid && host ? `/${host}/users/view/${encodeURIComponent(guid)}` : null
 }
 
 /** The cluster's own page for passwords and two-factor sign-in. */

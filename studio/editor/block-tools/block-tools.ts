@@ -1,4 +1,5 @@
 import { Logger } from '#core/logger'
+import { openRecordAddress } from '#core/record-address'
 import { isObject } from '#libs/values'
 import { copyText } from '#components/copy-text'
 import type { Controls } from '../block/controls'
@@ -53,14 +54,12 @@ export function createBlockTools(options: BlockToolsOptions) {
 
   Object.assign(controls.commands, {
     ...{ uploadFile: files.clickFileInput, grantAccess: createGrantAccess(options), copyURL, undoRemoveItem },
-    visitURL: (block: ActionRecord) => void window.open(pageAddress(block), '_blank'),
+    visitURL: (block: ActionRecord) => void openRecordAddress(pageAddress(block)),
     goToFunction(block: ActionRecord) {
       const reference = referenceOf(block, [])
       if (reference) void tools.finder.goToFunction(reference, block._meta.guid)
     },
-    /** Only pages of the web: an address may come from whoever described the type of the block. */
-    openAddress: (_: ActionRecord, address = '') =>
-      void (/^https?:/i.test(address) && window.open(address, '_blank', 'noopener')),
+    openAddress: (_: ActionRecord, address = '') => void openRecordAddress(address),
   })
 
   return { dispose: lifetime.dispose }

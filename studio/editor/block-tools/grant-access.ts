@@ -1,4 +1,5 @@
 import { ClusterRest } from '#core/cluster-rest'
+import { openRecordAddress } from '#core/record-address'
 import { isObject, messageOf, textOf } from '#libs/values'
 import type { Foundation } from '../foundation'
 import type { ActionRecord } from '../model/records'
@@ -25,6 +26,8 @@ export function grantAddress({ _meta: { guid }, type }: ActionRecord, endpoint: 
   ].join('')
 }
 
+const FEATURES = 'menubar=false,toolbar=false,location=false'
+
 type GrantOptions = Pick<Foundation, 'cluster' | 'notify'> & { types: Pick<Foundation['types'], 'types'> }
 
 /** Opens the provider's own page. From there the way leads back to the studio, which hands the grant to the cluster. */
@@ -35,10 +38,8 @@ export const createGrantAccess = ({ cluster, notify, types }: GrantOptions) =>
     try {
       const clients = await cluster.request('GET', 'blueprintactions/oauth-clients')
       const client = (Array.isArray(clients) ? clients.filter(isObject) : []).find(({ type }) => type === block.type)
-      // Any other kind of address would run in this window.
-      const canOpen = client && /^https?:/i.test(endpoint)
-      if (!canOpen) return notify({ text: 'This cluster has no access to that provider set up.', tone: 'yellow' })
-      window.open(grantAddress(block, endpoint, client), 'oauth', 'menubar=false,toolbar=false,location=false')
+      const opened = client && openRecordAddress(grantAddress(block, endpoint, client), 'oauth', FEATURES)
+      if (!opened) notify({ text: 'This cluster has no access to that provider set up.', tone: 'yellow' })
     } catch (error) {
       notify({ text: `The provider could not be looked up: ${messageOf(error)}`, tone: 'red' })
     }

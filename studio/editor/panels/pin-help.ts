@@ -1,3 +1,4 @@
+import { recordAddress } from '#core/record-address'
 import type { ActionRecord, PinDef, Side } from '../model/records'
 
 export interface PinHelp {
@@ -21,12 +22,6 @@ export const showVersion = (version: number): string =>
   `v${[Math.floor(version / 10_000), Math.floor(version / 100) % 100, Math.floor(version) % 100].join('.')}`
 
 const textOf = (value: unknown): string => (value ? String(value) : '')
-
-/** Only pages of the web: the address comes from whoever described the type. */
-function webAddress(value: unknown): string {
-  const url = URL.parse(String(value ?? ''))
-  return url && /^https?:$/.test(url.protocol) ? url.href : ''
-}
 
 /** What the operator can learn about a pin; null where there is nothing to say. */
 export function pinHelp(pin: PinDef, method: Side, block: ActionRecord): PinHelp | null {
@@ -53,6 +48,6 @@ export function pinHelp(pin: PinDef, method: Side, block: ActionRecord): PinHelp
     markup: [textOf(pin.info), typeInfo].filter(Boolean),
     description: textOf(pin.description),
     type: pin.type,
-    documentation: webAddress(pin.service_documentation),
+    documentation: recordAddress(pin.service_documentation),
   }
 }

@@ -12,7 +12,7 @@ const log = new Logger('BlueprintAction')
 export function createCommands({ cluster, startRecordingKey }: CommandsOptions) {
   const commands: Record<string, (block: ActionRecord, argument?: string) => void> = {
     startRecordingKey: ({ _meta }) => startRecordingKey(_meta.guid),
-    openCodeEditor: ({ _meta }) => openEditorWindow(`codeeditor/${_meta.guid}`),
+    openCodeEditor: ({ _meta }) => openEditorWindow('codeeditor', _meta.guid),
     openReactEditor: (_, identifier = '') => void openReactEditor(identifier),
     openClusterSettings: () => void window.open(`/${ClusterRest.customHost}/settings`, '_blank'),
   }
@@ -23,7 +23,7 @@ export function createCommands({ cluster, startRecordingKey }: CommandsOptions) 
       const answer = await cluster.request('POST', '_system/react/components/search', { body })
       const [found] = Array.isArray(answer) ? answer : []
       const guid = isObject(found) && isObject(found._meta) ? textOf(found._meta.guid) : ''
-      if (guid) openEditorWindow(`components/editor/${guid}`)
+      if (guid) openEditorWindow('components/editor', guid)
       else log.error('Could not edit react component. Guid not found.')
     } catch (error) {
       log.error('Could not find react component to edit due to', messageOf(error))
@@ -33,9 +33,10 @@ export function createCommands({ cluster, startRecordingKey }: CommandsOptions) 
   return commands
 }
 
-function openEditorWindow(page: string): void {
+function openEditorWindow(page: string, guid: string): void {
   const width = Math.max(540, screen.width * devicePixelRatio - 800)
   const height = Math.max(960, screen.height * devicePixelRatio - 600)
   const features = `resizable,scrollbars,status,width=${width},height=${height},screenY=300,screenX=400`
-  window.open(`/${ClusterRest.customHost}/${page}?hidesidebar=true`, '_blank', features)
+  const address = `/${ClusterRest.customHost}/${page}/${encodeURIComponent(guid)}?hidesidebar=true`
+  window.open(address, '_blank', features)
 }
