@@ -22,7 +22,7 @@ interface Block {
   out_pins: unknown[]
 }
 const GESTURES = ['pan', 'zoom out', 'zoom in', 'drag one', 'drag 200'] as const
-type Figures = Record<(typeof GESTURES)[number], Smoothness> & { open: number; memory: number }
+type Figures = Partial<Record<(typeof GESTURES)[number], Smoothness>> & { open: number; memory: number }
 
 afterAll(cleanUp)
 
@@ -46,6 +46,8 @@ it('blueprint editor', async () => {
     const context = await browser.newContext({ viewport: WINDOW })
     await context.addInitScript(noteFrames)
     const page = await context.newPage()
+    // A dense flow on a busy machine takes its time: that is a figure too.
+    page.setDefaultTimeout(120_000)
     const devtools = await context.newCDPSession(page)
     const hand = createHand(page, devtools)
     const address = `http://localhost:5243/${cluster.host}`
@@ -89,6 +91,11 @@ it('blueprint editor', async () => {
     const { metrics } = await devtools.send('Performance.getMetrics')
     figures.memory = metrics.find(({ name }) => name === 'JSHeapUsedSize')!.value / 2 ** 20
     figures.pan = await hand.swing(3000, await page.evaluate(bareCanvas, CENTRE), [500, 300])
+    // There the blocks lie on each other, and nobody could say which one a press takes.
+    if (isDense) {
+      await context.close()
+      return figures
+    }
 
     await open(1)
     await hand.settle()
@@ -119,7 +126,7 @@ it('blueprint editor', async () => {
     }
     const middle = (figure: (run: Figures) => number, digits = 0) => median(runs.map(figure)).toFixed(digits)
     const smooth = (name: (typeof GESTURES)[number]) =>
-      `${middle((run) => run[name].late, 1)} %, ${middle((run) => run[name].worst)} ms`
+      runs[0]![name] ? `${middle((run) => run[name]!.late, 1)} %, ${middle((run) => run[name]!.worst)} ms` : '-'
     const [open, memory] = [middle((run) => run.open), middle((run) => run.memory)]
     rows.push([`${name}`, `${open} ms`, `${memory} MB`, ...GESTURES.map(smooth), load()])
   }
