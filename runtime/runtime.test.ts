@@ -1,4 +1,4 @@
-import { readlinkSync } from 'node:fs'
+import { readFileSync, readlinkSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -188,15 +188,17 @@ test('a page reaches its own cluster and no other, from its first request on', a
 
 test('unsaved work keeps a window open, and a quit that it refuses stops nothing', async () => {
   const { runtime } = studio
+  const reasons = new Set<string>()
   const window = await open(
     '/a/home',
     {
-      async unload() {
+      async unload(_, reason) {
+        reasons.add(reason)
         const box = { kind: 'warning', message: 'Not saved', buttons: ['Stay', 'Leave'], cancelId: 0 } as const
         return (await runtime.dialogs.message({ ...box, buttons: [...box.buttons] }, window)).button ? 'leave' : 'stay'
       },
     },
-    { '/a/home': `<script>addEventListener('beforeunload', (event) => event.preventDefault())</script>` },
+    { '/a/home': `<script>addEventListener('beforeunload', (event) => (event.returnValue = 'typed'))</script>` },
   )
   const quits = vi.fn<() => void>()
   const off = runtime.app.on('will-quit', quits)
@@ -208,7 +210,7 @@ test('unsaved work keeps a window open, and a quit that it refuses stops nothing
   window.close()
   await shell.click('text=Stay')
   expect(await shell.locator('dialog').count()).toBe(0)
-  expect([window.destroyed, quits.mock.calls.length]).toEqual([false, 0])
+  expect([window.destroyed, quits.mock.calls.length, [...reasons]]).toEqual([false, 0, ['typed']])
 
   const closed = new Promise<void>((resolve) => window.on('closed', resolve))
   window.close()
@@ -257,6 +259,17 @@ test('pages open studio windows of their own, and every other address outside', 
   child.press('body', 'Control+w').catch(() => {})
   await soon(() => expect(studio.runtime.windows.all()).toEqual([window]))
   expect(left).toEqual([`${STUDIO}/a/console`])
+})
+
+test('a window of the browser itself, as its key for a new one opens it, is closed', async () => {
+  const window = await open('/a/home')
+  const [port] = readFileSync(join(studio.dataDir, 'browser', 'DevToolsActivePort'), 'utf8').split('\n')
+  const browser = (what: string, method = 'GET') =>
+    fetch(`http://127.0.0.1:${port}/json/${what}`, { method }).then((answer) => answer.json())
+  const { id } = (await browser('new?chrome://newtab/', 'PUT')) as { id: string }
+  const shown = async () => ((await browser('list')) as { id: string }[]).map((page) => page.id)
+  await soon(async () => expect(await shown()).not.toContain(id))
+  expect(window.destroyed).toBe(false)
 })
 
 test('a page may copy, gets the Edit menu as keys, and keeps dropped files out of the browser', async () => {

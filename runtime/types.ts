@@ -64,7 +64,7 @@ export interface PagePolicy {
   navigate?(url: string, from: Asking): 'allow' | 'deny' // redirects included
   open?(url: string, from: Asking): 'child' | 'deny'
   keys?: Record<string, () => void> // "Mod+Enter": what it does; the page never sees these keys
-  unload?(asking: Win): Promise<'stay' | 'leave'>
+  unload?(asking: Win, reason: string): Promise<'stay' | 'leave'> // as the page's `beforeunload` gives it, or empty
 }
 export interface WindowOptions {
   bounds?: Partial<Rect>

@@ -75,7 +75,7 @@ test('pages: ill-typed calls do nothing, and the menus hear only of real changes
   const { registry } = registryOf()
   const { bridge, ask } = openBridge()
   const onChange = vi.fn()
-  registerClusters(bridge, registry, onChange, () => {})
+  registerClusters(bridge, registry, onChange, (host) => host === 'b')
   await ask('rememberCluster', { host: 'a' }, 5, null)
   await ask('forgetCluster', null)
   await ask('updateClusterColor', 'a', '#123456')
@@ -89,4 +89,7 @@ test('pages: ill-typed calls do nothing, and the menus hear only of real changes
     { host: 'b', lastSeen: 2000, color: '#123456' },
     { host: 'a', lastSeen: 1000, name: 'A' },
   ])
+  // Another window is still signed in to b.
+  for (const host of ['a', 'b']) await ask('forgetCluster', host)
+  expect([registry.knows('a'), registry.knows('b')]).toEqual([false, true])
 })

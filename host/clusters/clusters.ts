@@ -100,12 +100,12 @@ function strip(record: unknown): ClusterRecord | null {
   }
 }
 
-/** `onForgotten` hears which page did it: a window that signs out forgets its own cluster. */
+/** `releaseWindow` hears which page signed out, and answers whether another window is still on the cluster. */
 export function registerClusters(
   bridge: HostBridge,
   registry: ClusterRegistry,
   onChange: () => void,
-  onForgotten: (host: string, by: Page) => void,
+  releaseWindow: (host: string, page: Page) => boolean,
 ): void {
   const areTexts = (...values: unknown[]): boolean => values.every((value) => typeof value === 'string')
 
@@ -124,8 +124,7 @@ export function registerClusters(
   })
   bridge.handle('forgetCluster', (from, host) => {
     if (!areTexts(host)) return
-    registry.forget(host)
-    onForgotten(host, from.page)
+    if (!releaseWindow(host, from.page)) registry.forget(host)
     onChange()
   })
 }

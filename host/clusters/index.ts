@@ -25,8 +25,8 @@ export function createClusters({
   bridge: HostBridge
   events: HostEventHub
   dataFile(name: string): string
-  /** The page's window has signed out of the cluster. */
-  releaseWindow(host: string, page: Page): void
+  /** The page's window has signed out of the cluster. Answers whether another window is still on it. */
+  releaseWindow(host: string, page: Page): boolean
 }) {
   const registry = createClusterRegistry({ path: dataFile('clusters.json'), log: createLogger('cluster-registry') })
   registerClusters(bridge, registry, () => events.emit('clusters-changed'), releaseWindow)

@@ -175,6 +175,8 @@ export function createFakePage() {
     pushes: (name: OperationName) => sent.filter((x) => x.channel === channelOf(name)).map((x) => x.payload),
     /** Has unsaved work, so closing asks. */
     holdsWork: false,
+    /** Why it asks, in its own words. */
+    reason: '',
   }
   return page satisfies Page
 }
@@ -198,7 +200,7 @@ function createFakeWindow(options: WindowOptions, hooks: { focusing(): void; clo
       Object.assign(state, { focused: true, minimized: false })
       events.emit('focus')
     },
-    mayClose: async () => !page.holdsWork || (await page.rules.unload?.(win)) === 'leave',
+    mayClose: async () => !page.holdsWork || (await page.rules.unload?.(win, page.reason)) === 'leave',
     async close() {
       if (await win.mayClose()) win.destroy()
     },

@@ -134,7 +134,8 @@ function guard(binding: string) {
       refusesToLeave() {
         const event = document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent
         event.initEvent('beforeunload', false, true)
-        return !dispatchEvent(event) || String(event.returnValue) !== ''
+        const refused = !dispatchEvent(event)
+        return String(event.returnValue) || refused
       },
     },
   })

@@ -185,24 +185,32 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
 
     async mayLeave() {
       if (page.leaving || !page.place || !page.rules.unload) return true
-      const { frames, frame } = page.place
-      const refuses = await frames.evaluate(frame, RUNTIME_WORLD, 'kelmGuard.refusesToLeave()').then(
-        ({ value }) => value === true,
-        () => false,
-      )
-      page.leaving = !refuses || (await page.mayLose())
+      page.leaving = (await refusesToLeave()) === false || (await page.mayLose())
       return page.leaving
     },
-    mayLose: () =>
-      (asking ??= page.rules.unload!(page.stage!.window)
-        .then((answer) => answer === 'leave')
-        .finally(() => (asking = null))),
+    mayLose: () => (asking ??= askOperator().finally(() => (asking = null))),
     destroy() {
       if (destroyed) return
       destroyed = true
       page.place = page.stage = null
       events.emit('destroyed')
     },
+  }
+  /** False, or true, or the reason that the page gives. */
+  const refusesToLeave = async (): Promise<unknown> => {
+    if (!page.place) return false
+    const { frames, frame } = page.place
+    const asked = frames.evaluate(frame, RUNTIME_WORLD, 'kelmGuard.refusesToLeave()')
+    return asked.then(
+      ({ value }) => value,
+      () => false,
+    )
+  }
+  const askOperator = async (): Promise<boolean> => {
+    const reason = await refusesToLeave()
+    // The window can be gone by now.
+    if (!page.stage) return true
+    return (await page.rules.unload!(page.stage.window, typeof reason === 'string' ? reason : '')) === 'leave'
   }
   const run = (expression: string, world: string) =>
     void page.place?.frames.evaluate(page.place.frame, world, expression).catch(() => {})

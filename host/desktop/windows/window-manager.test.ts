@@ -106,6 +106,16 @@ describe('one window per cluster', () => {
     expect(host.manager.openCluster('a.example')).not.toBe(first)
   })
 
+  test('a window that signs out leaves its cluster to another window there', async () => {
+    await report(first, '/a.example/home')
+    const second = host.manager.createWindow() as FakeWindow
+    await report(second, '/a.example/usage')
+    expect(host.manager.release('a.example', first.page)).toBe(true)
+    expect(host.manager.openCluster('a.example')).toBe(second)
+    first.page.goTo('kelm-studio://app/')
+    expect(host.manager.release('a.example', second.page)).toBe(false)
+  })
+
   test('a page opens known clusters only, and moves an open one in place', async () => {
     const open = (...args: unknown[]) => host.ask(senderOf(first.page), 'openCluster', ...args)
     expect(await open('unknown.test')).toBe(false)
@@ -200,11 +210,14 @@ test('a quit that the operator cancels leaves the rest running and remembered', 
   expect(willQuit).toHaveBeenCalledOnce()
 })
 
-test('a form that is closed with changes in it speaks of no canvas', async () => {
-  const form = host.manager.openCluster('b.example', { route: '/b.example/users/view/g1' }) as FakeWindow
-  form.page.holdsWork = true
-  await form.close()
-  expect([host.boxes[0]!.message, form.destroyed]).toEqual(['Your changes on this page are not saved', false])
+test.each([
+  ['/b.example/users/view/g1', '', 'Your changes on this page are not saved'],
+  ['/b.example/blueprints/view/g1', 'live-run', 'A production run has not answered yet'],
+])('closing %s, which holds something (%s), asks in words that are true', async (route, reason, message) => {
+  const win = host.manager.openCluster('b.example', { route }) as FakeWindow
+  Object.assign(win.page, { holdsWork: true, reason })
+  await win.close()
+  expect([host.boxes[0]!.message, win.destroyed]).toEqual([message, false])
 })
 
 describe('where a page may send its window', () => {

@@ -1,7 +1,9 @@
+import { LIVE_RUN } from '#libs/leaving'
 import type { OpenClusterEntry } from '#libs/records'
 import { messageOf } from '#libs/values'
 import type { BoxOptions, Dialogs, Page, PagePolicy, Rect, Win, Windows } from '#runtime/types'
 import { openerOf, parseSignInStart, resolveNavigation } from './navigation-policy'
+import { hostFromUrl } from '../../lib/request-host'
 import type { StudioTest } from '../../lib/request-host'
 import { hideToken } from '../../lib/token-address'
 import type { Logger } from '../../lib/types'
@@ -15,8 +17,11 @@ const DEFAULT_BOUNDS: Partial<Rect> = { width: 1600, height: 1000 }
 export interface WindowManager {
   /** Claims a window that came to the cluster on its own, as by its first sign-in. The first claim wins. */
   adopt(host: string, win: Win): boolean
-  /** The page signed out of the cluster: its window is on none, and the cluster gets another when it is asked for. */
-  release(host: string, page: Page): void
+  /**
+   * The page signed out of the cluster: its window is on none. Another that shows the cluster takes its place; false:
+   * there is none, and the cluster gets a new one when it is asked for.
+   */
+  release(host: string, page: Page): boolean
   /** Focuses the cluster's window, or opens one on the route, else where the cluster was left. */
   openCluster(host: string, options?: { route?: string }): Win | null
   focusCluster(host: string): Win | null
@@ -72,6 +77,12 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
   const loading = new Map<Win, (() => void)[]>()
 
   const keyOf = (win: Win): string | null => [...byHost].find(([, held]) => held === win)?.[0] ?? null
+  /** A window is on one cluster at most. */
+  const claim = (key: string, win: Win): void => {
+    const before = keyOf(win)
+    if (before) byHost.delete(before)
+    byHost.set(key, win)
+  }
   const windowFor = (host: string): Win | null => byHost.get(clusterKey(host) ?? '') ?? null
   const liveWindowFor = (host: string): Win | null => {
     const win = windowFor(host)
@@ -126,8 +137,9 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
         if (decision.action === 'external') void openOutside(decision.url, from.page)
         return 'deny'
       },
-      async unload(asking) {
-        const { button } = await dialogs.message(CANVAS.test(win.page.url()) ? UNSAVED_CANVAS : UNSAVED, asking)
+      async unload(asking, reason) {
+        const unsaved = CANVAS.test(win.page.url()) ? UNSAVED_CANVAS : UNSAVED
+        const { button } = await dialogs.message(reason === LIVE_RUN ? STILL_RUNNING : unsaved, asking)
         if (button === LEAVE) return 'leave'
         options.onStayed()
         return 'stay'
@@ -231,9 +243,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     adopt(host, win) {
       const key = clusterKey(host)
       if (!key || win.destroyed || liveWindowFor(key)) return false
-      const before = keyOf(win)
-      if (before) byHost.delete(before)
-      byHost.set(key, win)
+      claim(key, win)
       log.info('adopted window for cluster', key)
       options.onClaimed()
       return true
@@ -241,9 +251,14 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
 
     release(host, page) {
       const key = clusterKey(host)
-      if (!key || byHost.get(key)?.page !== page) return
-      byHost.delete(key)
-      options.onClaimed()
+      if (!key) return false
+      const other = [...built.values()].find((win) => win.page !== page && hostFromUrl(win.page.url()) === key)
+      if (byHost.get(key)?.page === page) {
+        byHost.delete(key)
+        if (other) claim(key, other)
+        options.onClaimed()
+      }
+      return other !== undefined
     },
   }
 }
@@ -261,4 +276,9 @@ const UNSAVED_CANVAS: BoxOptions = {
   ...UNSAVED,
   message: 'Some changes on this canvas were not saved',
   detail: 'Kelm refused some blocks, and their changes are held in this window. Leaving now loses them.',
+}
+const STILL_RUNNING: BoxOptions = {
+  ...UNSAVED,
+  message: 'A production run has not answered yet',
+  detail: 'It goes on at the cluster if you leave, but you will not see here what came of it.',
 }

@@ -56,7 +56,7 @@ const names = () => [...document.querySelectorAll('.row-title')].map((one) => on
 async function mount(given: Partial<TableProps> = {}) {
   const props = shallowReactive({ api: 'people/search', columns, ...given })
   document.body.innerHTML = '<div class="content"><div id="app"></div></div>'
-  app = createApp({ render: () => h(AdvancedTable, props) })
+  app = createApp({ render: () => h(AdvancedTable, props, { 'empty-state': () => 'Nobody yet' }) })
   app.mount('#app')
   await settle()
   return props
@@ -82,6 +82,26 @@ test('a refused first search shows why, and can be tried again', async () => {
   button('Try again').click()
   await settle()
   expect([names(), $('[role=alert]')]).toEqual([['ann', 'bob', 'cas'], null])
+})
+
+test('without the cluster a list says so, and comes by itself when it is back', async () => {
+  vi.spyOn(ClusterSocket, 'request').mockRejectedValueOnce(new Error('NO_ANSWER'))
+  ClusterSocket.state = 'closed'
+  await mount()
+  expect([$('.state strong').textContent, $('.kelm-spinner')]).toEqual(['No connection', null])
+  ClusterSocket.state = undefined
+  eventhub.emit('connection:state', 'open')
+  await settle()
+  expect([names(), $('.state')]).toEqual([['ann', 'bob', 'cas'], null])
+})
+
+test('only without a search does an empty list say that there is nothing yet', async () => {
+  people = []
+  await mount()
+  expect($('.state').textContent).toBe('Nobody yet')
+  await type('zed')
+  await settle(250)
+  expect($('.state').textContent).toContain('No results found')
 })
 
 test('typing searches once it pauses; Enter at once, and the finished filters become chips', async () => {

@@ -148,6 +148,24 @@ it('puts a signed-in window back whole when the other cluster does not answer', 
   expect(signIn.state.hostIsNotOnline).toBe(true)
 })
 
+it('signs in by itself when a cluster that was gone is back', async () => {
+  save('localhost', '1-aaa')
+  await router.push('/localhost/blueprints')
+  const answer = { probe, api }
+  probe = async () => ({ ok: false, reason: 'unreachable' })
+  api = () => {
+    throw new Error('Failed to fetch')
+  }
+  await signIn.recent.load()
+  await signIn.autologin('localhost')
+  await signIn.retryHost()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(signIn.state).toMatchObject({ hostIsNotOnline: true, loading: false })
+  ;({ probe, api } = answer)
+  await vi.advanceTimersByTimeAsync(3000)
+  expect([Auth.authenticated, router.currentRoute.value.path]).toEqual([true, '/localhost/blueprints'])
+})
+
 it('replaces a dead session by a fresh sign-in without forgetting the conversations', async () => {
   save('localhost', '1-old')
   api = () => ({ error: 'TOKEN_EXPIRED' })

@@ -12,6 +12,7 @@ import { takeSignInNotice } from './sign-in-notice'
 import { isUnreachableError, messageOf, normalizeSignInHost, routeHostFromPath, signInErrorText } from './sign-in-texts'
 
 const CHECK_DELAY_MS = 750
+const AGAIN_MS = 3000
 
 const log = new Logger('Signin')
 
@@ -37,6 +38,9 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     notice: null as string | null,
   })
   let checkHost: ReturnType<typeof setTimeout> | undefined
+  let again: ReturnType<typeof setTimeout> | undefined
+  /** A saved session was to sign in there, and the cluster did not answer. */
+  let missed = ''
   let gone = false
 
   const filteredSessions = computed(() => {
@@ -50,9 +54,22 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     onVerified?.(verified)
   }
 
+  /** A cluster that did not answer is asked again until it does, and what the operator wanted goes on then. */
+  function goOnWhenBack(host: string): void {
+    clearTimeout(again)
+    const isWanted = () => !gone && state.hostIsNotOnline && state.hostname === host && !state.loading
+    again = setTimeout(async () => {
+      const isBack = isWanted() && (await clusterInfo(host).then(Boolean, () => false))
+      if (!isWanted()) return
+      if (!isBack) goOnWhenBack(host)
+      else await (missed === host ? autologin(host) : verifyHost())
+    }, AGAIN_MS)
+  }
+
   function resetCheck(): void {
     clearTimeout(checkHost)
     checkHost = undefined
+    missed = ''
     state.hostVerified = state.hostIsNotOnline = state.connectionAttempted = false
     state.error = state.notice = null
   }
@@ -86,8 +103,10 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     state.loading = false
     setVerified(failure === null)
     if (failure === null) state.error = null
-    else if (isUnreachableError(failure)) state.hostIsNotOnline = true
-    else if (state.connectionAttempted) state.error = signInErrorText(failure)
+    else if (isUnreachableError(failure)) {
+      state.hostIsNotOnline = true
+      if (state.connectionAttempted) goOnWhenBack(asked)
+    } else if (state.connectionAttempted) state.error = signInErrorText(failure)
   }
 
   function retryHost(): Promise<void> {
@@ -177,7 +196,9 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
         await router.replace(before.route)
       }
       state.loading = false
-      return showFailure(error)
+      showFailure(error)
+      if (state.hostIsNotOnline) goOnWhenBack((missed = host))
+      return
     }
 
     await rememberCluster(host, Date.now())
@@ -223,6 +244,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
   function dispose(): void {
     gone = true
     clearTimeout(checkHost)
+    clearTimeout(again)
     recent.dispose()
   }
 

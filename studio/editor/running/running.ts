@@ -1,5 +1,6 @@
 import { Auth } from '#core/auth'
 import { ClusterRest } from '#core/cluster-rest'
+import { LIVE_RUN } from '#libs/leaving'
 import { computed, defineAsyncComponent, shallowRef, watch } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../drafts/drafts'
@@ -93,6 +94,14 @@ export function createRunning(options: RunningOptions) {
     },
   )
   lifetime.own(stopWaiting)
+
+  /** Nothing shows the operator later what it did. Work that would be lost is the better reason. */
+  function beforeUnload(event: BeforeUnloadEvent): void {
+    if (!run.isBeyondRecall || event.defaultPrevented) return
+    event.preventDefault()
+    event.returnValue = LIVE_RUN
+  }
+  lifetime.listen(window, 'beforeunload', beforeUnload)
 
   Object.assign(popups.table, POPUPS)
 
