@@ -21,3 +21,12 @@ it('cuts a name where the next block begins, and lets the start of a flow reach 
   expect(shown(row, 0.1)).toEqual(['Log 26'])
   expect(shown([block(0, 0, 'POST endpoint', { isStart: true }), ...row.slice(1)], 0.1)).toEqual(['POST endpoint 86'])
 })
+
+it('the start of a flow leaves the next block its name where there is room for two', () => {
+  const start = block(0, 0, 'POST endpoint', { isStart: true })
+  const row = [start, block(250, 0, 'Run function'), block(500, 0, 'Log')]
+  expect(shown(row, 0.24)).toEqual(['POST endpoint 58', 'Run function 58', 'Log 26'])
+  // The next block has no room for its name either way.
+  const crowded = [start, block(250, 0, 'Run function'), block(350, 0, 'Log')]
+  expect(shown(crowded, 0.24)).toEqual(['POST endpoint 82', 'Log 26'])
+})

@@ -14,14 +14,17 @@ const LINE = 13
 const INSET = 4
 /** Less of a name tells nothing. */
 const SHORTEST = 40
-/** So much of its name the start of a flow shows, whatever stands beside it. */
+/** So much of its name the start of a flow shows, if need be over its neighbours. */
 const START = 90
+/** With so much room beside it, the start leaves the next block its name. */
+const SHARED = 48
 const LONGEST = 180
 /** In letters: no name has room for more. */
 const READ = 60
 
 /** One line of a block's name, in window pixels from the corner of the canvas. */
 export interface Label extends Box {
+  right: number
   readonly block: DrawnBlock
   readonly text: string
   readonly isTitle: boolean
@@ -65,7 +68,7 @@ function createRows() {
 
 /**
  * The names that fit at this zoom, each cut to the room there is, off the places taken already. Those of blocks that start a flow come first and may
- * reach over their neighbours where it is narrow; the others keep to the free ground beside their block.
+ * reach over their neighbours where it is too narrow for two, or where those show no names; the others keep to the free ground beside their block.
  */
 export function labelsOf(
   blocks: readonly DrawnBlock[],
@@ -91,7 +94,7 @@ export function labelsOf(
       if (index > 0 && place.bottom > bottomOf(block)) return
       const wanted = widthOf(text) + 2 * INSET
       const beside = edges.room(place) - 2
-      const width = Math.min(wanted, names.room(place), isStart ? Math.max(START, beside) : beside)
+      const width = Math.min(wanted, names.room(place), isStart && beside < SHARED ? START : beside)
       if (width < Math.min(wanted, SHORTEST)) return
       const label = { ...place, right: left + width, block, text, isTitle: index === 0 }
       labels.push(label)
@@ -101,6 +104,12 @@ export function labelsOf(
   const starts = new Set(blocks.filter(startsFlow))
   for (const block of starts) put(block, true)
   for (const block of blocks) if (!starts.has(block)) put(block, false)
+  for (const label of labels) {
+    if (!starts.has(label.block)) continue
+    const wanted = Math.min(START, widthOf(label.text) + 2 * INSET)
+    const free = names.room({ ...label, left: label.right }) - 2
+    label.right = Math.max(label.right, Math.min(label.left + wanted, label.right + free))
+  }
   return labels
 }
 

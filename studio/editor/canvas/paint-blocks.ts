@@ -7,8 +7,8 @@ import type { DrawnBlock } from './scene'
 
 /** Below this zoom nobody could tell the pins apart. */
 export const DETAILED = 0.25
-/** Up to this zoom a block's title has larger letters. */
-export const DISTANT = 0.66
+/** Up to this zoom the titles of blocks and frames have larger letters. */
+export const DISTANT = 0.75
 /** Around a block: its states are shown there. */
 export const EDGE = 4
 /** From a block's left or right edge to the dark area behind its texts. */
@@ -42,7 +42,7 @@ export function paintBlocks(brush: Brush, blocks: readonly DrawnBlock[], zoom: n
     '#e74c3c',
   )
   // From further away names stand in the window's own letters.
-  if (zoom >= TITLED) paintTexts(brush, blocks, zoom < DISTANT ? 21 : 15)
+  if (zoom >= TITLED) paintTexts(brush, blocks, zoom < DISTANT)
 }
 
 /** What stands behind a block's name. */
@@ -88,13 +88,13 @@ function paintDetails(brush: Brush, blocks: readonly DrawnBlock[], colors: TypeC
   }
 }
 
-function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], size: number): void {
+function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], isDistant: boolean): void {
+  const letters = (size: number) => `600 ${size}px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif`
   brush.fillStyle = '#fff'
-  brush.font = `600 ${size}px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif`
-  for (const block of blocks) {
-    if (isFrame(block)) brush.fillText(frameTitle(block), block.x + 20, block.y + 25)
-    else brush.fillText(block.shape.title, block.x + 16, block.y + 43)
-  }
+  brush.font = letters(isDistant ? 24 : 16)
+  for (const frame of blocks) if (isFrame(frame)) brush.fillText(frameTitle(frame), frame.x + 20, frame.y + 26)
+  brush.font = letters(isDistant ? 21 : 15)
+  for (const block of blocks) if (!isFrame(block)) brush.fillText(block.shape.title, block.x + 16, block.y + 43)
 }
 
 export const paintSelected = (brush: Brush, blocks: readonly DrawnBlock[], zoom: number): void =>

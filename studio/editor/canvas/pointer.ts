@@ -5,7 +5,7 @@ import type { Side } from '../model/records'
 import type { Point } from '../model/wire-path'
 import type { Camera } from './camera'
 import { frameTitledAt } from './frame-titles'
-import { DETAILED } from './paint-blocks'
+import { DETAILED, isFrame } from './paint-blocks'
 import type { Scene } from './scene'
 
 /** The pin under the pointer. */
@@ -77,8 +77,14 @@ export function createPointer({ camera, scene, nameAt, gestures }: PointerOption
     const head = target?.closest('[bp-action-header]')
     if (head) return { head: head.getAttribute('bp-action-guid'), pin: null }
     if (!target?.closest('.main-print')) return NOTHING
-    const named = frameTitledAt(scene.frames, point, camera.view.zoom)?.guid ?? nameAt(point)
-    if (named) return { head: named, pin: null }
+    const frame = frameTitledAt(scene.frames, point, camera.view.zoom)
+    if (frame) return { head: frame.guid, pin: null }
+    const named = nameAt(point)
+    if (named) {
+      // Where a name reaches over another block, that one is meant.
+      const block = scene.blockAt(point)
+      return { head: block && !isFrame(block) ? block.guid : named, pin: null }
+    }
     if (target.closest('[bp-action-guid]')) return { head: null, pin: pinOf(target) }
     // A painted block has no elements to press.
     const block = scene.blockAt(point)
@@ -105,8 +111,17 @@ export function createPointer({ camera, scene, nameAt, gestures }: PointerOption
     frame = 0
     const at = lastNow()
     if (!at) return
-    hold?.move(at)
+    if (hold) hold.move(at)
+    else showGrip(at)
     moved.tell(at)
+  }
+
+  /** What is only painted has no cursor of its own. */
+  function showGrip({ event: { target }, point }: Moment): void {
+    if (!(target instanceof HTMLCanvasElement)) return
+    const { head, pin } = partAt(target, point)
+    const under = head ? 'head' : pin ? 'pin' : ''
+    if (target.dataset.under !== under) target.dataset.under = under
   }
 
   const tellSoon = () => void (frame ||= requestAnimationFrame(tell))

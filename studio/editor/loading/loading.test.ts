@@ -10,6 +10,9 @@ import { block } from '../test-blocks'
 import { getCachedFlow } from './flow-cache'
 import { createLoading } from './loading'
 
+// This browser measures no text.
+vi.mock('../text-width', () => ({ createTextWidth: () => () => 0 }))
+
 const HOST = 'cluster.example'
 
 beforeEach(() => {
@@ -38,7 +41,8 @@ function setUp() {
     cluster.heard.push(path)
     const trouble = cluster.troubles[body?.scroll ? 'scroll' : path]
     if (trouble instanceof Error) throw trouble
-    await trouble
+    const late = await trouble
+    if (late) return late
     if (path.startsWith('blueprints/')) return { _meta: { guid: path.split('/')[1] }, title: 'Orders' }
     if (path === 'blueprintactions/search') return cluster.rows
     if (path === 'blueprintactiontypes/search') return [{ type: 'value_default', _meta: { update_hash: '1' } }]
@@ -119,6 +123,19 @@ test.each(failures)('%s is a failure and no empty blueprint', async (_name, path
   cluster.troubles = {}
   await loading.reload()
   expect([state.loadError, state.isLoading]).toEqual(['', false])
+})
+
+test('a block that was drawn before the cluster told its time zone names it all the same', async () => {
+  const { cluster, visit } = setUp()
+  cluster.rows = [{ ...stored('a', 1), type: 'date_currentdate' }]
+  let answer: (rows: unknown) => void
+  cluster.troubles['_system/system_key_value/search'] = new Promise((resolve) => (answer = resolve))
+  const { loading, shapes } = visit()
+  await loading.open('bp')
+  const named = () => shapes.of('a').settings.map(({ text }) => text)
+  expect(named()).toContain('Timezone: UTC')
+  answer!([{ value: 'Europe/Amsterdam' }])
+  await vi.waitFor(() => expect(named()).toContain('Timezone: Europe/Amsterdam'))
 })
 
 test('without an answer the copy stands, and the next connection brings the rest', async () => {

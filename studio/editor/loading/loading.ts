@@ -1,12 +1,13 @@
 import { followChannel, untilHeard, type Channels } from '#core/channels'
 import { ClusterRest, isNoAnswer } from '#core/cluster-rest'
 import type { BroadcastMessage } from '#core/cluster-socket'
-import { shallowRef } from 'vue'
+import { shallowRef, watch } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { createLifetime } from '../lifetime'
 import type { BlueprintRecord } from '../model/records'
+import { SHOWS_TIMEZONE } from '../model/setting-rows/choice-rows'
 import { getBlueprint, readClusterSettings } from './blueprint-record'
 import { createCopies, type Copy } from './copy'
 import { isBarred, loadErrorText } from './load-error'
@@ -174,6 +175,14 @@ export function createLoading(
     shapes.refresh([...blocks.records.values()].flatMap(({ type, _meta }) => (changed.has(type) ? _meta.guid : [])))
   }
   lifetime.own(types.onChange(redraw))
+  // The cluster may say it after the blocks were drawn.
+  lifetime.own(
+    watch(
+      () => state.timezone,
+      () => redraw([SHOWS_TIMEZONE]),
+      { flush: 'sync' },
+    ),
+  )
 
   function storePosition(): void {
     if (visit && state.blueprint && !state.isLoading) canvas.view.storePosition(state.blueprint._meta.guid)

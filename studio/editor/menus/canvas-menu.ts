@@ -25,7 +25,7 @@ import type { Wiring } from '../wiring/wiring'
 import type { MenuGroups, MenuItem } from './context-menu'
 
 export interface CanvasMenuOptions extends Pick<Foundation, 'blocks' | 'canEdit' | 'hub' | 'selection' | 'state'> {
-  canvas: Pick<Canvas, 'camera' | 'gestures' | 'scene' | 'stage' | 'view'>
+  canvas: Pick<Canvas, 'camera' | 'gestures' | 'pointer' | 'scene' | 'stage' | 'view'>
   layout: Pick<Layout, 'layoutAllowed'>
   wiring: Pick<Wiring, 'createAction'>
   popups: Pick<Pickers, 'togglePopup'> & { addBlock: Pick<Pickers['addBlock'], 'requestFlow'> }
@@ -99,22 +99,27 @@ export function createCanvasMenu(options: CanvasMenuOptions) {
     return { move() {}, release: ({ event }) => hub.emit('contextmenu:open', event, selectionMenu(head), 0, 0) }
   })
 
-  let pressed: PointerEvent | null = null
-  lifetime.listen<PointerEvent>(window, 'pointerdown', (event) => void (pressed = event.button === 2 ? event : null), {
-    capture: true,
+  /** The point under the pointer, unless something there has a right click of its own. */
+  function emptyPoint(event: PointerEvent): Point | null {
+    const { target } = event
+    const isCanvas = target instanceof Element && !target.closest(OCCUPIED) && target.closest('.main-print')
+    const at = canvas.pointer.last
+    if (!isCanvas || !at || canvas.pointer.partUnder(event).head) return null
+    // Far out the blocks are painted, and have no elements.
+    const block = canvas.scene.blockAt(at.point)
+    return !block || block.record.type === 'group' ? at.point : null
+  }
+
+  // Asked at the press: by the release the canvas may have moved to make room for a popup.
+  let pressed: { event: PointerEvent; point: Point | null } | null = null
+  lifetime.listen<PointerEvent>(window, 'pointerdown', (event) => {
+    pressed = event.button === 2 ? { event, point: emptyPoint(event) } : null
   })
   lifetime.listen<PointerEvent>(window, 'pointerup', (event) => {
     const press = pressed
     pressed = null
-    if (!press || far(event, press) > SLOP) return
-    const { target } = press
-    const main = target instanceof Element && !target.closest(OCCUPIED) && target.closest('.main-print')
-    if (!main) return
-    const { left, top } = main.getBoundingClientRect()
-    const point = canvas.camera.toCanvas({ x: press.x - left, y: press.y - top })
-    // Far out the blocks are painted, and have no elements.
-    const block = canvas.scene.blockAt(point)
-    if (!block || block.record.type === 'group') hub.emit('contextmenu:open', event, canvasMenu(point), 0, 0)
+    if (press?.point && far(event, press.event) <= SLOP)
+      hub.emit('contextmenu:open', event, canvasMenu(press.point), 0, 0)
   })
 
   /** Under the block that was selected last, or in the middle where it isn't seen. */

@@ -9,6 +9,8 @@ const editsComponent = (identifier: string) =>
   ({ icon: 'pencil', text: 'Edit', isLabel: true, tap: { command: 'openReactEditor', argument: identifier } }) as const
 
 const REACT = 'state_react_'
+/** The block type that names the cluster's time zone. */
+export const SHOWS_TIMEZONE = 'date_currentdate'
 
 /** What of the cluster a block works with, and where it shows it. */
 export const CHOICE_ROWS: readonly SettingRow[] = [
@@ -103,7 +105,7 @@ export const CHOICE_ROWS: readonly SettingRow[] = [
     lines: () => ({ icon: 'clipboard', text: 'copy url', isLabel: true, tap: { command: 'copyURL' } }),
   },
   {
-    shown: ({ block }) => block.type === 'date_currentdate',
+    shown: ({ block }) => block.type === SHOWS_TIMEZONE,
     lines: ({ timezone = 'UTC' }) => ({
       icon: 'globe',
       text: `Timezone: ${timezone}`,

@@ -1,0 +1,37 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest'
+import { createLifetime } from '../lifetime'
+import { createPointer, type PointerOptions, type Press } from './pointer'
+
+const lifetime = createLifetime()
+afterEach(lifetime.dispose)
+
+test("seen from afar a name holds its block, but never takes a neighbour's press", async () => {
+  document.body.innerHTML = '<div class="main-print"><canvas></canvas></div>'
+  const [main, paper] = [document.querySelector<HTMLElement>('.main-print')!, document.querySelector('canvas')!]
+  const at = (guid: string, x: number, type = 'x') => ({ guid, x, y: 0, record: { type }, shape: { width: 100 } })
+  const [start, next, frame] = [at('start', 0), at('next', 150), at('frame', 0, 'group')]
+  const presses: Press[] = []
+  const note = (press: Press) => {
+    presses.push(press)
+    return null
+  }
+  const pointer = createPointer({
+    camera: { view: { x: 0, y: 0, zoom: 0.1 }, toCanvas: (point: object) => point, onMove: () => () => {} },
+    scene: {
+      frames: [],
+      blockAt: ({ x }: { x: number }) => [start, next].find((block) => x >= block.x && x < block.x + 100) ?? frame,
+    },
+    // The name of the first reaches over the second.
+    nameAt: ({ x }: { x: number }) => (x < 200 ? 'start' : null),
+    gestures: () => [note],
+  } as unknown as PointerOptions)
+  pointer.listen(main, lifetime)
+
+  for (const clientX of [50, 120, 170])
+    paper.dispatchEvent(new PointerEvent('pointerdown', { clientX, clientY: 5, bubbles: true }))
+  expect(presses.map(({ head }) => head)).toEqual(['start', 'start', 'next'])
+
+  paper.dispatchEvent(new PointerEvent('pointermove', { clientX: 120, clientY: 5, bubbles: true }))
+  await vi.waitFor(() => expect(paper.dataset.under).toBe('head'))
+})
