@@ -47,6 +47,16 @@ it('says nothing about a short loss', async () => {
   expect(isOpen()).toBe(false)
 })
 
+it.each(['input', 'textarea'])('takes no keyboard from somebody who types into an %s', async (name) => {
+  const field = document.body.appendChild(document.createElement(name))
+  field.focus()
+  await hear('site:offline', 9000)
+  expect([isOpen(), document.activeElement]).toEqual([false, field])
+  field.remove()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(isOpen()).toBe(true)
+})
+
 it('stays away while the cluster restarts on purpose, until the next loss', async () => {
   await hear('site:suppress-offline')
   await hear('site:offline', 5000)
@@ -56,17 +66,24 @@ it('stays away while the cluster restarts on purpose, until the next loss', asyn
   expect(isOpen()).toBe(true)
 })
 
-it('connects afresh on request, and Escape puts it away', async () => {
+it('connects afresh on request', async () => {
   const close = vi.spyOn(ClusterSocket, 'closeConnection').mockImplementation(() => {})
   const connect = vi.spyOn(ClusterSocket, 'createConnection').mockRejectedValue(new Error('NO_ANSWER'))
   await hear('site:offline', 2000)
-  const button = box.querySelector('button')!
+  const button = box.querySelector<HTMLButtonElement>('.btn-primary')!
   button.click()
   await nextTick()
   expect([close.mock.calls.length, connect.mock.calls.length, button.disabled]).toEqual([1, 1, true])
   await vi.advanceTimersByTimeAsync(1500)
   expect([button.disabled, isOpen()]).toEqual([false, true])
-  window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
+})
+
+it.each([
+  ['Escape', () => window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))],
+  ['a button', () => [...box.querySelectorAll('button')].find((one) => one.textContent === 'Work offline')!.click()],
+])('%s puts it away', async (_, press) => {
+  await hear('site:offline', 2000)
+  press()
   await nextTick()
   expect(isOpen()).toBe(false)
 })

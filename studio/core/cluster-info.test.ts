@@ -14,7 +14,8 @@ function setup(answers: unknown[]) {
   const auth = { user: { scope: ['node_settings_*'] as string[] }, hasAccessTo: () => true }
   const hub = createEventhub()
   const rename = vi.fn(async () => {})
-  return { info: createClusterInfo({ rest, socket, auth, hub, rename }), rest, socket, auth, hub, rename }
+  const knownName = async (host: string) => `${host} as known`
+  return { info: createClusterInfo({ rest, socket, auth, hub, rename, knownName }), rest, socket, auth, hub, rename }
 }
 
 test.each([
@@ -59,6 +60,13 @@ test('the name is read once per cluster, told to the registry each time, and onl
   rest.customHost = 'b.example'
   expect(await info.getClusterBranding()).toEqual({ name: '' })
   expect(rest.request).toHaveBeenCalledTimes(1)
+})
+
+test('without an answer the name is the one that this device knows', async () => {
+  const { info, rest } = setup([])
+  rest.request.mockRejectedValueOnce(new Error('NO_ANSWER'))
+  expect(await info.getClusterBranding()).toEqual({ name: 'a.example as known' })
+  expect(await info.getClusterBranding()).toEqual({ name: 'Shop floor' })
 })
 
 test('a name that arrives after the window moved on is not kept', async () => {

@@ -3,7 +3,7 @@ import { isObject } from '#libs/values'
 import { Auth, type AuthClient } from './auth'
 import { ClusterRest, type ClusterRestClient } from './cluster-rest'
 import { ClusterSocket } from './cluster-socket'
-import { updateClusterName } from './desktop'
+import { listClusters, updateClusterName } from './desktop'
 import { eventhub, type Eventhub } from './eventhub'
 import { Scopes } from './scopes'
 
@@ -30,9 +30,11 @@ export interface ClusterInfoOptions {
   hub: Pick<Eventhub, 'on'>
   /** Tells the registry of known clusters. */
   rename(host: string, name: string): Promise<void>
+  /** As the registry has it. */
+  knownName(host: string): Promise<string>
 }
 
-export function createClusterInfo({ rest, socket, auth, hub, rename }: ClusterInfoOptions) {
+export function createClusterInfo({ rest, socket, auth, hub, rename, knownName }: ClusterInfoOptions) {
   let infoHost = ''
   let request: Promise<NodeInfo | null> | null = null
   let brandingHost = ''
@@ -122,7 +124,7 @@ export function createClusterInfo({ rest, socket, auth, hub, rename }: ClusterIn
       const own = (brandingRequest ??= rest
         .request('GET', '_system/node_settings')
         .then((settings) => keepBranding(host, settings))
-        .catch(() => ({ name: '' }))
+        .catch(async () => ({ name: await knownName(host) }))
         .finally(() => {
           if (brandingRequest === own) brandingRequest = null
         }))
@@ -148,4 +150,5 @@ export const ClusterInfo = createClusterInfo({
   auth: Auth,
   hub: eventhub,
   rename: updateClusterName,
+  knownName: async (host) => (await listClusters())?.find((known) => known.host === host)?.name ?? '',
 })

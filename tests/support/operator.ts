@@ -158,10 +158,10 @@ export function partFrom(guids: string[]): boolean {
 /** Ends when the cluster has everything that was done here. */
 export async function settle(): Promise<void> {
   const { drafts } = window.editor
-  for (let tries = 0; tries < 30; tries++) {
+  for (let tries = 0; tries < 60; tries++) {
     await drafts.retryHeldWrites()
-    await drafts.sendAll()
     if (!drafts.validation.held.size && !drafts.hasUnsent()) return
+    await new Promise((resolve) => setTimeout(resolve, 500))
   }
   throw new Error(`The cluster refuses for good: ${JSON.stringify([...drafts.validation.held.values()])}`)
 }

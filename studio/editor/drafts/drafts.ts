@@ -47,27 +47,29 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(watch(() => heldGuids(validation), forgetSettled))
   lifetime.own(authors.dispose)
 
-  lifetime.follow(hub, 'connection:state', (state) => void (isConnected = state === 'open'))
   lifetime.follow(hub, 'connection:socket:changed', broadcasts.noteSocket)
   lifetime.follow(hub, 'bp:restore:started', broadcasts.noteOwnRestore)
   lifetime.follow(hub, 'blueprint:deactivate', activation.deactivate)
 
-  /** What is kept here only would go with the window. */
+  /** Refused changes are asked about; what only waits for a connection comes back, where this device keeps it. */
   function beforeUnload(event: BeforeUnloadEvent): void {
     writes.flush()
-    if ((isOpen && validation.held.size) || (writes.hasUnsent() && !isConnected)) event.preventDefault()
+    const isLost = writes.hasUnsent() && !isConnected && !kept.isKept()
+    if ((isOpen && validation.held.size) || isLost) event.preventDefault()
   }
+  /** Lasts until the last edits have gone, or can't. */
   const leaving = createLifetime()
+  leaving.follow(hub, 'connection:state', (state) => void (isConnected = state === 'open'))
   leaving.listen(window, 'beforeunload', beforeUnload)
   leaving.listen(window, 'pagehide', writes.flush)
   lifetime.own(async () => {
     isOpen = false
     const { size } = validation.held
-    await writes.sendAll()
-    writes.stopRetrying()
+    // What can't go now is left to the next visit, which knows what others did meanwhile.
+    const isSent = (await writes.sendLast()) || writes.hasSessionEnded()
     leaving.dispose()
     const more = (await kept.close()) ? ' They come back when you open it again.' : ''
-    if (validation.held.size > size)
+    if (validation.held.size > size || !isSent)
       notify({ text: `Your last changes to the blueprint you left could not be saved.${more}`, tone: 'red' })
   })
 

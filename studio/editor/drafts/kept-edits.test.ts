@@ -37,7 +37,10 @@ beforeEach(() => {
 type Answer = (body: ActionRecord[]) => Promise<unknown>
 
 /** A page on the blueprint, with the blocks as the cluster has them. */
-async function open(stored: ActionRecord[], { username = 'me', answer = (async () => ({})) as Answer } = {}) {
+async function open(
+  stored: ActionRecord[],
+  { username = 'me', answer = (async () => ({})) as Answer, isAway = false } = {},
+) {
   const page = { answer, written: [] as ActionRecord[], notices: [] as string[] }
   async function request(_method: string, _path: string, { body = [] }: { body?: ActionRecord[] } = {}) {
     const result = await page.answer(body)
@@ -54,9 +57,14 @@ async function open(stored: ActionRecord[], { username = 'me', answer = (async (
   state.blueprint = { _meta: { guid: 'bp' }, tags: [] }
   const drafts = createDrafts({ ...ground, journal: { record() {}, isAsSaved: () => false } })
   blocks.put(stored)
-  await drafts.putBackKept(Promise.resolve())
-  await drafts.drain()
-  return Object.assign(page, { blocks, drafts })
+  async function connect(): Promise<void> {
+    hub.emit('connection:state', 'open')
+    await drafts.putBackKept(Promise.resolve())
+    await drafts.drain()
+  }
+  if (isAway) hub.emit('connection:state', 'closed')
+  else await connect()
+  return Object.assign(page, { blocks, drafts, hub, connect })
 }
 
 /** As when the page crashes: nothing is closed in order. What is on its way to the database arrives. */
@@ -124,6 +132,23 @@ test('edits stay with their window while it is there, with their user and with t
   ClusterRest.customHost = HOST
   const both = await Promise.all([open([a]), open([a])])
   expect(both.flatMap(({ written }) => written)).toMatchObject([{ value: 1 }])
+})
+
+test.each([
+  ['in one visit', 1],
+  ['in several visits, each to the old copy', 3],
+])('what was edited %s while the cluster was away goes there with the next connection', async (_, visits) => {
+  for (let value = 1; value <= visits; value++) {
+    const { drafts, notices, written } = await open([a], { isAway: true })
+    drafts.updateActionWithData({ ...a, value, ...(value === 1 && { label: 'Mine' }) })
+    drafts.dispose()
+    await vi.waitFor(() => expect(notices).toEqual([expect.stringContaining('come back')]))
+    expect(written).toEqual([])
+  }
+  const last = await open([a], { isAway: true })
+  last.drafts.updateActionWithData({ ...a, note: 'last' })
+  await last.connect()
+  expect([last.written.at(-1), last.notices]).toMatchObject([{ value: visits, label: 'Mine', note: 'last' }, []])
 })
 
 test('what was reset, or given up on leaving, does not come back', async () => {

@@ -48,13 +48,14 @@ const allOf = (session: string): IDBKeyRange => IDBKeyRange.bound([session], [se
  * are as safe as the page.
  */
 export function createKeptEdits({ host, user, blueprint }: KeptEditsOptions) {
-  const session = crypto.randomUUID()
+  /** They sort by age. */
+  const session = `${Date.now()}-${crypto.randomUUID()}`
   const ahead = new Map<string, Ahead>()
   let db: IDBPDatabase<EditsSchema> | undefined
   let opening: Promise<void> | undefined
   let release = () => {}
-  /** Whether the last of it stands in the database. */
-  let written = Promise.resolve(true)
+  let written = Promise.resolve()
+  let hasFailed = false
 
   const open = (): Promise<void> =>
     (opening ??= openAsOwn().catch((error) => log.warn('Edits are not kept on this device:', messageOf(error))))
@@ -76,7 +77,7 @@ export function createKeptEdits({ host, user, blueprint }: KeptEditsOptions) {
   }
 
   /** At once and committed by hand: the page may be gone before the database answers. */
-  async function store(db: IDBPDatabase<EditsSchema>, guids: Iterable<string>): Promise<boolean> {
+  async function store(db: IDBPDatabase<EditsSchema>, guids: Iterable<string>): Promise<void> {
     const parts = new Map([...guids].map((guid) => [partOf(guid), [] as string[]]))
     for (const [guid, { operation }] of ahead) parts.get(partOf(guid))?.push(operation)
     try {
@@ -88,14 +89,26 @@ export function createKeptEdits({ host, user, blueprint }: KeptEditsOptions) {
       )
       tx.commit()
       await Promise.all([...changes, tx.done])
-      return true
+      hasFailed = false
     } catch (error) {
+      hasFailed = true
       failed(error)
-      return false
     }
   }
 
   const failed = (error: unknown) => log.warn('Could not keep edits on this device:', messageOf(error))
+
+  /** Whether what is ahead stands in the database, or is on its way there. */
+  const isKept = (): boolean => db !== undefined && !hasFailed
+
+  /** Those of the sessions whose editors are gone are nobody else's until `use` ends. */
+  async function withLocks(sessions: readonly string[], use: (gone: string[]) => Promise<void>): Promise<void> {
+    const [first, ...others] = sessions
+    if (!first) return use([])
+    await navigator.locks.request(lockOf(first), { ifAvailable: true }, (lock) =>
+      withLocks(others, (gone) => use(lock ? [first, ...gone] : gone)),
+    )
+  }
 
   function note(guid: string, stored: ActionRecord[], here: ActionRecord): void {
     const changes = stored.flatMap((copy) => changesOf(copy, here))
@@ -135,38 +148,46 @@ export function createKeptEdits({ host, user, blueprint }: KeptEditsOptions) {
 
     /**
      * Hands over what editors that are gone have left of this blueprint, each one's edits once, when the blocks are
-     * there. `take` answers whether it took them; otherwise they stay for another time.
+     * there. All that was done to a block comes together, the newest first, so that the operator's own edits are never
+     * taken for somebody else's. `take` answers whether it took them; otherwise they stay for another time.
      */
     async takeOver(blocks: Promise<unknown>, take: (operations: readonly Changed[]) => boolean): Promise<void> {
       await open()
       const left = (await db?.getAll('edits').catch(failed)) ?? []
       const own = left.filter((row) => row.session !== session && row.user === user && row.blueprint === blueprint())
-      if (own.length) await blocks
-      for (const gone of new Set(own.map((row) => row.session))) {
-        await navigator.locks
-          .request(lockOf(gone), { ifAvailable: true }, async (lock) => {
-            const kept = lock && (await db?.getAll('edits', allOf(gone)))
-            if (!kept?.length) return
-            const operations = kept.flatMap((row) => readOperations(row.operations))
-            if (!operations.length || take(operations)) await db?.delete('edits', allOf(gone))
-          })
-          .catch(failed)
-      }
+      if (!own.length) return
+      await blocks
+      await withLocks([...new Set(own.map((row) => row.session))].reverse(), async (gone) => {
+        const kept = (await Promise.all(gone.map((one) => db?.getAll('edits', allOf(one)) ?? []))).flat()
+        const operations = kept.flatMap((row) => readOperations(row.operations))
+        const newer = operations.flatMap(({ actionGuid }) => ahead.get(actionGuid)?.operation ?? [])
+        if (operations.length && !take(byBlock([...readOperations(`[${newer.join()}]`), ...operations]))) return
+        await Promise.all(gone.map((one) => db?.delete('edits', allOf(one))))
+      }).catch(failed)
     },
+
+    isKept,
 
     /** Answers whether what is left stands in the database. */
     async close(): Promise<boolean> {
       await opening
-      const isKept = db !== undefined && (await written)
+      await written
+      const isLeft = isKept()
       db?.close()
       db = undefined
       release()
-      return isKept
+      return isLeft
     },
   }
 }
 
 export type KeptEdits = ReturnType<typeof createKeptEdits>
+
+function byBlock(operations: readonly Changed[]): Changed[] {
+  const all = new Map<string, FieldChange[]>()
+  for (const { actionGuid, changes } of operations) all.set(actionGuid, [...(all.get(actionGuid) ?? []), ...changes])
+  return [...all].map(([actionGuid, changes]) => ({ actionGuid, changes }))
+}
 
 /** None where they have been damaged. */
 function readOperations(text: string): Changed[] {

@@ -21,7 +21,8 @@ export function createPutBack(options: PutBackOptions) {
   const { blocks, canEdit, notify, updateActions, validationName, kept, isOpen } = options
 
   function putBack(operations: readonly Changed[]): boolean {
-    if (!isOpen() || !canEdit()) return false
+    // Without a single block it isn't known what others did.
+    if (!isOpen() || !canEdit() || !blocks.records.size) return false
     const { steps, records } = onto(blocks.records, operations)
     const { blocks: changed } = takeBack(steps, records)
     if (changed.length && !updateActions(changed, { skipUndo: true })) return false
@@ -65,9 +66,9 @@ function onto(blocks: ReadonlyMap<string, ActionRecord>, operations: readonly Ch
   return { steps, records }
 }
 
-/** The cluster may have one of several values, and each of them is the operator's to replace. */
+/** The first change is the newest. The cluster may have any of the values, and each is the operator's to replace. */
 function asStep(changes: readonly FieldChange[], now: unknown): FieldChange {
   const { key, previousValue, newValue } = changes[0]!
-  const isOwn = [newValue, ...changes.map((change) => change.previousValue)].some((value) => isSameValue(value, now))
+  const isOwn = changes.some((change) => isSameValue(change.newValue, now) || isSameValue(change.previousValue, now))
   return { key, previousValue: newValue, newValue: isOwn ? now : previousValue }
 }

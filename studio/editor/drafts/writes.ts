@@ -244,13 +244,16 @@ export function createWrites(options: WritesOptions) {
       return isAnswered
     },
 
-    /** Ends when nothing waits any more, or can be sent any more: without a connection, when there is one again. */
-    async sendAll(): Promise<void> {
+    /** For a canvas that is left: ends when nothing waits any more, or nothing can be sent. Answers whether all went. */
+    async sendLast(): Promise<boolean> {
       for (;;) {
         await sendBulkUpdate()
-        if (!waiting.size || hasSessionEnded) return
+        if (!waiting.size || !canSend()) break
         await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
       }
+      clearTimeout(retry)
+      clearTimeout(pause)
+      return !waiting.size
     },
 
     /**
@@ -264,7 +267,6 @@ export function createWrites(options: WritesOptions) {
     },
 
     hasSessionEnded: (): boolean => hasSessionEnded,
-    stopRetrying: (): void => clearTimeout(retry),
 
     /** Changes that would be lost if the window closed now. */
     hasUnsent: (): boolean => waiting.size + sent.size > 0,

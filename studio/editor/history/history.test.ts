@@ -199,8 +199,7 @@ test('reset ends what the cluster refused, and changes nothing while the last ed
   await play(server.url, 'drop')
   await resetting
   expect([mine.notices.at(-1), mine.own()]).toEqual([expect.stringContaining('did not answer'), [guid]])
-  await mine.drafts.sendAll()
-  expect(await stored(guid)).toMatchObject({ unsaved: { label: 'on its way' } })
+  await vi.waitFor(async () => expect(await stored(guid)).toMatchObject({ unsaved: { label: 'on its way' } }), 5000)
 })
 
 test('steps outlive the page, and undo works on the blocks as they come back', async () => {

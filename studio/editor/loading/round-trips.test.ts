@@ -60,7 +60,14 @@ function setUp() {
       }
     },
   })
-  const info = createClusterInfo({ rest: requests, socket, auth, hub, rename: async () => {} })
+  const info = createClusterInfo({
+    rest: requests,
+    socket,
+    auth,
+    hub,
+    rename: async () => {},
+    knownName: async () => '',
+  })
 
   async function tripsUntil(done: () => unknown): Promise<number> {
     for (let trips = 0; ; trips++) {
