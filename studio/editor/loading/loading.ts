@@ -111,7 +111,7 @@ export function createLoading(
     try {
       const record = handled(readRecord(guid))
       coming.value = copies.guidOf(guid)
-      const early = coming.value && { rows: handled(askForActions(guid)), changes }
+      const early = coming.value && { rows: handled(askForActions(coming.value)), changes }
       let copy = await readCopy(guid)
       const first = await (copy ? Promise.race([orCopy(record, copy), later(PATIENCE_MS, copy.blueprint)]) : record)
       if (!isHere()) return
