@@ -91,6 +91,39 @@ it('a paste is one step to undo and to redo, here and on the cluster', async () 
   expect(await agreed()).toEqual(pasted)
 })
 
+it('text that is being typed keeps its block, though a colleague removes it and saves', async () => {
+  const type = { type: 'value_default' }
+  const made = await robin!.evaluate((type) => window.editor.wiring.createAction(null, [39000, 36800], type), type)
+  const { guid } = made!._meta
+  await agreed()
+  await robin!.evaluate(() => window.editor.history.save())
+  await agreed()
+  await robin!.evaluate((guid) => window.editor.canvas.focusAction(guid), guid)
+  await robin!.locator(`#input-${guid}`).click()
+  await robin!.keyboard.type('A long ')
+  await tomas!.evaluate((guid) => (window.editor.wiring.removeAction(guid), window.editor.history.save()), guid)
+  await expect.poll(() => toastOf(robin!)).toContain('tomas had removed')
+  await robin!.keyboard.type('letter')
+  await robin!.locator(`#input-${guid}`).blur()
+  await agreed()
+  expect(await stored(guid)).toMatchObject({ value: 'A long letter' })
+})
+
+it('who types in a new block that its author resets keeps the words, and the next keys do nothing', async () => {
+  const type = { type: 'value_default' }
+  const made = await tomas!.evaluate((type) => window.editor.wiring.createAction(null, [39000, 37200], type), type)
+  const { guid } = made!._meta
+  await agreed()
+  await robin!.evaluate((guid) => window.editor.canvas.focusAction(guid), guid)
+  await robin!.locator(`#input-${guid}`).click()
+  await robin!.keyboard.type('Half a thought')
+  await robin!.evaluate((guid) => window.editor.selection.select([guid]), free[7]!)
+  await tomas!.evaluate(() => window.editor.history.reset())
+  await robin!.getByText('Half a thought').waitFor()
+  await robin!.keyboard.press('Delete')
+  expect(await robin!.evaluate((guid) => window.editor.blocks.records.get(guid)!.is_removed, free[7]!)).toBeFalsy()
+})
+
 it('an edit outlives the end of the session', async () => {
   const guid = free[6]!
   await editors.control('expire', { user: 'demo' })

@@ -14,7 +14,7 @@ test('whoever worked on a draft is known until it is saved, also by the next pag
     const blocks = createBlocks()
     const { state } = createState(false)
     state.blueprint = { _meta: { guid: 'bp' }, tags: [] }
-    return { blocks, authors: createAuthors({ blocks, state, username: () => username }, storage) }
+    return { blocks, state, authors: createAuthors({ blocks, state, username: () => username }, storage) }
   }
   const draft = (guid: string, modified_user: string) => block(guid, { modified_user })
 
@@ -25,11 +25,15 @@ test('whoever worked on a draft is known until it is saved, also by the next pag
   first.blocks.put([block('b')])
   first.blocks.put([draft('b', 'tomas')])
 
-  const { blocks, authors } = openPage('tomas')
+  const { blocks, state, authors } = openPage('tomas')
+  // Shown first: a copy from before the drafts.
+  state.servingFromCache = true
+  blocks.put([block('a'), block('b'), block('c')])
   blocks.put([draft('a', 'tomas'), draft('b', 'tomas'), draft('c', 'tomas')])
   expect([...authors.othersIn(['a', 'b', 'c'])]).toEqual([
     ['ines', 1],
     ['me', 1],
   ])
+  state.servingFromCache = false
   expect([authors.hasOwnWork('a'), openPage('me').authors.hasOwnWork('a')]).toEqual([true, false])
 })

@@ -1,5 +1,6 @@
 import { ClusterRest } from '#core/cluster-rest'
 import { scopedStorageKey } from '#core/scoped-storage'
+import { watch } from 'vue'
 import type { Foundation } from '../foundation'
 
 type Names = readonly string[]
@@ -28,6 +29,8 @@ export function createAuthors(
   }
 
   function remember(): void {
+    // This device's old copy knows nothing of drafts that are newer.
+    if (state.servingFromCache || !state.blueprint) return
     const shared = Object.fromEntries([...authors].filter(([, names]) => names.length > 1))
     if (JSON.stringify(shared) === JSON.stringify(remembered ?? {})) return
     remembered = shared
@@ -38,7 +41,8 @@ export function createAuthors(
     }
   }
 
-  const dispose = blocks.onChange((changes) => {
+  const stopWatching = watch(() => state.servingFromCache, remember)
+  const stopFollowing = blocks.onChange((changes) => {
     // The timeline shows the blocks of another day.
     if (state.timelineMode || !state.blueprint) return
     for (const { guid, after } of changes) {
@@ -63,7 +67,10 @@ export function createAuthors(
         if (name !== username()) counts.set(name, (counts.get(name) ?? 0) + 1)
       return counts
     },
-    dispose,
+    dispose(): void {
+      stopWatching()
+      stopFollowing()
+    },
   }
 }
 

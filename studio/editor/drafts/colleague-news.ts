@@ -2,6 +2,7 @@ import { isObject, textOf } from '#libs/values'
 import type { Foundation } from '../foundation'
 import { isSameWork } from '../journal/fields'
 import type { ActionRecord } from '../model/records'
+import { wiredGuids } from '../model/wires'
 import { dropChange, type ValidationState } from './validation-state'
 
 export type ColleagueNewsOptions = Pick<
@@ -12,22 +13,28 @@ export type ColleagueNewsOptions = Pick<
 /** What a colleague did to blocks on which this operator works too, or the operator to theirs. */
 const NEWS = {
   kept: (who: string, what: string) => `${who} had removed ${what}. Your edit keeps it.`,
+  bare: (who: string, what: string) => `${who} had removed ${what}. Your edit keeps it, but without its wires.`,
+  replaced: (who: string, what: string) => `Your edit of ${what} replaced what ${who} had changed there meanwhile.`,
   stays: (who: string, what: string) => `${who} works on ${what}, which you had removed. It stays.`,
   removed: (who: string, what: string) => `${who} removed ${what}, with unsaved changes of yours. An edit keeps it.`,
   gone: (who: string, what: string) => `${who} removed ${what}, and your unsaved changes with it.`,
   reset: (who: string, what: string) => `${who} reset ${what}. Your unsaved changes there are gone.`,
   unheard: (_: string, what: string) =>
     `While there was no connection ${what} was reset or removed. Your unsaved changes there are gone.`,
+  away: (_: string, what: string) =>
+    `While you were away ${what} was reset or removed. Your unsaved changes there are gone.`,
   restored: (who: string, what: string) => `${who} went back to a snapshot. Your unsaved changes to ${what} are gone.`,
 }
 type Kind = keyof typeof NEWS
-const LOSSES: readonly Kind[] = ['gone', 'reset', 'unheard', 'restored']
-const SOMEBODY = 'Somebody'
+const LOSSES: readonly Kind[] = ['gone', 'reset', 'unheard', 'away', 'restored']
+export const SOMEBODY = 'Somebody'
 
 export interface News {
   readonly kind: Kind
   /** Unknown where the cluster speaks for somebody. */
   readonly who?: string
+  /** What the block was called, where it isn't there any more. */
+  readonly name?: string
 }
 
 export interface ForeignChange {
@@ -57,7 +64,8 @@ export function newsOf(change: ForeignChange, shown: ActionRecord, next: ActionR
 /** The same of a block that has an edit on its way from here, and took in `theirs`. */
 export function newsOfJoined(shown: ActionRecord, joined: ActionRecord, theirs: ActionRecord): News | null {
   if (joined.is_removed || !shown.is_removed === !theirs.is_removed) return null
-  return { kind: theirs.is_removed ? 'kept' : 'stays', who: theirs.modified_user }
+  const isBare = wiredGuids(joined).length < wiredGuids(shown).length
+  return { kind: !theirs.is_removed ? 'stays' : isBare ? 'bare' : 'kept', who: theirs.modified_user }
 }
 
 /** The same of a block that changed unheard. Whose doing it was the cluster doesn't say. */
@@ -91,8 +99,7 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     return (isObject(author) && textOf(author.username)) || SOMEBODY
   }
 
-  async function tell({ kind, who }: News, guids: readonly string[]): Promise<void> {
-    const names = guids.map(validationName)
+  async function tell({ kind, who }: News, guids: readonly string[], names: readonly string[]): Promise<void> {
     const by = who ?? (await lastSaver())
     if (LOSSES.includes(kind)) guids.forEach((guid, at) => dropChange(validation, { guid, name: names[at]!, by }))
     const what = `“${names[0]}”${guids.length > 1 ? ` and ${guids.length - 1} more` : ''}`
@@ -103,13 +110,14 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     validationName,
     /** One notice for all blocks of which there is the same to say. */
     tellAll(all: ReadonlyMap<string, News | null>): void {
-      const same = new Map<string, { news: News; guids: string[] }>()
+      const same = new Map<string, { news: News; guids: string[]; names: string[] }>()
       for (const [guid, news] of all) {
         if (!news) continue
         const key = `${news.kind} ${news.who}`
-        same.set(key, { news, guids: [...(same.get(key)?.guids ?? []), guid] })
+        const { guids, names } = same.get(key) ?? { guids: [], names: [] }
+        same.set(key, { news, guids: [...guids, guid], names: [...names, news.name ?? validationName(guid)] })
       }
-      for (const { news, guids } of same.values()) void tell(news, guids)
+      for (const { news, guids, names } of same.values()) void tell(news, guids, names)
     },
   }
 }

@@ -259,7 +259,7 @@ test('a change from elsewhere is shown, unless a change made here is still on it
   await hear('updated', 'theirs', block('a', { value: 'theirs' }))
   expect(valueOf('a')).toBe('theirs')
   edit('a', 'mine')
-  await hear('updated', 'theirs', block('a', { value: 'theirs again' }))
+  await hear('updated', 'theirs', block('a', { value: 'theirs again', modified_user: 'ines' }))
   await pass()
   await hear('removed', 'theirs', block('a'))
   expect(valueOf('a')).toBe('mine')
@@ -623,6 +623,31 @@ test('undo removes a wire from both blocks or from none', async () => {
   expect([blocks.records.get('a')!.out_pins.length, blocks.records.get('b')!.in_pins.length]).toEqual([1, 2])
 })
 
+test('whose edit replaces what a colleague has set meanwhile hears whose it was', async () => {
+  const { edit, hear, notices } = setUp()
+  for (const guid of ['a', 'b', 'c']) edit(guid, 'mine')
+  const by = { modified_user: 'ines' }
+  await hear('updated', 'theirs', block('a', { value: 'theirs', ...by }), block('b', { label: 'theirs', ...by }))
+  await hear('updated', 'theirs', block('c', { value: 'mine', ...by }))
+  expect(notices).toEqual([expect.stringMatching(/replaced what ines/)])
+})
+
+test('who keeps a block that a colleague has removed hears that its wires are gone', async () => {
+  const { blocks, edit, hear, journal, notices } = setUp()
+  const wired = block('a', { out_pins: [wire('b', 'o', 'i')] })
+  journal.savePoint.put(wired)
+  blocks.put([wired])
+  await hear('updated', 'theirs', block('a', { is_removed: true, modified_user: 'ines' }))
+  edit('a', 1)
+  // This one is edited in the moment in which it is removed.
+  blocks.put([block('b', { out_pins: [wire('c', 'o', 'i')] })])
+  edit('b', 1)
+  await hear('updated', 'theirs', block('b', { is_removed: true, modified_user: 'tomas' }))
+  expect(notices).toEqual(
+    ['ines', 'tomas'].map((who) => expect.stringMatching(`${who} had removed .* without its wires`)),
+  )
+})
+
 test('an edit keeps a block that a colleague has removed, and to undo the edit removes nothing', async () => {
   const { blocks, edit, undo, hear, requests, notices } = setUp()
   await hear('updated', 'theirs', block('a', { is_removed: true, modified_user: 'ines' }))
@@ -680,7 +705,7 @@ test('a colleague resets the neighbour of a block with work of mine: their wire 
   expect(blocks.records.get('b')!.in_pins).toEqual([])
 })
 
-test('what is added bit by bit is one step: it goes with all its wires, unless others work on it', async () => {
+test('what is added bit by bit is one step: it goes with all its wires, unless others have worked on it', async () => {
   const { blocks, drafts, undo, hear, requests } = setUp()
   const step = { description: 'Pasted 2 actions' }
   for (const guid of ['x', 'y']) {
@@ -706,6 +731,8 @@ test('what is added bit by bit is one step: it goes with all its wires, unless o
   await pass()
   await requests.at(-1)!.answer()
   await hear('updated', 'theirs', { ...blocks.records.get('y')!, label: 'Used', modified_user: 'ines' })
+  const { modified_user: _, is_created: _created, ...saved } = blocks.records.get('y')!
+  await hear('updated', 'system', saved as ActionRecord)
   undo.undoRecent()
   expect([standing(), blocks.records.get('y')!.in_pins]).toEqual([['a', 'b', 'c', 'y'], []])
 })

@@ -13,12 +13,13 @@ import { createColleagueNews } from './colleague-news'
 import { createEdits } from './edits'
 import { createHeldBlocks } from './held-blocks'
 import { createKeptEdits } from './kept-edits'
+import { createLeftWork } from './left-work'
 import { createPutBack } from './put-back'
 import { createStoreAction } from './store-action'
 import { emptyValidationState, heldGuids, refusedGuids } from './validation-state'
 import { createWrites } from './writes'
 
-export type DraftsOptions = Foundation & { journal: Pick<Journal, 'record' | 'isAsSaved'> }
+export type DraftsOptions = Foundation & { journal: Pick<Journal, 'record' | 'isAsSaved' | 'savePoint'> }
 
 /** The room between the canvas and the cluster: it keeps the two alike, and knows nothing of how blocks are drawn. */
 export function createDrafts(options: DraftsOptions) {
@@ -34,7 +35,8 @@ export function createDrafts(options: DraftsOptions) {
   const kept = createKeptEdits({ host, user, blueprint: () => state.blueprint?._meta.guid })
   const authors = createAuthors(options)
   const news = createColleagueNews({ ...options, validation })
-  const writes = createWrites({ ...options, validation, kept, isAtHome, isConnected: () => isConnected })
+  const left = createLeftWork({ ...options, authors, news })
+  const writes = createWrites({ ...options, validation, kept, news, isAtHome, isConnected: () => isConnected })
   const edits = createEdits({ ...options, ...writes, news })
   const held = createHeldBlocks({ ...options, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
@@ -62,8 +64,10 @@ export function createDrafts(options: DraftsOptions) {
   leaving.follow(hub, 'connection:state', (state) => void (isConnected = state === 'open'))
   leaving.listen(window, 'beforeunload', beforeUnload)
   leaving.listen(window, 'pagehide', writes.flush)
+  leaving.listen(window, 'pagehide', left.leave)
   lifetime.own(async () => {
     isOpen = false
+    left.leave()
     const { size } = validation.held
     // What can't go now is left to the next visit, which knows what others did meanwhile.
     const isSent = (await writes.sendLast()) || writes.hasSessionEnded()
@@ -85,7 +89,7 @@ export function createDrafts(options: DraftsOptions) {
       return rows
     },
     othersIn: authors.othersIn,
-    ...createPutBack({ ...options, ...edits, ...news, kept, isOpen: () => isOpen }),
+    ...createPutBack({ ...options, ...edits, ...news, kept, left, isOpen: () => isOpen }),
     validation,
     /** The operator leaves without them, knowingly. */
     giveUpRefused: (): void => kept.forget(refusedGuids(validation)),

@@ -1,11 +1,12 @@
 import type { Foundation } from '../foundation'
 import type { EditKind, Journal, Step } from '../journal/journal'
 import type { ActionRecord, Position } from '../model/records'
-import type { ColleagueNews } from './colleague-news'
+import { wiredGuids } from '../model/wires'
+import type { ColleagueNews, News } from './colleague-news'
 import type { Writes } from './writes'
 
 export type EditsOptions = Pick<Foundation, 'blocks' | 'state' | 'username' | 'mayEdit'> & {
-  journal: Pick<Journal, 'record' | 'isAsSaved'>
+  journal: Pick<Journal, 'record' | 'isAsSaved' | 'savePoint'>
   queueChanges: Writes['queueChanges']
   news: Pick<ColleagueNews, 'tellAll'>
 }
@@ -27,6 +28,12 @@ export function createEdits({ blocks, state, username, mayEdit, journal, queueCh
   function signed(edited: ActionRecord): ActionRecord {
     const { modified_user: _, ...block } = edited
     return journal.isAsSaved(block) ? block : { ...block, modified_user: username() }
+  }
+
+  /** The removal took its wires off the blocks at their other ends too. */
+  function newsOfKept({ _meta: { guid }, modified_user: who }: ActionRecord): News {
+    const saved = journal.savePoint.savedCopy(guid)
+    return { kind: saved && wiredGuids(saved).length ? 'bare' : 'kept', who }
   }
 
   /**
@@ -52,7 +59,7 @@ export function createEdits({ blocks, state, username, mayEdit, journal, queueCh
       after,
     }))
     if (!skipUndo) journal.record({ kind, description, step, changes: done })
-    news.tellAll(new Map(kept.map(({ _meta, modified_user: who }) => [_meta.guid, { kind: 'kept', who }])))
+    news.tellAll(new Map(kept.map((block) => [block._meta.guid, newsOfKept(block)])))
     return true
   }
 

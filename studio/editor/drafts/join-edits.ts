@@ -1,5 +1,5 @@
 import { isObject } from '#libs/values'
-import { diffFields, isSameValue, isSameWork } from '../journal/fields'
+import { diffFields, isIn, isSameValue, isWorkOn } from '../journal/fields'
 import type { ActionRecord, PinDef, PinEntry, Side } from '../model/records'
 
 /**
@@ -19,19 +19,22 @@ export function joinEdits(base: ActionRecord, here: ActionRecord, theirs: Action
   return { ...theirs, ...Object.fromEntries(fields), modified_user: here.modified_user ?? theirs.modified_user }
 }
 
+/** What both may change at any time without a word. */
+const OF_THE_CANVAS = /^(?:position|width|height|is_removed|.*pins)$/
+
+/** Whether the joined block lacks a value that somebody else gave it. */
+export function replaces(base: ActionRecord, here: ActionRecord, theirs: ActionRecord): boolean {
+  const own = new Set(diffFields(base, here).map(({ key }) => key))
+  const isLost = (key: string) => own.has(key) && !OF_THE_CANVAS.test(key) && !isSameValue(here[key], theirs[key])
+  return !theirs.is_removed && diffFields(base, theirs).some(({ key }) => isLost(key))
+}
+
 /** Who edits a block in the moment in which somebody else removes it keeps it. The wires of its neighbours are gone. */
 function withoutRemoval({ custom_pins }: ActionRecord, block: ActionRecord): ActionRecord {
   if (!block.is_removed) return block
   const { is_removed: _, ...kept } = block
   return { ...kept, ...(custom_pins && { custom_pins }) } as ActionRecord
 }
-
-/** Whether the copy holds work of its author: neither a save nor the mere loss of a wire counts. */
-const isWorkOn = (base: ActionRecord, copy: ActionRecord): boolean =>
-  !isSameWork({ ...base, in_pins: [], out_pins: [] }, { ...copy, in_pins: [], out_pins: [] }) ||
-  [...copy.in_pins, ...copy.out_pins].some((entry) => !isIn([...base.in_pins, ...base.out_pins], entry))
-
-const isIn = (pins: readonly PinEntry[], entry: PinEntry): boolean => pins.some((other) => isSameValue(other, entry))
 
 type PinLists = [base: readonly PinDef[], here: readonly PinDef[], theirs: readonly PinDef[]]
 

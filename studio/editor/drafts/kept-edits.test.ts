@@ -6,6 +6,7 @@ import { IDBFactory } from 'fake-indexeddb'
 import { openDB } from 'idb'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createFoundation } from '../foundation'
+import { createJournal } from '../journal/journal'
 import type { ActionRecord } from '../model/records'
 import { block, wire } from '../test-blocks'
 import { createDrafts } from './drafts'
@@ -31,6 +32,7 @@ beforeEach(() => {
   vi.stubGlobal('indexedDB', new IDBFactory())
   vi.spyOn(navigator, 'locks', 'get').mockReturnValue(locks as never)
   locked.clear()
+  localStorage.clear()
   ClusterRest.customHost = HOST
 })
 
@@ -55,7 +57,9 @@ async function open(
   })
   const { blocks, state } = ground
   state.blueprint = { _meta: { guid: 'bp' }, tags: [] }
-  const drafts = createDrafts({ ...ground, journal: { record() {}, isAsSaved: () => false } })
+  const journal = createJournal()
+  blocks.onChange(journal.savePoint.follow)
+  const drafts = createDrafts({ ...ground, journal })
   blocks.put(stored)
   async function connect(): Promise<void> {
     hub.emit('connection:state', 'open')
@@ -108,6 +112,26 @@ test.each(cases)('an edit that was refused when the page went %s', async (_, min
   for (const written of next.written) expect(written).toMatchObject(next.blocks.records.get(written._meta.guid)!)
   await crash()
   expect((await open([a, b])).written).toEqual([])
+})
+
+const draft = { ...a, value: 1, modified_user: 'me' }
+test.each<[name: string, then: ActionRecord[], told: string | null]>([
+  ['stands', [draft], null],
+  ['was moved by a colleague', [{ ...draft, position: [9, 9], modified_user: 'ines' }], null],
+  ['was saved, and changed since', [{ ...a, value: 1, label: 'Sales' }], null],
+  ['was reset', [a], 'While you were away “Orders” was reset'],
+  ['was reset before a colleague went on', [{ ...a, label: 'Sales', modified_user: 'ines' }], '“Sales” was reset'],
+  ['went with its block', [], 'removed “Orders”, and your unsaved changes'],
+])('unsaved work that the cluster had when the page was left %s', async (_, then, told) => {
+  const first = await open([a])
+  first.drafts.updateActionWithData({ ...a, value: 1 })
+  await first.drafts.drain()
+  await first.drafts.dispose()
+  // A page between them that only looks: it knows no older state than the draft.
+  await (await open([draft])).drafts.dispose()
+
+  const { notices } = await open(then)
+  await vi.waitFor(() => expect(notices).toEqual(told ? [expect.stringContaining(told)] : []))
 })
 
 test('a write that arrived without an answer is no change of somebody else', async () => {

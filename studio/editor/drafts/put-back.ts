@@ -2,13 +2,15 @@ import type { Foundation } from '../foundation'
 import { isSameValue, type FieldChange } from '../journal/fields'
 import { takeBack, type Changed } from '../journal/take-back'
 import type { ActionRecord } from '../model/records'
-import type { ColleagueNews } from './colleague-news'
+import type { ColleagueNews, News } from './colleague-news'
 import type { Edits } from './edits'
 import type { KeptEdits } from './kept-edits'
+import type { LeftWork } from './left-work'
 
 export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'notify'> &
   Pick<Edits, 'updateActions'> &
-  Pick<ColleagueNews, 'validationName'> & {
+  Pick<ColleagueNews, 'tellAll' | 'validationName'> & {
+    left: Pick<LeftWork, 'nameOf' | 'newsSince'>
     kept: Pick<KeptEdits, 'takeOver'>
     /** The page is still there. */
     isOpen(): boolean
@@ -18,7 +20,8 @@ const NAMED = 3
 
 /** Brings back what an earlier page could not settle with the cluster, as far as nobody has changed the same since. */
 export function createPutBack(options: PutBackOptions) {
-  const { blocks, canEdit, notify, updateActions, validationName, kept, isOpen } = options
+  const { blocks, canEdit, notify, updateActions, tellAll, validationName, kept, left, isOpen } = options
+  const gone = new Set<string>()
 
   function putBack(operations: readonly Changed[]): boolean {
     // Without a single block it isn't known what others did.
@@ -28,7 +31,11 @@ export function createPutBack(options: PutBackOptions) {
     if (changed.length && !updateActions(changed, { skipUndo: true })) return false
     const isBack = ({ actionGuid, changes }: Changed) =>
       changes.every(({ key, previousValue }) => isSameValue(blocks.records.get(actionGuid)?.[key], previousValue))
-    const lost = steps.filter((step) => !isBack(step))
+    const isGone = ({ actionGuid }: Changed) => !blocks.records.has(actionGuid)
+    const wasRemoval = ({ changes }: Changed) =>
+      changes.some(({ key, previousValue }) => key === 'is_removed' && previousValue)
+    for (const step of steps) if (isGone(step) && !wasRemoval(step)) gone.add(step.actionGuid)
+    const lost = steps.filter((step) => !isGone(step) && !isBack(step))
     if (lost.length) tell(lost.map(({ actionGuid }) => validationName(actionGuid)))
     return true
   }
@@ -41,7 +48,15 @@ export function createPutBack(options: PutBackOptions) {
 
   return {
     /** Looks for it at once: the database answers slowly while thousands of blocks are being drawn. */
-    putBackKept: (blocks: Promise<unknown>): Promise<void> => kept.takeOver(blocks, putBack),
+    async putBackKept(reading: Promise<unknown>): Promise<void> {
+      await kept.takeOver(reading, putBack)
+      await reading
+      if (!isOpen()) return
+      const since = left.newsSince()
+      const removed = [...gone].map((guid): [string, News] => [guid, { kind: 'gone', name: left.nameOf(guid) }])
+      gone.clear()
+      tellAll(new Map([...since, ...removed]))
+    },
   }
 }
 

@@ -9,6 +9,7 @@ import { WebSocket } from 'ws'
 import { createCluster } from '../../../packages/dev-cluster/server'
 import { ask, play, tokenFor } from '../../../packages/dev-cluster/test-client'
 import { createFoundation } from '../foundation'
+import { createJournal } from '../journal/journal'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import { createDrafts } from './drafts'
@@ -57,7 +58,7 @@ async function openWindow(username: string) {
     coreVersion: async () => '?',
   })
   const { blocks, state } = ground
-  const drafts = createDrafts({ ...ground, journal: { record() {}, isAsSaved: () => false } })
+  const drafts = createDrafts({ ...ground, journal: createJournal() })
 
   /** As loading does after each connection. */
   async function read(): Promise<void> {

@@ -11,8 +11,9 @@ import { createListeners } from '../listeners'
 import { readBlock, storedBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from '../model/findings'
+import type { ColleagueNews } from './colleague-news'
 import { planHold, wiredGuids } from './hold-plan'
-import { joinEdits } from './join-edits'
+import { joinEdits, replaces } from './join-edits'
 import type { KeptEdits } from './kept-edits'
 import { faultlessGuids, heldGroupMembers, markHeld, settleWritten, type ValidationState } from './validation-state'
 
@@ -32,6 +33,7 @@ export interface WritesOptions extends Pick<Foundation, 'isReadOnly'> {
   cluster: Pick<Cluster, 'request'>
   validation: ValidationState
   kept: Pick<KeptEdits, 'edited' | 'sent' | 'accepted'>
+  news: Pick<ColleagueNews, 'tellAll'>
   /** The window still works on the cluster that these blocks are of, and for the same user. */
   isAtHome(): boolean
   isConnected(): boolean
@@ -42,7 +44,7 @@ export interface WritesOptions extends Pick<Foundation, 'isReadOnly'> {
  * at a time: a cluster that works on two at once may keep the older copy.
  */
 export function createWrites(options: WritesOptions) {
-  const { blocks, cluster, isReadOnly, validation, kept, isAtHome, isConnected } = options
+  const { blocks, cluster, isReadOnly, validation, kept, news, isAtHome, isConnected } = options
   /** Copies, not guids: what was changed is written even when the canvas is gone by then. */
   const waiting = new Map<string, ActionRecord>()
   /** On their way, with what others did to them since. */
@@ -190,6 +192,10 @@ export function createWrites(options: WritesOptions) {
     const here = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
     if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, copy))
     const joined = here && joinEdits(base, here, copy)
+    // After a write without an answer, the other value may be the operator's own.
+    const isOthers = here && copy.modified_user !== here.modified_user && !doubtful.has(guid)
+    if (isOthers && replaces(base, here, copy))
+      news.tellAll(new Map([[guid, { kind: 'replaced', who: copy.modified_user }]]))
     if (!joined || isSameWork(cleanForWrite(here), cleanForWrite(joined))) return
     blocks.put([joined])
     kept.edited([{ before: copy, after: joined }])

@@ -10,6 +10,7 @@ import { createCluster } from '../../../packages/dev-cluster/server'
 import { ask, play, tokenFor } from '../../../packages/dev-cluster/test-client'
 import { createDrafts } from '../drafts/drafts'
 import { createFoundation } from '../foundation'
+import { createJournal } from '../journal/journal'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord, PinDef } from '../model/records'
 import { joinPins } from '../model/wires'
@@ -64,7 +65,7 @@ async function openWindow(username: string, blueprint: string) {
     ...{ colors: () => ({}) as never, coreVersion: async () => '?' as const },
   })
   const { blocks, state, types } = ground
-  const plain = createDrafts({ ...ground, journal: { record() {}, isAsSaved: () => false } })
+  const plain = createDrafts({ ...ground, journal: createJournal() })
   const drafts = createFunctions({ ...ground, drafts: plain })
   const channel = `blueprintactions:updates:${blueprint}`
   const { followChannel, untilHeard } = createChannels({ socket: cluster, hub })

@@ -4,12 +4,13 @@ import { createNotify } from '#core/notify'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ref } from 'vue'
 import { createBlocks } from '../blocks'
+import { emptyValidationState, setMark } from '../drafts/validation-state'
 import { createLifetime } from '../lifetime'
 import { block } from '../test-blocks'
 import { createChangedActions } from './changed-actions'
 import { createConnection } from './connection'
 import { createJournal } from '../journal/journal'
-import { createSave } from './save'
+import { createSave, notSavedText } from './save'
 
 /** A cluster that answers a save when the test says so. */
 function setUp({ held = [] as string[], canSave = true, timelineMode = false } = {}) {
@@ -25,11 +26,16 @@ function setUp({ held = [] as string[], canSave = true, timelineMode = false } =
     request: (_method: string, _path: string, { body }: { body: { guids: string[] } }) =>
       new Promise((answer, fail) => asked.push({ guids: body.guids, answer: (result = {}) => answer(result), fail })),
   }
+  const validation = emptyValidationState()
+  for (const guid of held) {
+    validation.held.add(guid)
+    setMark(validation, guid, 'red', [])
+  }
   const drafts = {
     drain: async () => true,
     isPending: (guid: string) => held.includes(guid),
     updateBlueprint: async () => {},
-    validation: { held: new Set(held) },
+    validation,
   }
   const { save } = createSave({
     ...{ blocks, changes, hub, journal, canSave: () => canSave, isReadOnly: ref(timelineMode) as never },
@@ -142,4 +148,12 @@ test.each([
   put('a', 'me')
   await save()
   expect([asked.length, notices]).toEqual([0, [expect.stringContaining(reason)]])
+})
+
+test('an error of the cluster is not called a refusal', () => {
+  const validation = emptyValidationState()
+  for (const guid of ['a', 'b', 'c']) validation.held.add(guid)
+  expect(notSavedText(validation, 0)).toMatch(/^Saved. 3 blocks were not saved because Kelm has an error/)
+  setMark(validation, 'a', 'red', [])
+  expect(notSavedText(validation, 0)).toMatch(/1 block was .* refused it.* 2 blocks were .* has an error/)
 })

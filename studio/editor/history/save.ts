@@ -2,6 +2,7 @@ import { isNoAnswer, NoAnswerError } from '#core/cluster-rest'
 import { isObject } from '#libs/values'
 import { shallowRef } from 'vue'
 import type { Drafts } from '../drafts/drafts'
+import { faultlessGuids, refusedGuids, type ValidationState } from '../drafts/validation-state'
 import type { Foundation } from '../foundation'
 import type { ActionRecord } from '../model/records'
 import type { ChangedActions } from './changed-actions'
@@ -96,7 +97,7 @@ export function createSave(options: SaveOptions) {
     markSaved(sent.filter(({ _meta }) => !Object.hasOwn(notStored, _meta.guid)))
     if (isObject(change_doc)) hub.emit('bp:save:completed', change_doc)
     void drafts.updateBlueprint()
-    const problem = notSavedText(drafts.validation.held.size, Object.keys(notStored).length)
+    const problem = notSavedText(drafts.validation, Object.keys(notStored).length)
     if (problem) info(problem)
     else notify({ text: 'Successfully saved', tone: 'green', seconds: SHOWN_S })
   }
@@ -122,8 +123,14 @@ export function createSave(options: SaveOptions) {
   return { save, savingActions }
 }
 
-export function notSavedText(held: number, failed: number): string {
-  if (held === 1) return 'Saved. 1 block was not saved because Kelm refused it. It is marked on the canvas.'
-  if (held) return `Saved. ${held} blocks were not saved because Kelm refused them. They are marked on the canvas.`
-  return failed ? `Saved, except ${failed} ${failed === 1 ? 'block' : 'blocks'} Kelm could not store.` : ''
+export function notSavedText(validation: ValidationState, unstored: number): string {
+  const [refused, failed] = [refusedGuids(validation).length, faultlessGuids(validation).length]
+  const texts = [
+    refused === 1 && '1 block was not saved because Kelm refused it. It is marked on the canvas.',
+    refused > 1 && `${refused} blocks were not saved because Kelm refused them. They are marked on the canvas.`,
+    failed === 1 && '1 block was not saved because Kelm has an error. Your change is still here: save again later.',
+    failed > 1 && `${failed} blocks were not saved because Kelm has an error. They are still here: save again later.`,
+  ].filter(Boolean)
+  if (texts.length) return ['Saved.', ...texts].join(' ')
+  return unstored ? `Saved, except ${unstored} ${unstored === 1 ? 'block' : 'blocks'} Kelm could not store.` : ''
 }

@@ -1,4 +1,4 @@
-import type { ActionRecord } from '../model/records'
+import type { ActionRecord, PinEntry } from '../model/records'
 
 /** One field of a block, before and after; undefined where the block had none. */
 export interface FieldChange {
@@ -29,3 +29,11 @@ const BY_SAVING = /^(?:is_created|blueprint_guid|blueprint_title)$/
 
 export const isSameWork = (one: Fields, other: Fields): boolean =>
   diffFields(one, other).every(({ key }) => BY_SAVING.test(key))
+
+export const isIn = (pins: readonly PinEntry[], entry: PinEntry): boolean =>
+  pins.some((other) => isSameValue(other, entry))
+
+/** Whether the copy holds work of its author: neither a save nor the mere loss of a wire counts. */
+export const isWorkOn = (base: ActionRecord, copy: ActionRecord): boolean =>
+  !isSameWork({ ...base, in_pins: [], out_pins: [] }, { ...copy, in_pins: [], out_pins: [] }) ||
+  [...copy.in_pins, ...copy.out_pins].some((entry) => !isIn([...base.in_pins, ...base.out_pins], entry))

@@ -27,6 +27,8 @@ export interface RevisionOperation {
   readonly type: EditKind
   readonly actionGuid: string
   readonly changes: readonly FieldChange[]
+  /** A new block as it was then: what differs later, and was no step here, is others' work. */
+  readonly made?: ActionRecord
 }
 
 /** One step to undo. */
@@ -93,6 +95,7 @@ export function createJournal() {
           type,
           actionGuid: after._meta.guid,
           changes: diffFields(before, after),
+          ...(type === 'create' && { made: after }),
         }))
         .filter((operation) => operation.changes.length)
       if (!operations.length) return

@@ -1,10 +1,11 @@
 import { isObject } from '#libs/values'
 import type { ActionRecord, PinEntry } from '../model/records'
-import { diffFields, isSameValue, type FieldChange } from './fields'
+import { diffFields, isSameValue, isWorkOn, type FieldChange } from './fields'
 
 export interface Changed {
   readonly actionGuid: string
   readonly changes: readonly FieldChange[]
+  readonly made?: ActionRecord
 }
 
 const WIRED: readonly string[] = ['in_pins', 'out_pins']
@@ -13,15 +14,19 @@ const isAboutPins = ({ key }: FieldChange) => key.endsWith('pins')
 /**
  * The blocks with a step's changes taken back, as far as they still stand. A field that somebody changed since stays as
  * it is. Where that is a list of pins, or the block was removed, all its pins stay, and so do the wires of other blocks
- * to it: a wire stands on both of its blocks or on none. A new block stays once others have unsaved work in it.
+ * to it: a wire stands on both of its blocks or on none. A new block stays once others have worked on it.
  */
 export function takeBack(
   operations: readonly Changed[],
   records: ReadonlyMap<string, ActionRecord>,
   isShared: (guid: string) => boolean = () => false,
 ) {
-  const isNeeded = ({ actionGuid, changes }: Changed) =>
-    isShared(actionGuid) && changes.some(({ key, previousValue }) => key === 'is_removed' && previousValue === true)
+  function isNeeded({ actionGuid, changes, made }: Changed): boolean {
+    if (!changes.some(({ key, previousValue }) => key === 'is_removed' && previousValue === true)) return false
+    const block = records.get(actionGuid)
+    const left = made && { ...made, ...Object.fromEntries(changes.map(({ key, newValue }) => [key, newValue])) }
+    return isShared(actionGuid) || (left && block ? isWorkOn(left, block) : false)
+  }
   const stands = (block: ActionRecord | undefined, { key, newValue }: FieldChange) =>
     block !== undefined && isSameValue(block[key], newValue)
   const stuck = new Set<string>()
@@ -69,6 +74,8 @@ export const reversed = ({ actionGuid, changes }: Changed): Changed => ({
 /** For what was stored. Pins that are no list would take the whole canvas down. */
 export function isOperation(row: unknown): row is Changed {
   if (!isObject(row) || typeof row.actionGuid !== 'string' || !Array.isArray(row.changes)) return false
+  const { made } = row
+  if (made !== undefined && !(isObject(made) && WIRED.every((key) => Array.isArray(made[key])))) return false
   return row.changes.every((change) => {
     if (!isObject(change) || typeof change.key !== 'string') return false
     return !WIRED.includes(change.key) || [change.previousValue, change.newValue].every(Array.isArray)

@@ -1,4 +1,5 @@
 import { keyboardHeld } from '#core/desktop'
+import { isTypedOn } from '../block/body/use-typed'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
 import type { History } from '../history/history'
@@ -101,6 +102,7 @@ export function createKeys(options: KeysOptions) {
     { pressed: command('f'), run: tools.finder.openSearch },
     { pressed: (event) => isDeleteInEmptyField(event) && hasSelection(), run: removeSelected },
     { pressed: fieldOf, run() {}, isBrowsers: true },
+    { pressed: isTypedOn, run() {} },
 
     { pressed: previewing((event) => key('Enter')(event) && !isOnButton(event)), run: layout.keepLayoutPreview },
     // It was meant for the places that are still being worked out.

@@ -20,7 +20,10 @@ export function useTyped(commit: () => void) {
     commit()
   }
 
-  onBeforeUnmount(end)
+  onBeforeUnmount(() => {
+    if (isTyping) lostAt = Date.now()
+    end()
+  })
   return {
     begin(): void {
       isTyping = true
@@ -30,4 +33,14 @@ export function useTyped(commit: () => void) {
     /** What was typed is settled in another way, or given up. */
     drop,
   }
+}
+
+const PAUSE_MS = 2000
+let lostAt = -Infinity
+
+/** Whether the operator still types into a field that has gone: until they pause, their keys are no commands. */
+export function isTypedOn(): boolean {
+  if (Date.now() - lostAt > PAUSE_MS) return false
+  lostAt = Date.now()
+  return true
 }
