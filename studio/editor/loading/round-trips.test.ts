@@ -15,11 +15,12 @@ import { createLoading } from './loading'
 const HOST = 'far.example'
 const GUID = `${'0'.repeat(64)}b01`
 
-function answerTo(path: string): unknown {
+function answerTo(path: string, body?: { term?: { blueprint_guid?: string } }): unknown {
   if (path === 'users/me') return { username: 'ines', _meta: { entity: 1 } }
   if (path === 'info') return { core: { version: 'v20.1.0' } }
   if (path.startsWith('blueprints/')) return { _meta: { guid: GUID }, title: 'Orders' }
-  if (path === 'blueprintactions/search') return [block('a', { blueprint_guid: GUID })]
+  if (path === 'blueprintactions/search')
+    return body?.term?.blueprint_guid === GUID ? [block('a', { blueprint_guid: GUID })] : []
   return path.startsWith('blueprintactiontypes/') ? [{ type: 'value_default', _meta: { update_hash: '1' } }] : []
 }
 
@@ -27,10 +28,10 @@ function answerTo(path: string): unknown {
 function setUp() {
   const due: (() => void)[] = []
   const asked: string[] = []
-  const answered = (path: string) =>
+  const answered = (path: string, body?: object) =>
     new Promise<unknown>((resolve) => {
       asked.push(path)
-      due.push(() => resolve(answerTo(path)))
+      due.push(() => resolve(answerTo(path, body)))
     })
 
   const hub = createEventhub()
@@ -51,9 +52,11 @@ function setUp() {
     open(_address, events) {
       due.push(events.open)
       return {
-        write({ uri, requestid }: { uri?: string; requestid?: string }) {
+        write({ uri, body, requestid }: { uri?: string; body?: object; requestid?: string }) {
           if (uri)
-            void answered(uri.replace('/api/v1/', '')).then((result) => events.data({ requestid, code: 200, result }))
+            void answered(uri.replace('/api/v1/', ''), body).then((result) =>
+              events.data({ requestid, code: 200, result }),
+            )
           return true
         },
         destroy() {},
