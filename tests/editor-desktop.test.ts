@@ -49,7 +49,7 @@ it('a blueprint is edited, saved and closed, and opens again without its cluster
 
   await text.fill('With kind regards')
   await text.blur()
-  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.locator('.editor-head').getByRole('button', { name: 'Save', exact: true }).click()
   await expect.poll(() => textInCopy(page, host), { timeout: 20_000 }).toContain('With kind regards')
   await backToList(page)
 
