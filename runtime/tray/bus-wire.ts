@@ -1,4 +1,4 @@
-/** How messages of the session bus are written: https://dbus.freedesktop.org/doc/dbus-specification.html */
+/** How messages of the session bus (D-Bus) are written: see its documentation at dbus.freedesktop.org. */
 
 /** A value that brings its own type along, in the bus's letters. */
 export interface Variant<T = unknown> {

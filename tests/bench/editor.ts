@@ -4,6 +4,7 @@ import { afterAll, it, vi } from 'vitest'
 import { launchBrowser } from '../../runtime/testing'
 import { load, median } from '../support/figures'
 import { createHand, noteFrames, type Place, type Smoothness } from '../support/gestures'
+import { holdEditor } from '../support/operator'
 import { cleanUp, ownAddress, startCluster } from '../support/studio'
 
 const SIZES = [200, 1000, 2000, 5000]
@@ -105,11 +106,9 @@ it('blueprint editor', async () => {
     await open(0.5)
     figures['drag one'] = await drag()
 
-    await open(0.12)
-    const [width, height] = boxAround(hub, blocks, 200).map((size) => size * 0.12) as [number, number]
-    // From below: a frame's title, which stands at its top, would move the frame.
-    await hand.band([CENTRE[0] + width, CENTRE[1] + height], [CENTRE[0] - width, CENTRE[1] - height])
-    await hand.zoom(200, CENTRE, 0.25 / 0.12)
+    await open(0.25)
+    await page.waitForFunction(holdEditor)
+    await page.evaluate((guids) => window.editor.selection.select(guids), nearestTo(hub, blocks, 200))
     figures['drag 200'] = await drag()
     await context.close()
     return figures
@@ -162,12 +161,13 @@ function busiestInTheMiddle(blocks: Block[]): Block {
   return near.toSorted((a, b) => wires(b) - wires(a))[0]!
 }
 
-/** Half the width and height of a box around a block that holds so many others. */
-function boxAround(hub: Block, blocks: Block[], count: number): Place {
-  const far = ({ position: [top, left] }: Block) =>
-    Math.max(Math.abs(left - hub.position[1]) / WINDOW.width, Math.abs(top - hub.position[0]) / WINDOW.height)
-  const reach = blocks.map(far).toSorted((a, b) => a - b)[Math.min(count, blocks.length - 1)]!
-  return [reach * WINDOW.width, reach * WINDOW.height]
+function nearestTo(hub: Block, blocks: Block[], count: number): string[] {
+  const far = ({ position: [top, left] }: Block) => Math.hypot(left - hub.position[1], top - hub.position[0])
+  const solid = blocks.filter(({ type }) => type !== 'group')
+  return solid
+    .toSorted((a, b) => far(a) - far(b))
+    .slice(0, count)
+    .map(({ _meta }) => _meta.guid)
 }
 
 // These run in the page.
