@@ -43,7 +43,7 @@ it.each<[type: string, way: readonly string[], field?: string]>([
   async (type, way, field) => {
     const block = await goTo(type)
     const guid = await block.getAttribute('bp-action-guid')
-    const popup = page.locator(`.block-popups[bp-action-guid="${guid}"] > .action-header-modal`)
+    const popup = page.locator(`.block-popups[bp-action-guid="${guid}"] .action-header-modal`)
     const open = async () => {
       for (const [step, name] of way.entries())
         await (step ? popup.getByRole('menuitem', { name }) : block.getByRole('button', { name })).press('Enter')

@@ -1,9 +1,20 @@
-import type { Component } from 'vue'
+import { defineAsyncComponent, type AsyncComponentLoader, type Component } from 'vue'
 import ActionJson from './ActionJson.vue'
 import AddValueToArray from './AddValueToArray.vue'
 import ActionMenu from './menu/ActionMenu.vue'
 import { TEXT_POPUPS } from './text/text-popups'
 import TextPopup from './text/TextPopup.vue'
+
+const loaders: AsyncComponentLoader[] = []
+
+/** Most blueprints open few popups: the others come after the first picture. */
+function later(load: AsyncComponentLoader): Component {
+  loaders.push(load)
+  return defineAsyncComponent(load)
+}
+
+/** So that a popup stands at the press, and takes the letters that follow it. */
+export const loadPopups = (): Promise<unknown> => Promise.allSettled(loaders.map((load) => load()))
 
 /**
  * The popups that a block opens, by popup type; rooms above add theirs to `popups.table`. Each gets its block's record as
@@ -16,4 +27,5 @@ export const POPUPS: Readonly<Record<string, Component>> = {
   actionJSON: ActionJson,
   simulation: ActionJson,
   addValueModal: AddValueToArray,
+  storages: later(() => import('./storage/StoragesSelector.vue')),
 }

@@ -1,34 +1,51 @@
 import { useChoiceList } from '#core/choice-list'
 import { Logger } from '#core/logger'
 import { messageOf } from '#libs/values'
-import { onScopeDispose, ref, shallowRef } from 'vue'
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 
-export interface PickerOptions<Row> {
+export interface PickerOptions<Row, Found = readonly Row[]> {
   /**
    * Shows what it finds, as often as it has something better. `show` answers false, and changes nothing, once another
    * text is wanted or the picker is gone.
    */
-  search(text: string, show: (rows: readonly Row[]) => boolean): Promise<unknown>
-  choose(row: Row): void
+  search(text: string, show: (found: Found) => boolean): Promise<unknown>
+  choose(row: Row): unknown
   /** Tells rows apart: the mark stays on its row when others come. */
   keyOf(row: Row): unknown
   /** Three numbers, as the window's pin colours are. */
   colorOf?(row: Row): string | undefined
   /** After the last key, in milliseconds. */
   pause?: number
+  /** What there is to choose from, where that isn't just what was found. */
+  rowsOf?(found: Found, text: string): readonly Row[]
+  /** The row that Enter takes until another is marked, or -1. */
+  first?(rows: readonly Row[]): number
 }
 
 const log = new Logger('Picker')
 
 /** Type, see, choose: what every list to pick from does, without its looks. */
-export function usePicker<Row>({ search, choose, keyOf, pause = 100 }: PickerOptions<Row>) {
+export function usePicker<Row, Found = readonly Row[]>({
+  search,
+  choose,
+  keyOf,
+  pause = 100,
+  rowsOf = (found) => found as readonly Row[],
+  first = () => 0,
+}: PickerOptions<Row, Found>) {
   const text = ref('')
-  const rows = shallowRef<readonly Row[]>([])
+  /** What was found, and for which text. */
+  const answer = shallowRef<{ readonly found: Found; readonly text: string }>()
+  const rows = computed(() => (answer.value ? rowsOf(answer.value.found, answer.value.text) : []))
   /** The search for the text has ended: from now on Enter takes the first row, so it is marked. */
   const isFound = ref(false)
   /** The search failed: an empty list doesn't mean that nothing was found. */
   const hasFailed = ref(false)
-  const list = useChoiceList({ rows: () => rows.value, keyOf, first: () => (isFound.value ? 0 : -1) })
+  const list = useChoiceList({
+    rows: () => rows.value,
+    keyOf,
+    first: () => (isFound.value ? first(rows.value) : -1),
+  })
 
   let asked = 0
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -40,16 +57,19 @@ export function usePicker<Row>({ search, choose, keyOf, pause = 100 }: PickerOpt
     timer = undefined
     isFound.value = false
     const number = ++asked
-    const show = (found: readonly Row[]) => {
+    const wanted = text.value
+    const show = (found: Found) => {
       if (number !== asked) return false
       hasFailed.value = false
-      rows.value = found
+      answer.value = { found, text: wanted }
       return true
     }
-    running = search(text.value, show)
+    running = search(wanted, show)
       .catch((error: unknown) => {
         log.error('Could not search:', messageOf(error))
-        hasFailed.value = show([])
+        if (number !== asked) return
+        answer.value = undefined
+        hasFailed.value = true
       })
       .then(() => (isFound.value ||= number === asked))
   }
@@ -78,7 +98,7 @@ export function usePicker<Row>({ search, choose, keyOf, pause = 100 }: PickerOpt
   })
 
   return {
-    ...{ text, rows, hasFailed, list, look, typed },
+    ...{ text, answer, rows, isFound, hasFailed, list, look, typed },
     keydown: (event: KeyboardEvent): void => list.keydown(event, { Enter: enter }),
   }
 }

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { block } from '../../test-blocks'
-import { TEXT_POPUPS, withFields } from './text-popups'
+import { withFields } from '../block-change'
+import { TEXT_POPUPS } from './text-popups'
 
 const old = { event: 'shop.old', original_event: 'old', description: 'Old', language: 'Dutch', name: 'Old' }
 

@@ -1,6 +1,5 @@
 import type { ActionRecord } from '../../model/records'
-
-type Fields = Readonly<Record<string, unknown>>
+import type { Fields } from '../block-change'
 
 /** A popup that sets one text of a block. */
 export interface TextPopup {
@@ -109,7 +108,3 @@ export const TEXT_POPUPS: Readonly<Record<string, TextPopup>> = {
     save: (text) => ({ name: text }),
   },
 }
-
-/** A copy of the block with other fields; those that are undefined are gone from it. */
-export const withFields = (block: ActionRecord, fields: Fields): ActionRecord =>
-  Object.fromEntries(Object.entries({ ...block, ...fields }).filter(([, value]) => value !== undefined)) as ActionRecord

@@ -1,0 +1,21 @@
+import { isSameValue } from '../journal/fields'
+import type { ActionRecord } from '../model/records'
+import { useEditor } from '../use-editor'
+
+export type Fields = Readonly<Record<string, unknown>>
+
+/** A copy of the block with other fields; those that are undefined are gone from it. */
+export const withFields = (block: ActionRecord, fields: Fields): ActionRecord =>
+  Object.fromEntries(Object.entries({ ...block, ...fields }).filter(([, value]) => value !== undefined)) as ActionRecord
+
+/**
+ * What a popup does to its block: it changes fields of the record as it is at that moment, so a colleague's change of
+ * the others stays. Fields that are so already are written by nobody: the draft keeps its author. Answers whether the
+ * block has them now.
+ */
+export function useBlockChange(props: { readonly action: ActionRecord }) {
+  const { drafts } = useEditor()
+  return (fields: Fields): boolean =>
+    Object.entries(fields).every(([key, value]) => isSameValue(props.action[key], value)) ||
+    drafts.updateActionWithData(withFields(props.action, fields))
+}

@@ -1,0 +1,64 @@
+import { Format } from '#core/format'
+import { Database, Plus, ServerCog, TriangleAlert } from '@lucide/vue'
+import type { Pick } from '../choice/pick'
+
+export interface StorageRecord {
+  readonly name?: string
+  readonly doc_count?: number | null
+}
+
+/** What a row leads to. */
+export interface StorageSteps {
+  pick(name: string | undefined): unknown
+  /** Asks once more before it makes the storage. */
+  offer(): unknown
+  showSystem(shown: boolean): unknown
+}
+
+interface StorageContext {
+  /** The storage that the block has. */
+  readonly current?: string
+  readonly color: string
+  readonly mayCreate: boolean
+  readonly showsSystem: boolean
+  isBlockType(name: string): boolean
+}
+
+/** Storages are called in small letters, without blanks. */
+export const storageName = (text: string): string => text.replaceAll(' ', '_').toLowerCase()
+
+export const isNewStorage = (found: readonly StorageRecord[], text: string): boolean =>
+  text !== '' && !found.some(({ name }) => name?.toLowerCase() === storageName(text))
+
+const contents = (count: number | null | undefined): string =>
+  count == null ? '-' : `Contains ${Format.number(count, 1, 0, 'dot')} document${count === 1 ? '' : 's'}`
+
+export function storagePicks(
+  found: readonly StorageRecord[],
+  text: string,
+  { current, color, mayCreate, showsSystem, isBlockType }: StorageContext,
+  { pick, offer, showSystem }: StorageSteps,
+): Pick[] {
+  const isDoubtful = isBlockType(storageName(text))
+  const offered: Pick = {
+    ...{ key: 'new', kind: 'offer', icon: isDoubtful ? TriangleAlert : Plus, name: text, isDoubtful, choose: offer },
+    text: isDoubtful
+      ? 'that is an action type, not a storage — check before creating it'
+      : `create a storage with this name${found.length ? '' : ', just hit enter!'}`,
+  }
+  const others = showsSystem ? 'cluster' : 'system'
+  return [
+    ...(mayCreate && isNewStorage(found, text) ? [offered] : []),
+    ...found.map(({ name, doc_count }, index): Pick => ({
+      ...{ key: `storage ${name ?? index}`, icon: Database, name: name ?? '', text: contents(doc_count) },
+      ...{ color, choose: () => pick(name) },
+      // Choosing it again takes it away.
+      ...(name !== undefined && name === current && { isChosen: true, verb: 'clear' }),
+    })),
+    {
+      ...{ key: 'others', kind: 'more', part: '', icon: ServerCog, name: `View ${others} storages` },
+      text: `View all ${others} storages within this cluster.`,
+      choose: () => showSystem(!showsSystem),
+    },
+  ]
+}
