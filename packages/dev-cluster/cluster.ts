@@ -9,9 +9,16 @@ import { createStore, type Collection, type Store } from './store'
 import { createTokens, type Tokens } from './tokens'
 import { createTraffic, type Traffic } from './traffic'
 
+/** Where a browser finds the cluster, and a studio that it can show. */
+export interface Origins {
+  cluster: string
+  studio: string
+}
+
 /** One cluster as its resources see it. A reset throws it away and makes the next one. */
 export interface Cluster {
   readonly profile: Profile
+  readonly origins: Origins
   readonly store: Store
   /** Now, in milliseconds. */
   readonly now: () => number
@@ -20,6 +27,8 @@ export interface Cluster {
   readonly channels: Channels
   readonly logs: Logs
   readonly traffic: Traffic
+  /** What the provider's page gave and nobody has used yet. */
+  readonly oauthCodes: Set<string>
   /** What tests put over the info document, and the offer to restore an account's own rights. */
   readonly played: { info: object; restorePlan: { plan?: unknown; refuse?: string } }
   /** Registers what has to end with the cluster. */
@@ -29,11 +38,12 @@ export interface Cluster {
 export interface ClusterOptions {
   profile: Profile
   seed: string
+  origins: Origins
   now: () => number
   channels: Channels
 }
 
-export function openCluster({ profile, seed, now, channels }: ClusterOptions) {
+export function openCluster({ profile, seed, origins, now, channels }: ClusterOptions) {
   const secret = `${seed}/${profile.host}`
   const store = createStore({ seed: secret, now })
   const users = store.collection<User>('users', { revisions: true })
@@ -41,6 +51,7 @@ export function openCluster({ profile, seed, now, channels }: ClusterOptions) {
   const ends: (() => void)[] = [() => traffic.quiet(true)]
   const cluster: Cluster = {
     profile,
+    origins,
     store,
     now,
     users,
@@ -48,6 +59,7 @@ export function openCluster({ profile, seed, now, channels }: ClusterOptions) {
     channels,
     logs: createLogs(now),
     traffic,
+    oauthCodes: new Set(),
     played: { info: {}, restorePlan: {} },
     onEnd: (stop) => void ends.push(stop),
   }

@@ -3,6 +3,7 @@ import type { Item } from './channels'
 import { ApiError } from './errors'
 import type { Fault } from './faults'
 import { merge } from './merge'
+import { playDevice } from './resources/home-automation'
 import type { Site } from './site'
 
 type Body = Record<string, unknown>
@@ -32,6 +33,8 @@ export const CONTROLS: Record<string, (site: Site, body: Body) => unknown> = {
   expire: ({ faults }, { user, code }) => void faults.expired.set(String(user), String(code ?? 'TOKEN_EXPIRED')),
   /** The answer is the new blueprint. */
   clone: ({ cluster }, { guid, blocks }) => cloneBlueprint(cluster.store, String(guid), Number(blocks)),
+  /** Changes what a device measures, or whether it is there, and reports it at once. */
+  device: ({ cluster }, played) => playDevice(cluster, played),
   'restore-plan': ({ cluster }, plan) => void (cluster.played.restorePlan = plan),
 }
 

@@ -68,7 +68,13 @@ export function createCluster(options: ClusterServerOptions = {}): ClusterServer
   return {
     async start() {
       await new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, address, resolve))
-      for (const profile of PROFILES) sites.set(profile.host, createSite({ profile, seed, now, quiet }))
+      const { port: taken } = server.address() as AddressInfo
+      for (const profile of PROFILES) {
+        // Only at its usual address the cluster has names, by which browsers tell the sites apart.
+        const host = address === '127.0.0.1' ? profile.host : address
+        const origins = { cluster: `http://${host}:${taken}`, studio: studioOrigin }
+        sites.set(profile.host, createSite({ profile, seed, now, quiet, origins }))
+      }
       if (keep) stopKeeping = keepIn(keep, sites)
     },
     async stop() {

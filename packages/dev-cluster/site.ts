@@ -1,5 +1,5 @@
 import { createChannels, type Channels } from './channels'
-import { openCluster, type Cluster } from './cluster'
+import { openCluster, type Cluster, type Origins } from './cluster'
 import { ApiError } from './errors'
 import { createFaults, type Faults } from './faults'
 import type { UploadedFile } from './routes'
@@ -55,7 +55,18 @@ const NEEDS_NO_TOKEN = 'GET info'
 /** Up to 20 a second from every window: kept nowhere. */
 const RELAY = 'blueprintactions/realtime/'
 
-export function createSite(options: { profile: Profile; seed: string; now: () => number; quiet: boolean }): Site {
+export interface SiteOptions {
+  profile: Profile
+  seed: string
+  now: () => number
+  quiet: boolean
+  origins?: Origins
+}
+
+const ORIGINS: Origins = { cluster: 'http://localhost:8000', studio: 'http://localhost:5173' }
+
+export function createSite(options: SiteOptions): Site {
+  const { profile, seed, origins = ORIGINS } = options
   const channels = createChannels()
   const faults = createFaults()
   const calls: RecordedCall[] = []
@@ -65,7 +76,7 @@ export function createSite(options: { profile: Profile; seed: string; now: () =>
   let current = open(options.now)
 
   function open(now: () => number) {
-    const opened = openCluster({ profile: options.profile, seed: options.seed, now, channels })
+    const opened = openCluster({ profile, seed, origins, now, channels })
     opened.cluster.traffic.quiet(options.quiet)
     return opened
   }

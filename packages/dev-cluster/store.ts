@@ -66,7 +66,7 @@ export interface Collection<T extends object = Fields> {
   /** A record of the first data: the same guid at every start, and the same hash while its content is the same. */
   seed(fields: T, meta?: Partial<Meta>): Stored<T>
   /** A `_meta` among the fields is ignored, here and in `replace`. */
-  create(fields: T): Stored<T>
+  create(fields: T, guid?: string): Stored<T>
   /** Takes a mutation list as a page sends it. */
   update(guid: string, mutations: unknown, options?: WriteOptions): Stored<T>
   replace(guid: string, fields: T, options?: WriteOptions): Stored<T>
@@ -189,10 +189,10 @@ function createCollection<T extends object>(name: string, options: CollectionOpt
       const all = { guid, created, updated: created, removed: 0, update_hash, entity: 1, storage: name }
       return put(fields, { ...all, ...meta, update_hash })
     },
-    create(fields) {
+    create(fields, guid = fresh.guid()) {
       const created = seconds()
       const meta = { created, updated: created, removed: 0, entity: 1, storage: name }
-      return put(fields, { guid: fresh.guid(), ...meta, update_hash: fresh.hex(32) })
+      return put(fields, { guid, ...meta, update_hash: fresh.hex(32) })
     },
     update(guid, mutations, write) {
       return collection.replace(guid, applyMutations(collection.get(guid), mutations), write)

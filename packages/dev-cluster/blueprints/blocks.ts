@@ -133,6 +133,15 @@ export function createBlocks({ store, channels }: Cluster) {
       }
     },
 
+    /** Sets fields by the cluster itself, in the saved block and in a draft alike: it becomes nobody's work. */
+    set(guid: string, fields: BlockFields): void {
+      const block = blocks.get(guid)
+      const { unsaved } = block
+      const saved = isNeverSaved(block) ? block : { ...block, ...fields }
+      const data = blocks.replace(guid, { ...saved, ...(unsaved && { unsaved: { ...unsaved, ...fields } }) })
+      announce([{ method: 'updated', data }])
+    },
+
     create(body: Draft, { user, websocketId }: Author): Stored<Block> {
       const blueprint = String(body.blueprint_guid ?? '')
       if (!blueprints.find(blueprint)) throw new ApiError('INVALID_BODY', { fields: ['blueprint_guid'] })

@@ -1,6 +1,6 @@
 import { ApiError } from '../errors'
 import { requirePermission } from '../rights'
-import type { Resource } from '../routes'
+import { collection, type Resource } from '../routes'
 import type { Store } from '../store'
 
 export interface Asset {
@@ -16,9 +16,10 @@ export interface Asset {
 export const LARGEST_FILE = 10 * 1024 * 1024
 const ROOTS = ['public', 'system_assets']
 
-const assetsOf = (store: Store) => store.collection<Asset>('assets')
+const EDITS = 'setting_edit_blueprints'
+export const assetsOf = (store: Store) => store.collection<Asset>('assets')
 /** What the files hold, by the path of their asset. */
-const contentsOf = (store: Store) => store.collection<{ path: string; base64: string }>('asset_contents')
+export const contentsOf = (store: Store) => store.collection<{ path: string; base64: string }>('asset_contents')
 
 export const assets: Resource = ({ store }) => {
   const records = assetsOf(store)
@@ -30,8 +31,17 @@ export const assets: Resource = ({ store }) => {
   }
 
   return {
+    ...collection<Asset>({
+      path: '_system/assets',
+      records,
+      writes: EDITS,
+      calls: ['search', 'get', 'delete'],
+      removing({ path }) {
+        for (const { _meta, path: own } of contents.all()) if (own === path) contents.remove(_meta.guid)
+      },
+    }),
     'POST _system/assets/stream': ({ user, query, files: [file] }) => {
-      requirePermission(user, 'setting_edit_blueprints')
+      requirePermission(user, EDITS)
       const root = query.directory ?? ''
       if (!file || !ROOTS.includes(root)) throw new ApiError('INVALID_BODY', { fields: [file ? 'directory' : 'file'] })
       const name = query.filename || file.field

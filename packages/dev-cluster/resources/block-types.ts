@@ -42,17 +42,5 @@ export const blockTypes: Resource = ({ store }) => {
       const suggestions = found.map(([type, count]) => ({ type, share: count / total }))
       return { total, suggestions: suggestions.slice(0, Number(query.limit ?? 25)) }
     },
-    'GET blueprintactions/oauth-clients': () =>
-      types.all().flatMap(({ type, oauth }) =>
-        oauth
-          ? [
-              {
-                ...{ type, client_id: `kelm-${type.split('_')[0]}`, appid: 'halden-moss', scope: 'labels' },
-                ...{ redirect_uri: 'https://auth.kelm.example/return', response_type: 'code' },
-                ...{ is_signin_method: false, connection_type: type.split('_')[0] },
-              },
-            ]
-          : [],
-      ),
   }
 }

@@ -8,6 +8,7 @@ import { collection, recordIn, type Call, type Resource } from '../routes'
 import type { Capture } from '../running/captures'
 import { search } from '../search'
 import { HOUR, type Stored } from '../store'
+import { deployReactComponent } from './react-components'
 
 const TRASH_KEPT = 48 * HOUR
 
@@ -126,6 +127,7 @@ export const blueprints: Resource = (cluster) => {
       requirePermission(call.user, 'setting_save_blueprints')
       const { types } = recordIn(call)
       for (const { type, guid } of (Array.isArray(types) ? types : []) as { type: string; guid: string }[]) {
+        if (type === 'update-component') deployReactComponent(cluster, guid)
         if (type !== 'blueprint') continue
         records.replace(guid, { ...records.get(guid), last_deploy: store.seconds() })
         for (const change of changesOf(guid)) changes.replace(change._meta.guid, { ...change, deployed: true })

@@ -6,11 +6,15 @@ import { blueprintLibrary } from './blueprint-library'
 import { blueprints } from './blueprints'
 import { clusterStats } from './cluster-stats'
 import { hints } from './hints'
+import { homeAutomation } from './home-automation'
 import { layout } from './layout'
 import { liveLogs } from './live-logs'
+import { localDevices } from './local-devices'
 import { nodeSettings } from './node-settings'
 import { nodes } from './nodes'
+import { oauth } from './oauth'
 import { presence } from './presence'
+import { reactComponents } from './react-components'
 import { running } from './running'
 import { session } from './session'
 import { settings } from './settings'
@@ -23,5 +27,5 @@ import { users } from './users'
 export const resources: readonly Resource[] = [
   ...[session, presence, users, nodeSettings, nodes, liveLogs, assets],
   ...[blueprints, blocks, layout, snapshots, textForm, blockTypes, blueprintLibrary, settings, storages, translations],
-  ...[clusterStats, hints, running],
+  ...[clusterStats, hints, running, reactComponents, localDevices, homeAutomation, oauth],
 ]

@@ -1,8 +1,12 @@
 import type { Cluster } from '../cluster'
+import { seedAssets } from './assets'
 import { seedBlueprints } from './blueprints'
 import { seedHints } from './hints'
+import { seedHomeDevices } from './home-devices'
+import { seedLocalDevices } from './local-devices'
 import { seedNodes } from './nodes'
 import { seedNodeSettings } from './node-settings'
+import { seedReactComponents } from './react-components'
 import { seedReplays } from './replays'
 import { seedSettings } from './settings'
 import { seedSnapshots } from './snapshots'
@@ -11,6 +15,8 @@ import { seedUsers } from './users'
 
 /** The first data of a cluster, in the order in which one part names another. */
 export function fill(cluster: Cluster): void {
-  const first = [seedUsers, seedNodeSettings, seedNodes, seedSettings, seedTranslations]
-  for (const seed of [...first, seedBlueprints, seedSnapshots, seedHints, seedReplays]) seed(cluster)
+  const first = [seedUsers, seedNodeSettings, seedNodes, seedSettings, seedTranslations, seedAssets]
+  const devices = [seedLocalDevices, seedHomeDevices]
+  const blueprints = [seedReactComponents, seedBlueprints, seedSnapshots, seedHints, seedReplays]
+  for (const seed of [...first, ...devices, ...blueprints]) seed(cluster)
 }

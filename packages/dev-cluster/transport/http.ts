@@ -7,6 +7,7 @@ import { decode, refusal, type Reply, type Site } from '../site'
 import { readBody } from './body'
 import { CLIENT_SCRIPT } from './client-script'
 import type { CrossOrigin } from './cross-origin'
+import { authorize } from './oauth-provider'
 import { notePage } from './sign-in-page'
 import { frameOf, sendPage, signIn } from './sign-in'
 
@@ -30,6 +31,7 @@ export function createHttp({ crossOrigin, studioOrigin }: HttpOptions) {
   const pages: readonly [RegExp, (exchange: Exchange) => unknown][] = [
     [API, api],
     [/^\/dev\/([\w-]+)$/, control],
+    [/^\/dev\/oauth\/authorize$/, authorize],
     [/^\/login\/?$/, (exchange) => signIn({ ...exchange, studioOrigin })],
     [
       /^\/security\/?$/,

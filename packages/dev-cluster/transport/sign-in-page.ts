@@ -67,6 +67,14 @@ export function signInPage({ query, users, username, refused, ...frame }: SignIn
 export const notePage = (title: string, text: string, frame: PageFrame): string =>
   page(title, frame, [`<p>${escape(text)}</p>`])
 
+/** A question whose answers lead on, each to an address of its own. */
+export const choicePage = (title: string, text: string, answers: Record<string, string>, frame: PageFrame): string =>
+  page(title, frame, [
+    `<p>${escape(text)}</p><ul>`,
+    ...Object.entries(answers).map(([name, address]) => `<li><a href="${escape(address)}">${escape(name)}</a></li>`),
+    '</ul>',
+  ])
+
 function page(title: string, { cluster, color }: PageFrame, content: readonly string[]): string {
   return `<!doctype html>
 <html lang="en" style="--cluster: ${escape(color)}">

@@ -11,6 +11,9 @@ const EXTRAS: Extras = {
     styling: [{ element: 'main', key: 'color', type: 'color', value: '' }],
   },
   component_translate_key: { html: main('span') },
+  component_paragraph_translation: { html: main('p') },
+  component_input_array: { html: main('fieldset') },
+  component_input_fields: { html: main('fieldset') },
   component_button: {
     html: '<button type="button" bp-element="main" bp-clickevent="click"></button>',
     contents: [content('label', 'value')],
@@ -56,25 +59,32 @@ uicomponent_page | UI component page | -> flow, connection:httpconnection | choo
 state_flow_modal | modal | -> flow || A dialog that other pages open by its name.
 state_render_page | show page | flow, connection:httpconnection!, state -> flow
 web_render | render page | flow, connection:httpconnection!, object? -> flow
+web_template | part of a page | object? -> value || Markup with places for values.
+web_foreach | part for each entry | array! -> value
 web_action | page action | -> flow, connection:httpconnection
 
 [state]
 state_text | text | value -> state
 state_form_fields | form | -> state, object | field_selector, field_allow_multiple, field_selector_type=in
 state_open_modal | open modal | flow, object? -> flow | choose_modal
+state_translate_key | translated text | -> state | requires_translation
 state_run_function | run state function | flow -> flow | choose_state_function
 state_code_editor | code | -> state
 state_custom_order_card | order card | object -> state
+state_react_order_overview | order overview | title:value?, orders:array? -> state
 iteratestate_component | React component | object -> state | require_custom_component_selector
 
 [component]
 component_text | text | uiclass?, uistyle? -> uicomponent || A line or a paragraph.
 component_translate_key | translated text | -> uicomponent | requires_translation
+component_paragraph_translation | translated paragraph | uiclass? -> uicomponent | requires_translation
 component_button | button | uiclass?, onevent? -> uicomponent
 component_img_asset | image | uiclass? -> uicomponent
 component_table_row | table row | uiclass? -> uicomponent
 component_select | choice | onevent? -> uicomponent
 component_searchbar | search field | onevent? -> uicomponent
+component_input_array | list field | onevent? -> uicomponent | field_selector
+component_input_fields | fields to fill in | onevent? -> uicomponent | field_selector
 component_bootstrap_grid_row_with_columns | row of columns | uiclass? -> uicomponent
 component_datatable | data table | array!, rowrender:inpinfunction, export-rowrender:inpinfunction?,
 + co-fields-columns:fielddefinitions -> uicomponent
@@ -90,14 +100,20 @@ uicomponent_export_return | return export row | flow | field_allow_multiple, fie
 uicomponent_modal | modal | flow, uicomponent, uniqueid:value? -> flow
 uicomponent_notification | notification | flow, value! -> flow
 uicomponent_refresh | refresh | flow -> flow | requires_outlet
+uicomponent_switch | component by case | value! -> uicomponent
+uicomponent_element_event | event of an element | -> flow, object
 uicomponent_datatable_filter_activate | filter table | flow, value -> flow | type_selector
-datatablefilter_basic | filter | value -> datatablefilter
+datatablefilter_basic | filter | -> datatablefilter | field_selector
 datatablefilter_searchbar | search filter | -> datatablefilter
 datatablefilter_select | choice filter | array -> datatablefilter
 uiclass_custom | class | -> uiclass
+uiclass_fontawesome | icon class | -> uiclass | requires_class
 uistyle_custom | style | -> uistyle
 clickevent_bind_keys | keys | inpinfunction -> onevent
 generalevent_page_link | link to page | -> onevent | require_page_selector
+inpinfunction_redirect_page | go to page | -> inpinfunction | require_page_selector
+inpinfunction_select_modal | select modal | -> inpinfunction | choose_modal
+function_execute_state_modal | show modal | flow, object? -> flow | choose_modal
 generalevent_api_link | link to endpoint | -> onevent | require_api_selector
 `,
   EXTRAS,

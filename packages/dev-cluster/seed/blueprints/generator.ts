@@ -21,8 +21,12 @@ export interface Settings {
   context?: string
   /** Names of fields of the cluster; a list is the block's own values. */
   fields?: string | string[]
-  /** The name of a function to call. */
-  function?: string
+  /** The name of a function to call; a list fills the slots of a block that calls several. */
+  function?: string | string[]
+  /** The address of a page or endpoint to lead to, the name of a modal to open. */
+  page?: string
+  api?: string
+  modal?: string
   [setting: string]: unknown
 }
 
@@ -51,18 +55,28 @@ export interface FunctionRef {
   function_return_pins: Pin[]
 }
 
+/** A page, an endpoint or a modal, to which other blocks lead. */
+export interface Target {
+  guid: string
+  event: string
+  blueprint_guid: string
+  blueprint_title: string
+}
+
 /** What the blocks of all blueprints refer to. */
 export interface Library {
   types: ReadonlyMap<string, BlockType>
   fields: ReadonlyMap<string, FieldRef>
   /** By the names under which steps call them. */
   functions: ReadonlyMap<string, FunctionRef>
+  targets: ReadonlyMap<string, Target>
 }
 
 export interface Made {
   /** By guid. */
   blocks: Map<string, BlockFields>
   functions: Map<string, FunctionRef>
+  targets: Map<string, Target>
 }
 
 export interface Home {
@@ -85,6 +99,7 @@ const WIDTH = 288
 export function blueprintOf(plan: Part, home: Home, library: Library, random: Random): Made {
   const made: Made['blocks'] = new Map()
   const functions: Made['functions'] = new Map()
+  const targets: Made['targets'] = new Map()
   const known = new Map<string, Member>()
 
   function draw(part: Part): Placed<string> {
@@ -95,6 +110,7 @@ export function blueprintOf(plan: Part, home: Home, library: Library, random: Ra
       local.set(step[0], member)
       if (!known.has(step[0])) known.set(step[0], member)
       made.set(member.guid, member.block)
+      offerTarget(member)
     }
     const members = [...local.values()]
     offerFunctions(members)
@@ -138,7 +154,7 @@ export function blueprintOf(plan: Part, home: Home, library: Library, random: Ra
   }
 
   function settingsOf(type: BlockType, settings: Settings): BlockFields {
-    const { pins, context, fields, function: called, ...block } = settings
+    const { pins, context, fields, function: called, page, api, modal, ...block } = settings
     if (pins) block[type.add_custom_out_pins ? 'custom_out_pins' : 'custom_pins'] = pinsIn(pins)
     if (context) block.pre_custom_out_pins = pinsIn(context)
     if (Array.isArray(fields)) block.fields = fields
@@ -154,15 +170,45 @@ export function blueprintOf(plan: Part, home: Home, library: Library, random: Ra
         Object.assign(block, { bp_field: one!.field, bp_field_type: one!.type, bp_field_guid: one!.guid })
       }
     }
-    if (called) {
-      const ref = functions.get(called) ?? library.functions.get(called)
-      if (!ref) throw new Error(`${home.title}: unknown function ${called}`)
+    if (typeof called === 'string') {
+      const ref = functionNamed(called)
       Object.assign(block, { function: ref, custom_pins: ref.custom_out_pins })
+    } else if (called) {
+      const selected_functions = called.map(functionNamed)
+      const custom_pins = selected_functions.flatMap(({ custom_out_pins }, i) =>
+        custom_out_pins.map((pin) => ({ ...pin, id: `f${i + 1}_${pin.id}` })),
+      )
+      Object.assign(block, { selected_functions, custom_pins })
+    }
+    if (page) block.page = addressOf(page)
+    if (api) block.api = addressOf(api)
+    if (modal) {
+      const { guid, ...ref } = targetNamed(modal)
+      block.modal = { ...ref, _meta: { guid, entity: 1 } }
     }
     if (type.add_custom_out_pins && home.namespace) {
       Object.assign(block, { original_event: block.event, event: `${home.namespace}.${block.event}` })
     }
     return block
+  }
+
+  // What this blueprint has goes before what others have.
+  const functionNamed = (name: string) => functions.get(name) ?? library.functions.get(name) ?? unknown(name)
+  const targetNamed = (name: string) => targets.get(name) ?? library.targets.get(name) ?? unknown(name)
+
+  function addressOf(name: string) {
+    const { guid: action_guid, event, blueprint_guid } = targetNamed(name)
+    return { action_guid, event, blueprint_guid }
+  }
+
+  function unknown(name: string): never {
+    throw new Error(`${home.title}: nothing is named ${name}`)
+  }
+
+  function offerTarget({ guid, type: { type }, block: { event } }: Member): void {
+    if (!event || !/^on_startup_register_uri_|_page$|^state_flow_modal$/.test(type)) return
+    const where = { blueprint_guid: home.guid, blueprint_title: home.title }
+    targets.set(String(event), { guid, event: String(event), ...where })
   }
 
   /** A function gives what its returns, which stand in the same part, hand back. */
@@ -195,7 +241,7 @@ export function blueprintOf(plan: Part, home: Home, library: Library, random: Ra
   const { places, width, height } = draw(plan)
   const [top, left] = [CENTRE - height / 2, CENTRE - width / 2].map((start) => snapped(start)) as [number, number]
   for (const [guid, place] of places) made.get(guid)!.position = [top + place[0], left + place[1]]
-  return { blocks: made, functions }
+  return { blocks: made, functions, targets }
 }
 
 const byGuid = ({ places, ...size }: Placed<Node>): Placed<string> => ({
@@ -204,9 +250,11 @@ const byGuid = ({ places, ...size }: Placed<Node>): Placed<string> => ({
 })
 
 const BUTTONS = [
-  ...['choose_function', 'choose_modal', 'choose_scopes', 'choose_system_setting', 'requires_translation'],
+  ...['choose_function', 'choose_functions_max', 'choose_state_function', 'choose_modal', 'choose_scopes'],
+  ...['choose_system_setting', 'requires_translation', 'requires_outlet', 'requires_class', 'custom_values'],
   ...['require_storage_selector', 'require_device_selector', 'require_redis_key_selector'],
-  ...['field_selector', 'custom_values'],
+  ...['require_page_selector', 'require_api_selector', 'require_custom_component_selector'],
+  ...['field_selector', 'scope_selector', 'type_selector', 'validation_selector', 'variable_selector'],
 ]
 
 /** Buttons that all blocks of a group have. */
@@ -214,7 +262,7 @@ const GROUP_BUTTONS: Record<string, number> = { api: 5, page: 3 }
 
 /** As a block is drawn: its header, a row for each button, pin, value of its own and comment. */
 function heightOf(type: BlockType, block: BlockFields): number {
-  const buttons = BUTTONS.filter((setting) => type[setting]).length + (GROUP_BUTTONS[type.group ?? ''] ?? 0)
+  const buttons = BUTTONS.reduce((sum, setting) => sum + Number(type[setting] ?? 0), GROUP_BUTTONS[type.group] ?? 0)
   const lengthOf = (list: unknown) => (Array.isArray(list) ? list.length : 0)
   const sides = [pinsOf(type, block, 'in'), pinsOf(type, block, 'out'), block.bp_fields]
   const below = lengthOf(block.fields) + lengthOf(block.comment_messages)

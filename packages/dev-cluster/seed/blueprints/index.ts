@@ -3,7 +3,7 @@ import type { Block, BlockFields, Blueprint } from '../../blueprints/records'
 import type { Cluster } from '../../cluster'
 import { fullName, personOf } from '../../rights'
 import { DAY, HOUR, MINUTE } from '../../store'
-import { blueprintOf, type FunctionRef, type Made } from './generator'
+import { blueprintOf, type FunctionRef, type Made, type Target } from './generator'
 import { historyOf } from './history'
 import { infoOf, seedLibrary } from './library'
 import { PLANS, type Plan } from './plans'
@@ -16,7 +16,11 @@ const made = new Map<string, Made & { hashes: Map<string, string> }>()
 
 export function seedBlueprints(cluster: Cluster): void {
   const { store, profile, users } = cluster
-  const library = { ...seedLibrary(cluster), functions: new Map<string, FunctionRef>() }
+  const library = {
+    ...seedLibrary(cluster),
+    functions: new Map<string, FunctionRef>(),
+    targets: new Map<string, Target>(),
+  }
   const blueprints = store.collection<Blueprint>('blueprints')
   const blocks = store.collection<Block>('blueprintactions')
   const changes = store.collection<Change>('blueprintchanges')
@@ -31,8 +35,9 @@ export function seedBlueprints(cluster: Cluster): void {
     const key = `${store.seed}/${title}`
     const home = { guid, title, namespace, active }
     if (!made.has(key)) made.set(key, { ...blueprintOf(plan, home, library, random), hashes: new Map() })
-    const { blocks: all, functions, hashes } = made.get(key)!
+    const { blocks: all, functions, targets, hashes } = made.get(key)!
     for (const [name, ref] of functions) library.functions.set(name, ref)
+    for (const [name, target] of targets) library.targets.set(name, target)
 
     const created = store.ago(age[0] * DAY)
     const minutes = age[1] > 0 ? store.random(`time ${title}`).int(20, 560) : 20
@@ -72,6 +77,8 @@ export function seedBlueprints(cluster: Cluster): void {
 
   for (const plan of PLANS) if (!profile.info.production || LIVE.has(plan.title)) seedBlueprint(plan)
 
+  seedDefaults(cluster, library.functions)
+
   const activity = store.collection('blueprintactivity')
   for (const person of people) {
     const own = changes.all().filter(({ created_by }) => created_by.user_guid === person._meta.guid)
@@ -87,4 +94,21 @@ export function seedBlueprints(cluster: Cluster): void {
     const updated = Math.max(...seen.map(({ last_time }) => last_time))
     activity.seed({ user_guid: person._meta.guid, name: fullName(person), blueprints: seen }, { updated })
   }
+}
+
+/** A template whose page calls a function, unless a block gives it another one. */
+function seedDefaults({ store }: Cluster, functions: ReadonlyMap<string, FunctionRef>): void {
+  const { _meta, event, blueprint_guid } = functions.get('format_amount')!
+  const called = { default_function_guid: _meta.guid, default_function_name: event }
+  store.collection('blueprinttemplates').seed(
+    {
+      ...{ name: 'Order page', type: 'uistate', login: false, stylesheet: '', script: '', csp: {} },
+      html: '<h1>{{ inpins.title }}</h1><p>{{{ inpins.amount }}}</p>',
+      in_pins: [
+        { id: 'title', type: 'value', default_value: 'Your order' },
+        { id: 'amount', type: 'function', ...called, default_function_bp_guid: blueprint_guid },
+      ],
+    },
+    { created: store.ago(40 * DAY) },
+  )
 }

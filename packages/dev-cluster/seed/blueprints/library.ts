@@ -1,6 +1,7 @@
 import type { BlockFields, BlockType, Blueprint, Tag } from '../../blueprints/records'
 import type { Cluster } from '../../cluster'
 import { keyPins, type CacheKey, type Field } from '../../resources/blueprint-library'
+import { PROVIDER } from '../../resources/oauth'
 import type { Storage } from '../../resources/storages'
 import { DAY, type Stored } from '../../store'
 import { COMPONENT_TYPES } from './component-types'
@@ -59,10 +60,23 @@ const KEYS = {
   'import:running': 0,
 }
 
-const TEMPLATES = { web: 'Shop page', uistate: 'Customer portal', ui: 'Back office', email: 'Invoice mail' }
+const TEMPLATES: readonly [name: string, type?: string][] = [
+  ['Customer portal', 'uistate'],
+  ['Shop page', 'web'],
+  ['Club page', 'web'],
+  ['Back office', 'ui'],
+  ['Invoice mail', 'email'],
+  ['Order received', 'email'],
+  ...['login', 'security', 'passwordreset', 'passwordresetemail'].map((type): [string, string] => [type, type]),
+  // Older than the types.
+  ['Price list'],
+]
 
 /** Tags, fields, block types and whatever else the pickers offer; the answer is what blueprints are made of. */
-export function seedLibrary({ store }: Cluster): Omit<Library, 'functions'> & { tags: Map<string, Stored<Tag>> } {
+export function seedLibrary({
+  store,
+  origins,
+}: Cluster): Omit<Library, 'functions' | 'targets'> & { tags: Map<string, Stored<Tag>> } {
   const created = store.ago(300 * DAY)
   const tags = store.collection<Tag>('blueprinttags')
   const tagged = Object.entries(TAGS).map(([name, color]) => [name, tags.seed({ name, color }, { created })] as const)
@@ -93,13 +107,15 @@ export function seedLibrary({ store }: Cluster): Omit<Library, 'functions'> & { 
 
   const templates = store.collection('blueprinttemplates')
   const empty = { login: false, html: '', stylesheet: '', script: '', csp: {} }
-  const [, portal] = Object.entries(TEMPLATES).map(([type, name]) =>
-    templates.seed({ name, type, ...empty }, { created }),
+  const [portal] = TEMPLATES.map(([name, type]) =>
+    templates.seed({ name, ...(type && { type }), ...empty }, { created }),
   )
   const types = store.collection<BlockType>('blueprintactiontypes')
+  const provider = { authorize_endpoint: `${origins.cluster}${PROVIDER}` }
   for (const type of [...LOGIC_TYPES, ...COMPONENT_TYPES]) {
     const own = type.type.includes('_custom_order_card') ? { template_guid: portal!._meta.guid } : {}
-    types.seed(indexed({ ...type, ...own }), { created })
+    const oauth = type.oauth ? { oauth: { ...type.oauth, ...provider } } : {}
+    types.seed(indexed({ ...type, ...own, ...oauth }), { created })
   }
 
   return {

@@ -1,7 +1,8 @@
 import { COMPONENT_TYPES } from '../component-types'
-import type { Part, Step } from '../generator'
+import type { Part, Settings, Step } from '../generator'
 import { flows } from '../patterns'
 import { LOGIC_TYPES } from '../types'
+import { CLUB } from './club'
 import { LONG_RUN } from './long-run'
 import { INTAKE, INVOICE, LABELS, SHARED } from './orders'
 import { PORTAL } from './portal'
@@ -35,10 +36,20 @@ const unwired = (count: number): Part => ({
   steps: Array.from({ length: count }, (_, i) => [`shelf ${i}`, 'value_default', {}, { value: `Shelf ${i + 1}` }]),
 })
 
+/** Names that the other blocks of the museum offer to take. */
+const NAMED: Record<string, Settings> = {
+  object_define_reference: { value: 'order' },
+  value_define_reference: { value: 'customer' },
+  geo_point_define_reference: { value: 'warehouse' },
+  execute_function_define_reference: { value: 'price' },
+  value_variable: { label: 'points' },
+  mutations_variable: { label: 'changes' },
+}
+
 const museum = (): Part[] => {
   const types = [...LOGIC_TYPES, ...COMPONENT_TYPES].filter(({ type }) => type !== 'group')
   return [...new Set(types.map(({ group }) => group))].map((group) => ({
-    steps: types.filter((type) => type.group === group).map(({ type }) => [type, type]),
+    steps: types.filter((type) => type.group === group).map(({ type }) => [type, type, {}, NAMED[type]]),
   }))
 }
 
@@ -149,6 +160,10 @@ export const PLANS: readonly Plan[] = [
   {
     ...{ title: 'Order processing', age: [80, 4], saves: 5, tags: ['orders', 'api'], by: { Tomas: 60, Robin: 40 } },
     parts: PROCESSING,
+  },
+  {
+    ...{ title: 'Customer club', age: [70, 12], saves: 3, tags: ['portal'], by: { Ines: 75, Tomas: 25 } },
+    parts: CLUB,
   },
   {
     ...{ title: 'Long run 2000', inactive: true, age: [28, 28], saves: 0, tags: ['experiments'], across: 4 },

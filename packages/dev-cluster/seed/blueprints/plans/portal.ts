@@ -76,7 +76,7 @@ const home: readonly Step[] = [
 const notes: readonly Step[] = [
   ['title', 'comment_title', {}, { value: 'What customers see', width: 250 }],
   ['texts', 'comment_block', {}, { value: 'Every text is there in English and Dutch.' }],
-  ['banner', 'component_img_asset', {}, { event: '/public/portal/banner.svg' }],
+  ['banner', 'component_img_asset', {}, { value: '/public/portal/banner.svg', event: 'banner.svg' }],
   ['mind', 'comment_warning_icon'],
 ]
 
