@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { freePlace } from './free-place'
+import { freePlace, leastSize } from './free-place'
 
 const screens = [
   { x: 0, y: 30, width: 1366, height: 738 },
@@ -15,4 +15,12 @@ test.each([
   ['a window that no screen shows says nothing', at(-900, 20), at(0, 30, 1366, 738)],
 ])('%s', (_, last, expected) => {
   expect(freePlace({ width: 1600, height: 1000 }, { width: 1100, height: 700 }, screens, last)).toEqual(expected)
+})
+
+test('a window need not be larger than the screen it stands on', () => {
+  const leastAt = (x: number) => leastSize(at(x, 30, 900, 600), { width: 1400, height: 700 }, screens)
+  expect([leastAt(0), leastAt(1366)]).toEqual([
+    { width: 1366, height: 700 },
+    { width: 1400, height: 700 },
+  ])
 })

@@ -18,3 +18,12 @@ export function freePlace(wanted: Size, least: Size, areas: readonly Rect[], las
   const { width, height } = wanted
   return { x, y, width: Math.min(width, area.x + area.width - x), height: Math.min(height, area.y + area.height - y) }
 }
+
+/** The least size of a window where it stands: what goes beyond the screen can't be used. */
+export function leastSize({ x, y, width, height }: Rect, least: Size, areas: readonly Rect[]): Size {
+  const middle = { x: x + width / 2, y: y + height / 2 }
+  const holds = (area: Rect) =>
+    middle.x >= area.x && middle.x < area.x + area.width && middle.y >= area.y && middle.y < area.y + area.height
+  const area = areas.find(holds) ?? least
+  return { width: Math.min(least.width, area.width), height: Math.min(least.height, area.height) }
+}

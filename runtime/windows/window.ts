@@ -2,6 +2,7 @@ import { SHELL_ORIGIN } from '../addresses'
 import type { Engine } from '../browser/engine'
 import { createEvents } from '#libs/events'
 import { capture } from './capture'
+import { leastSize } from './free-place'
 import type { NativeWindow, WindowChanges } from '../browser/extension'
 import type { FrameHost } from '../browser/frames'
 import { createPage, RUNTIME_WORLD } from '../pages/page'
@@ -66,12 +67,15 @@ let lastId = 0
 export function createWindow({
   options,
   shown,
+  areas,
   closed,
   log,
   child,
 }: {
   options: WindowOptions
   shown: Shown
+  /** What there is of each screen. */
+  areas: () => readonly Rect[]
   closed: (window: StudioWindow) => void
   log: (...parts: unknown[]) => void
   /** A window that a page opened shows that page alone, without a shell. */
@@ -286,9 +290,9 @@ export function createWindow({
       if (to.state !== 'normal') return
       const { x, y, width, height } = to
       bounds = { x, y, width, height }
-      const least = { width: Math.max(width, options.minWidth ?? 0), height: Math.max(height, options.minHeight ?? 0) }
+      const least = leastSize(to, { width: options.minWidth ?? 0, height: options.minHeight ?? 0 }, areas())
       if (least.width > width || least.height > height) {
-        update(least)
+        update({ width: Math.max(width, least.width), height: Math.max(height, least.height) })
       }
     },
     async checkFocus() {

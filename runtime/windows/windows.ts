@@ -43,8 +43,9 @@ export function createWindows({
     all.delete(window)
     if (!boxes.has(window) && listed().length === 0) allClosed()
   }
+  const shared = { shown, closed, log, areas: () => areas }
   const create = (options: WindowOptions) => {
-    const window = createWindow({ options, shown, closed, log })
+    const window = createWindow({ ...shared, options })
     const last = listed().findLast((one) => !hidden.has(one))
     all.add(window)
     if (options.hidden) hidden.add(window)
@@ -96,7 +97,7 @@ export function createWindows({
       }),
     }
     const options = { bounds: { width: 1280, height: 900 }, minWidth: 640, minHeight: 420 }
-    const window = createWindow({ options, shown, closed, log, child })
+    const window = createWindow({ ...shared, options, child })
     const open = (url: string, from: Asking) => rules?.open?.(url, from) ?? 'deny'
     window.page.policy({
       open,

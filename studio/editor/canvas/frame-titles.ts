@@ -3,7 +3,7 @@ import type { Brush } from './paint'
 import { fitText } from './renderer/surface'
 import type { Box, DrawnBlock } from './scene'
 
-/** At this zoom and below, a frame's name stands large above it, over all blocks. */
+/** Below this zoom a frame's name stands large above it, over all blocks. */
 export const TITLED = 0.5
 
 // In window pixels.
@@ -23,7 +23,7 @@ interface Title {
 
 /** Where the large titles stand, in canvas pixels: there a frame can be held. One in a corner of another comes beside that one's title. */
 export function titlesOf(frames: Iterable<DrawnBlock>, zoom: number): Title[] {
-  if (zoom > TITLED) return []
+  if (zoom >= TITLED) return []
   const titles: Title[] = []
   const outerFirst = [...frames].toSorted((one, other) => other.shape.width - one.shape.width)
   for (const frame of outerFirst) {

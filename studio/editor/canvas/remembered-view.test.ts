@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { createCamera } from './camera'
 import { createRememberedView } from './remembered-view'
-import type { Box } from './scene'
+import type { Box, DrawnBlock } from './scene'
 
 const size = { width: 1600, height: 940 }
 
-function open(bounds: Box | null, query = '', stored: Record<string, string> = {}) {
+function open(bounds: Box | null, query = '', stored: Record<string, string> = {}, blocks: DrawnBlock[] = []) {
   const camera = createCamera()
   const storage = {
     getItem: (key: string) => stored[key] ?? null,
@@ -13,7 +13,7 @@ function open(bounds: Box | null, query = '', stored: Record<string, string> = {
   }
   const view = createRememberedView({
     ...{ camera, storage },
-    scene: { bounds: () => bounds },
+    scene: { bounds: () => bounds, blocks: new Map(blocks.map((block) => [block.guid, block])) },
     size: () => size,
     query: () => new URLSearchParams(query),
   })
@@ -23,8 +23,7 @@ function open(bounds: Box | null, query = '', stored: Record<string, string> = {
 
 test.each([
   ['a small flow', { left: 1000, top: 2000, right: 1400, bottom: 2200 }, 1],
-  ['a wide one', { left: 0, top: 0, right: 15200, bottom: 300 }, 0.1],
-  ['a huge one', { left: 0, top: 0, right: 90000, bottom: 90000 }, 0.05],
+  ['a wide one', { left: 0, top: 0, right: 7600, bottom: 300 }, 0.2],
 ])('%s without a stored view is shown whole, in the middle of the free area', (_, box, zoom) => {
   const { camera } = open(box)
   const { view } = camera
@@ -32,6 +31,20 @@ test.each([
   expect(view.zoom).toBe(zoom)
   expect(Math.abs(middle.x - 800)).toBeLessThan(1)
   expect(Math.abs(middle.y - 450)).toBeLessThan(1)
+})
+
+test('one too large to be read at once opens where its first flow starts', () => {
+  const flow = [{ type: 'flow', action_guid: 'next' }]
+  const block = (guid: string, x: number, y: number, in_pins: object[], out_pins: object[]) =>
+    ({ guid, x, y, record: { in_pins, out_pins } }) as never
+  const blocks = [
+    ...[block('note', 0, 0, [], []), block('later start', 200, 9000, [], flow), block('next', 700, 100, flow, flow)],
+    block('start', 300, 400, [], flow),
+  ]
+  const box = { left: 0, top: 0, right: 90000, bottom: 90000 }
+  const { view } = open(box, '', {}, blocks).camera
+  expect(view.zoom).toBe(0.5)
+  expect([300 * 0.5 + view.x, 400 * 0.5 + view.y]).toEqual([120, 160])
 })
 
 test('a blueprint opens where it was left, and an address has the last word', () => {

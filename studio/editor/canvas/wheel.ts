@@ -5,6 +5,8 @@ import type { Camera } from './camera'
 const SCROLLS =
   '.bp-menu, .action-header-modal, .scrolling-area, .console-scroll, .foreach-selector-wrapper, .search-modal, .assistant-dock'
 const BACKDROPS = '.scrim, .modal-backdrop, .action-header-modal-backdrop'
+/** Covers the canvas, which stays in use below. */
+const CLEAR = '.finder-backdrop'
 
 const scrollsItself = (target: Element): boolean =>
   Boolean(target.closest(SCROLLS)) || (target.matches('input, textarea') && target.scrollHeight > target.clientHeight)
@@ -17,7 +19,8 @@ export function listenToWheel(
 ): void {
   const zoom = (event: WheelEvent) => {
     const target = event.target as Element
-    if (!main.contains(target) || isStill() || scrollsItself(target) || document.querySelector(BACKDROPS)) return
+    const isOnCanvas = main.contains(target) || target.matches(CLEAR)
+    if (!isOnCanvas || isStill() || scrollsItself(target) || document.querySelector(BACKDROPS)) return
     event.preventDefault()
     const { left, top } = main.getBoundingClientRect()
     const anchor = { x: event.clientX - left, y: event.clientY - top }

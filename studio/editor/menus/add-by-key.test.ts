@@ -14,8 +14,8 @@ const width = 200
 
 test.each([
   ['nothing: in the middle of the view', [], null, { x: 800, y: 470 }],
-  ['a block: to the right of it, below what stands there', ['mail'], 'mail', { x: 740, y: 330 }],
-  ['a value: behind the block that uses it', ['text'], 'mail', { x: 740, y: 330 }],
+  ['a block: to the right of it, below what stands there', ['mail'], 'mail', { x: 740, y: 350 }],
+  ['a value: behind the block that uses it', ['text'], 'mail', { x: 740, y: 350 }],
 ])('after %s', (_, selected, after, at) => {
   const selection = createSelection()
   selection.select(selected)

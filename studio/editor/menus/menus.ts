@@ -1,5 +1,5 @@
 import { ask } from '#core/question'
-import { h } from 'vue'
+import { computed, h } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
@@ -16,6 +16,7 @@ import { createCanvasMenu } from './canvas-menu'
 import { createClipboard } from './clipboard'
 import { createContextMenu } from './context-menu'
 import ContextmenuView from './ContextmenuView.vue'
+import EmptyHint from './EmptyHint.vue'
 import { createValueFocus, firstPopups } from './first-settings'
 import { createKeys } from './keys'
 import PastingNotice from './PastingNotice.vue'
@@ -34,12 +35,18 @@ type MenusOptions = Foundation & {
 
 /** The room of keys and menus: the ways to reach what the other rooms can do. */
 export function createMenus(options: MenusOptions) {
-  const { hub, panels, wiring, popups } = options
+  const { blocks, canEdit, hub, panels, state, wiring, popups } = options
   const lifetime = createLifetime()
 
   const clipboard = createClipboard({ ...options, storage: localStorage })
   const { pasting } = clipboard
   panels.push({ component: () => h(PastingNotice, { count: pasting.value }), shown: () => pasting.value })
+
+  const isEmpty = computed(() => !blocks.map.size && !state.isLoading && !state.loadError)
+  panels.push({
+    component: EmptyHint,
+    shown: () => isEmpty.value && canEdit() && !state.blueprintTitleModal && !popups.isChoosing(),
+  })
 
   const { contextMenu } = createContextMenu(hub, lifetime)
   const onClose = () => void (contextMenu.value = null)

@@ -14,6 +14,14 @@ const holdersOf = (block: ActionRecord, side: Side, pin: PinDef): readonly PinEn
 export const sourceAndSink = (dragged: PinEnd, target: PinEnd): [source: PinEnd, sink: PinEnd] =>
   dragged.method === 'out' ? [dragged, target] : [target, dragged]
 
+/** What keeps a pin from taking any further wire, wherever that leads. */
+export function fullness({ action, method, pin }: PinEnd): Refusal | null {
+  const held = holdersOf(action, method, pin)
+  if (method === 'out') return pin.type === 'flow' && held.length ? 'flow' : null
+  if (held.some(isPinLiteral)) return 'literal'
+  return held.length ? 'filled' : null
+}
+
 /** What stands in the way of a wire between two pins; null: nothing. The first reason counts. */
 export function canAttachToPin(target: PinEnd, dragged: PinEnd, username: string): Refusal | null {
   if (isRemovedFor(username, target.action)) return 'removed'
@@ -21,9 +29,7 @@ export function canAttachToPin(target: PinEnd, dragged: PinEnd, username: string
   if (target.action._meta.guid === dragged.action._meta.guid) return 'same block'
 
   const [source, sink] = sourceAndSink(dragged, target)
-  const filling = holdersOf(sink.action, 'in', sink.pin)
-  if (filling.some(isPinLiteral)) return 'literal'
-  if (filling.length) return 'filled'
-  if (target.pin.type === 'flow' && holdersOf(source.action, 'out', source.pin).length) return 'flow'
-  return target.pin.type === dragged.pin.type ? null : 'type'
+  const full = fullness({ ...sink, method: 'in' })
+  if (full) return full
+  return target.pin.type === dragged.pin.type ? fullness({ ...source, method: 'out' }) : 'type'
 }

@@ -1,5 +1,7 @@
+// @vitest-environment happy-dom
 import { expect, it, vi } from 'vitest'
-import { distanceInto, glide } from './pan-into-view'
+import { createCamera } from '../canvas/camera'
+import { distanceInto, glide, panBack, panPopupIntoView } from './pan-into-view'
 
 it('moves the view by the whole distance in a bounded number of steps, at any zoom', () => {
   const frames: (() => void)[] = []
@@ -19,3 +21,22 @@ it.each([
   ['past the right and the top', { left: 50, top: -20, right: 130, bottom: 30 }, { x: 30, y: -20 }],
   ['too tall', { left: 0, top: 30, right: 20, bottom: 300 }, { x: 0, y: 30 }],
 ])('finds the way into view of a box %s', (_, box, way) => expect(distanceInto(room, box)).toEqual(way))
+
+it.each([
+  ['moves back when the popups close', 0, 0],
+  ['stays where the operator has moved it since', 50, -450],
+])('a canvas that made room %s', (_, moved, expected) => {
+  vi.stubGlobal('requestAnimationFrame', (next: () => void) => next())
+  const camera = createCamera()
+  camera.show({ x: 0, y: 0 }, { x: 0, y: 0 })
+  const canvas = { getBoundingClientRect: () => new DOMRect(0, 0, 1000, 800) }
+  const popupUpTo = (right: number) =>
+    ({ closest: () => canvas, getBoundingClientRect: () => new DOMRect(right - 300, 100, 300, 200) }) as never
+  panPopupIntoView(popupUpTo(1270), camera)
+  panPopupIntoView(popupUpTo(1070), camera)
+  expect(camera.view.x).toBe(-400)
+  camera.panViewX(moved)
+  panBack(camera)
+  expect(camera.view.x + 0).toBe(expected)
+  vi.unstubAllGlobals()
+})

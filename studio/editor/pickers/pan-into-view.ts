@@ -1,7 +1,7 @@
 import type { Camera } from '../canvas/camera'
 import type { Canvas } from '../canvas/canvas'
 import type { DrawnBlock } from '../canvas/scene'
-import type { Point } from '../model/wire-path'
+import { far, type Point } from '../model/wire-path'
 
 type View = Pick<Camera, 'view' | 'panViewX'>
 
@@ -20,6 +20,9 @@ export function glide(camera: View, { x, y }: Point, steps = STEPS): void {
   if (part < 1) requestAnimationFrame(() => glide(camera, { x: x * part, y: y * part }, steps - 1))
 }
 
+/** What the canvas has moved for open popups since it stood at `from`. */
+const moved = new WeakMap<View, { from: View['view']; way: Point }>()
+
 /** A popup opens on the right of its block: where the window ends too soon, the canvas makes room. */
 export function panPopupIntoView(frame: Element, camera: View): void {
   const canvas = frame.closest('.canvas')?.getBoundingClientRect()
@@ -27,7 +30,21 @@ export function panPopupIntoView(frame: Element, camera: View): void {
   const { left, top, right, bottom } = frame.getBoundingClientRect()
   const { x, y } = canvas
   const box = { left: left - x, top: top - y, right: right - x + MARGIN, bottom: bottom - y }
-  glide(camera, wayIntoView(canvas, box))
+  const way = wayIntoView(canvas, box)
+  const before = moved.get(camera) ?? { from: camera.view, way: { x: 0, y: 0 } }
+  moved.set(camera, { ...before, way: { x: before.way.x + way.x, y: before.way.y + way.y } })
+  glide(camera, way)
+}
+
+/** Once they are closed it moves back, unless it has been moved to another place since. */
+export function panBack(camera: View): void {
+  const made = moved.get(camera)
+  if (!made) return
+  moved.delete(camera)
+  const { from, way } = made
+  const { x, y, zoom } = camera.view
+  const isThere = zoom === from.zoom && far({ x: from.x - way.x, y: from.y - way.y }, { x, y }) < 2
+  if (isThere) glide(camera, { x: -way.x, y: -way.y })
 }
 
 interface Box {

@@ -84,7 +84,7 @@ export function createCreateAction(options: CreateOptions) {
     for (const { id, method = 'in', action_type: type, body: fields, auto_create_subtype: subBlocks } of wanted) {
       const pin = [...(definition[`${method}_pins`] ?? []), ...(block.custom_pins ?? [])].find((own) => own?.id === id)
       if (pin) {
-        const wished = { x: method === 'in' ? left - 350 : left + 500, y: top + 20 + 140 * counter }
+        const wished = { x: method === 'in' ? left - 350 : left + 500, y: top + 40 + 140 * counter }
         const { x, y } = freePlace(scene, wished, state.grid_size)
         await createAction({ action: block, pin, method }, [y, x], { type, fields, subBlocks, step })
       } else log.error('Unable to find in_pin by ID', id, type)

@@ -2,8 +2,8 @@ import type { Scene } from '../canvas/scene'
 import type { Position } from '../model/records'
 import type { Point } from '../model/wire-path'
 
-/** A new block's corner, seen from where it was asked for: its head comes under the pointer. */
-export const HEAD = { x: 20, y: 70 }
+/** A new block's corner, seen from where it was asked for: its first pin comes level with the pointer. */
+export const HEAD = { x: 20, y: 90 }
 /** Most new blocks need no more. */
 export const USUAL = { width: 260, height: 160 }
 const GAP = 32

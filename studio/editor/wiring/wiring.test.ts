@@ -124,6 +124,15 @@ test('a refused wire says what to do about it', () => {
   ])
 })
 
+test('a pin that takes no more wires says so', () => {
+  const flow = { value_default: type(['flow'], ['flow']) }
+  const blocks = [block('a', { out_pins: [wire('b', 'flow', 'flow')] }), block('b')]
+  const { wiring, help } = setUpWiring(flow, blocks)
+  const isFree = (guid: string) => wiring.takesMore(wiring.endAt({ guid, method: 'out', id: 'flow', type: 'flow' })!)
+  expect([isFree('b'), help.mock.calls.length]).toEqual([true, 0])
+  expect([isFree('a'), String(help.mock.lastCall?.[0])]).toEqual([false, expect.stringContaining('Disconnect pin')])
+})
+
 test('whoever may not edit pans from a pin as from anywhere', () => {
   const { press, markOf, may, wires, wiring } = setUp()
   may.edit = false

@@ -8,7 +8,7 @@ import { createLifetime } from '../lifetime'
 import { createListeners } from '../listeners'
 import { pinColor } from '../model/colors'
 import type { ActionRecord, ActionTypeDefinition, PinEnd } from '../model/records'
-import { canAttachToPin, type Refusal } from '../model/wire-rules'
+import { canAttachToPin, fullness, type Refusal } from '../model/wire-rules'
 import { createChainPins } from './chain-pins'
 import { createConnectMode } from './connect-mode'
 import { createCreateAction, type CreateOptions } from './create-action'
@@ -103,6 +103,12 @@ export function createWiring(options: WiringOptions) {
     canConnect(end: PinEnd): boolean {
       const waiting = connectMode.waiting()
       return waiting !== null && canAttachToPin(end, waiting, options.username()) === null
+    },
+    /** Whether a pin can have another wire; if not, the operator has been told why. */
+    takesMore(end: PinEnd): boolean {
+      const refusal = fullness({ ...end, action: blocks.records.get(end.action._meta.guid) ?? end.action })
+      if (refusal) refused(refusal, end)
+      return !refusal
     },
     removeAction: (guid: string): boolean => removeActions([guid]),
     /** Ends what a click on a pin has begun. */

@@ -9,7 +9,7 @@ const from = (type: string, method: Side, fields: Partial<ActionRecord> = {}, id
   pin: { id, type },
 })
 
-function open({ mayEdit = true } = {}) {
+function open({ mayEdit = true, takesMore = true } = {}) {
   const createAction = vi.fn()
   const resetDragging = vi.fn()
   let drop = (_end: PinEnd, _at: object) => {}
@@ -20,7 +20,7 @@ function open({ mayEdit = true } = {}) {
     mayEdit: () => mayEdit,
     canvas: { layers: [] },
     wiring: {
-      ...{ createAction, resetDragging, onCreated: () => () => {} },
+      ...{ createAction, resetDragging, onCreated: () => () => {}, takesMore: () => takesMore },
       onMissed: (listener: typeof drop) => ((drop = listener), () => {}),
     },
   } as unknown as AddBlockOptions)
@@ -65,8 +65,8 @@ it.each([
   expect(createAction.mock.calls).toEqual([[end, [9, 7], { type: chosen.type, fields }]])
 })
 
-it('offers nothing that may not be added', () => {
-  const { addBlock, resetDragging, dropWire } = open({ mayEdit: false })
+it.each([{ mayEdit: false }, { takesMore: false }])('offers nothing that could not be added: %o', (limit) => {
+  const { addBlock, resetDragging, dropWire } = open(limit)
   dropWire(from('object', 'in'))
   expect(addBlock.flow.value).toBeNull()
   expect(resetDragging).toHaveBeenCalled()

@@ -33,7 +33,7 @@ export type MirroredFlow = Pick<Flow, 'end' | 'at'> & PickerState
 
 export interface AddBlockOptions extends Pick<Foundation, 'cluster' | 'blocks' | 'types' | 'mayEdit'> {
   canvas: Pick<Canvas, 'focusAction' | 'layers'>
-  wiring: Pick<Wiring, 'createAction' | 'onCreated' | 'onMissed' | 'resetDragging'>
+  wiring: Pick<Wiring, 'createAction' | 'onCreated' | 'onMissed' | 'resetDragging' | 'takesMore'>
 }
 
 /** "Search actions...": offers a block where a wire was dropped on empty canvas. */
@@ -62,7 +62,7 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, canvas, wiring
 
   /** Where a wire was dropped, or the menu of the canvas was opened. */
   function requestFlow(end: PinEnd | null, at: Point, button = 0): void {
-    if (!mayEdit()) return wiring.resetDragging()
+    if (!mayEdit() || (end && !wiring.takesMore(end))) return wiring.resetDragging()
     flow.value = { end, at, button }
     const type = button === 2 && end && defaultBlockFor(end)
     if (type) choose({ type })

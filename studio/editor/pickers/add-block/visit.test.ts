@@ -9,7 +9,7 @@ afterEach(() => void vi.useRealTimers())
 test.each([
   ['a picker near the lower edge moves the view, and closed gives it back', { x: 500, y: 700 }, false, 230, 0],
   ['a picker stands above the bar of a draft', { x: 500, y: 700 }, false, 276, 0, 'bp-draft-bar'],
-  ['a block that hangs over the edge is brought into view', { x: 500, y: 900 }, true, 430, 160],
+  ['a block that hangs over the edge is brought into view', { x: 500, y: 900 }, true, 430, 140],
   ['what fits moves nothing', { x: 500, y: 300 }, true, 0, 0],
 ])('%s', (_, at, hasBlock, there, back, bar = '') => {
   document.body.className = bar
