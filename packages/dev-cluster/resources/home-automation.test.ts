@@ -70,3 +70,17 @@ it('has a history as long as it looks through at once, and a meter that only ris
   CONTROLS.device!(site, { id: meter.id, capability: 'power_watts', value: 9_999 })
   expect((await home()).find(({ id }) => id === meter.id)!.state.power_watts).toBe(9_999)
 })
+
+it.each(PROFILES)('reports by itself where there is something to report: %o', (profile) => {
+  vi.useFakeTimers()
+  const busy = open(profile)
+  const heard: object[] = []
+  const { connection } = busy.channels.connect((frame) => heard.push(frame))
+  connection.channels.add('homeassistdevices:updates:all')
+  busy.cluster.traffic.quiet(false)
+  vi.advanceTimersByTime(60_000)
+  busy.end()
+  vi.useRealTimers()
+  const reports = heard.filter((frame) => 'broadcast' in frame).length
+  expect(reports > 9).toBe(profile.info.flags.has_homeassist)
+})

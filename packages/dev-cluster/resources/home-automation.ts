@@ -4,7 +4,6 @@ import { CAPABILITIES, historyOf, readingOf, type Device } from '../home-automat
 import { requirePermission } from '../rights'
 import { recordIn, type Answer, type Resource } from '../routes'
 import { CATALOG, INTEGRATIONS } from '../seed/integrations'
-import { createRandom } from '../store/random'
 import type { Fields, Store, Stored } from '../store'
 
 const PATH = '_system/homeassist'
@@ -82,14 +81,12 @@ export const homeAutomation: Resource = (cluster) => {
   }
   const numberIn = (text: string | undefined, otherwise: number) => Number(text) || otherwise
 
+  const pick = <One>(list: readonly One[]) => list[Math.floor(Math.random() * list.length)]
   traffic.every(
     () => 2_000 + Math.random() * 4_000,
     () => {
-      const { id, capabilities } = createRandom(String(Math.random())).pick(
-        devices.all().filter((one) => one.available),
-      )
-      const capability = capabilities[Math.floor(Math.random() * capabilities.length)]
-      reportDevice(cluster, id, capability, Math.random() > 1 / 3)
+      const device = pick(devices.all().filter(({ available }) => available))
+      if (device) reportDevice(cluster, device.id, pick(device.capabilities), Math.random() > 1 / 3)
     },
   )
 

@@ -169,3 +169,16 @@ it('shows public files only, and a removed one to nobody', async () => {
   await ask('DELETE', `_system/assets/${_meta.guid}`)
   expect(publicFile(site.cluster.store, name)).toBeUndefined()
 })
+
+it('connects a block by a code that the provider gave, once, and makes it nobody’s draft', async () => {
+  const type = 'carrierconnection_create_label'
+  const block = blocks().find((one) => one.type === type)!
+  const connect = (code: string, body: object = {}) =>
+    ask('POST', 'blueprintactions/connect/oauth', { code, guid: block._meta.guid, type, localhost: true, ...body })
+  site.cluster.oauthCodes.add('given')
+  expect(await connect('made up')).toBe('OAUTH_CODE_INVALID')
+  expect(await connect('given', { type: 'function_email' })).toBe('DOCUMENT_NOT_FOUND')
+  expect([await connect('given'), await connect('given')]).toEqual([{}, 'OAUTH_CODE_INVALID'])
+  const after = blocks().find((one) => one.type === type)!
+  expect([typeof after.oauth_access_token, after.unsaved]).toEqual(['string', undefined])
+})
