@@ -7,6 +7,7 @@ const [b, c, d] = ['b', 'c', 'd'].map((guid) => wire(guid, 'o', guid)) as [PinEn
 const x = (value: unknown) => ({ in_id: 'x', value })
 
 const own = (...ids: string[]) => ({ custom_pins: ids.map((id) => ({ id, type: 'value' })) })
+const calls = (guid: string, pin: string) => ({ function: { _meta: { guid } }, ...own(pin) })
 
 const cases: [name: string, fields: [base: object, here: object, theirs: object], joined: Partial<ActionRecord>][] = [
   ['fields of both', [{}, { value: 1 }, { label: 'l' }], { value: 1, label: 'l' }],
@@ -16,6 +17,7 @@ const cases: [name: string, fields: [base: object, here: object, theirs: object]
   ['the same wire once', [{}, { out_pins: [b] }, { out_pins: [b] }], { out_pins: [b] }],
   ['no wire that either cut', [{ out_pins: [b, c, d] }, { out_pins: [c, d] }, { out_pins: [b, c] }], { out_pins: [c] }],
   ['the pins that either gave it', [own('a', 'b'), own('b', 'c'), own('a', 'b', 'd')], own('b', 'd', 'c')],
+  ['the pins of the function that is called', [{}, calls('f', 'a'), calls('g', 'b')], calls('f', 'a')],
   ['one entry for a pin', [{ in_pins: [x(0)] }, { in_pins: [x(1)] }, { in_pins: [x(2), b] }], { in_pins: [b, x(1)] }],
 ]
 test.each(cases)('two edits of one block leave %s', (_, fields, joined) => {

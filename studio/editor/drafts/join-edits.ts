@@ -16,8 +16,14 @@ export function joinEdits(base: ActionRecord, here: ActionRecord, theirs: Action
     const areOfBoth = !isSameValue(base[key], theirs[key]) && lists.every(isPinList)
     return [key, areOfBoth ? joinOwnPins(lists as PinLists) : newValue]
   })
-  return { ...theirs, ...Object.fromEntries(fields), modified_user: here.modified_user ?? theirs.modified_user }
+  const joined = { ...theirs, ...Object.fromEntries(fields) }
+  // The pins of a block that calls a function are those of that function, not of both that were chosen.
+  if (!isSameValue(calledBy(base), calledBy(here))) joined.custom_pins = here.custom_pins
+  return { ...joined, modified_user: here.modified_user ?? theirs.modified_user }
 }
+
+const calledBy = ({ function: called, selected_functions = [] }: ActionRecord) =>
+  [called, ...selected_functions].map((one) => one?._meta?.guid)
 
 /** What both may change at any time without a word. */
 const OF_THE_CANVAS = /^(?:position|width|height|is_removed|.*pins)$/

@@ -16,6 +16,8 @@ function later(load: AsyncComponentLoader): Component {
 /** So that a popup stands at the press, and takes the letters that follow it. */
 export const loadPopups = (): Promise<unknown> => Promise.allSettled(loaders.map((load) => load()))
 
+const functionSelector = later(() => import('./functions/FunctionSelector.vue'))
+
 /**
  * The popups that a block opens, by popup type; rooms above add theirs to `popups.table`. Each gets its block's record as
  * `action`, its own `type`, what it was opened for as `payload`, and emits `toggle` to close. What else it needs it takes
@@ -28,4 +30,8 @@ export const POPUPS: Readonly<Record<string, Component>> = {
   simulation: ActionJson,
   addValueModal: AddValueToArray,
   storages: later(() => import('./storage/StoragesSelector.vue')),
+  function: functionSelector,
+  state_function: functionSelector,
+  modal: later(() => import('./functions/ModalSelector.vue')),
+  outlet: later(() => import('./functions/OutletSelector.vue')),
 }

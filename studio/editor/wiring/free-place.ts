@@ -25,3 +25,7 @@ export function freePlace({ blocksIn }: Pick<Scene, 'blocksIn'>, at: Point, grid
     top = Math.ceil((bottom + GAP) / grid) * grid
   }
 }
+
+/** The corner of a block that should stand there: on the grid, and covering no other. */
+export const freeCorner = (scene: Pick<Scene, 'blocksIn'>, [top, left]: Position, grid: number): Position =>
+  cornerFor(freePlace(scene, { x: left + HEAD.x, y: top + HEAD.y }, grid), grid)

@@ -1,7 +1,9 @@
-import { typesIn, type Extras } from './notation'
+import { pinsIn, typesIn, type Extras } from './notation'
 
 const content = (name: string, type: string, element = 'main') => ({ content: name, state: name, type, element })
 const main = (tag: string, inner = '') => `<${tag} bp-element="main">${inner}</${tag}>`
+const ofRow = { custom_function_required_pins: pinsIn('row:object') }
+const ROW_FUNCTIONS = { rowrender: ofRow, 'export-rowrender': ofRow }
 
 /** Markup with the marks by which the page renderer finds elements, events and places for content. */
 const EXTRAS: Extras = {
@@ -40,11 +42,14 @@ const EXTRAS: Extras = {
     html: main('div', '<div class="col" bp-element="column"></div>'),
     contents: [content('column', 'uicomponent', 'column')],
   },
-  component_datatable: { html: main('table', '<tbody bp-element="rows"></tbody>') },
-  component_table_fields: { html: main('table', '<tbody bp-element="rows"></tbody>') },
+  component_datatable: { html: main('table', '<tbody bp-element="rows"></tbody>'), pins: ROW_FUNCTIONS },
+  component_table_fields: { html: main('table', '<tbody bp-element="rows"></tbody>'), pins: ROW_FUNCTIONS },
   component_custom_order_card: {
     html: main('article', '<h3>{{ bp-value-number }}</h3><div bp-element="body" bp-expose-class></div>'),
     contents: [content('body', 'uicomponent', 'body')],
+  },
+  uicomponent_foreach: {
+    pins: { execute_function: { custom_function_required_pins: pinsIn('item:object, index:number') } },
   },
   state_custom_order_card: { component_name: 'OrderCard' },
 }

@@ -4,9 +4,6 @@ const EXTRAS: Extras = {
   function_reduce: {
     pins: { execute_function: { custom_function_required_pins: pinsIn('accumulator:value, item:value') } },
   },
-  uicomponent_foreach: {
-    pins: { execute_function: { custom_function_required_pins: pinsIn('item:object, index:number') } },
-  },
   function_foreach: {
     pins: { execute_function: { custom_function_required_pins: pinsIn('item:object, index:number') } },
   },

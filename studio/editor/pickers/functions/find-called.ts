@@ -1,0 +1,53 @@
+import { SelectorUtils } from '#components/inputs/selector-utils'
+import { Logger } from '#core/logger'
+import { messageOf } from '#libs/values'
+import type { Foundation } from '../../foundation'
+import { readBlock } from '../../model/read-block'
+import type { ActionRecord } from '../../model/records'
+import { isRemovedFor } from '../../model/wire-rules'
+
+export interface Wanted {
+  readonly text: string
+  readonly fields: readonly string[]
+  /** Clauses of the search. */
+  readonly must: readonly object[]
+  /** The guid of the one that is called now: it comes first. */
+  readonly current?: string
+}
+
+const LIMIT = 50
+
+const log = new Logger('Function - Selector')
+
+/** The cluster takes a name such as "reserve_stock" for one word: "stock" is looked for within it. */
+const insideNames = (text: string) =>
+  ['event.keyword', 'unsaved.event.keyword'].map((field) => ({
+    wildcard: { [field]: { value: `*${text.trim().replace(/\s+/g, '*')}*`, case_insensitive: true } },
+  }))
+
+/** Blocks of any blueprint that others call by name, as they are in their newest drafts. */
+export async function findCalled(
+  { blocks, cluster, username }: Pick<Foundation, 'blocks' | 'cluster' | 'username'>,
+  { text, fields, must, current }: Wanted,
+): Promise<readonly ActionRecord[]> {
+  const { bool, limit } = SelectorUtils.returnSearchQuery({ value: text, fields, limit: LIMIT })
+  const should = [...bool.should, ...(text ? insideNames(text) : [])]
+  const body = { limit, bool: { ...bool, should, must } }
+  const rows = await cluster.request('POST', 'blueprintactions/search', { body })
+  const found = (Array.isArray(rows) ? rows : [])
+    .flatMap((row) => readBlock(row) ?? [])
+    .filter((block) => !isRemovedFor(username(), block))
+  if (!current) return found
+
+  async function fetchCurrent(): Promise<ActionRecord | null> {
+    try {
+      return readBlock(await cluster.request('GET', `blueprintactions/${encodeURIComponent(current!)}`))
+    } catch (error) {
+      log.error('unable to find the current one due to', messageOf(error))
+      return null
+    }
+  }
+  const isCurrent = ({ _meta: { guid } }: ActionRecord) => guid === current
+  const chosen = found.find(isCurrent) ?? (text ? null : (blocks.records.get(current) ?? (await fetchCurrent())))
+  return chosen ? [chosen, ...found.filter((block) => !isCurrent(block))] : found
+}
