@@ -17,6 +17,7 @@ function later(load: AsyncComponentLoader): Component {
 export const loadPopups = (): Promise<unknown> => Promise.allSettled(loaders.map((load) => load()))
 
 const functionSelector = later(() => import('./functions/FunctionSelector.vue'))
+const limit = later(() => import('./limits/LimitPopup.vue'))
 
 /**
  * The popups that a block opens, by popup type; rooms above add theirs to `popups.table`. Each gets its block's record as
@@ -34,4 +35,15 @@ export const POPUPS: Readonly<Record<string, Component>> = {
   state_function: functionSelector,
   modal: later(() => import('./functions/ModalSelector.vue')),
   outlet: later(() => import('./functions/OutletSelector.vue')),
+  ...{ rate_limit: limit, throttle: limit },
+  assetSelector: later(() => import('./values/AssetSelector.vue')),
+  custom_component: later(() => import('./values/CustomComponentSelector.vue')),
+  datatableFilter: later(() => import('./values/DatatableFilter.vue')),
+  filetype: later(() => import('./values/FiletypeSelector.vue')),
+  rediskey: later(() => import('./values/RedisKeySelector.vue')),
+  referenceAdd: later(() => import('./values/ReferenceAdd.vue')),
+  referenceSelector: later(() => import('./values/ReferenceSelector.vue')),
+  scopes: later(() => import('./values/ScopesSelector.vue')),
+  systemsetting: later(() => import('./values/SystemsettingsSelector.vue')),
+  variables: later(() => import('./values/VariableSelector.vue')),
 }

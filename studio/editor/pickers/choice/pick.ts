@@ -27,6 +27,8 @@ export interface Pick {
   readonly actions?: readonly PickAction[]
   /** What Enter does with it, beside its key: "select", or "create" for an offer, if nothing else is said. */
   readonly verb?: string
+  /** Enter takes this row and no other one. */
+  readonly takesEnter?: boolean
   /** While it is on its way the popup takes nothing else. What it throws is shown under the search field. */
   choose(): unknown
 }
@@ -50,7 +52,8 @@ export interface PickAction {
 export type EnterTakes = 'result' | 'offer' | 'nothing'
 
 export function rowForEnter(picks: readonly Pick[], takes: EnterTakes): number {
-  if (takes === 'nothing') return -1
+  const named = picks.findIndex(({ takesEnter }) => takesEnter)
+  if (takes === 'nothing' || named >= 0) return named
   const [result, offer] = [undefined, 'offer'].map((kind) => picks.findIndex((pick) => pick.kind === kind)) as [
     number,
     number,

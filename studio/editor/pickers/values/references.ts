@@ -1,0 +1,22 @@
+import { getTypeFromName } from '../../model/colors'
+import type { ActionRecord } from '../../model/records'
+
+export const referenceName = (text: string): string => text.replaceAll(' ', '-').toLowerCase()
+
+/** The blocks that define the references that a block may use. */
+export function definingTypes(type: string): string {
+  const group = type.startsWith('execute_function') || type === 'function_custom_execute_from_trigger'
+  return `${group ? 'execute_function' : getTypeFromName(type)}_define_reference`
+}
+
+/** The names that blocks define, a draft's before the saved one, each once. */
+export const referencesOf = (blocks: readonly ActionRecord[]): string[] => [
+  ...new Set(
+    blocks
+      .map(({ value, unsaved }) => (unsaved as ActionRecord | undefined)?.value ?? value)
+      .filter((value): value is string => typeof value === 'string' && value !== ''),
+  ),
+]
+
+export const isReferenceTaken = (blocks: readonly ActionRecord[], name: string, guid: string): boolean =>
+  blocks.some(({ value, _meta }) => _meta.guid !== guid && typeof value === 'string' && value.toLowerCase() === name)
