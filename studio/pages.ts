@@ -6,6 +6,7 @@ export const pages: Pages = {
   BlueprintGroupOverview: () => import('./admin/blueprints/BlueprintGroupOverview.vue'),
   BlueprintView: () => import('./editor/BlueprintView.vue'),
   SnapshotPreviewStandalone: () => import('./editor/snapshots/SnapshotPreviewStandalone.vue'),
+  BlueprintoAuth: () => import('./editor/pickers/oauth/BlueprintoAuth.vue'),
   ConsoleStandalone: () => import('./editor/console/ConsoleStandalone.vue'),
   SimulationValueStandalone: () => import('./editor/value-windows/SimulationValueStandalone.vue'),
   UsersOverview: () => import('./admin/users/UsersOverview.vue'),

@@ -36,6 +36,12 @@ describe('the return from an OAuth provider', () => {
     expect(await back(state)).toBe(`/brightmoor.example/oauth?code=c/1&state=${state}#part`)
   })
 
+  it('brings a refusal there too', async () => {
+    const state = btoa('brightmoor.example|mail|g1')
+    const refused = `oauth?error=access_denied&state=${state}`
+    expect(await visit(`/${refused}`)).toBe(`/brightmoor.example/${refused}`)
+  })
+
   it.each([
     ['no base64', '%%%'],
     ['an address of its own', btoa('/evil.example|mail')],

@@ -2,13 +2,14 @@ import { isSafeHost } from '#libs/safe-host'
 import type { NavigationGuardReturn, RouteLocationNormalized } from 'vue-router'
 import { Auth } from './auth'
 import { ClusterRest } from './cluster-rest'
+import { oauthState } from './oauth-state'
 import { Utils } from './utils'
 
 export function routeGuard(to: RouteLocationNormalized): NavigationGuardReturn {
   const { host, token } = to.params
 
-  if (to.query.code && to.query.state && host === 'oauth') {
-    const cluster = clusterOfState(String(to.query.state))
+  if ((to.query.code || to.query.error) && to.query.state && host === 'oauth') {
+    const cluster = clusterOfState(to.query.state)
     return cluster ? `/${cluster}${to.fullPath}` : false
   }
 
@@ -35,11 +36,7 @@ export function routeGuard(to: RouteLocationNormalized): NavigationGuardReturn {
  * The cluster that started an OAuth sign-in: the first field of the provider's `state`. It comes from outside and
  * becomes the start of an address, so anything but a plain host name would let the sign-in code leave the studio.
  */
-function clusterOfState(state: string): string | null {
-  try {
-    const host = atob(state.replaceAll(' ', '+')).split('|')[0]
-    return isSafeHost(host) && host !== 'oauth' ? host : null
-  } catch {
-    return null
-  }
+function clusterOfState(state: unknown): string | null {
+  const [host] = oauthState(state)
+  return isSafeHost(host) && host !== 'oauth' ? host : null
 }

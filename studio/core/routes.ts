@@ -161,13 +161,15 @@ declare module 'vue-router' {
     hidesidebar?: true
     /** The address carries a credential, so it is never reported, remembered or opened from outside. */
     secret?: true
+    /** A sign-in that comes in between goes on with this page. */
+    resumes?: true
   }
 }
 
 const META: Partial<Record<PageName, RouteMeta>> = {
   AccessTokenHandler: { notfound: true, secret: true },
   BlueprintView: { hidesidebar: true },
-  BlueprintoAuth: { secret: true },
+  BlueprintoAuth: { secret: true, resumes: true, hidesidebar: true },
   ConsoleStandalone: { hidesidebar: true },
   NotFound404: { notfound: true },
   SimulationValueStandalone: { hidesidebar: true },

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { createCluster } from '../../packages/dev-cluster/server'
+import { createCluster, type ClusterServerOptions } from '../../packages/dev-cluster/server'
 import { inspect } from '../../runtime/testing'
 
 const HOST = join(import.meta.dirname, '../../build/host.js')
@@ -80,9 +80,9 @@ export function launch(dataDir: string, args: string[] = []) {
 export const ownAddress = () => `127.${1 + (process.pid >> 16)}.${(process.pid >> 8) & 255}.${process.pid & 255}`
 
 /** A cluster under an address of its own, so that tests, a demo and other runs stand side by side on one port. */
-export async function startCluster(host: string) {
+export async function startCluster(host: string, options: ClusterServerOptions = {}) {
   const address = host === 'localhost' ? '127.0.0.1' : host
-  const cluster = createCluster({ address, port: 8000, quiet: true })
+  const cluster = createCluster({ address, port: 8000, quiet: true, ...options })
   await cluster.start().catch((error: NodeJS.ErrnoException) => {
     if (error.code !== 'EADDRINUSE') throw error
     throw new Error(`Something listens on ${address}:8000 already: end the demo, then run this test again.`)

@@ -1,5 +1,8 @@
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
+import { createBlocks } from '../blueprints/blocks'
+import type { Block } from '../blueprints/records'
 import { CONTROLS } from '../controls'
+import { dashboardAt } from '../home-automation/dashboard'
 import { PROFILES } from '../seed/profiles'
 import { createSite, type Site } from '../site'
 
@@ -83,4 +86,24 @@ it.each(PROFILES)('reports by itself where there is something to report: %o', (p
   vi.useRealTimers()
   const reports = heard.filter((frame) => 'broadcast' in frame).length
   expect(reports > 9).toBe(profile.info.flags.has_homeassist)
+})
+
+it('makes a dashboard of three blocks that are wired on both sides', async () => {
+  const made = await ask<{ open: string; blueprint_guid: string }>('POST', 'dashboard', {
+    uri: '/house',
+    title: 'House',
+  })
+  expect(made.open).toBe('http://localhost:8000/house')
+  expect(dashboardAt(site.cluster.store, 'house')).toBe('House')
+  const all = site.cluster.store.collection<Block>('blueprintactions').all()
+  const own = all.filter(({ blueprint_guid }) => blueprint_guid === made.blueprint_guid)
+  const ends = (side: 'in_pins' | 'out_pins') =>
+    own.flatMap((block) => block[side]!.map(({ in_id }) => in_id)).toSorted()
+  expect([own.length, ends('in_pins'), ends('out_pins')]).toEqual([
+    3,
+    ['connection', 'flow', 'object'],
+    ends('in_pins'),
+  ])
+  const checked = createBlocks(site.cluster).validate(own as never)
+  expect([checked.results.flatMap(({ errors }) => errors), checked.graph_errors]).toEqual([[], []])
 })

@@ -1,5 +1,6 @@
 import type { Cluster } from '../cluster'
 import { ApiError } from '../errors'
+import { makeDashboard } from '../home-automation/dashboard'
 import { CAPABILITIES, historyOf, readingOf, type Device } from '../home-automation/readings'
 import { requirePermission } from '../rights'
 import { recordIn, type Answer, type Resource } from '../routes'
@@ -52,7 +53,7 @@ export function playDevice(cluster: Cluster, { id, capability, value, available 
 
 /** The house that the cluster's own radios reach. */
 export const homeAutomation: Resource = (cluster) => {
-  const { store, profile, traffic, onEnd } = cluster
+  const { store, profile, origins, traffic, onEnd } = cluster
   const devices = homeDevicesOf(store)
   const timers = new Set<NodeJS.Timeout>()
   onEnd(() => timers.forEach(clearTimeout))
@@ -172,6 +173,14 @@ export const homeAutomation: Resource = (cluster) => {
     'DELETE devices/:id': writing(({ params }) => {
       change(deviceOf(store, params.id!), { adopted: false })
       reportDevice(cluster, params.id!)
+    }),
+    'POST dashboard': there((call) => {
+      const { uri = '', title = 'Home' } = recordIn(call)
+      const address = String(uri).replace(/^\/+/, '')
+      if (!address) throw new ApiError('INVALID_BODY', { fields: ['uri'] })
+      requirePermission(call.user, 'setting_edit_blueprints')
+      const blueprint_guid = makeDashboard(cluster, call.user, address, String(title))
+      return { uri: address, open: `${origins.cluster}/${address}`, blueprint_guid }
     }),
     'POST pair': writing((call) => {
       const { adapter = '', seconds = 0 } = recordIn(call)

@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { CONTROLS, VIEWS } from '../controls'
 import { ApiError } from '../errors'
 import { publicFile } from '../resources/assets'
+import { dashboardAt } from '../home-automation/dashboard'
 import { EventStream } from '../routes'
 import { decode, refusal, type Reply, type Site } from '../site'
 import { readBody } from './body'
@@ -61,6 +62,8 @@ export function createHttp({ crossOrigin, studioOrigin }: HttpOptions) {
       const match = path.exec(url.pathname)
       if (match) return void (await answer({ site, request, response, url, rest: match[1] ?? '' }))
     }
+    const dashboard = dashboardAt(site.cluster.store, decode(url.pathname.slice(1)))
+    if (dashboard) return sendPage(response, notePage(dashboard, 'Made by home automation.', frameOf(site)))
     sendPage(response, notePage('Nothing here', 'This cluster is used through Kelm Studio.', frameOf(site)), 404)
   }
 }

@@ -7,6 +7,7 @@ import { isDesktop, rememberCluster } from '../desktop'
 import { Logger } from '../logger'
 import { SessionStore } from '../session-store'
 import { clusterInfo, remoteSignInAddress } from './cluster-check'
+import { leaveInterrupted } from './interrupted-route'
 import { createRecentSessions } from './recent-sessions'
 import { takeSignInNotice } from './sign-in-notice'
 import { isUnreachableError, messageOf, normalizeSignInHost, routeHostFromPath, signInErrorText } from './sign-in-texts'
@@ -135,6 +136,11 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     }
   }
 
+  function signInOn(host: string): void {
+    leaveInterrupted(router.currentRoute.value)
+    leaveFor(remoteSignInAddress(host))
+  }
+
   async function signInRemotely(checkPending: boolean): Promise<void> {
     if (checkPending || !state.hostVerified || state.loading) {
       state.loading = true
@@ -144,7 +150,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     if (!state.hostVerified) return
     const info = await clusterInfo(host)
     if (gone || state.hostname !== host) return
-    if (info.flags?.has_remote_auth === true) return leaveFor(remoteSignInAddress(host))
+    if (info.flags?.has_remote_auth === true) return signInOn(host)
     const version = typeof info.core?.version === 'string' ? info.core.version.trim() : ''
     const core = `The current version of Kelm Core${version && ` (${version})`}`
     state.error = `${core} doesn't support signing in from Kelm Studio yet.`
@@ -185,7 +191,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     } catch (error) {
       if (Auth.isDeadTokenError(error)) {
         await Auth.logout()
-        return leaveFor(remoteSignInAddress(host))
+        return signInOn(host)
       }
       log.error('Could not sign in due to', messageOf(error))
       // Token, cluster and address belong together: a window that was on another cluster goes back to it whole.

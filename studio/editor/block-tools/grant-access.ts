@@ -3,6 +3,7 @@ import { openRecordAddress } from '#core/record-address'
 import { isObject, messageOf, textOf } from '#libs/values'
 import type { Foundation } from '../foundation'
 import type { ActionRecord } from '../model/records'
+import { beginGrant } from '../pickers/oauth/begun-grants'
 
 type Client = Readonly<Record<string, unknown>>
 
@@ -12,10 +13,10 @@ const EXTRAS: Readonly<Record<string, () => string>> = {
   function_twinfield_open_connection: () => `&nonce=${Math.floor(Math.random() * 100_000)}`,
 }
 
-/** Where the operator lets the cluster use an account at a provider. The state leads back to the block. */
+/** Where the operator lets the cluster use an account at a provider. The state leads back to the block, once. */
 export function grantAddress({ _meta: { guid }, type }: ActionRecord, endpoint: string, client: Client): string {
   const [id, app, redirect, scope] = ['client_id', 'appid', 'redirect_uri', 'scope'].map((key) => textOf(client[key]))
-  const state = btoa([ClusterRest.customHost, type, guid].join('|'))
+  const state = beginGrant(localStorage, [ClusterRest.customHost, type, guid])
   return [
     `${endpoint}${endpoint.includes('?') ? '&' : '?'}clientid=${id}&client_id=${id}&appid=${app}&deviceid=${guid}`,
     `&devicename=${encodeURIComponent(`${app}#${guid}`)}&state=${encodeURIComponent(state)}`,

@@ -205,6 +205,7 @@ carrierconnection_create_label | carrier label | flow, object! -> flow, file, tr
 function_apple_open_connection | open Apple connection | flow -> flow, connection:appleconnection
 function_kelm_open_connection | open Kelm connection | flow -> flow, connection:kelmconnection
 homeassistconnection_set_device | set device | flow, device:value?, capability:value!, value! -> flow | require_device_selector
+homeassistconnection_overview | devices | -> object || All devices of the house with what they measure.
 homeassistconnection_switch_light | switch light | flow, device:value?, on:condition! -> flow
 + | require_device_selector, device_selector_type=light
 dobotconnection_move_joint | move robot arm | flow, joints:array! -> flow || Turns the six joints of a robot arm.
