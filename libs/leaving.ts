@@ -1,2 +1,13 @@
-/** The reason that a page gives in its `beforeunload` when a run is under way that can't be called back. */
-export const LIVE_RUN = 'live-run'
+/** Why a page asks before it is left. In its `beforeunload` it gives the name of the reason, and the host asks for it. */
+export const LEAVING = {
+  'live-run': {
+    title: 'A production run has not answered yet',
+    text: 'It goes on at the cluster if you leave, but you will not see here what came of it.',
+  },
+  unsent: {
+    title: 'Your last changes have not reached the cluster',
+    text: 'This device could not keep them either. Leaving now loses them.',
+  },
+} as const
+
+export type LeavingReason = keyof typeof LEAVING

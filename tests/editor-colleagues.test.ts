@@ -40,9 +40,9 @@ it('an edit of a block that a colleague has removed keeps it, and both are told'
   await tomas!.evaluate((guid) => window.editor.wiring.removeAction(guid), guid)
   await agreed()
   await edit(robin!, guid, { label: 'Still needed' })
-  expect(await toastOf(robin!)).toContain('tomas')
+  expect(await toastOf(robin!)).toContain('Tomas Lindqvist')
   await agreed()
-  expect(await toastOf(tomas!)).toContain('demo')
+  expect(await toastOf(tomas!)).toContain('Robin Vale')
   await robin!.evaluate(() => window.editor.history.save())
   await agreed()
   expect(await stored(guid)).toMatchObject({ label: 'Still needed' })
@@ -68,9 +68,9 @@ it('a reset says whose work goes too, and those people hear of it', async () => 
   await edit(tomas!, guid, { position: [50032, 50032] })
   await agreed()
   await tomas!.getByRole('button', { name: 'Reset' }).click()
-  expect(await tomas!.locator('.reset-confirm').innerText()).toContain('demo')
+  expect(await tomas!.locator('.reset-confirm').innerText()).toContain('Robin Vale')
   await tomas!.getByRole('button', { name: 'Yes, Reset all' }).click()
-  await expect.poll(() => toastOf(robin!)).toContain('tomas')
+  await expect.poll(() => toastOf(robin!)).toContain('Tomas Lindqvist')
   expect((await agreed())[guid]!.label).not.toBe('By Robin')
 })
 
@@ -91,18 +91,40 @@ it('a paste is one step to undo and to redo, here and on the cluster', async () 
   expect(await agreed()).toEqual(pasted)
 })
 
-it('text that is being typed keeps its block, though a colleague removes it and saves', async () => {
+/** A block with a text, saved, and in view for Robin. */
+async function textBlock(at: readonly [number, number]): Promise<string> {
   const type = { type: 'value_default' }
-  const made = await robin!.evaluate((type) => window.editor.wiring.createAction(null, [39000, 36800], type), type)
+  const made = await robin!.evaluate(([at, type]) => window.editor.wiring.createAction(null, at, type), [
+    at,
+    type,
+  ] as const)
   const { guid } = made!._meta
   await agreed()
   await robin!.evaluate(() => window.editor.history.save())
   await agreed()
   await robin!.evaluate((guid) => window.editor.canvas.focusAction(guid), guid)
+  return guid
+}
+
+it('whose text gives way to one that was being typed meanwhile hears of it, and both see what it was', async () => {
+  const guid = await textBlock([39000, 37600])
+  await robin!.locator(`#input-${guid}`).click()
+  await robin!.keyboard.type('Robin')
+  await edit(tomas!, guid, { value: 'Tomas' })
+  await tomas!.evaluate(() => window.editor.history.save())
+  await expect.poll(async () => (await stored(guid))?.value).toBe('Tomas')
+  await expect.poll(() => robin!.evaluate((guid) => window.editor.blocks.records.get(guid)!.value, guid)).toBe('Tomas')
+  await robin!.locator(`#input-${guid}`).blur()
+  await expect.poll(() => toastOf(robin!)).toMatch(/replaced what Tomas Lindqvist .* “Tomas”/)
+  await expect.poll(() => toastOf(tomas!)).toMatch(/Robin Vale replaced what you .* “Tomas”/)
+})
+
+it('text that is being typed keeps its block, though a colleague removes it and saves', async () => {
+  const guid = await textBlock([39000, 36800])
   await robin!.locator(`#input-${guid}`).click()
   await robin!.keyboard.type('A long ')
   await tomas!.evaluate((guid) => (window.editor.wiring.removeAction(guid), window.editor.history.save()), guid)
-  await expect.poll(() => toastOf(robin!)).toContain('tomas had removed')
+  await expect.poll(() => toastOf(robin!)).toContain('Tomas Lindqvist had removed')
   await robin!.keyboard.type('letter')
   await robin!.locator(`#input-${guid}`).blur()
   await agreed()

@@ -51,10 +51,12 @@ it('a blueprint is edited, saved and closed, and opens again without its cluster
   await text.blur()
   await page.locator('.editor-head').getByRole('button', { name: 'Save', exact: true }).click()
   await expect.poll(() => textInCopy(page, host), { timeout: 20_000 }).toContain('With kind regards')
+  await text.fill('Yours, unsaved')
   await backToList(page)
+  await expect.poll(() => textInCopy(page, host), { timeout: 20_000 }).toContain('Yours, unsaved')
 
   await cluster.stop()
-  expect(await (await openFromList(page)).inputValue()).toBe('With kind regards')
+  expect(await (await openFromList(page)).inputValue()).toBe('Yours, unsaved')
   await page.getByText('Offline: showing the last version').waitFor()
 
   const shell = await studio.frame('//shell.')

@@ -82,6 +82,11 @@ it('runs a batch of orders in two windows at once, simulated and live', { timeou
   // Only the live run stores them: ten large lines, and the batch itself.
   expect(await countOrders()).toBe(before + 11)
 
+  await editors.control('fail', { method: 'POST', path: 'blueprints/production', delay: 5000, times: 1 })
+  await live.evaluate(() => window.editor.running.restartSimulating())
+  await live.getByRole('link', { name: 'Blueprints', exact: true }).click()
+  await live.getByText('A production run has not answered yet').waitFor()
+
   await simulated.locator('.item.number_from_value').getByText('View Error').click()
   await simulated.getByRole('dialog').getByText('is no number.').waitFor()
 

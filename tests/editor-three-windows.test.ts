@@ -120,6 +120,8 @@ it(
     // A block that is removed takes its wires from its neighbours, and one that is reset brings them back.
     await robin.page.evaluate(partFrom, shared)
     await robin.page.evaluate(() => window.editor.history.save())
+    // An undo would bring back the wires.
+    await robin.page.evaluate(() => window.editor.journal.clear())
     await blueprint.agreed(pages())
 
     const edited: Window['edited'] = {}

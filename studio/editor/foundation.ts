@@ -8,6 +8,7 @@ import { createTextWidth } from './text-width'
 import type { Cluster } from './cluster'
 import type { TypeColors } from './model/colors'
 import { createHelpTexts } from './help-texts'
+import { createPeople } from './people'
 import { createShapes } from './shapes'
 import { createState } from './state'
 import { createActionTypes } from './types/action-types'
@@ -39,6 +40,7 @@ export function createFoundation({ cluster, hub, auth, colors, coreVersion, embe
   const notify = createNotify(hub)
 
   const help = createHelpTexts(localStorage)
+  const people = createPeople()
   const types = createActionTypes(cluster)
   const blocks = createBlocks()
   const selection = createSelection()
@@ -70,6 +72,7 @@ export function createFoundation({ cluster, hub, auth, colors, coreVersion, embe
       username,
       canEdit,
       notify,
+      people,
       types,
       blocks,
       selection,

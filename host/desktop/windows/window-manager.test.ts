@@ -213,6 +213,7 @@ test('a quit that the operator cancels leaves the rest running and remembered', 
 test.each([
   ['/b.example/users/view/g1', '', 'Your changes on this page are not saved'],
   ['/b.example/blueprints/view/g1', 'live-run', 'A production run has not answered yet'],
+  ['/b.example/blueprints/view/g1', 'unsent', 'Your last changes have not reached the cluster'],
 ])('closing %s, which holds something (%s), asks in words that are true', async (route, reason, message) => {
   const win = host.manager.openCluster('b.example', { route }) as FakeWindow
   Object.assign(win.page, { holdsWork: true, reason })

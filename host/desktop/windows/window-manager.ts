@@ -1,4 +1,4 @@
-import { LIVE_RUN } from '#libs/leaving'
+import { LEAVING, type LeavingReason } from '#libs/leaving'
 import type { OpenClusterEntry } from '#libs/records'
 import { messageOf } from '#libs/values'
 import type { BoxOptions, Dialogs, Page, PagePolicy, Rect, Win, Windows } from '#runtime/types'
@@ -139,7 +139,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
       },
       async unload(asking, reason) {
         const unsaved = CANVAS.test(win.page.url()) ? UNSAVED_CANVAS : UNSAVED
-        const { button } = await dialogs.message(reason === LIVE_RUN ? STILL_RUNNING : unsaved, asking)
+        const { button } = await dialogs.message(Object.hasOwn(LEAVING, reason) ? boxOf(reason) : unsaved, asking)
         if (button === LEAVE) return 'leave'
         options.onStayed()
         return 'stay'
@@ -277,8 +277,7 @@ const UNSAVED_CANVAS: BoxOptions = {
   message: 'Some changes on this canvas were not saved',
   detail: 'Kelm refused some blocks, and their changes are held in this window. Leaving now loses them.',
 }
-const STILL_RUNNING: BoxOptions = {
-  ...UNSAVED,
-  message: 'A production run has not answered yet',
-  detail: 'It goes on at the cluster if you leave, but you will not see here what came of it.',
+function boxOf(reason: string): BoxOptions {
+  const { title, text } = LEAVING[reason as LeavingReason]
+  return { ...UNSAVED, message: title, detail: text }
 }

@@ -148,6 +148,10 @@ test('rows are walked and opened with the keyboard, but not while typing', async
   expect($('.is-focus')).toBe(null)
   $('.data-table').dispatchEvent(new MouseEvent('mouseenter'))
   await press('ArrowUp')
+  // Meant for the page before.
+  await press('Enter')
+  expect(opened).not.toHaveBeenCalled()
+  await settle(500)
   await press('J')
   await press('j', box())
   expect($('.is-focus').textContent).toContain('bob')
@@ -155,6 +159,9 @@ test('rows are walked and opened with the keyboard, but not while typing', async
   expect((opened.mock.calls[0]![0].target as Element).textContent).toBe('bob')
   await press('k', document.body, { ctrlKey: true })
   expect(document.activeElement).toBe(box())
+  // Its own list comes first.
+  for (const key of ['ArrowDown', 'Escape', 'ArrowDown']) await press(key, box())
+  expect($('.is-focus').textContent).toContain('ann')
   await press('r')
   expect(sent.at(-1)!.body.request_cache).toBe(false)
 })

@@ -36,4 +36,9 @@ test('whoever worked on a draft is known until it is saved, also by the next pag
   ])
   state.servingFromCache = false
   expect([authors.hasOwnWork('a'), openPage('me').authors.hasOwnWork('a')]).toEqual([true, false])
+
+  const afterSave = openPage('tomas')
+  afterSave.blocks.put([block('a'), block('b'), block('c')])
+  afterSave.blocks.put([draft('a', 'tomas')])
+  expect(afterSave.authors.othersIn(['a']).size).toBe(0)
 })

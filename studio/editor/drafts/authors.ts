@@ -2,6 +2,7 @@ import { ClusterRest } from '#core/cluster-rest'
 import { scopedStorageKey } from '#core/scoped-storage'
 import { watch } from 'vue'
 import type { Foundation } from '../foundation'
+import type { ActionRecord } from '../model/records'
 
 type Names = readonly string[]
 
@@ -14,17 +15,25 @@ export function createAuthors(
   storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
 ) {
   const authors = new Map<string, Names>()
+  /** Whose draft was saved last, where this window saw it: the saved block itself doesn't say. */
+  const savedOf = new Map<string, string | undefined>()
+  /** What the operator has removed, and is gone from the canvas. */
+  const removed = new Set<string>()
   const host = ClusterRest.customHost
   const keyOf = (blueprint: string) => scopedStorageKey(host, `bp_authors_${blueprint}`)
   let remembered: Readonly<Record<string, Names>> | undefined
 
-  function recall(guid: string): Names {
+  function recallAll(): Readonly<Record<string, Names>> {
     try {
       remembered ??= JSON.parse(storage.getItem(keyOf(state.blueprint!._meta.guid)) ?? '{}') as Record<string, Names>
     } catch {
       remembered = {}
     }
-    const names: unknown = remembered[guid]
+    return remembered
+  }
+
+  function recall(guid: string): Names {
+    const names: unknown = recallAll()[guid]
     return Array.isArray(names) ? names.map(String) : []
   }
 
@@ -32,7 +41,7 @@ export function createAuthors(
     // This device's old copy knows nothing of drafts that are newer.
     if (state.servingFromCache || !state.blueprint) return
     const shared = Object.fromEntries([...authors].filter(([, names]) => names.length > 1))
-    if (JSON.stringify(shared) === JSON.stringify(remembered ?? {})) return
+    if (JSON.stringify(shared) === JSON.stringify(recallAll())) return
     remembered = shared
     try {
       storage.setItem(keyOf(state.blueprint!._meta.guid), JSON.stringify(shared))
@@ -45,9 +54,12 @@ export function createAuthors(
   const stopFollowing = blocks.onChange((changes) => {
     // The timeline shows the blocks of another day.
     if (state.timelineMode || !state.blueprint) return
-    for (const { guid, after } of changes) {
+    for (const { guid, before, after } of changes) {
+      if (after) removed.delete(guid)
+      else if (before?.is_removed && before.modified_user === username()) removed.add(guid)
       const user = after?.modified_user
       if (!user) {
+        savedOf.set(guid, before?.modified_user)
         authors.delete(guid)
         continue
       }
@@ -59,6 +71,8 @@ export function createAuthors(
   })
 
   return {
+    authorOf: ({ _meta, modified_user }: ActionRecord): string | undefined => modified_user ?? savedOf.get(_meta.guid),
+    hasRemoved: (guid: string): boolean => removed.has(guid),
     hasOwnWork: (guid: string): boolean => authors.get(guid)?.includes(username()) ?? false,
     /** Who else has work in these blocks, and in how many of them. */
     othersIn(guids: Iterable<string>): ReadonlyMap<string, number> {

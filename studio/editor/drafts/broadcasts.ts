@@ -19,8 +19,8 @@ export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' 
   validation: ValidationState
   journal: Pick<Journal, 'isAsSaved'>
   writes: Pick<Writes, 'isOnItsWay' | 'isPending' | 'noteCoreCopy' | 'takeDoubt' | 'writeOf'>
-  authors: Pick<Authors, 'hasOwnWork'>
-  news: Pick<ColleagueNews, 'tellAll'>
+  authors: Pick<Authors, 'hasOwnWork' | 'hasRemoved'>
+  news: Pick<ColleagueNews, 'nameOf' | 'tellAll'>
   updateActions: Edits['updateActions']
   resetHeldBlocks: HeldBlocks['resetHeldBlocks']
   /** Somebody else works on this blueprint. */
@@ -118,6 +118,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
         }
         const about = { method, isSystem, username: username(), hasOwnWork: authors.hasOwnWork(guid) }
         if (shown && isTheirs && !state.timelineMode) heard.set(guid, newsOf(about, shown, block))
+        // An edit of the moment in which its removal was saved.
+        else if (block && isTheirs && !isSystem && authors.hasRemoved(guid))
+          heard.set(guid, { kind: 'stays', who: block.modified_user, name: news.nameOf(block) })
         taken.set(guid, { block, write: writes.writeOf(guid), isReset: method === 'undo' })
       }
       if (type && (typeHash || !kinds.has(type))) kinds.set(type, typeHash)

@@ -20,12 +20,15 @@ interface Request {
 /** A cluster that answers when the test says so. */
 function setUp(mayEdit = true) {
   const requests: Request[] = []
+  /** To colleagues. */
+  const said: unknown[] = []
   const settle = async () => void (await vi.advanceTimersByTimeAsync(0))
   const cluster = {
     websocket_id: 'mine',
     request: (_method: string, path: string, { body }: { body?: unknown } = {}) =>
       new Promise<unknown>((resolve, reject) => {
         const answer = (result: unknown = {}) => (resolve(result), settle())
+        if (path.includes('/realtime/')) return void said.push(body)
         requests.push({ path, body: body as ActionRecord[], answer, fail: (error) => (reject(error), settle()) })
       }),
   }
@@ -55,7 +58,7 @@ function setUp(mayEdit = true) {
       message: records.map((record) => ({ method, data: { blueprint_guid: 'bp', ...record } })),
     })
   return {
-    ...{ blocks, cluster, drafts, hub, journal, notices, requests, state, user, edit, hear },
+    ...{ blocks, cluster, drafts, hub, journal, notices, requests, said, state, user, edit, hear },
     types: ground.types,
     readAgain: () => getActions('bp', { ...ground, isPending: drafts.isPending }),
     undo: createUndo({ ...ground, journal, drafts }),
@@ -623,13 +626,37 @@ test('undo removes a wire from both blocks or from none', async () => {
   expect([blocks.records.get('a')!.out_pins.length, blocks.records.get('b')!.in_pins.length]).toEqual([1, 2])
 })
 
-test('whose edit replaces what a colleague has set meanwhile hears whose it was', async () => {
-  const { edit, hear, notices } = setUp()
+test('whose edit replaces what a colleague has set meanwhile hears whose it was, and so does the colleague', async () => {
+  const { drafts, edit, hear, notices, said } = setUp()
   for (const guid of ['a', 'b', 'c']) edit(guid, 'mine')
   const by = { modified_user: 'ines' }
   await hear('updated', 'theirs', block('a', { value: 'theirs', ...by }), block('b', { label: 'theirs', ...by }))
   await hear('updated', 'theirs', block('c', { value: 'mine', ...by }))
-  expect(notices).toEqual([expect.stringMatching(/replaced what ines/)])
+  expect(notices).toEqual([expect.stringMatching(/replaced what ines .* “theirs”/)])
+  expect(said).toMatchObject([{ event: 'edit-replaced', message: { to: 'ines', guid: 'a', was: 'theirs' } }])
+
+  const message = { guid: 'a', was: 'mine', username: 'ines', firstname: 'Ines', lastname: 'Duarte' }
+  for (const to of ['me', 'tomas']) drafts.broadcastReplaced({ message: { ...message, to } })
+  expect(notices.slice(1)).toEqual([expect.stringMatching(/^Ines Duarte replaced what you .* “mine”/)])
+})
+
+test('who ends typing hears whose text came meanwhile, but not of one that was there before', async () => {
+  const { blocks, drafts, hear, notices } = setUp()
+  const begun = blocks.records.get('a')!
+  const theirs = { value: 'theirs', modified_user: 'ines' }
+  await hear('updated', 'theirs', block('a', theirs), block('b', theirs))
+  drafts.updateActionWithData({ ...blocks.records.get('b')!, value: 'mine' }, { begun: blocks.records.get('b') })
+  expect(notices).toEqual([])
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, value: 'mine' }, { begun })
+  expect(notices).toEqual([expect.stringMatching(/replaced what ines .* “theirs”/)])
+})
+
+test('who has removed a block hears that a colleague who still edited it brought it back', async () => {
+  const { blocks, hear, notices } = setUp()
+  blocks.put([block('a', { is_removed: true, modified_user: 'me' })])
+  await hear('removed', 'system', block('a'))
+  await hear('updated', 'theirs', block('a', { label: 'Needed', modified_user: 'ines' }))
+  expect([notices, blocks.records.has('a')]).toEqual([[expect.stringContaining('ines works on “Needed”')], true])
 })
 
 test('who keeps a block that a colleague has removed hears that its wires are gone', async () => {

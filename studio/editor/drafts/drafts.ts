@@ -1,5 +1,6 @@
 import { ClusterRest } from '#core/cluster-rest'
 import { ClusterSocket } from '#core/cluster-socket'
+import type { LeavingReason } from '#libs/leaving'
 import { reactive, watch } from 'vue'
 import type { Foundation } from '../foundation'
 import type { Journal } from '../journal/journal'
@@ -37,7 +38,7 @@ export function createDrafts(options: DraftsOptions) {
   const news = createColleagueNews({ ...options, validation })
   const left = createLeftWork({ ...options, authors, news })
   const writes = createWrites({ ...options, validation, kept, news, isAtHome, isConnected: () => isConnected })
-  const edits = createEdits({ ...options, ...writes, news })
+  const edits = createEdits({ ...options, ...writes, authors, news })
   const held = createHeldBlocks({ ...options, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
   const broadcasts = createBroadcasts({
@@ -56,9 +57,13 @@ export function createDrafts(options: DraftsOptions) {
   /** Refused changes are asked about; what only waits for a connection comes back, where this device keeps it. */
   function beforeUnload(event: BeforeUnloadEvent): void {
     writes.flush()
-    const isLost = writes.hasUnsent() && !isConnected && !kept.isKept()
-    if ((isOpen && validation.held.size) || isLost) event.preventDefault()
+    const isRefused = isOpen && validation.held.size > 0
+    if (!isRefused && !isLosing()) return
+    event.preventDefault()
+    if (!isRefused) event.returnValue = 'unsent' satisfies LeavingReason
   }
+  /** Some edits are in this window only, and go with it. */
+  const isLosing = () => writes.hasUnsent() && !(isConnected && !writes.hasSessionEnded()) && !kept.isKept()
   /** Lasts until the last edits have gone, or can't. */
   const leaving = createLifetime()
   leaving.follow(hub, 'connection:state', (state) => void (isConnected = state === 'open'))
@@ -89,8 +94,10 @@ export function createDrafts(options: DraftsOptions) {
       return rows
     },
     othersIn: authors.othersIn,
+    broadcastReplaced: news.hearReplaced,
     ...createPutBack({ ...options, ...edits, ...news, kept, left, isOpen: () => isOpen }),
     validation,
+    isLosing,
     /** The operator leaves without them, knowingly. */
     giveUpRefused: (): void => kept.forget(refusedGuids(validation)),
     storeAction: createStoreAction({ ...options, isAtHome, isOpen: () => isOpen }),

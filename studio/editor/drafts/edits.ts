@@ -2,13 +2,16 @@ import type { Foundation } from '../foundation'
 import type { EditKind, Journal, Step } from '../journal/journal'
 import type { ActionRecord, Position } from '../model/records'
 import { wiredGuids } from '../model/wires'
+import type { Authors } from './authors'
 import type { ColleagueNews, News } from './colleague-news'
+import { replacedValues } from './join-edits'
 import type { Writes } from './writes'
 
 export type EditsOptions = Pick<Foundation, 'blocks' | 'state' | 'username' | 'mayEdit'> & {
   journal: Pick<Journal, 'record' | 'isAsSaved' | 'savePoint'>
   queueChanges: Writes['queueChanges']
-  news: Pick<ColleagueNews, 'tellAll'>
+  authors: Pick<Authors, 'authorOf'>
+  news: Pick<ColleagueNews, 'tellAll' | 'tellReplaced'>
 }
 
 export interface EditOptions {
@@ -16,12 +19,14 @@ export interface EditOptions {
   /** What the step is called beside undo; by default it says what was done to which fields. */
   description?: string
   step?: Step
+  /** The block as the operator saw it when they began to type. */
+  begun?: ActionRecord
   /** Undo and redo themselves are no steps. */
   skipUndo?: boolean
 }
 
 /** The one way in which the operator's changes reach the canvas, the undo journal and the cluster. */
-export function createEdits({ blocks, state, username, mayEdit, journal, queueChanges, news }: EditsOptions) {
+export function createEdits({ blocks, state, username, mayEdit, journal, queueChanges, authors, news }: EditsOptions) {
   const isRemovedByOther = ({ is_removed, modified_user: by }: ActionRecord) => is_removed && by && by !== username()
 
   /** A block that is again as it was saved is nobody's change, and the cluster drops its draft. */
@@ -41,7 +46,7 @@ export function createEdits({ blocks, state, username, mayEdit, journal, queueCh
    * removed and not saved can be used by everybody else: whoever edits it keeps it, and both hear of it.
    */
   function updateActions(changed: readonly ActionRecord[], options: EditOptions = {}): boolean {
-    const { kind = 'update', description, step, skipUndo = false } = options
+    const { kind = 'update', description, step, begun, skipUndo = false } = options
     if (!changed.length || !mayEdit()) return false
     const changes = changed.flatMap((block) => {
       const before = blocks.records.get(block._meta.guid)
@@ -60,6 +65,11 @@ export function createEdits({ blocks, state, username, mayEdit, journal, queueCh
     }))
     if (!skipUndo) journal.record({ kind, description, step, changes: done })
     news.tellAll(new Map(kept.map((block) => [block._meta.guid, newsOfKept(block)])))
+    const typed = begun && changes.find(({ after }) => after._meta.guid === begun._meta.guid)
+    if (typed) {
+      const values = replacedValues(begun, typed.after, typed.before)
+      news.tellReplaced(begun._meta.guid, authors.authorOf(typed.before), values)
+    }
     return true
   }
 

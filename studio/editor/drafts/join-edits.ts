@@ -1,6 +1,7 @@
 import { isObject } from '#libs/values'
 import { diffFields, isIn, isSameValue, isWorkOn } from '../journal/fields'
 import type { ActionRecord, PinDef, PinEntry, Side } from '../model/records'
+import { isPinLiteral } from '../model/wires'
 
 /**
  * The block as somebody else left it, with what was done here on top. `base` is the copy that both began from. Of two
@@ -28,11 +29,21 @@ const calledBy = ({ function: called, selected_functions = [] }: ActionRecord) =
 /** What both may change at any time without a word. */
 const OF_THE_CANVAS = /^(?:position|width|height|is_removed|.*pins)$/
 
-/** Whether the joined block lacks a value that somebody else gave it. */
-export function replaces(base: ActionRecord, here: ActionRecord, theirs: ActionRecord): boolean {
-  const own = new Set(diffFields(base, here).map(({ key }) => key))
-  const isLost = (key: string) => own.has(key) && !OF_THE_CANVAS.test(key) && !isSameValue(here[key], theirs[key])
-  return !theirs.is_removed && diffFields(base, theirs).some(({ key }) => isLost(key))
+/** The values that somebody else gave the block, and that the joined one lacks. */
+export function replacedValues(base: ActionRecord, here: ActionRecord, theirs: ActionRecord): unknown[] {
+  if (theirs.is_removed) return []
+  const [before, own, others] = [base, here, theirs].map(valuesOf) as [Values, Values, Values]
+  const changed = diffFields(before, others).map(({ key }) => key)
+  const isLost = (key: string) => !isSameValue(before[key], own[key]) && !isSameValue(own[key], others[key])
+  return changed.filter(isLost).map((key) => others[key])
+}
+
+type Values = Readonly<Record<string, unknown>>
+
+function valuesOf(block: ActionRecord): Values {
+  const literals = block.in_pins.filter(isPinLiteral).map(({ in_id, value }) => [`pin ${in_id}`, value])
+  const fields = Object.entries(block).filter(([key]) => !OF_THE_CANVAS.test(key))
+  return Object.fromEntries([...fields, ...literals])
 }
 
 /** Who edits a block in the moment in which somebody else removes it keeps it. The wires of its neighbours are gone. */

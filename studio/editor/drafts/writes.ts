@@ -13,7 +13,7 @@ import type { ActionRecord } from '../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from '../model/findings'
 import type { ColleagueNews } from './colleague-news'
 import { planHold, wiredGuids } from './hold-plan'
-import { joinEdits, replaces } from './join-edits'
+import { joinEdits, replacedValues } from './join-edits'
 import type { KeptEdits } from './kept-edits'
 import { faultlessGuids, heldGroupMembers, markHeld, settleWritten, type ValidationState } from './validation-state'
 
@@ -33,7 +33,7 @@ export interface WritesOptions extends Pick<Foundation, 'isReadOnly'> {
   cluster: Pick<Cluster, 'request'>
   validation: ValidationState
   kept: Pick<KeptEdits, 'edited' | 'sent' | 'accepted'>
-  news: Pick<ColleagueNews, 'tellAll'>
+  news: Pick<ColleagueNews, 'tellReplaced'>
   /** The window still works on the cluster that these blocks are of, and for the same user. */
   isAtHome(): boolean
   isConnected(): boolean
@@ -194,8 +194,7 @@ export function createWrites(options: WritesOptions) {
     const joined = here && joinEdits(base, here, copy)
     // After a write without an answer, the other value may be the operator's own.
     const isOthers = here && copy.modified_user !== here.modified_user && !doubtful.has(guid)
-    if (isOthers && replaces(base, here, copy))
-      news.tellAll(new Map([[guid, { kind: 'replaced', who: copy.modified_user }]]))
+    if (isOthers) news.tellReplaced(guid, copy.modified_user, replacedValues(base, here, copy))
     if (!joined || isSameWork(cleanForWrite(here), cleanForWrite(joined))) return
     blocks.put([joined])
     kept.edited([{ before: copy, after: joined }])

@@ -14,6 +14,7 @@ import { createBlocks } from '../blocks'
 import { createDrafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { readBlock } from '../model/read-block'
+import { createPeople } from '../people'
 import type { ActionRecord } from '../model/records'
 import { createState } from '../state'
 import { createHistory } from './history'
@@ -67,6 +68,7 @@ async function openEditor(username: string) {
     },
     types: { types: {}, loadTypesFromCache: async () => {}, getType: async () => null },
     shapes: { refresh() {} },
+    people: createPeople(),
   } as unknown as Foundation
   const journal = createJournal()
   const drafts = createDrafts({ ...ground, journal })

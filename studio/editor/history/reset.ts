@@ -4,6 +4,7 @@ import { shallowRef } from 'vue'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import type { ActionRecord } from '../model/records'
+import type { People } from '../people'
 import type { ChangedActions } from './changed-actions'
 import type { Journal } from '../journal/journal'
 
@@ -56,8 +57,8 @@ export function createReset(options: ResetOptions) {
   return { reset, resettingActions }
 }
 
-/** Whose work goes with the operator's own: a draft is reset whole, whoever had a hand in it. */
-export function othersWorkText(others: ReadonlyMap<string, number>): string {
-  const whose = [...others].map(([user, count]) => `by ${user} on ${count} ${count === 1 ? 'block' : 'blocks'}`)
-  return whose.length ? `Unsaved changes to the same blocks go too: ${whose.join(', ')}.` : ''
+/** Whose work goes with the operator's own: a draft is reset and saved whole, whoever had a hand in it. */
+export function othersWork(others: ReadonlyMap<string, number>, { nameOf }: Pick<People, 'nameOf'>): string {
+  const whose = [...others].map(([user, count]) => `by ${nameOf(user)} on ${count} ${count === 1 ? 'block' : 'blocks'}`)
+  return whose.join(', ')
 }

@@ -6,6 +6,7 @@ import { ref } from 'vue'
 import { createBlocks } from '../blocks'
 import { emptyValidationState, setMark } from '../drafts/validation-state'
 import { createLifetime } from '../lifetime'
+import { createPeople } from '../people'
 import { block } from '../test-blocks'
 import { createChangedActions } from './changed-actions'
 import { createConnection } from './connection'
@@ -34,12 +35,13 @@ function setUp({ held = [] as string[], canSave = true, timelineMode = false } =
   const drafts = {
     drain: async () => true,
     isPending: (guid: string) => held.includes(guid),
+    othersIn: (guids: Iterable<string>) => new Map([...guids].includes('shared') ? [['ines', 1]] : []),
     updateBlueprint: async () => {},
     validation,
   }
   const { save } = createSave({
     ...{ blocks, changes, hub, journal, canSave: () => canSave, isReadOnly: ref(timelineMode) as never },
-    ...{ connection: createConnection(hub, createLifetime()), notify: createNotify(hub) },
+    ...{ connection: createConnection(hub, createLifetime()), notify: createNotify(hub), people: createPeople() },
     cluster: cluster as never,
     drafts: drafts as never,
     state: { timelineMode, blueprint: { _meta: { guid: 'bp' }, tags: [] } } as never,
@@ -111,6 +113,16 @@ test('a save waits for the connection, however long, and is not refused by its o
   asked[2]!.answer()
   await saving
   expect(notices).toEqual(['Successfully saved'])
+})
+
+test('a save that takes work of a colleague along says whose', async () => {
+  const { asked, put, save, notices } = setUp()
+  put('shared', 'me')
+  const saving = save()
+  await pass()
+  asked[0]!.answer()
+  await saving
+  expect(notices).toEqual([expect.stringContaining('by ines on 1 block')])
 })
 
 test('only what the cluster stored counts as saved', async () => {

@@ -8,15 +8,16 @@ import type { ActionRecord } from '../model/records'
 import type { ChangedActions } from './changed-actions'
 import { within, type Connection } from './connection'
 import type { Journal } from '../journal/journal'
+import { othersWork } from './reset'
 import { refusalCode, saveRefusalText } from './refusal-text'
 import { revisionRecord } from './revision-record'
 
 export type SaveOptions = Pick<
   Foundation,
-  'blocks' | 'canSave' | 'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'state'
+  'blocks' | 'canSave' | 'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'people' | 'state'
 > & {
   journal: Pick<Journal, 'savePoint'>
-  drafts: Pick<Drafts, 'drain' | 'isPending' | 'updateBlueprint' | 'validation'>
+  drafts: Pick<Drafts, 'drain' | 'isPending' | 'othersIn' | 'updateBlueprint' | 'validation'>
   changes: ChangedActions
   connection: Connection
 }
@@ -31,7 +32,7 @@ const NO_RIGHT = 'You need Kelm Production Developer permissions to save bluepri
 
 /** Makes the operator's drafts the saved blueprint. */
 export function createSave(options: SaveOptions) {
-  const { blocks, canSave, cluster, hub, isReadOnly, notify, state, journal, drafts, connection } = options
+  const { blocks, canSave, cluster, hub, isReadOnly, notify, people, state, journal, drafts, connection } = options
   const { changedActions, selfChangedActions } = options.changes
   const savingActions = shallowRef(false)
 
@@ -67,9 +68,10 @@ export function createSave(options: SaveOptions) {
         const sent = own.filter(({ _meta }) => !drafts.isPending(_meta.guid))
         const operations = journal.savePoint.operationsOn(own)
         const revisions = operations.length ? [revisionRecord(operations)] : []
+        const others = othersWork(drafts.othersIn(sent.map(({ _meta }) => _meta.guid)), people)
         hub.emit('bp:save:started')
         const request = cluster.request('POST', path, { body: { guids, commit_message: '', revisions } })
-        return settle(sent, await within(ANSWER_MS, request))
+        return settle(sent, others, await within(ANSWER_MS, request))
       } catch (error) {
         // The save that seems to be somebody else's is the one that was asked for first.
         const isOwnLock = isRetry && refusalCode(error) === 'DRAFT_LOCKED'
@@ -91,7 +93,7 @@ export function createSave(options: SaveOptions) {
     info(`Nothing of yours to save: the ${size} pending ${whose}.`)
   }
 
-  function settle(sent: readonly ActionRecord[], answer: unknown): void {
+  function settle(sent: readonly ActionRecord[], others: string, answer: unknown): void {
     const { change_doc, failed } = isObject(answer) ? answer : {}
     const notStored = isObject(failed) ? failed : {}
     markSaved(sent.filter(({ _meta }) => !Object.hasOwn(notStored, _meta.guid)))
@@ -99,6 +101,7 @@ export function createSave(options: SaveOptions) {
     void drafts.updateBlueprint()
     const problem = notSavedText(drafts.validation, Object.keys(notStored).length)
     if (problem) info(problem)
+    else if (others) notify({ text: `Saved. Unsaved changes to the same blocks went along: ${others}.`, tone: 'green' })
     else notify({ text: 'Successfully saved', tone: 'green', seconds: SHOWN_S })
   }
 

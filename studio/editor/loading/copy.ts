@@ -30,8 +30,15 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
   /** Of the blueprint that an address names; empty for a short id that this device doesn't know yet. */
   const guidOf = (name: string): string => (isBlueprintGuid(name) ? name : (readPreference(shortIdKey(name)) ?? ''))
 
+  /** For a page that may be gone in a moment. */
+  async function keepNow(blueprint: BlueprintRecord, actions: Record<string, unknown>[]): Promise<void> {
+    if (!shouldCache({ isReadOnly: isReadOnly.value, actionCount: actions.length, blueprint })) return
+    await putCachedFlow(host, toCacheRecord(blueprint, actions))
+    if (blueprint.short_id) writePreference(shortIdKey(blueprint.short_id), blueprint._meta.guid)
+  }
+
   return {
-    guidOf,
+    ...{ guidOf, keepNow },
 
     /** Of the blueprint that an address names. */
     async read(name: string): Promise<Copy | null> {
@@ -48,10 +55,8 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
 
     /** The blocks as the cluster sent them; in a quiet moment, since copying thousands takes a while. */
     async keep(blueprint: BlueprintRecord, actions: Record<string, unknown>[]): Promise<void> {
-      if (!shouldCache({ isReadOnly: isReadOnly.value, actionCount: actions.length, blueprint })) return
       await stillness()
-      await putCachedFlow(host, toCacheRecord(blueprint, actions))
-      if (blueprint.short_id) writePreference(shortIdKey(blueprint.short_id), blueprint._meta.guid)
+      await keepNow(blueprint, actions)
     },
 
     /** Copies of what is used stay, and the background sync takes this blueprint first. */

@@ -5,6 +5,7 @@ import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
 import { createEventhub } from '#core/eventhub'
 import { IDBFactory } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { emptyValidationState } from '../drafts/validation-state'
 import { createFoundation } from '../foundation'
 import { block } from '../test-blocks'
 import { getCachedFlow } from './flow-cache'
@@ -66,7 +67,10 @@ function setUp() {
     const view = { restore: vi.fn(), storePosition: vi.fn() }
     const isPending = (guid: string) => pending.includes(guid)
     const readBetweenWrites = <T>(read: () => Promise<T>) => read()
-    const drafts = { drain: async () => true, isPending, putBackKept: async () => {}, readBetweenWrites }
+    const drafts = {
+      ...{ drain: async () => true, isPending, putBackKept: async () => {}, readBetweenWrites },
+      validation: emptyValidationState(),
+    }
     const subscribe = async (channel: string) => void cluster.heard.push(channel)
     const channels = createChannels({ hub, socket: { subscribe, unsubscribe: async () => {} } })
     const loading = createLoading({ ...ground, drafts, canvas: { view } as never }, channels)
@@ -152,6 +156,25 @@ test('without an answer the copy stands, and the next connection brings the rest
   page.hub.emit('connection:state', 'open')
   await vi.waitFor(() => expect(page.shown()).toBe('a1 c3'))
   expect(page.state.servingFromCache).toBe(false)
+})
+
+test('the copy holds what was edited last, and gives way to what the cluster has', async () => {
+  const { cluster, visit, visitBefore } = setUp()
+  await visitBefore()
+  const page = visit(['a'])
+  await page.loading.open('bp')
+  page.blocks.put([{ ...page.blocks.records.get('a')!, value: 'mine' }])
+  window.dispatchEvent(new Event('beforeunload'))
+  const kept = async () => (await getCachedFlow(HOST, 'bp'))!.actions[0]
+  await vi.waitFor(async () => expect(await kept()).toMatchObject({ value: 'mine' }))
+
+  cluster.troubles = { [SEARCH]: new NoAnswerError() }
+  const next = visit()
+  await next.loading.open('bp')
+  expect(next.shown()).toBe('amine b1')
+  cluster.troubles = {}
+  next.hub.emit('connection:state', 'open')
+  await vi.waitFor(() => expect(next.shown()).toBe('a1 b1'))
 })
 
 test.each([

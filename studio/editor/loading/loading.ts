@@ -4,9 +4,10 @@ import type { BroadcastMessage } from '#core/cluster-socket'
 import { shallowRef, watch } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../drafts/drafts'
+import { cleanForWrite } from '../drafts/writes'
 import type { Foundation } from '../foundation'
 import { createLifetime } from '../lifetime'
-import type { BlueprintRecord } from '../model/records'
+import type { ActionRecord, BlueprintRecord } from '../model/records'
 import { SHOWS_TIMEZONE } from '../model/setting-rows/choice-rows'
 import { getBlueprint, readClusterSettings } from './blueprint-record'
 import { createCopies, type Copy } from './copy'
@@ -15,7 +16,7 @@ import { createPreviewCanvas, PREVIEW } from './preview-canvas'
 import { fetchActions, getActions, type Rows } from './read-blocks'
 
 type LoadingOptions = {
-  drafts: Pick<Drafts, 'drain' | 'isPending' | 'putBackKept' | 'readBetweenWrites'>
+  drafts: Pick<Drafts, 'drain' | 'isPending' | 'putBackKept' | 'readBetweenWrites' | 'validation'>
   canvas: Pick<Canvas, 'canvasSettled' | 'focusAction' | 'view'>
 } & Pick<
   Foundation,
@@ -162,6 +163,14 @@ export function createLoading(
   }
   lifetime.follow(hub, 'bp:save:completed', () => void keepSaved().catch(() => {}))
 
+  /** So is what was only drafted. What the cluster refused may have been given up. */
+  function keepDrafted(keep = copies.keep): void {
+    const { blueprint, isLoading } = state
+    if (!visit || !blueprint || isLoading || drafts.validation.held.size) return
+    const waiting = [...blocks.records.keys()].filter(drafts.isPending)
+    if (changes || waiting.length) void keep(blueprint, copyOf([...blocks.records.values()], waiting))
+  }
+
   /** While there was no connection, changes here were not sent and changes elsewhere not heard of. */
   async function catchUp(connection: string): Promise<void> {
     if (connection !== 'open' || state.isLoading) return
@@ -188,8 +197,11 @@ export function createLoading(
     if (visit && state.blueprint && !state.isLoading) canvas.view.storePosition(state.blueprint._meta.guid)
   }
   lifetime.listen(window, 'pagehide', storePosition)
+  // At `pagehide` the host process no longer listens.
+  lifetime.listen(window, 'beforeunload', () => keepDrafted(copies.keepNow))
   lifetime.own(() => {
     storePosition()
+    keepDrafted()
     visit = null
   })
 
@@ -197,6 +209,15 @@ export function createLoading(
 }
 
 export type Loading = ReturnType<typeof createLoading>
+
+/** Blocks as they are here. Of those that the cluster doesn't have like this the next visit must take the cluster's. */
+function copyOf(blocks: readonly ActionRecord[], waiting: readonly string[]): Partial<ActionRecord>[] {
+  const isWaiting = new Set(waiting)
+  return blocks.map(cleanForWrite).map((block) => {
+    const { update_hash: _, ...meta } = block._meta!
+    return isWaiting.has(meta.guid) ? { ...block, _meta: meta } : block
+  })
+}
 
 /** A promise that is waited for later may fail before. */
 function handled<T>(promise: Promise<T>): Promise<T> {

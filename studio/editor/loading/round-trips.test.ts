@@ -8,6 +8,7 @@ import { createClusterSocket } from '#core/cluster-socket'
 import { createEventhub } from '#core/eventhub'
 import { IDBFactory } from 'fake-indexeddb'
 import { expect, test, vi } from 'vitest'
+import { emptyValidationState } from '../drafts/validation-state'
 import { createFoundation } from '../foundation'
 import { block } from '../test-blocks'
 import { createLoading } from './loading'
@@ -101,6 +102,7 @@ function setUp() {
         isPending: () => false,
         putBackKept: async () => {},
         readBetweenWrites: <T>(read: () => Promise<T>) => read(),
+        validation: emptyValidationState(),
       }
       const canvas = { view: { restore() {}, storePosition() {} } }
       const loading = createLoading({ ...ground, drafts, canvas: canvas as never }, createChannels({ hub, socket }))

@@ -36,7 +36,7 @@ const WINDOW = { user: () => Auth.user, isConnected: () => ClusterSocket.state =
 
 /** The room of working together: who else is here, and what they are doing right now. */
 export function createPresence(options: PresenceOptions, { user, isConnected, followChannel }: typeof WINDOW = WINDOW) {
-  const { canvas, cluster, colors, state, popups } = options
+  const { canvas, cluster, colors, people, state, popups } = options
   const lifetime = createLifetime()
   const query = new URLSearchParams(location.search)
   const isConsole = query.has('console')
@@ -45,6 +45,7 @@ export function createPresence(options: PresenceOptions, { user, isConnected, fo
 
   const sessions = createSessions({
     colorOf: (guid) => getUserColorByGuid(guid, userPalette(window.pin_draw_types ?? [], colors())),
+    people,
     clock: Date.now,
   })
   const { activeSessions, activeUsersList } = sessions

@@ -1,6 +1,7 @@
 import { isObject, textOf } from '#libs/values'
 import { computed, shallowReactive, toRaw } from 'vue'
 import { createListeners } from '../listeners'
+import type { People } from '../people'
 
 /** One editor window on the blueprint, this one included. */
 export interface PresenceSession {
@@ -21,6 +22,7 @@ export type Fields = Readonly<Record<string, unknown>>
 
 export interface SessionsOptions {
   colorOf(userGuid: string): string
+  people: Pick<People, 'meet'>
   /** In milliseconds. */
   clock(): number
 }
@@ -30,7 +32,7 @@ const GONE_AFTER_MS = 30_000
 const LISTED_FOR_S = 900
 
 /** Who is here. All that is known of a window hangs on its session: whoever keeps more forgets it with `onGone`. */
-export function createSessions({ colorOf, clock }: SessionsOptions) {
+export function createSessions({ colorOf, people, clock }: SessionsOptions) {
   const activeSessions = shallowReactive(new Map<string, PresenceSession>())
   const known = toRaw(activeSessions)
   const gone = createListeners<[websocketId: string]>()
@@ -53,6 +55,7 @@ export function createSessions({ colorOf, clock }: SessionsOptions) {
   function see(id: string, person: Fields, agent = known.get(id)?.agent ?? false): PresenceSession | undefined {
     const session = known.get(id)
     if (!session && !person.user_guid) return undefined
+    if (!session) people.meet(person)
     lastSeen.set(id, clock())
     if (session?.agent === agent) return session
     const changed = session ? { ...session, agent } : sessionOf(id, person, agent)

@@ -6,6 +6,7 @@ import { createBlocks } from '../blocks'
 import { createCamera } from '../canvas/camera'
 import type { Moment } from '../canvas/pointer'
 import { createListeners } from '../listeners'
+import { createPeople } from '../people'
 import type { ActionRecord } from '../model/records'
 import { createPresence } from './presence'
 
@@ -90,6 +91,7 @@ export function openCluster(records: readonly ActionRecord[] = []) {
           hub,
           state,
           blocks,
+          people: createPeople(),
           popups,
           colors: () => ({}),
           shapes: {},

@@ -1,6 +1,7 @@
 import { Auth } from '#core/auth'
 import { ClusterRest } from '#core/cluster-rest'
-import { LIVE_RUN } from '#libs/leaving'
+import { askToLeave } from '#core/question'
+import { LEAVING, type LeavingReason } from '#libs/leaving'
 import { computed, defineAsyncComponent, shallowRef, watch } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../drafts/drafts'
@@ -99,9 +100,13 @@ export function createRunning(options: RunningOptions) {
   function beforeUnload(event: BeforeUnloadEvent): void {
     if (!run.isBeyondRecall || event.defaultPrevented) return
     event.preventDefault()
-    event.returnValue = LIVE_RUN
+    event.returnValue = 'live-run' satisfies LeavingReason
   }
   lifetime.listen(window, 'beforeunload', beforeUnload)
+  async function mayLeave(): Promise<boolean> {
+    const { text, title } = LEAVING['live-run']
+    return !run.isBeyondRecall || askToLeave(text, title)
+  }
 
   Object.assign(popups.table, POPUPS)
 
@@ -125,7 +130,7 @@ export function createRunning(options: RunningOptions) {
   const { choosing, places, getSimulationData } = iterations
 
   return {
-    ...{ run, simulate, startSimulating, stopSimulating, restartSimulating, replayTrafficEvent },
+    ...{ run, simulate, startSimulating, stopSimulating, restartSimulating, replayTrafficEvent, mayLeave },
     ...{ ...runSettings, ...performance, choosing, places, getSimulationData, checked },
     ...createOpenValue({ ...options, values, openWindow }),
     /** What each block shows of the run, by guid. */

@@ -1,3 +1,4 @@
+import { questions } from '#core/question'
 import { expect, test, vi } from 'vitest'
 import { createBlocks } from '../blocks'
 import type { EditOptions } from '../drafts/edits'
@@ -17,6 +18,7 @@ function setUp(...records: ActionRecord[]) {
   const validation = emptyValidationState()
   const steps: string[] = []
   const notices: string[] = []
+  const unsent = { isLost: false }
   const scheduleValidationCheck = vi.fn()
   const previews = createPreview({
     blocks,
@@ -30,6 +32,7 @@ function setUp(...records: ActionRecord[]) {
       drain: async () => true,
       giveUpRefused() {},
       hasSessionEnded: () => false,
+      isLosing: () => unsent.isLost,
       sendBulkUpdate: async () => {},
       isOnItsWay: () => false,
       async readCoreVersion(guid) {
@@ -58,7 +61,7 @@ function setUp(...records: ActionRecord[]) {
     }
     joinGroup(validation, guids)
   }
-  return { ...previews, blocks, stored, validation, steps, notices, scheduleValidationCheck, find, hold }
+  return { ...previews, blocks, stored, unsent, validation, steps, notices, scheduleValidationCheck, find, hold }
 }
 
 test('repairs of several blocks are one step, and checked again', async () => {
@@ -130,4 +133,14 @@ test('who leaves with refused changes is asked, once and for all', async () => {
   expect(await ask(editor.closeValidationPreview)).toBe(false)
   expect(await ask(editor.applyValidationPreview)).toBe(true)
   expect(await mayLeave()).toBe(true)
+})
+
+test('edits that are in this window only are asked about, and nobody is said to have refused them', async () => {
+  const { preview, mayLeave, unsent } = setUp(block('a'))
+  unsent.isLost = true
+  const left = mayLeave()
+  await vi.waitFor(() => expect(questions.value[0]?.title).toContain('have not reached the cluster'))
+  expect(preview.value).toBe(null)
+  questions.value[0]!.answer(false)
+  expect(await left).toBe(false)
 })

@@ -1,3 +1,5 @@
+import { askToLeave } from '#core/question'
+import { LEAVING } from '#libs/leaving'
 import { shallowRef } from 'vue'
 import type { Drafts } from '../drafts/drafts'
 import { isGone } from '../drafts/held-blocks'
@@ -24,6 +26,7 @@ export type PreviewOptions = Pick<Foundation, 'blocks' | 'notify' | 'types'> & {
     | 'drain'
     | 'giveUpRefused'
     | 'hasSessionEnded'
+    | 'isLosing'
     | 'isOnItsWay'
     | 'readCoreVersion'
     | 'sendBulkUpdate'
@@ -167,6 +170,7 @@ export function createPreview(options: PreviewOptions) {
     async mayLeave(): Promise<boolean> {
       await Promise.race([drafts.drain(), new Promise((resolve) => setTimeout(resolve, LAST_EDITS_MS))])
       const guids = refusedGuids(validation)
+      if (!guids.length && drafts.isLosing()) return askToLeave(LEAVING.unsent.text, LEAVING.unsent.title)
       // Whoever has to sign in again finds them here afterwards.
       if (leaveConfirmed || !guids.length || drafts.hasSessionEnded()) return true
       const changes = guids.map((guid) => {

@@ -14,13 +14,22 @@ export interface RowKeyboardOptions {
 }
 
 const CONTROLS = 'a[href], button'
+const PAUSE_MS = 500
 
 const isTyping = (target: EventTarget | null): boolean =>
   target instanceof HTMLElement &&
   (target.isContentEditable || target.matches('textarea, select, input:not([type=checkbox], [type=radio])'))
 
+/** Its text has one line, so up and down have no use there once its own list is closed. */
+const isSearchBox = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.matches('.search-box *')
+
 /** Moving through the rows without the mouse. */
 export function createRowKeyboard(options: RowKeyboardOptions) {
+  /** Until the first pause the operator may still be typing into the page that was here before. */
+  let isCalm = false
+  let pressedAt = Date.now()
+
   const keyboard = shallowReactive({
     /** A place in the list, which may lie beyond its end; -1: none. */
     focusedRowIndex: -1,
@@ -35,6 +44,8 @@ export function createRowKeyboard(options: RowKeyboardOptions) {
     },
 
     onKeydown(event: KeyboardEvent): void {
+      isCalm ||= Date.now() - pressedAt >= PAUSE_MS
+      pressedAt = Date.now()
       if (event.defaultPrevented || !options.isActive() || document.querySelector('[aria-modal="true"]')) return
       if (handle(event)) event.preventDefault()
     },
@@ -59,7 +70,8 @@ export function createRowKeyboard(options: RowKeyboardOptions) {
     k: () => move(-1),
     enter({ target }) {
       // A link or button that has the focus itself is what Enter means.
-      if (keyboard.focusedRowIndex < 0 || (target instanceof Element && target.closest(CONTROLS))) return false
+      if (!isCalm || keyboard.focusedRowIndex < 0 || (target instanceof Element && target.closest(CONTROLS)))
+        return false
       keyboard.activateFocusedRow()
       return true
     },
@@ -73,7 +85,11 @@ export function createRowKeyboard(options: RowKeyboardOptions) {
   function handle(event: KeyboardEvent): boolean {
     const key = event.key.toLowerCase()
     if (event.ctrlKey || event.metaKey) return key === 'k' && !event.shiftKey && options.focusSearch()
-    if (event.altKey || isTyping(event.target)) return false
+    if (event.altKey) return false
+    if (isTyping(event.target)) {
+      if (key !== 'arrowdown' || !isSearchBox(event.target)) return false
+      keyboard.focusedRowIndex = -1
+    }
     return Object.hasOwn(KEYS, key) && KEYS[key]!(event)
   }
 

@@ -113,3 +113,14 @@ test('who may not edit gets no field', async () => {
   const { open, box } = setUp(false)
   expect([await open(), box.readOnly]).toEqual([null, true])
 })
+
+test.each([
+  ['removed, and what was typed keeps it', { in_pins: [], is_removed: true }, [42, 'old'], []],
+  ['without the value now, and what was typed is told', { in_pins: [] }, [], [expect.stringContaining('“42”')]],
+])('the block of a pin that is typed into is %s', async (_, change, written, told) => {
+  const { blocks, open, type, writes, notices } = setUp()
+  await type(await open(), '42')
+  blocks.put([{ ...blocks.records.get('a')!, ...change }])
+  await nextTick()
+  expect([writes, notices]).toEqual([written, told])
+})

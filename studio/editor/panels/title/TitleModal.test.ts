@@ -50,6 +50,8 @@ test('a new blueprint gets a name, then its first block in the middle of the can
 
   expect(kinds(page)).toHaveLength(7)
   expect(document.activeElement).toBe(kinds(page)[0])
+  kinds(page)[0]!.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', bubbles: true }))
+  expect(document.activeElement).toBe(kinds(page)[1])
   kinds(page)
     .find(({ textContent }) => textContent!.includes('Build a Function'))!
     .click()

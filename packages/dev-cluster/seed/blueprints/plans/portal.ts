@@ -75,7 +75,7 @@ const home: readonly Step[] = [
 
 const notes: readonly Step[] = [
   ['title', 'comment_title', {}, { value: 'What customers see', width: 250 }],
-  ['texts', 'comment_block', {}, { value: 'Every text is there in English and Dutch.' }],
+  ['texts', 'comment_block', {}, { value: 'Every text is there in English and Dutch.', width: 270 }],
   ['banner', 'component_img_asset', {}, { value: '/public/portal/banner.svg', event: 'banner.svg' }],
   ['mind', 'comment_warning_icon'],
 ]

@@ -107,7 +107,7 @@ const catalogue: readonly Step[] = [
 
 const notes: readonly Step[] = [
   ['title', 'comment_title', {}, { value: 'A thousand lines at once', width: 250 }],
-  ['why', 'comment_block', {}, { value: 'Large customers send their order as one list.' }],
+  ['why', 'comment_block', {}, { value: 'Large customers send their order as one list.', width: 270, height: 44 }],
   ['mind', 'comment_warning_icon'],
 ]
 

@@ -43,7 +43,7 @@ export const STOCK = {
   fetch,
   notes: [
     ['title', 'comment_title', {}, { value: 'Every quarter of an hour', width: 250 }],
-    ['why', 'comment_block', {}, { value: 'The supplier allows four requests an hour.' }],
+    ['why', 'comment_block', {}, { value: 'The supplier allows four requests an hour.', width: 270 }],
     ['mind', 'comment_warning_icon'],
   ] satisfies Step[],
 }
