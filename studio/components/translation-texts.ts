@@ -1,0 +1,38 @@
+import { isObject, messageOf } from '#libs/values'
+
+/** The text of one key in one language. */
+export interface TranslationEntry {
+  readonly _meta?: { readonly guid: string; readonly updated?: number }
+  readonly key: string
+  readonly language: string
+  readonly value?: string
+}
+
+/** What every cluster is asked for; others may have texts too. */
+export const LANGUAGES: readonly string[] = ['en', 'nl', 'de', 'fr']
+
+interface Cluster {
+  request(method: string, path: string, options?: { body?: unknown }): Promise<unknown>
+}
+
+/** The texts of a translation key, in all its languages. */
+export function createTranslationTexts(cluster: Cluster) {
+  async function read(key: string): Promise<readonly TranslationEntry[]> {
+    const answer = await cluster.request('GET', `_system/languages/${encodeURIComponent(key)}`)
+    return (Array.isArray(answer) ? answer.filter(isObject) : []) as unknown as TranslationEntry[]
+  }
+
+  return {
+    read,
+    write: (key: string, language: string, translation: string): Promise<unknown> =>
+      cluster.request('PUT', '_system/language', { body: { key, language, translation } }),
+
+    /** What somebody else has removed meanwhile is gone as well. */
+    async remove(key: string): Promise<void> {
+      for (const { _meta } of await read(key))
+        await cluster.request('DELETE', `_system/languages/${encodeURIComponent(_meta!.guid)}`).catch((error) => {
+          if (messageOf(error) !== 'DOCUMENT_NOT_FOUND') throw error
+        })
+    },
+  }
+}
