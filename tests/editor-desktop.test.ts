@@ -48,6 +48,9 @@ it('a blueprint is edited, saved and closed, and opens again without its cluster
   await expect.poll(() => isMapDrawn(page), { timeout: 10_000 }).toBe(true)
 
   await text.fill('With kind regards')
+  await text.press('ControlOrMeta+a')
+  await text.press('ControlOrMeta+c')
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('With kind regards')
   await text.blur()
   await page.locator('.editor-head').getByRole('button', { name: 'Save', exact: true }).click()
   await expect.poll(() => textInCopy(page, host), { timeout: 20_000 }).toContain('With kind regards')

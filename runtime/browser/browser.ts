@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { rmSync, statfsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { originOf, SHELL_ORIGIN } from '../addresses'
 import { createExtension } from './extension'
 import type { Extension } from './extension'
 import { connect } from './protocol'
@@ -98,6 +99,10 @@ async function start(command: string, options: BrowserOptions): Promise<Browser>
         timer = setTimeout(() => reject(failed('does not let itself be driven')), READY_WITHIN_MS)
       }),
     ])
+    // The browser would ask in the name of a page that nobody knows. Which frames may read is said where they are made.
+    const permission = { name: 'clipboard-read' }
+    for (const origin of [SHELL_ORIGIN, originOf('app')])
+      connection.browser.tell('Browser.setPermission', { permission, setting: 'granted', origin })
     return {
       ...connection,
       pid: child.pid!,

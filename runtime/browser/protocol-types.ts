@@ -5,6 +5,7 @@ export interface Commands {
     { targetId: string },
     { windowId: number; bounds: { left: number; top: number; width: number; height: number } },
   ]
+  'Browser.setPermission': [{ permission: { name: string }; setting: 'granted'; origin: string }]
   'DOM.describeNode': [{ objectId: string }, { node: { frameId?: string } }]
   'DOM.getFileInfo': [{ objectId: string }, { path: string }]
   'Extensions.loadUnpacked': [{ path: string }]

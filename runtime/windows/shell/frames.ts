@@ -22,8 +22,10 @@ export function shellFrames(tell: Tell) {
       const frame = document.createElement('iframe')
       const sandbox = 'allow-scripts allow-same-origin allow-forms allow-modals allow-downloads'
       frame.setAttribute('sandbox', childWindows ? `${sandbox} allow-popups allow-popups-to-escape-sandbox` : sandbox)
-      // Without the star they'd be for the address that the frame begins with, and it begins empty.
-      frame.allow = 'clipboard-read *; clipboard-write *; fullscreen *'
+      // Without the star they'd be for the address that the frame begins with, and it begins empty. What is on the
+      // clipboard concerns no page of a cluster.
+      const studio = location.origin.replace('//shell.', '//app.')
+      frame.allow = `clipboard-read ${studio}; clipboard-write *; fullscreen *`
       frame.style.cssText = 'position: absolute; inset: 0; width: 100%; height: 100%; border: 0'
       Object.assign(frame.style, style)
       frames.set(id, frame)

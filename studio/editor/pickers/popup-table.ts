@@ -4,6 +4,7 @@ import AddValueToArray from './AddValueToArray.vue'
 import ActionMenu from './menu/ActionMenu.vue'
 import { TEXT_POPUPS } from './text/text-popups'
 import TextPopup from './text/TextPopup.vue'
+import { OpenTemplate } from './web/template-window'
 
 const loaders: AsyncComponentLoader[] = []
 
@@ -49,4 +50,9 @@ export const POPUPS: Readonly<Record<string, Component>> = {
   scopes: later(() => import('./values/ScopesSelector.vue')),
   systemsetting: later(() => import('./values/SystemsettingsSelector.vue')),
   variables: later(() => import('./values/VariableSelector.vue')),
+  template: later(() => import('./web/TemplateSelector.vue')),
+  webTemplateEditor: OpenTemplate,
+  webActionName: later(() => import('./web/WebActionName.vue')),
+  url: later(() => import('./web/UrlPopup.vue')),
+  urlLocalization: later(() => import('./web/UrlLocalization.vue')),
 }

@@ -1,7 +1,7 @@
+import type { CodeEditor } from '#components/code-editor/code-editor'
 import { isObject, textOf } from '#libs/values'
 import { computed, shallowReactive } from 'vue'
 import type { Cluster } from '../cluster'
-import type { CodeEditor } from './code-editor'
 import { compileDiagnostics, countOf, diffSummary, notesIn } from './compile-result'
 import * as outcomes from './outcomes'
 

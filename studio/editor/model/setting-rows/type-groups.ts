@@ -1,14 +1,15 @@
+import { PAGE_TYPES, WEB_RENDER_TYPES } from '#core/page-types'
 import type { ActionRecord } from '../records'
 
 type Typed = Pick<ActionRecord, 'type'>
 
 const oneOf =
-  (...types: string[]) =>
+  (...types: readonly string[]) =>
   ({ type }: Typed): boolean =>
     types.includes(type)
 
-export const isPageAction = oneOf('uicomponent_page', 'state_page', 'web_page')
-export const supportsStoredTemplate = oneOf('web_render', 'web_template', 'web_foreach')
+export const isPageAction = oneOf(...PAGE_TYPES)
+export const supportsStoredTemplate = oneOf(...WEB_RENDER_TYPES)
 export const supportsTemplate = oneOf(
   'function_email_postmark',
   'function_email_queue_postmark',

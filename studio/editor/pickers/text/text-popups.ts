@@ -1,5 +1,6 @@
 import type { ActionRecord } from '../../model/records'
 import type { Fields } from '../block-change'
+import { pathOf } from '../web/paths'
 
 /** A popup that sets one text of a block. */
 export interface TextPopup {
@@ -84,6 +85,14 @@ export const TEXT_POPUPS: Readonly<Record<string, TextPopup>> = {
     heading: 'Enter event name',
     label: 'Name',
     save: (text) => (text ? { event: text.replaceAll(' ', '-').toLowerCase() } : null),
+  },
+  version: {
+    heading: 'Version',
+    label: 'version',
+    hint: 'Type a version prefix (e.g. v2)',
+    placeholder: 'e.g. v2',
+    read: (block) => block.version,
+    save: (text) => (text ? { version: pathOf(text) } : null),
   },
   emailEvent: {
     ...event,

@@ -1,0 +1,82 @@
+import { indentWithTab } from '@codemirror/commands'
+import { setDiagnostics, type Diagnostic } from '@codemirror/lint'
+import { search } from '@codemirror/search'
+import { Compartment, EditorState, Prec, type Extension } from '@codemirror/state'
+import { EditorView, keymap } from '@codemirror/view'
+import { basicSetup } from 'codemirror'
+
+/** The same with every theme, all of which are dark. */
+const frame = EditorView.theme({
+  '&': { height: '100%', fontSize: '13px' },
+  '&.cm-focused': { outline: 'none' },
+  '.cm-scroller': { fontFamily: 'var(--mono)', lineHeight: '20px', backgroundColor: 'inherit' },
+  // A long line that is scrolled goes under the numbers.
+  '.cm-gutters': { color: 'var(--text-faint)', backgroundColor: 'inherit', border: 'none' },
+  '.cm-panels, .cm-tooltip': {
+    color: 'var(--text)',
+    backgroundColor: 'var(--surface-float)',
+    border: '1px solid var(--line-strong)',
+  },
+  '.cm-textfield, .cm-button': {
+    padding: '3px 8px',
+    border: '1px solid var(--line-strong)',
+    borderRadius: 'var(--r1)',
+    background: 'var(--surface-page)',
+  },
+  '.cm-button:hover': { background: 'var(--press)' },
+})
+
+export interface CodeEditorOptions {
+  parent: HTMLElement
+  /** What it is called for those who don't see it. */
+  label: string
+  text?: string
+  /** With whatever belongs to this language alone. */
+  language: Extension
+  theme: Extension
+  /** By the name of the key. They come before the editor's own. */
+  commands?: Readonly<Record<string, () => unknown>>
+  isReadOnly?: boolean
+  changed(): void
+}
+
+/** A text with line numbers, colours, marks and a search. A key that it has a use for goes no further. */
+export function createCodeEditor(options: CodeEditorOptions) {
+  const { parent, label, language, theme, commands = {}, changed } = options
+  const access = new Compartment()
+  const look = new Compartment()
+  const accessOf = (isReadOnly = false) => EditorState.readOnly.of(isReadOnly)
+  const bindings = Object.entries(commands).map(([key, command]) => ({
+    ...{ key, preventDefault: true },
+    run: () => (command(), true),
+  }))
+  const view = new EditorView({
+    parent,
+    doc: options.text,
+    extensions: [
+      Prec.highest(keymap.of(bindings)),
+      basicSetup,
+      ...[keymap.of([indentWithTab]), search({ top: true })],
+      ...[language, look.of(theme), frame, access.of(accessOf(options.isReadOnly))],
+      // In a dialog it has the keyboard first, and Tab comes back to it.
+      EditorView.contentAttributes.of({ 'aria-label': label, 'data-autofocus': '', tabindex: '0' }),
+      EditorView.updateListener.of(({ docChanged }) => docChanged && changed()),
+    ],
+  })
+  view.dom.addEventListener('keydown', (event) => event.defaultPrevented && event.stopPropagation())
+
+  return {
+    text: (): string => view.state.doc.toString(),
+    /** Undo brings back what stood there before. */
+    setText(text: string): void {
+      view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text } })
+    },
+    setMarks: (marks: readonly Diagnostic[]): void => view.dispatch(setDiagnostics(view.state, marks)),
+    setReadOnly: (isReadOnly: boolean): void => view.dispatch({ effects: access.reconfigure(accessOf(isReadOnly)) }),
+    setTheme: (next: Extension): void => view.dispatch({ effects: look.reconfigure(next) }),
+    focus: (): void => view.focus(),
+    dispose: (): void => view.destroy(),
+  }
+}
+
+export type CodeEditor = ReturnType<typeof createCodeEditor>

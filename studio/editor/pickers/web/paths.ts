@@ -1,0 +1,30 @@
+import { isObject, textOf } from '#libs/values'
+import type { ActionRecord } from '../../model/records'
+import { listOf } from '../../model/setting-rows/line-texts'
+
+/** A path as it is stored. */
+export const pathOf = (typed: string): string => typed.replace(/\s/g, '-').toLowerCase()
+
+/** Paths that are alike in this form lead to the same block, whatever their parameters are called. */
+const cleanPath = (path: string): string =>
+  path
+    .toLowerCase()
+    .split('/')
+    .map((part) => (part.startsWith(':') ? ':parameter' : part))
+    .join('/')
+    .replace(/^\/|\/$/g, '')
+
+export const isSamePath = (typed: string, stored: string): boolean =>
+  cleanPath(pathOf(typed)) === cleanPath(textOf(stored))
+
+export interface LocalPath {
+  readonly language: string
+  readonly url: string
+}
+
+/** One path for each language that has its own. */
+export const localPaths = ({ l10n }: ActionRecord): LocalPath[] =>
+  listOf(l10n)
+    .filter(isObject)
+    .map(({ language, url }) => ({ language: textOf(language), url: textOf(url) }))
+    .filter(({ language, url }) => language && url)

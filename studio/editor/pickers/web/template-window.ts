@@ -1,0 +1,39 @@
+import { textOf } from '#libs/values'
+import { defineAsyncComponent, defineComponent, onMounted, shallowRef, type PropType } from 'vue'
+import type { Foundation } from '../../foundation'
+import type { ActionRecord } from '../../model/records'
+import { useEditor } from '../../use-editor'
+
+const TemplateEditor = defineAsyncComponent(() => import('./TemplateEditor.vue'))
+
+export interface WrittenTemplate {
+  /** As it was when its template was opened. */
+  readonly block: ActionRecord
+  /** The template that the text began with. */
+  readonly initial: string
+  readonly html: string
+}
+
+/** The template that is being written. It belongs to the page: whatever happens to its block, what was typed stays. */
+export function createTemplateWindow({ panels }: Pick<Foundation, 'panels'>) {
+  const template = shallowRef<WrittenTemplate | null>(null)
+  panels.push({ component: TemplateEditor, shown: () => template.value })
+  return template
+}
+
+/** As a popup of the block it only opens that window. */
+export const OpenTemplate = defineComponent({
+  name: 'OpenTemplate',
+  inheritAttrs: false,
+  props: { action: { type: Object as PropType<ActionRecord>, required: true } },
+  emits: ['toggle'],
+  setup({ action }, { emit }) {
+    const { popups } = useEditor()
+    onMounted(() => {
+      const html = textOf(action.html)
+      popups.template.value ??= { block: action, initial: html, html }
+      emit('toggle')
+    })
+    return () => null
+  },
+})
