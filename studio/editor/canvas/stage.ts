@@ -1,3 +1,4 @@
+import { whenIdle } from '#core/idle'
 import type { TypeColors } from '../model/colors'
 import type { Point } from '../model/wire-path'
 import type { Camera, View } from './camera'
@@ -55,6 +56,9 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
   let isCovered = false
   let zoomedFrom = 1
   let size = { width: 0, height: 0, ratio: 1 }
+  /** What the canvas holds around the window: nothing until the blueprint is drawn, since taking the memory is slow. */
+  let margin = 0
+  let stopWaiting = () => {}
   let background = ''
   /** What the canvas shows, as long as that is still so: the view, so much around it, and the blocks without an element. */
   let painted: { view: View; ahead: number; bare: ReadonlySet<DrawnBlock> } | null = null
@@ -97,7 +101,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
   }
 
   function paint(view: View): void {
-    const ahead = motion.now === 'panning' ? AHEAD : 0
+    const ahead = motion.now === 'panning' ? margin : 0
     const seen = seenBox(ahead)
     const blocks = scene.blocksIn(seen)
     const bare = isCovered ? blocks : blocks.filter(({ guid }) => !elements.has(guid))
@@ -144,7 +148,11 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     if (isPanning && !isAwaited) return
     isAwaited = false
     const near = scene.blocksIn(seenBox(MARGIN))
-    if (elements.approach(byDistance(near, view), motion.now === 'still' ? BUDGET.still : BUDGET.moving)) drawSoon()
+    const seen = new Set(scene.blocksIn(seenBox()))
+    const has = ({ guid }: DrawnBlock) => elements.has(guid)
+    // What is around the view waits until the view is complete.
+    const wanted = [...seen].every(has) ? near : near.filter((block) => seen.has(block) || has(block))
+    if (elements.approach(byDistance(wanted, view), motion.now === 'still' ? BUDGET.still : BUDGET.moving)) drawSoon()
     // What was painted until now would show through.
     else if (!isPanning && [...painted!.bare].some(({ guid }) => elements.has(guid))) redraw()
   }
@@ -157,7 +165,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
   /** The window's part of the canvas, and so much around it, is empty and takes canvas pixels. */
   function clear({ x, y, zoom }: View, ahead: number): void {
     const { ratio, width, height } = size
-    brush.setTransform(ratio, 0, 0, ratio, AHEAD * ratio, AHEAD * ratio)
+    brush.setTransform(ratio, 0, 0, ratio, margin * ratio, margin * ratio)
     brush.beginPath()
     brush.rect(-ahead, -ahead, width + 2 * ahead, height + 2 * ahead)
     brush.clip()
@@ -186,11 +194,22 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
   function measure(): void {
     const { main, canvas } = page!
     size = { width: main.clientWidth, height: main.clientHeight, ratio: devicePixelRatio }
-    const [width, height] = [size.width + 2 * AHEAD, size.height + 2 * AHEAD]
+    const [width, height] = [size.width + 2 * margin, size.height + 2 * margin]
     canvas.width = width * size.ratio
     canvas.height = height * size.ratio
-    Object.assign(canvas.style, { width: `${width}px`, height: `${height}px`, inset: `${-AHEAD}px` })
+    Object.assign(canvas.style, { width: `${width}px`, height: `${height}px`, inset: `${-margin}px` })
     redraw()
+  }
+
+  /** The browser keeps three pictures of a canvas in turn: the first pan shouldn't wait for the memory of any. */
+  function widen(pictures = 3): void {
+    if (!page || !pictures) return
+    if (margin) redraw()
+    else {
+      margin = AHEAD
+      measure()
+    }
+    requestAnimationFrame(() => widen(pictures - 1))
   }
 
   function restyle(): void {
@@ -200,6 +219,11 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     redraw()
   }
 
+  const stopFirst = camera.onMove(() => {
+    stopFirst()
+    // When no frame is due.
+    stopWaiting = whenIdle(() => widen(), { needed: 17, limit: 3000 })
+  })
   const stop = camera.onMove(({ zoom }, how) => {
     if (motion.now !== 'zooming') zoomedFrom = zoom
     if (how !== 'jumping') motion.note(how)
@@ -240,6 +264,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
       return () => {
         observer.disconnect()
         cancelAnimationFrame(frame)
+        stopWaiting()
         motion.end()
         frame = 0
         page = null

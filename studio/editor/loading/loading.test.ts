@@ -129,6 +129,17 @@ test.each(failures)('%s is a failure and no empty blueprint', async (_name, path
   expect([state.loadError, state.isLoading]).toEqual(['', false])
 })
 
+test('a blueprint is shown with its blocks, and does not wait for the edits that this device kept', async () => {
+  const { drafts, loading, shown, state } = setUp().visit()
+  let wasLoading = true
+  drafts.putBackKept = async () => {
+    await vi.waitFor(() => expect(shown()).toBe('a1 b1'), 5000)
+    wasLoading = state.isLoading
+  }
+  await loading.open('bp')
+  expect(wasLoading).toBe(false)
+})
+
 test('a block that was drawn before the cluster told its time zone names it all the same', async () => {
   const { cluster, visit } = setUp()
   cluster.rows = [{ ...stored('a', 1), type: 'date_currentdate' }]

@@ -75,9 +75,13 @@ export function createLoading(
   const readCopy = (guid: string): Promise<Copy | null> => Promise.race([copies.read(guid), later(PATIENCE_MS, null)])
 
   async function readActions(guid: string, asked: Promise<Rows>): Promise<void> {
+    const own = visit
     const reading = getActions(guid, { ...options, isPending: drafts.isPending }, asked)
     const back = handled(drafts.putBackKept(reading))
-    void copies.keep(state.blueprint!, await reading)
+    const rows = await reading
+    // At once, or the first frame would draw another place.
+    if (visit === own) show()
+    void copies.keep(state.blueprint!, rows)
     await Promise.race([back, later(PATIENCE_MS, null)])
     state.servingFromCache = false
   }
@@ -129,7 +133,6 @@ export function createLoading(
       const reading = readNewest(first._meta.guid, record, rows)
       await (copy ? reading.catch(keepCopy) : reading)
       if (!isHere()) return
-      show()
       // Only the cluster itself can say that there is nothing yet.
       if (!blocks.records.size && canEdit()) state.blueprintTitleModal = true
     } catch (error) {
