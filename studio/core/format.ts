@@ -26,6 +26,9 @@ export const Format = {
   date: (seconds: number): string => Format.dateCustom(seconds, DATE),
   dateTime: (seconds: number): string => Format.dateCustom(seconds, DATE_TIME),
 
+  /** As "5 minutes ago", however long it is. */
+  ago: (seconds: number): string => dayjs.unix(seconds).fromNow(),
+
   /** As "5 minutes ago"; the date and time when it is more than three days back. */
   dateHuman(seconds: number): string {
     const past = dayjs().unix() - Math.floor(seconds)

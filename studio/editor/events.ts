@@ -1,4 +1,4 @@
-import type { PinEnd } from './model/records'
+import type { ActionRecord, PinEnd } from './model/records'
 import type { LayoutMode } from './layout/records'
 import type { MenuGroups } from './menus/context-menu'
 import type { CanvasContext } from './remote/assistant'
@@ -7,7 +7,10 @@ declare module '#core/studio-events' {
   /** What the editor hears, and what it tells of itself. */
   interface StudioEvents {
     'bp:copy-link': []
+    /** Opens the dialog, or closes it. */
+    'bp:deactivate-modal': []
     'bp:explorer:close': []
+    'bp:historymodal': [block: ActionRecord]
     'bp:highlight-action': [guid?: string | null]
     'bp:layout': [request: { mode: LayoutMode; scope?: readonly string[] | 'selection'; frame?: string }]
     'bp:menu:close': []

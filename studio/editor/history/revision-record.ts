@@ -1,4 +1,18 @@
+import { isObject } from '#libs/values'
 import type { RevisionOperation } from '../journal/journal'
+import { isSecret, MASK, maskSecret } from '../model/secrets'
+
+/** A change names its field beside the two values. */
+const withoutSecrets = (name: string, value: unknown): unknown =>
+  isObject(value) && isSecret(String(value.key))
+    ? { ...value, previousValue: value.previousValue && MASK, newValue: value.newValue && MASK }
+    : maskSecret(name, value)
+
+/** Everybody who may read the history reads this. Few saves have a secret, and looking for one costs little. */
+function textOf(operations: readonly RevisionOperation[]): string {
+  const text = JSON.stringify(operations)
+  return text.includes('oauth_') ? JSON.stringify(operations, withoutSecrets) : text
+}
 
 /** What a save tells the cluster about itself; the timeline shows it. */
 export function revisionRecord(operations: readonly RevisionOperation[]) {
@@ -7,7 +21,7 @@ export function revisionRecord(operations: readonly RevisionOperation[]) {
     id: crypto.randomUUID(),
     timestamp: Date.now(),
     description: 'Changes since last save',
-    operations: JSON.stringify(operations),
+    operations: textOf(operations),
     delete_actions_count: count('delete'),
     modified_actions_count: count('update'),
     created_actions_count: count('create'),

@@ -31,6 +31,11 @@ export function createPanels({ panels, state, isReadOnly, helptext, canvas, load
       shown: () => helptext.value && !popups.isChoosing(),
     },
     {
+      component: defineAsyncComponent(() => import('./deactivate/DeactivateModal.vue')),
+      shown: () => !isReadOnly.value,
+    },
+    { component: defineAsyncComponent(() => import('./block-history/BlockHistory.vue')), shown: () => true },
+    {
       component: defineAsyncComponent(() => import('./title/TitleModal.vue')),
       shown: () => state.blueprintTitleModal && !isReadOnly.value,
     },

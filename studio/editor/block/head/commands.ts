@@ -4,14 +4,15 @@ import { isObject, messageOf, textOf } from '#libs/values'
 import type { Foundation } from '../../foundation'
 import type { ActionRecord } from '../../model/records'
 
-type CommandsOptions = Pick<Foundation, 'cluster'> & { startRecordingKey(guid: string): void }
+type CommandsOptions = Pick<Foundation, 'cluster' | 'hub'> & { startRecordingKey(guid: string): void }
 
 const log = new Logger('BlueprintAction')
 
 /** What the lines of a block's head do, besides opening a popup or changing the block. */
-export function createCommands({ cluster, startRecordingKey }: CommandsOptions) {
+export function createCommands({ cluster, hub, startRecordingKey }: CommandsOptions) {
   const commands: Record<string, (block: ActionRecord, argument?: string) => void> = {
     startRecordingKey: ({ _meta }) => startRecordingKey(_meta.guid),
+    showHistory: (block) => hub.emit('bp:historymodal', block),
     openCodeEditor: ({ _meta }) => openEditorWindow('codeeditor', _meta.guid),
     openReactEditor: (_, identifier = '') => void openReactEditor(identifier),
     openClusterSettings: () => void window.open(`/${ClusterRest.customHost}/settings`, '_blank'),

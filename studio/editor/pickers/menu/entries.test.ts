@@ -6,14 +6,15 @@ import { menuEntries } from './entries'
 const known = { base_group: 'web shop', service_documentation: 'https://docs.example' }
 
 test.each<[string, Partial<ActionRecord>, ActionTypeDefinition, string[]]>([
-  ['whose type is gone', { type: 'old_block' }, {}, []],
-  ['of a type with a service behind it', {}, known, ['documentation', 'web shop documentation']],
-  ['that is removed', { is_removed: true }, {}, ['undo']],
+  ['whose type is gone', { type: 'old_block' }, {}, ['revisions']],
+  ['of a type with a service behind it', {}, known, ['revisions', 'documentation', 'web shop documentation']],
+  ['that ends a wire', { type: 'flow_line_stop' }, {}, []],
+  ['that is removed', { is_removed: true }, {}, ['undo', 'revisions']],
   [
     'that is a public function',
     { type: 'trigger_custom_function', is_public: true },
     {},
-    ['view functions', 'function description', 'make private', 'play simulation'],
+    ['view functions', 'function description', 'revisions', 'make private', 'play simulation'],
   ],
   [
     'with several pins of its own',
@@ -24,7 +25,7 @@ test.each<[string, Partial<ActionRecord>, ActionTypeDefinition, string[]]>([
       ],
     },
     { add_custom_in_pins: true },
-    ['edit pin sorting'],
+    ['revisions', 'edit pin sorting'],
   ],
 ])('the menu of a block %s', (_, fields, definition, texts) => {
   expect(menuEntries({ block: block('a', fields), definition }).map(({ text }) => text)).toEqual(texts)

@@ -61,6 +61,7 @@ export function menuEntries(context: SettingContext): MenuEntry[] {
     [isComponent(block), 'attributes', { popup: 'uicomponentsAttributes' }],
     [definition.requires_outlet, 'outlet', { popup: 'outlet' }],
     [setsOutlet, 'outlet', { popup: 'uicomponentsOutlet' }],
+    [!type.includes('_line_stop'), 'revisions', { command: 'showHistory' }],
     [canSortPins(context), 'edit pin sorting', { popup: 'pinSort' }],
     [isFunction, block.is_public ? 'make private' : 'make public', { change: switchPrivatePublic }],
     [

@@ -1,0 +1,88 @@
+import { isObject, textOf } from '#libs/values'
+import { maskSecret } from '../../model/secrets'
+
+const LONGEST = 200
+
+const cut = (text: string): string => (text.length > LONGEST ? `${text.slice(0, LONGEST)}…` : text)
+
+/** What stands for a value; nothing where there is none. */
+export function formatValue(value: unknown): string | undefined {
+  if (value === undefined || value === null || value === '') return undefined
+  return typeof value === 'object' ? JSON.stringify(value, maskSecret) : cut(String(value))
+}
+
+export function parseJson(text: unknown): unknown {
+  if (typeof text !== 'string') return text
+  try {
+    return JSON.parse(text)
+  } catch {
+    return text
+  }
+}
+
+/** The same for a value that was stored as JSON text. Of pins only their ids are told. */
+export function formatJsonValue(text: unknown): string | undefined {
+  const value = parseJson(text)
+  if (!Array.isArray(value)) return formatValue(value)
+  if (!value.length) return undefined
+  const [first] = value
+  const hasPins = isObject(first) && Boolean(first.out_id || first.in_id)
+  return hasPins ? value.map((pin) => textOf(pin?.out_id || pin?.in_id)).join(', ') : formatValue(value)
+}
+
+/** "custom_pins" and "customPins" as "Custom pins". */
+export function formatFieldName(key: string): string {
+  const words =
+    key
+      .replaceAll('_', ' ')
+      .replace(/([a-z])([A-Z])/g, '$1 $2')
+      .toLowerCase() || 'value'
+  return words.charAt(0).toUpperCase() + words.slice(1)
+}
+
+const CHANGE_TYPES: Readonly<Record<string, string>> = {
+  changed_value: 'Value',
+  changed_out_pins: 'Output connections',
+  changed_in_pins: 'Input connections',
+  changed_fields: 'Fields',
+  changed_array: 'Array',
+  changed_storages: 'Storages',
+  changed_scopes: 'Scopes',
+  changed_field_type: 'Field type',
+  changed_event: 'Event',
+  active_state: 'Active state',
+  removed_action: 'Removed',
+  blueprint_saved: 'Saved',
+}
+
+export const formatChangeType = (type: string): string =>
+  CHANGE_TYPES[type] ?? formatFieldName(type.replace('changed_', ''))
+
+const nameOf = (person: unknown, ...others: string[]): string => {
+  if (!isObject(person)) return ''
+  const name = [person.firstname, person.lastname].map(textOf).join(' ').trim()
+  return name || others.map((field) => textOf(person[field])).find(Boolean) || ''
+}
+
+/** Whoever saved, as the cluster noted it at that time. */
+export function userOf(created_by: unknown, first_created_by: unknown): string {
+  const people = [created_by, first_created_by].flatMap((by) => [
+    nameOf(isObject(by) && by.user, 'name'),
+    nameOf(by, 'username', 'name'),
+  ])
+  return people.find(Boolean) ?? 'Unknown'
+}
+
+export function initialsOf(name: string): string {
+  const [first, second] = name.split(/\s+/).filter(Boolean)
+  if (!first) return '?'
+  return (second ? [...first][0]! + [...second][0]! : [...first].slice(0, 2).join('')).toUpperCase()
+}
+
+/** The same person always has the same colour. */
+export function avatarColor(name: string): string {
+  let hash = 0
+  for (const character of name || '?') hash = (hash * 31 + character.charCodeAt(0)) | 0
+  const hue = Math.abs(hash) % 360
+  return `linear-gradient(135deg, hsl(${hue} 55% 52%), hsl(${(hue + 30) % 360} 60% 42%))`
+}

@@ -1,0 +1,58 @@
+import type { ActionRecord } from '../../model/records'
+
+/** The blocks of one type that stop when their blueprint is switched off. */
+export interface StoppingEvents {
+  readonly label: string
+  readonly count: number
+  /** Storage events by what happens to a document, everything else in one part. */
+  readonly parts: readonly { readonly title?: string; readonly entries: readonly string[] }[]
+}
+
+type Blocks = ReadonlyMap<string, ActionRecord>
+type Describe = (block: ActionRecord, blocks: Blocks) => string
+
+const PAGE: Describe = ({ event }) => (event ? `/${event}` : 'Page with no url defined')
+
+const TYPES: Readonly<Record<string, readonly [label: string, describe: Describe]>> = {
+  uicomponent_page: ['UI Pages', ({ event }) => (event ? `/${event}` : 'no uri')],
+  state_page: ['State Pages', PAGE],
+  web_page: ['Web Pages', PAGE],
+  web_action: ['Web Actions', ({ event }) => event || 'Action with no name'],
+  storage_event: ['storage event', ({ storages }) => storages?.[0] || 'no storage'],
+}
+
+const ENDPOINT = /^on_startup_register_uri_(file|get|post|put|patch|delete)$/
+
+/** An endpoint's own address, or that of the text that is wired into it. */
+function addressOf({ event, in_pins }: ActionRecord, blocks: Blocks): string {
+  const wire = in_pins.find(({ in_id, action_guid }) => in_id === 'uri' && action_guid)
+  const address = event || (wire && blocks.get(wire.action_guid!)?.value)
+  return address ? `/${String(address)}` : 'no uri'
+}
+
+function kindOf(type: string): readonly [label: string, describe: Describe] {
+  const method = ENDPOINT.exec(type)?.[1]
+  return TYPES[type] ?? (method ? [`API ${method.toUpperCase()}`, addressOf] : [type.replaceAll('_', ' '), () => ''])
+}
+
+/** "document_saved" is told as "saved". */
+const partOf = ({ type, event }: ActionRecord) =>
+  type === 'storage_event' ? event?.slice(event.lastIndexOf('_') + 1) : undefined
+
+function groupsOf<Key>(blocks: readonly ActionRecord[], keyOf: (block: ActionRecord) => Key) {
+  const groups = new Map<Key, ActionRecord[]>()
+  for (const block of blocks) groups.set(keyOf(block), [...(groups.get(keyOf(block)) ?? []), block])
+  return [...groups]
+}
+
+export function stoppingEvents(blocks: Blocks, types: readonly string[]): StoppingEvents[] {
+  const starting = [...blocks.values()].filter(({ type }) => types.includes(type))
+  return groupsOf(starting, ({ type }) => type).map(([type, found]) => {
+    const [label, describe] = kindOf(type)
+    const parts = groupsOf(found, partOf).map(([title, inPart]) => ({
+      title,
+      entries: inPart.map((block) => describe(block, blocks)).filter(Boolean),
+    }))
+    return { label, count: found.length, parts }
+  })
+}
