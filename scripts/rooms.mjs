@@ -36,7 +36,7 @@ const FLOORS = {
   edits: 'drafts functions',
   surface: 'canvas console history',
   flow: 'loading wiring',
-  choices: 'pickers remote',
+  choices: 'callers pickers remote',
   activity: 'layout presence running',
   aids: 'validation block arranging finder minimap side-menu tools timeline snapshots text-form views',
   page: 'sharing traffic value-windows run-tools panels menus block-tools editor EditorPage BlueprintView',

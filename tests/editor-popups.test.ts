@@ -38,6 +38,7 @@ it.each<[type: string, way: readonly string[], field?: string]>([
   ['array_values_default', ['New entry'], 'fields'],
   ['user_current', ['Select User to Simulate']],
   ['email_event', ['Run settings']],
+  ['state_flow_modal', ['Menu', 'view calls']],
 ])(
   'a popup takes the keyboard and gives it back, is seen whole, and saves in one step: %s, %j',
   async (type, way, field) => {
@@ -76,3 +77,27 @@ it.each<[type: string, way: readonly string[], field?: string]>([
     expect(await stored()).toBe(before)
   },
 )
+
+it('a new block asks for one setting after another, without the mouse', async () => {
+  const guid = await page.evaluate(async () => {
+    const made = await window.editor.wiring.createAction(null, [50_000, 56_000], { type: 'storage_event' })
+    window.editor.canvas.focusAction(made!._meta.guid)
+    return made!._meta.guid
+  })
+  for (const [asked, typed, row] of [
+    ['Select a storage event type', 'creat', 'On created'],
+    ['Select Storage', 'stock', 'stock'],
+  ] as const) {
+    const popup = page.getByRole('dialog', { name: asked })
+    await expect.poll(() => hasFocus(popup)).toBe(true)
+    await page.keyboard.type(typed)
+    await popup.locator('.is-active', { hasText: row }).waitFor()
+    await page.keyboard.press('Enter')
+    await popup.waitFor({ state: 'detached' })
+  }
+  const settings = await page.evaluate((guid) => {
+    const { event, storages } = window.editor.blocks.records.get(guid)!
+    return [event, storages]
+  }, guid)
+  expect(settings).toEqual(['document_created', ['stock']])
+})

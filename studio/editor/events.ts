@@ -29,6 +29,8 @@ declare module '#core/studio-events' {
     'action-menu-opened': []
     'bp-action-tooltip:open': [end: PinEnd]
     'bp-action-tooltip:close': []
+    /** Asks which blocks make this storage event happen. */
+    'modals:blueprints:storage-event-triggers': [request: { action: ActionRecord }]
     'contextmenu:open': [event: MouseEvent, groups: MenuGroups, offsetX?: number, offsetY?: number]
 
     'assistant:toggle': []

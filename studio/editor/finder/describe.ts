@@ -1,21 +1,9 @@
 import { textOf } from '#libs/values'
-import { AppWindow, Box, Frame, Globe, MessageSquare, SquareFunction } from '@lucide/vue'
-import type { Component } from 'vue'
 import type { ActionRecord, ActionTypeDefinition } from '../model/records'
 import type { FoundBlock } from './local-search'
 
 const isEndpoint = ({ type }: ActionRecord) => type.startsWith('on_startup_register_uri_')
 const listed = (value: unknown): string => [value].flat().map(textOf).filter(Boolean).join(', ')
-
-const ICONS: readonly (readonly [fits: (block: ActionRecord) => boolean, icon: Component])[] = [
-  [({ type }) => type === 'group', Frame],
-  [(block) => isEndpoint(block) && block.type.includes('page'), AppWindow],
-  [isEndpoint, Globe],
-  [({ type }) => type.includes('custom_function'), SquareFunction],
-  [({ type }) => type.startsWith('comment'), MessageSquare],
-]
-
-export const iconOf = (block: ActionRecord): Component => ICONS.find(([fits]) => fits(block))?.[1] ?? Box
 
 export function titleOf(block: ActionRecord, definition: ActionTypeDefinition | undefined): string {
   if (block.type === 'group') return textOf(block.name) || 'Untitled group'

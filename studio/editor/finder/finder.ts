@@ -5,7 +5,10 @@ import type { Point } from '../model/wire-path'
 import { createMarks } from '../canvas/marks'
 import { createNavigation, type NavigationOptions } from './navigation'
 
-export interface FinderOptions extends Pick<NavigationOptions, 'blocks' | 'cluster' | 'hub' | 'running' | 'state'> {
+export interface FinderOptions extends Pick<
+  NavigationOptions,
+  'blocks' | 'cluster' | 'hub' | 'notify' | 'running' | 'state'
+> {
   canvas: Pick<Canvas, 'focusAction' | 'overlays' | 'pointer' | 'scene' | 'stage'>
 }
 

@@ -23,16 +23,17 @@ function setUp(query = '', storage: NavigationOptions['storage'] = localStorage)
   const { state } = createState(false)
   const focusAction = vi.fn<(guid: string) => void>()
   const openWindow = vi.fn<(address: string) => void>()
+  const notify = vi.fn()
   const request = vi.fn<(method: string, path: string) => Promise<unknown>>(async () => ({ short_id: 'ab12' }))
   state.blueprint = { _meta: { guid: 'bp' }, tags: [] } as BlueprintRecord
   const navigation = createNavigation({
-    ...{ blocks, state, lifetime, openWindow, storage, hub: createEventhub() },
+    ...{ blocks, state, lifetime, notify, openWindow, storage, hub: createEventhub() },
     canvas: { focusAction, pointer: { partUnder: () => ({ head: null, pin: null }) } },
     running: { handOver: () => ({}) },
     cluster: { request, websocket_id: '' } as never,
     query: () => new URLSearchParams(query),
   })
-  return { blocks, state, focusAction, openWindow, request, navigation }
+  return { blocks, state, focusAction, notify, openWindow, request, navigation }
 }
 
 test.each([
@@ -73,6 +74,21 @@ test('a function is gone to here, or in a window of its own blueprint', async ()
   await navigation.goToFunction({ guid: '44444444dddd', blueprint_guid: 'gone' })
   expect(openWindow).toHaveBeenCalledTimes(1)
   expect(localStorage.getItem(KEY)).toBe('33333333cccc')
+})
+
+test.each<[string, guid: string, blueprint: string, inNewWindow: boolean, way: string]>([
+  ['here', ONE._meta.guid, 'bp', false, 'focus'],
+  ['here, with Ctrl', ONE._meta.guid, 'bp', true, 'bp?a=11111111'],
+  ['on another blueprint', '33333333cccc', 'other', false, 'other?a=33333333'],
+  ['removed from this one', '33333333cccc', 'bp', false, 'notice'],
+  ['of no blueprint', '33333333cccc', '', false, 'notice'],
+])('from a list a press leads to a block %s', (_, guid, blueprint_guid, inNewWindow, way) => {
+  const { blocks, focusAction, notify, openWindow, navigation } = setUp()
+  blocks.put([ONE])
+  const isHere = navigation.goToBlock({ guid, blueprint_guid }, inNewWindow)
+  const window = openWindow.mock.calls.map(([address]) => address.split('/').at(-1))
+  const focused = focusAction.mock.calls.map(() => 'focus')
+  expect([isHere, ...focused, ...window, ...notify.mock.calls.map(() => 'notice')]).toEqual([way === 'focus', way])
 })
 
 test('a full storage keeps nobody from going to a function', async () => {

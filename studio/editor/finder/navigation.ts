@@ -14,7 +14,7 @@ const HAND_OVER = 'bp:ui:blueprint:search:item'
 /** So much of a guid names a block in an address. */
 const SHORT = 8
 
-export interface NavigationOptions extends Pick<Foundation, 'blocks' | 'cluster' | 'hub' | 'state'> {
+export interface NavigationOptions extends Pick<Foundation, 'blocks' | 'cluster' | 'hub' | 'notify' | 'state'> {
   canvas: Pick<Canvas, 'focusAction'> & { pointer: Pick<Canvas['pointer'], 'partUnder'> }
   running: Pick<Running, 'handOver'>
   lifetime: Lifetime
@@ -27,11 +27,31 @@ const log = new Logger('BlueprintView')
 
 /** The one way to a block: on this canvas, or in another window on that of its own blueprint. */
 export function createNavigation(options: NavigationOptions) {
-  const { blocks, cluster, hub, state, canvas, running, lifetime, storage, query, openWindow } = options
+  const { blocks, cluster, hub, notify, state, canvas, running, lifetime, storage, query, openWindow } = options
 
   function focusAction(guid: unknown): void {
     if (guid) canvas.focusAction(String(guid))
     else log.error('focusAction: Could not find guid')
+  }
+
+  function openAt(blueprint: string, guid: string, more: Record<string, string> = {}): void {
+    const query = new URLSearchParams({ a: guid.slice(0, SHORT), ...more })
+    openWindow(`/${ClusterRest.customHost}/blueprints/view/${encodeURIComponent(blueprint)}?${query}`)
+    try {
+      // Last: the address alone will do where the storage is full.
+      storage.setItem(HAND_OVER, guid)
+    } catch (error) {
+      log.warn('Could not hand over a block:', messageOf(error))
+    }
+  }
+
+  /** For lists of blocks. Answers whether this window shows it now. */
+  function goToBlock({ guid, blueprint_guid }: Reference, inNewWindow = false): boolean {
+    const isHere = blocks.records.has(guid)
+    if (isHere && !inNewWindow) canvas.focusAction(guid)
+    else if (blueprint_guid && (isHere || blueprint_guid !== state.blueprint?._meta.guid)) openAt(blueprint_guid, guid)
+    else notify({ text: 'This block is no longer there.', tone: 'yellow' })
+    return isHere && !inNewWindow
   }
 
   /** `from` is the block that refers to it. */
@@ -41,10 +61,7 @@ export function createNavigation(options: NavigationOptions) {
     try {
       const answer = await cluster.request('GET', `blueprints/${encodeURIComponent(blueprint_guid)}`)
       const name = (isObject(answer) && textOf(answer.short_id)) || blueprint_guid
-      const query = new URLSearchParams({ a: guid.slice(0, SHORT), ...running.handOver(from, guid) })
-      openWindow(`/${ClusterRest.customHost}/blueprints/view/${encodeURIComponent(name)}?${query}`)
-      // Last: the address alone will do where the storage is full.
-      storage.setItem(HAND_OVER, guid)
+      openAt(name, guid, running.handOver(from, guid))
     } catch (error) {
       log.warn('Could not hand over a function:', messageOf(error))
     }
@@ -82,7 +99,7 @@ export function createNavigation(options: NavigationOptions) {
   lifetime.listen(window, 'dblclick', mousedblclick)
 
   return {
-    goToFunction,
+    ...{ goToBlock, goToFunction },
     /** The address of this page names another block now. */
     updatePositionSearchBased(): void {
       hasArrived = false

@@ -130,6 +130,13 @@ test('a pin that has the keyboard gets what would go to the selected block', () 
   expect(runs()).toEqual(['block for the pin', 'connect', 'clear pin', 'next block'])
 })
 
+test('a list in a popup has its own use for the keys', () => {
+  setBlocks(3, 1)
+  document.body.innerHTML = '<form role="dialog"><div tabindex="0"></div></form>'
+  for (const keys of ['Enter', 'Delete', 'ArrowDown', 'Ctrl f']) press(keys, document.querySelector('div')!)
+  expect(runs()).toEqual(['find'])
+})
+
 test('Enter adds no block over places that are still being worked out', () => {
   isLayingOut = true
   press('Enter')

@@ -59,6 +59,9 @@ function fieldOf({ target }: Event): HTMLElement | null {
   return target.matches('input:not([type="checkbox"]), textarea, select') || target.isContentEditable ? target : null
 }
 
+/** A list there is walked by keyboard too. */
+const isInPopup = ({ target }: Event) => target instanceof Element && target.closest('[role="dialog"]')
+
 const isOnButton = ({ target }: Event) => target instanceof Element && target.closest('button, a')
 
 /** Any other key ends what is only previewed. */
@@ -101,7 +104,7 @@ export function createKeys(options: KeysOptions) {
     { pressed: command('s'), run: (event) => (fieldOf(event) ? fieldOf(event)!.blur() : history.save()) },
     { pressed: command('f'), run: tools.finder.openSearch },
     { pressed: (event) => isDeleteInEmptyField(event) && hasSelection(), run: removeSelected },
-    { pressed: fieldOf, run() {}, isBrowsers: true },
+    { pressed: (event) => fieldOf(event) || isInPopup(event), run() {}, isBrowsers: true },
     { pressed: isTypedOn, run() {} },
 
     { pressed: previewing((event) => key('Enter')(event) && !isOnButton(event)), run: layout.keepLayoutPreview },

@@ -65,7 +65,7 @@ export function createMenus(options: MenusOptions) {
   lifetime.own(
     wiring.onCreated((block, definition) => {
       focusFieldAtAction(block._meta.guid)
-      for (const type of firstPopups(block, definition)) popups.togglePopup(block._meta.guid, { type, open: true })
+      popups.askInTurn(block._meta.guid, firstPopups(block, definition))
     }),
   )
 

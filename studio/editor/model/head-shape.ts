@@ -28,7 +28,7 @@ export const isLong = ({ text, value = '' }: SettingLine): boolean => text.lengt
 
 export function headShape(context: SettingContext, textWidth: TextWidth): HeadShape & { width: number } {
   const head = {
-    ...capitalizedTitles(context),
+    ...headTitles(context),
     tools: headTools(context),
     settings: settingLines(context),
     invalid: invalidReason(context),
@@ -52,7 +52,8 @@ export function headShape(context: SettingContext, textWidth: TextWidth): HeadSh
 export const capitalized = (name: string): string => name.charAt(0).toUpperCase() + name.slice(1)
 const spaced = (name: string) => name.replaceAll('_', ' ')
 
-function capitalizedTitles(context: SettingContext): Pick<HeadShape, 'group' | 'title'> {
+/** What a block is called. */
+export function headTitles(context: SettingContext): Pick<HeadShape, 'group' | 'title'> {
   const { group, title } = titlesOf(context)
   return { group: capitalized(group), title: capitalized(title) }
 }

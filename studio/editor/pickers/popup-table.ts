@@ -19,6 +19,8 @@ export const loadPopups = (): Promise<unknown> => Promise.allSettled(loaders.map
 
 const functionSelector = later(() => import('./functions/FunctionSelector.vue'))
 const limit = later(() => import('./limits/LimitPopup.vue'))
+const PagePicker = later(() => import('./page/PagePicker.vue'))
+const UsagePopup = later(() => import('./usage/UsagePopup.vue'))
 
 /**
  * The popups that a block opens, by popup type; rooms above add theirs to `popups.table`. Each gets its block's record as
@@ -31,6 +33,13 @@ export const POPUPS: Readonly<Record<string, Component>> = {
   actionJSON: ActionJson,
   simulation: ActionJson,
   addValueModal: AddValueToArray,
+  page: PagePicker,
+  api: PagePicker,
+  functionOverview: UsagePopup,
+  apiOverview: UsagePopup,
+  pageInternalRedirects: UsagePopup,
+  triggerEventsOverview: UsagePopup,
+  storageEventType: later(() => import('./storage-event/StorageEventType.vue')),
   storages: later(() => import('./storage/StoragesSelector.vue')),
   function: functionSelector,
   state_function: functionSelector,

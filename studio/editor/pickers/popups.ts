@@ -22,6 +22,8 @@ const RECORD = 'actionJSON'
 export function createPopups({ blocks, isReadOnly, isEditor, canvas }: PopupsOptions) {
   const open = shallowReactive(new Map<string, ReadonlyMap<string, unknown>>())
   const table: Record<string, Component> = { ...POPUPS }
+  /** What is still to be asked about a block. */
+  const waiting = new Map<string, readonly string[]>()
 
   function togglePopup(guid: string, { type, open: wanted = false, payload }: PopupRequest): void {
     if ((isReadOnly.value && type !== RECORD) || !isEditor() || !Object.hasOwn(table, type)) return
@@ -29,7 +31,18 @@ export function createPopups({ blocks, isReadOnly, isEditor, canvas }: PopupsOpt
     if (wanted === 'toggle' ? popups.has(type) : !wanted) popups.delete(type)
     else popups.set(type, payload)
     if (popups.size) open.set(guid, popups)
-    else open.delete(guid)
+    else {
+      open.delete(guid)
+      askInTurn(guid, waiting.get(guid))
+    }
+  }
+
+  /** Opens popups of a block one after another, so that the keyboard goes from one to the next. */
+  function askInTurn(guid: string, types: readonly string[] = []): void {
+    const [type, ...others] = types.filter((one) => Object.hasOwn(table, one))
+    waiting.set(guid, others)
+    if (type) togglePopup(guid, { type, open: true })
+    else waiting.delete(guid)
   }
 
   // A right click on a block's head.
@@ -40,13 +53,17 @@ export function createPopups({ blocks, isReadOnly, isEditor, canvas }: PopupsOpt
 
   canvas.layers.push(BlockPopups)
   blocks.onChange((changes) => {
-    for (const { guid, after } of changes) if (!after) open.delete(guid)
+    for (const { guid, after } of changes) {
+      if (after) continue
+      open.delete(guid)
+      waiting.delete(guid)
+    }
   })
 
   return {
     /** The component of each popup type. Rooms above add theirs. */
     table,
     open: open as ReadonlyMap<string, ReadonlyMap<string, unknown>>,
-    togglePopup,
+    ...{ togglePopup, askInTurn },
   }
 }

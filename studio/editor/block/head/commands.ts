@@ -13,6 +13,7 @@ export function createCommands({ cluster, hub, startRecordingKey }: CommandsOpti
   const commands: Record<string, (block: ActionRecord, argument?: string) => void> = {
     startRecordingKey: ({ _meta }) => startRecordingKey(_meta.guid),
     showHistory: (block) => hub.emit('bp:historymodal', block),
+    showStorageEventTriggers: (action) => hub.emit('modals:blueprints:storage-event-triggers', { action }),
     openCodeEditor: ({ _meta }) => openEditorWindow('codeeditor', _meta.guid),
     openReactEditor: (_, identifier = '') => void openReactEditor(identifier),
     openClusterSettings: () => void window.open(`/${ClusterRest.customHost}/settings`, '_blank'),

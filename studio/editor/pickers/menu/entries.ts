@@ -58,6 +58,8 @@ export function menuEntries(context: SettingContext): MenuEntry[] {
     [type === 'state_flow_modal', 'description', { popup: 'modalDescription' }],
     [block.function?._meta?.guid, 'function', { command: 'goToFunction' }, 'Go to function'],
     [type === 'storage' && listOf(block.storages).length, 'storages events', { popup: 'triggerEventsOverview' }],
+    // The block itself shows it, but has no line for it.
+    [type === 'storage_event', 'event', { popup: 'storageEventType' }, 'Select a storage event type'],
     [isComponent(block), 'attributes', { popup: 'uicomponentsAttributes' }],
     [definition.requires_outlet, 'outlet', { popup: 'outlet' }],
     [setsOutlet, 'outlet', { popup: 'uicomponentsOutlet' }],

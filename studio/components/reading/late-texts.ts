@@ -1,0 +1,42 @@
+import { ClusterSocket } from '#core/cluster-socket'
+import { useEvent } from '#core/eventhub'
+import { Logger } from '#core/logger'
+import { isObject, messageOf, textOf } from '#libs/values'
+import { shallowReactive, watch } from 'vue'
+import { listOf, valueAt } from '../format/row'
+
+const log = new Logger('Late texts')
+
+/**
+ * One field of records that a list knows by guid only. The list is shown without waiting for it: until the cluster has
+ * answered, a text is empty. A record without one is called by its guid.
+ */
+export function useLateTexts(path: string, field: string, guids: () => readonly string[]): (guid: string) => string {
+  const texts = shallowReactive(new Map<string, string>())
+  const asked = new Set<string>()
+
+  async function look(): Promise<void> {
+    const wanted = [...new Set(guids())].filter((guid) => guid && !asked.has(guid))
+    if (!wanted.length) return
+    for (const guid of wanted) asked.add(guid)
+    const terms = { '_meta.guid.keyword': wanted }
+    const body = { fields: [field], bool: { must: [{ terms }] }, request_cache: true, limit: -1 }
+    const found = new Map<string, string>()
+    try {
+      const answer = await ClusterSocket.request('POST', `${path}/search`, { body })
+      for (const row of listOf(answer))
+        if (isObject(row)) found.set(textOf(valueAt(row, '_meta.guid')), textOf(row[field]))
+    } catch (error) {
+      log.warn(`Could not read the ${field} of ${path} due to`, messageOf(error))
+      for (const guid of wanted) asked.delete(guid)
+    }
+    for (const guid of wanted) texts.set(guid, found.get(guid) || guid)
+  }
+
+  watch(guids, look, { immediate: true })
+  useEvent('site:online', look)
+  return (guid) => texts.get(guid) ?? ''
+}
+
+export const useBlueprintTitles = (guids: () => readonly string[]): ((guid: string) => string) =>
+  useLateTexts('blueprints', 'title', guids)

@@ -1,0 +1,33 @@
+import { textOf } from '#libs/values'
+import type { Cluster } from '../cluster'
+import { readBlock } from '../model/read-block'
+import type { ActionRecord } from '../model/records'
+
+/** What lists tell of a block; a whole one is many times as large. */
+const SHOWN = [
+  ...['type', 'name', 'event', 'is_public', 'function.is_public', 'storages', 'in_pins'],
+  ...['blueprint_guid', 'blueprint_title'],
+]
+
+/** Blocks that have the value in what is saved, or in somebody's unsaved work. */
+export const having = (field: string, values: readonly unknown[]) => ({
+  bool: {
+    minimum_should_match: 1,
+    should: [field, `unsaved.${field}`].map((name) => ({ terms: { [`${name}.keyword`]: values } })),
+  },
+})
+
+/** All blocks of the cluster that fit, the oldest first, as their working copies. */
+export async function findBlocks(cluster: Pick<Cluster, 'request'>, bool: object): Promise<readonly ActionRecord[]> {
+  const fields = SHOWN.flatMap((field) => [field, `unsaved.${field}`])
+  // Without a limit the cluster sends the first few.
+  const body = { limit: -1, request_cache: true, fields, sort: { '_meta.created.keyword': 'ASC' }, bool }
+  const answer = await cluster.request('POST', 'blueprintactions/search', { body })
+  // Only a list says that there is none.
+  if (!Array.isArray(answer)) throw new Error('NO_LIST_OF_BLOCKS')
+  return answer.flatMap((row): ActionRecord[] => {
+    const block = readBlock(row)
+    // Of these a draft knows nothing.
+    return block ? [{ ...block, blueprint_guid: textOf(row.blueprint_guid), blueprint_title: row.blueprint_title }] : []
+  })
+}

@@ -1,0 +1,18 @@
+/** Blocks that write documents, by what they do to them. */
+const WRITERS = {
+  create: ['function_create_document', 'function_create_document_from_mutations', 'function_create_documents'],
+  update: ['function_update_document', 'function_update_document_mutations', 'function_update_documents'],
+  restore: ['function_restore_document', 'function_restore_documents'],
+  remove: ['function_remove_document', 'function_remove_documents'],
+} as const
+
+const SAVES = [...WRITERS.create, ...WRITERS.update, ...WRITERS.restore]
+
+/** The block types that make a storage event happen. */
+export const WRITERS_OF_EVENT: Readonly<Record<string, readonly string[]>> = {
+  document_created: WRITERS.create,
+  document_saved: SAVES,
+  document_validate: SAVES,
+  document_updated: [...WRITERS.update, ...WRITERS.restore],
+  document_removed: WRITERS.remove,
+}

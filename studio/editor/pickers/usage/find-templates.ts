@@ -1,0 +1,26 @@
+import { address } from '#components/format/address'
+import { valueAt } from '#components/format/row'
+import { ClusterRest } from '#core/cluster-rest'
+import { isObject, textOf } from '#libs/values'
+import { LayoutTemplate } from '@lucide/vue'
+import type { Caller } from '../../callers/caller'
+import type { Cluster } from '../../cluster'
+
+/** The templates with a pin that runs the function where nothing else is wired to it. */
+export async function findTemplates(cluster: Pick<Cluster, 'request'>, value: string): Promise<readonly Caller[]> {
+  const bool = { must: [{ term: { 'in_pins.default_function_guid.keyword': { value } } }] }
+  const body = { limit: -1, request_cache: true, fields: ['name'], sort: { '_meta.created.keyword': 'ASC' }, bool }
+  const answer = await cluster.request('POST', 'blueprinttemplates/search', { body })
+  if (!Array.isArray(answer)) throw new Error('NO_LIST_OF_TEMPLATES')
+  return answer.filter(isObject).map((template): Caller => {
+    const guid = textOf(valueAt(template, '_meta.guid'))
+    return {
+      key: guid,
+      look: () => ({ icon: LayoutTemplate, name: textOf(template.name), note: 'Template' }),
+      go() {
+        window.open(address`/${ClusterRest.customHost}/templates/${guid}/inpins`, '_blank')
+        return false
+      },
+    }
+  })
+}
