@@ -21,6 +21,7 @@ export function createState(embedPreview: boolean, production = false) {
     /** The block types that can start a blueprint; only one with such a block can be switched on. */
     buttonActivationEvents: [] as readonly string[],
     blueprintTitleModal: false,
+    openTagsModalActive: false,
     /** Blocks stand on multiples of it: 32, or 1 without snapping. */
     grid_size: 32,
     showUrlTooltip: true,

@@ -34,6 +34,10 @@ export function createPanels({ panels, state, isReadOnly, helptext, canvas, load
       component: defineAsyncComponent(() => import('./deactivate/DeactivateModal.vue')),
       shown: () => !isReadOnly.value,
     },
+    {
+      component: defineAsyncComponent(() => import('./tags/AddTagsModal.vue')),
+      shown: () => state.openTagsModalActive && state.blueprint && !isReadOnly.value,
+    },
     { component: defineAsyncComponent(() => import('./block-history/BlockHistory.vue')), shown: () => true },
     {
       component: defineAsyncComponent(() => import('./title/TitleModal.vue')),

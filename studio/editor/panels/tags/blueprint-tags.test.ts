@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest'
+import { shallowReactive } from 'vue'
+import { createBlueprintTags, type BlueprintTag } from './blueprint-tags'
+
+const tag = (name: string, more = {}): BlueprintTag => ({ _meta: { guid: name }, name, ...more })
+const [old, mine, theirs] = [tag('old'), tag('mine'), tag('theirs')]
+
+/** The page's copy of the blueprint is older than what the cluster has. */
+function open(refuses = '') {
+  const stored = { _meta: { guid: 'bp' }, tags: [old, theirs] }
+  const state = shallowReactive({ blueprint: { _meta: { guid: 'bp' }, tags: [old] } })
+  const sent: string[] = []
+  async function request(method: string, path: string, { body }: { body?: unknown } = {}) {
+    if (method === refuses) throw new Error('INSUFFICIENT_PERMISSIONS')
+    if (method !== 'GET') sent.push(method)
+    if (path.startsWith('blueprints/apply')) stored.tags = (body as { value: BlueprintTag[] }[])[0]!.value as never
+    if (path === 'blueprints/search') return 2
+    return path.startsWith('blueprints/') ? stored : body
+  }
+  const tags = createBlueprintTags({ cluster: { request }, state } as never)
+  const names = (list: readonly BlueprintTag[]) => list.map(({ name }) => name).join(' ')
+  return { tags, sent, onPage: () => names(tags.own()), onCluster: () => names(stored.tags) }
+}
+
+it.each([
+  ['put on', mine, 'old theirs mine'],
+  ['taken off', old, 'theirs'],
+])('a tag is %s the list as the cluster has it now', async (_, changed, after) => {
+  const { tags, onPage, onCluster } = open()
+  await tags.toggle(changed)
+  expect([onPage(), onCluster()]).toEqual([after, after])
+})
+
+it('a refused change leaves the page as it was, and says so', async () => {
+  const { tags, onPage } = open('PUT')
+  const write = tags.toggle(mine)
+  expect(onPage()).toBe('old mine')
+  await expect(write).rejects.toThrow('INSUFFICIENT_PERMISSIONS')
+  expect(onPage()).toBe('old')
+})
+
+it('a tag that blueprints use stays', async () => {
+  const { tags, sent } = open()
+  await expect(tags.remove(mine)).rejects.toThrow('Cannot delete "mine", 2 blueprint(s) are using this tag.')
+  expect(sent).not.toContain('DELETE')
+})

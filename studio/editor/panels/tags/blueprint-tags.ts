@@ -1,0 +1,98 @@
+import { layOver } from '#components/form/lay-over'
+import { Refused } from '#components/form/refusal'
+import type { Foundation } from '../../foundation'
+import { getBlueprint } from '../../loading/blueprint-record'
+import type { BlueprintRecord, RecordMeta } from '../../model/records'
+
+export interface BlueprintTag {
+  readonly _meta?: RecordMeta
+  readonly name?: string
+  /** A kind of block, whose colour it has, or any other colour. */
+  readonly color?: string
+}
+
+const PATH = '_system/blueprinttags'
+
+export const guidOf = ({ _meta }: BlueprintTag): string => _meta?.guid ?? ''
+
+/** The tags of the open blueprint, and those of its cluster. */
+export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluster' | 'state'>) {
+  const { guid } = state.blueprint!._meta
+  const address = `blueprints/apply/${encodeURIComponent(guid)}`
+  const tagPath = (tag: BlueprintTag) => `${PATH}/${encodeURIComponent(guidOf(tag))}`
+  const own = (): readonly BlueprintTag[] => state.blueprint?.tags ?? []
+
+  function show(tags: readonly BlueprintTag[]): void {
+    if (state.blueprint?._meta.guid === guid) state.blueprint = { ...state.blueprint, tags } as BlueprintRecord
+  }
+
+  /** What is changed shows at once, and is laid over the list as the cluster has it now: others put tags on too. */
+  async function change(edit: (tags: readonly BlueprintTag[]) => readonly BlueprintTag[]): Promise<void> {
+    const before = own()
+    const after = edit(before).filter(Boolean)
+    show(after)
+    try {
+      const { tags } = await getBlueprint(cluster, guid, false)
+      const value = layOver<BlueprintTag>(tags, before, after, guidOf)
+      await cluster.request('PUT', address, { body: [{ type: 'set.field', key: 'tags', value }] })
+      show(value)
+    } catch (error) {
+      show(before)
+      throw error
+    }
+  }
+
+  return {
+    own,
+    isOn: (tag: BlueprintTag): boolean => own().some((other) => guidOf(other) === guidOf(tag)),
+
+    /** Those of the blueprint are there also where the cluster lists others. */
+    async find(text: string): Promise<readonly BlueprintTag[]> {
+      const query = {
+        query: `${text.toLowerCase()}*`,
+        fields: ['name'],
+        analyze_wildcard: true,
+        default_operator: 'and',
+      }
+      const must = text ? [{ simple_query_string: query }] : []
+      const body = { sort: { 'name.keyword': 'desc' }, bool: { must }, limit: 50 }
+      const answer = await (text
+        ? cluster.request('POST', `${PATH}/search`, { body })
+        : cluster.request('GET', `${PATH}/search`))
+      const found = (Array.isArray(answer) ? answer.filter(Boolean) : []) as BlueprintTag[]
+      const isListed = (tag: BlueprintTag) => found.some((other) => guidOf(other) === guidOf(tag))
+      return [...found, ...own().filter((tag) => !isListed(tag))]
+    },
+
+    toggle: (tag: BlueprintTag): Promise<void> =>
+      change((tags) => {
+        const others = tags.filter((other) => guidOf(other) !== guidOf(tag))
+        return others.length < tags.length ? others : [...tags, tag]
+      }),
+
+    async create(text: string): Promise<BlueprintTag> {
+      const body = { blueprint_guid: guid, name: text.toLowerCase() }
+      const tag = (await cluster.request('POST', PATH, { body })) as BlueprintTag
+      await change((tags) => [...tags, tag])
+      return tag
+    },
+
+    /** The blueprint has a copy of the tag, which changes with it. */
+    async save(tag: BlueprintTag): Promise<void> {
+      const body = (['name', 'color'] as const).map((key) => ({ type: 'set.field', key, value: tag[key] }))
+      await cluster.request('PUT', tagPath(tag), { body })
+      await change((tags) => tags.map((other) => (guidOf(other) === guidOf(tag) ? { ...other, ...tag } : other)))
+    },
+
+    async remove(tag: BlueprintTag): Promise<void> {
+      const term = { 'tags._meta.guid': { value: guidOf(tag) } }
+      const count = Number(
+        await cluster.request('POST', 'blueprints/search', { body: { bool: { must: [{ term }] }, count: true } }),
+      )
+      // Without a number nothing is known.
+      if (count !== 0)
+        throw new Refused(`Cannot delete "${tag.name ?? 'N/A'}", ${count || 'some'} blueprint(s) are using this tag.`)
+      await cluster.request('DELETE', tagPath(tag))
+    },
+  }
+}
