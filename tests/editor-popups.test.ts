@@ -101,3 +101,51 @@ it('a new block asks for one setting after another, without the mouse', async ()
   }, guid)
   expect(settings).toEqual(['document_created', ['stock']])
 })
+
+it('fields are found, made and put in order by keyboard, while a colleague works on the same block', async () => {
+  const colleague = await editors.openWindow('ines', await editors.guidOf('Block museum'))
+  const block = await goTo('object_new_fields')
+  const guid = (await block.getAttribute('bp-action-guid'))!
+  const { keyboard } = page
+  const marked = page.locator('.pick.is-active')
+  const has = (view: Page) =>
+    view.evaluate((guid) => {
+      const { bp_fields, label } = window.editor.blocks.records.get(guid)!
+      return `${label}: ${bp_fields?.map(({ field, type }) => `${field} ${type}`).join(', ')}`
+    }, guid)
+  const arrives = { timeout: 10_000 }
+
+  await block.getByRole('button', { name: 'Manage fields' }).press('Enter')
+  await keyboard.type('tot')
+  await keyboard.press('Enter')
+  await expect.poll(() => has(page)).toBe('undefined: total number')
+  await colleague.evaluate((guid) => {
+    const { blocks, drafts } = window.editor
+    drafts.updateActionWithData({ ...blocks.records.get(guid)!, label: 'Parcel' })
+  }, guid)
+  await expect.poll(() => has(page), arrives).toBe('Parcel: total number')
+
+  await keyboard.type('Packed by')
+  // To a new field lead two more steps: its kind and its type.
+  for (const [letters, row] of [
+    ['', 'create a new field'],
+    ['stor', 'Storage field'],
+    ['da', 'Date'],
+  ] as const) {
+    await keyboard.type(letters)
+    await expect.poll(() => marked.innerText()).toContain(row)
+    await keyboard.press('Enter')
+  }
+  // While the field is made, the next one is looked for.
+  await keyboard.type('city')
+  await expect.poll(() => has(page)).toBe('Parcel: total number, packed_by date')
+  await expect.poll(() => marked.innerText()).toContain('city')
+  await keyboard.press('Enter')
+  await expect.poll(() => marked.innerText()).toContain('address')
+  await keyboard.press('ArrowUp')
+  await keyboard.press('Alt+ArrowUp')
+  for (const view of [page, colleague])
+    await expect.poll(() => has(view), arrives).toBe('Parcel: total number, city value, packed_by date')
+  await keyboard.press('Escape')
+  expect(await hasFocus(block.getByRole('button', { name: 'Manage fields' }))).toBe(true)
+})

@@ -11,7 +11,14 @@ export interface Refusal {
 }
 
 /** Thrown by a page that has a better word for it than the cluster's code. */
-export class Refused extends Error {}
+export class Refused extends Error {
+  constructor(
+    message: string,
+    readonly code?: string,
+  ) {
+    super(message)
+  }
+}
 
 const NO_ANSWER = 'The cluster did not answer. Your changes are still here, so you can try again.'
 const SESSION_ENDED = 'Your session has ended. Keep a copy of your changes, then sign in again.'
@@ -28,7 +35,7 @@ const SENTENCES = new Map([
 
 export function refusalOf(error: unknown): Refusal {
   if (isNoAnswer(error)) return { sentence: NO_ANSWER }
-  if (error instanceof Refused) return { sentence: error.message }
+  if (error instanceof Refused) return { sentence: error.message, code: error.code }
   const code = messageOf(error)
   const fields: unknown = isObject(error) && error.fields
   return {

@@ -45,7 +45,7 @@ const BLOCK: Omit<Record<Named<ActionRecord>, unknown>, 'type'> = {
   ...{ custom_function_required_pins: [few], content_pins: [{ extended_pins: 1, duplicate_count: 1 }] },
   ...{ extended_pins: 1, out_extended_pins: 1, options: ['one'], function: called, modal: called },
   selected_functions: [called, null],
-  bp_fields: [{ field: 'name', type: 'value', type_subtype: 'value', state: 'Name' }],
+  bp_fields: [{ field: 'name', type: 'value', type_subtype: 'value', guid: 'f', state: 'Name' }],
   ...{ bp_field: 'name', bp_field_type: 'array', bp_field_type_subtype: 'value', storages: ['orders'] },
   ...{ outlet: 'main', event: 'shop.order', value: 'a', label: 'Total', is_public: true },
   ...{ modified_user: 'ines', is_created: true, is_removed: false },
@@ -60,7 +60,7 @@ const TYPE: Omit<Record<Named<ActionTypeDefinition>, unknown>, 'type'> = {
   ...{ field_selector_type_pin_type: 'value', field_selector_type_pin_required: true },
   ...{ field_selector_type_pin_custom_function_required_pins: [few], field_render_in_pins_per_field: [few] },
   ...{ field_allow_multiple: true, choose_functions_max: 3, require_storage_selector: true },
-  require_field_selector: true,
+  ...{ require_field_selector: true, field_forced_type: ['file'], available_types: ['value'] },
 }
 
 /** Copies of the value, each with something odd in another place. */

@@ -183,12 +183,15 @@ test('two held arrows pan at an angle', () => {
   expect(runs()).toEqual(['pan -50 0', 'pan -50 0', 'pan 0 -50', 'pan 0 -50'])
 })
 
-test('keys do nothing on the canvas while the keyboard is held, or from within a dialog', () => {
+test('keys do nothing on the canvas while the keyboard is held, or from within a dialog or popup', () => {
   setBlocks(3, 1)
   const release = holdKeyboard('picker')
   press('Delete')
   release()
   document.body.innerHTML = '<div aria-modal="true"><button></button></div>'
   press('Delete', document.querySelector('button')!)
+  document.body.innerHTML = '<form class="picker"><input><button></button></form>'
+  press('Delete', document.querySelector('input')!)
+  press('ArrowDown', document.querySelector('button')!)
   expect(runs()).toEqual([])
 })

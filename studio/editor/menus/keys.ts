@@ -59,8 +59,8 @@ function fieldOf({ target }: Event): HTMLElement | null {
   return target.matches('input:not([type="checkbox"]), textarea, select') || target.isContentEditable ? target : null
 }
 
-/** A list there is walked by keyboard too. */
-const isInPopup = ({ target }: Event) => target instanceof Element && target.closest('[role="dialog"]')
+/** A list there is walked by keyboard too; and Delete on its buttons, or in its empty field, would remove the popup's own block. */
+const isInPopup = ({ target }: Event) => target instanceof Element && target.closest('.picker, [role="dialog"]')
 
 const isOnButton = ({ target }: Event) => target instanceof Element && target.closest('button, a')
 
@@ -103,8 +103,9 @@ export function createKeys(options: KeysOptions) {
     // A field's edit is taken when it loses the keyboard; the next press saves.
     { pressed: command('s'), run: (event) => (fieldOf(event) ? fieldOf(event)!.blur() : history.save()) },
     { pressed: command('f'), run: tools.finder.openSearch },
+    { pressed: isInPopup, run() {}, isBrowsers: true },
     { pressed: (event) => isDeleteInEmptyField(event) && hasSelection(), run: removeSelected },
-    { pressed: (event) => fieldOf(event) || isInPopup(event), run() {}, isBrowsers: true },
+    { pressed: fieldOf, run() {}, isBrowsers: true },
     { pressed: isTypedOn, run() {} },
 
     { pressed: previewing((event) => key('Enter')(event) && !isOnButton(event)), run: layout.keepLayoutPreview },

@@ -95,6 +95,11 @@ export function removeMultipleBPField(block: ActionRecord, index: number, wiredT
 /** The block at the other end of a block's wire from an out-pin. */
 export type WiredTo = (block: ActionRecord, out_id: string) => ActionRecord | undefined
 
+export const wiredIn =
+  (records: ReadonlyMap<string, ActionRecord>): WiredTo =>
+  ({ out_pins }, id) =>
+    records.get(out_pins.find(({ out_id }) => out_id === id)?.action_guid ?? '')
+
 const condition = (state: string): PinDef[] => [
   { id: 'condition', optional: true, required: false, state, type: 'condition' },
 ]

@@ -15,7 +15,7 @@ import {
 import type { ActionRecord, ContentPin, FieldRef, FunctionRef, PinDef, PinEntry, Position, RecordMeta } from './records'
 
 /** More of them than anybody wires would take the page down. */
-const MOST_PINS = 1000
+export const MOST_PINS = 1000
 const count: Reader<number | undefined> = (stored) => {
   const value = number(stored)
   return value !== undefined && value >= 0 && value <= MOST_PINS ? value : undefined
@@ -75,7 +75,7 @@ const entries = list((stored) => {
   return read?.action_guid && read.type === undefined ? { ...read, type: '' } : read
 })
 
-const field = record<FieldRef>({ field: name, type: name, type_subtype: text, state: text })
+const field = record<FieldRef>({ field: name, type: name, type_subtype: text, guid: text, state: text })
 
 const called = record<FunctionRef>({
   _meta: meta,

@@ -1,6 +1,6 @@
 import { isObject } from '#libs/values'
 import { meta, pins } from './read-block'
-import { asStored, flag, number, oneOf, readWhole, record, text } from './readers'
+import { asStored, flag, list, number, oneOf, readWhole, record, text } from './readers'
 import type { ActionTypeDefinition } from './records'
 
 export type NamedType = ActionTypeDefinition & { readonly type: string }
@@ -27,6 +27,8 @@ const definition = record<ActionTypeDefinition>({
   field_selector_type_pin_required: flag,
   field_selector_type_pin_custom_function_required_pins: pins,
   field_allow_multiple: flag,
+  field_forced_type: list(text),
+  available_types: list(text),
   field_render_in_pins_per_field: pins,
   choose_functions_max: number,
   require_storage_selector: flag,

@@ -71,6 +71,8 @@ export interface FieldRef {
   readonly field: string
   readonly type: string
   readonly type_subtype?: string
+  /** Of the field that the cluster keeps, or "CUSTOM" and the name of one that it doesn't. */
+  readonly guid?: string
   readonly state?: string
   readonly [field: string]: unknown
 }
@@ -157,6 +159,10 @@ export interface ActionTypeDefinition {
   readonly field_selector_type_pin_required?: boolean
   readonly field_selector_type_pin_custom_function_required_pins?: readonly PinDef[]
   readonly field_allow_multiple?: boolean
+  /** Only fields of these types can be chosen. */
+  readonly field_forced_type?: readonly string[]
+  /** What the type of a field or pin is chosen from. */
+  readonly available_types?: readonly string[]
   readonly field_render_in_pins_per_field?: readonly PinDef[]
   readonly choose_functions_max?: number
   readonly require_storage_selector?: boolean

@@ -14,8 +14,15 @@ export const withFields = (block: ActionRecord, fields: Fields): ActionRecord =>
  * block has them now.
  */
 export function useBlockChange(props: { readonly action: ActionRecord }) {
-  const { drafts } = useEditor()
-  return (fields: Fields): boolean =>
-    Object.entries(fields).every(([key, value]) => isSameValue(props.action[key], value)) ||
-    drafts.updateActionWithData(withFields(props.action, fields))
+  const { blocks, drafts } = useEditor()
+  return (change: Fields | ((block: ActionRecord) => Fields)): boolean => {
+    // A popup that waited for the cluster may be closed by now: then its `action` is an old record.
+    const block = blocks.records.get(props.action._meta.guid)
+    if (!block) return false
+    const fields = typeof change === 'function' ? change(block) : change
+    return (
+      Object.entries(fields).every(([key, value]) => isSameValue(block[key], value)) ||
+      drafts.updateActionWithData(withFields(block, fields))
+    )
+  }
 }

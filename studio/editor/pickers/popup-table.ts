@@ -10,8 +10,11 @@ const loaders: AsyncComponentLoader[] = []
 
 /** Most blueprints open few popups: the others come after the first picture. */
 function later(load: AsyncComponentLoader): Component {
-  loaders.push(load)
-  return defineAsyncComponent(load)
+  let loading: ReturnType<AsyncComponentLoader> | undefined
+  // Asking for a file again takes longer than the next letter.
+  const once = () => (loading ??= load())
+  loaders.push(once)
+  return defineAsyncComponent(once)
 }
 
 /** So that a popup stands at the press, and takes the letters that follow it. */
@@ -64,4 +67,8 @@ export const POPUPS: Readonly<Record<string, Component>> = {
   webActionName: later(() => import('./web/WebActionName.vue')),
   url: later(() => import('./web/UrlPopup.vue')),
   urlLocalization: later(() => import('./web/UrlLocalization.vue')),
+  bpfields: later(() => import('./fields/BpfieldsSelector.vue')),
+  bpfieldsType: later(() => import('./fields/BpfieldsType.vue')),
+  copyFields: later(() => import('./fields/CopyFieldsSelector.vue')),
+  type: later(() => import('./fields/TypeSelector.vue')),
 }

@@ -56,7 +56,17 @@ it('takes the first row of the search that Enter interrupted, once', async () =>
   await press('Enter')
   expect(choose).not.toHaveBeenCalled()
   searches[1]!.end('new', 'other')
-  await vi.waitFor(() => expect(choose.mock.calls).toEqual([['new']]))
+  await vi.waitFor(() => expect(choose.mock.calls).toEqual([['new', '']]))
+})
+
+it('keeps what is typed after Enter for what comes next, however slow the search is', async () => {
+  const { searches, choose, type, press } = open()
+  type('tot')
+  await press('Enter')
+  type('totci')
+  expect(searches).toHaveLength(1)
+  searches[0]!.end('total')
+  await vi.waitFor(() => expect(choose.mock.calls).toEqual([['total', 'ci']]))
 })
 
 it('chooses nothing any more after it was closed', async () => {
@@ -77,7 +87,7 @@ it('marks the row that Enter takes as soon as no better one can come', async () 
   searches[0]!.end('best', 'at hand')
   await vi.waitFor(() => expect(picker.list.marked).toBe('best'))
   await press('Enter')
-  expect(choose).toHaveBeenCalledWith('best')
+  expect(choose).toHaveBeenCalledWith('best', '')
   type('ab')
   expect(picker.list.marked).toBeUndefined()
 })

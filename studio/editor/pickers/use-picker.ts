@@ -9,7 +9,8 @@ export interface PickerOptions<Row, Found = readonly Row[]> {
    * text is wanted or the picker is gone.
    */
   search(text: string, show: (found: Found) => boolean): Promise<unknown>
-  choose(row: Row): unknown
+  /** Whoever is faster than the search types on after Enter: `since` is meant for what comes next. */
+  choose(row: Row, since?: string): unknown
   /** Tells rows apart: the mark stays on its row when others come. */
   keyOf(row: Row): unknown
   /** Three numbers, as the window's pin colours are. */
@@ -75,6 +76,7 @@ export function usePicker<Row, Found = readonly Row[]>({
   }
 
   function typed(): void {
+    if (isPicking) return
     isFound.value = false
     clearTimeout(timer)
     if (pause) timer = setTimeout(look, pause)
@@ -84,12 +86,17 @@ export function usePicker<Row, Found = readonly Row[]>({
   async function enter(): Promise<void> {
     if (isPicking) return
     isPicking = true
+    const entered = text.value
     if (list.at < 0) {
       if (timer) look()
       await running
     }
-    if (list.marked !== undefined) choose(list.marked)
     isPicking = false
+    const all = text.value
+    const since = all.startsWith(entered) ? all.slice(entered.length) : ''
+    if (list.marked !== undefined) choose(list.marked, since)
+    // Nothing came of it.
+    if (all !== entered && all === text.value) typed()
   }
 
   onScopeDispose(() => {
@@ -99,6 +106,8 @@ export function usePicker<Row, Found = readonly Row[]>({
 
   return {
     ...{ text, answer, rows, isFound, hasFailed, list, look, typed },
-    keydown: (event: KeyboardEvent): void => list.keydown(event, { Enter: enter }),
+    keydown: (event: KeyboardEvent): void =>
+      // The way on to the next setting is open when the row is chosen.
+      list.keydown(event, { Enter: enter, ...(isPicking && { Tab() {} }) }),
   }
 }

@@ -1,6 +1,6 @@
 import { textOf } from '#libs/values'
 import { getFileType } from '../file-icons'
-import { moveField, removeMultipleBPField, type WiredTo } from '../fields'
+import { moveField, removeMultipleBPField, wiredIn } from '../fields'
 import { canClearFunctionSlot, clearFunctionSlot, parallelFunctionSlots, type PinChange } from '../pin-changes'
 import type { ActionRecord, FunctionRef } from '../records'
 import type { IconName, SettingButton, SettingLine, SettingRow } from '../setting-lines'
@@ -19,11 +19,6 @@ const functionLine = (block: ActionRecord, chosen: FunctionRef | null | undefine
   icon: (selectionIsSameBlueprint(block, chosen) ? 'function-here' : 'function') as IconName,
   ...neededOr(getSelectionTitle(chosen), 'Select Function'),
 })
-
-const wiredIn =
-  (records: ReadonlyMap<string, ActionRecord>): WiredTo =>
-  ({ out_pins }, id) =>
-    records.get(out_pins.find(({ out_id }) => out_id === id)?.action_guid ?? '')
 
 const removeField =
   (index: number): PinChange =>

@@ -20,8 +20,8 @@ export interface Pick {
   readonly isChosen?: boolean
   /** Allowed, but rarely meant. */
   readonly isDoubtful?: boolean
-  /** `offer` makes something new, `more` leads to other rows. Neither counts as a result. */
-  readonly kind?: 'offer' | 'more'
+  /** `offer` makes something new, `held` is what the block has, `more` leads to other rows. None counts as a result. */
+  readonly kind?: 'offer' | 'held' | 'more'
   /** Rows of another part stand below a line, under its heading if it isn't empty. */
   readonly part?: string
   readonly actions?: readonly PickAction[]
@@ -29,8 +29,11 @@ export interface Pick {
   readonly verb?: string
   /** Enter takes this row and no other one. */
   readonly takesEnter?: boolean
-  /** While it is on its way the popup takes nothing else. What it throws is shown under the search field. */
-  choose(): unknown
+  /**
+   * While it is on its way the popup takes nothing else. What it throws is shown under the search field. `since` was typed
+   * after Enter, while the search still went on.
+   */
+  choose(since?: string): unknown
 }
 
 export interface PickPin {
@@ -43,6 +46,8 @@ export interface PickPin {
 export interface PickAction {
   readonly icon: Component
   readonly label: string
+  /** Do the same to the marked row, as in "Alt+ArrowDown". */
+  readonly keys?: string
   /** Asked first, in place of the row. */
   readonly question?: { readonly text: string; readonly yes: string }
   act(): unknown
@@ -61,6 +66,9 @@ export function rowForEnter(picks: readonly Pick[], takes: EnterTakes): number {
   const [wanted, other] = takes === 'offer' ? [offer, result] : [result, offer]
   return wanted < 0 ? other : wanted
 }
+
+export const keysOf = ({ altKey, shiftKey, key }: KeyboardEvent): string =>
+  `${altKey ? 'Alt+' : ''}${shiftKey ? 'Shift+' : ''}${key}`
 
 /** Neighbours of one part together, with the places that they have among all rows. */
 export function partsOf(picks: readonly Pick[]) {

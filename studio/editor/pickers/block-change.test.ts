@@ -1,0 +1,19 @@
+import { expect, it } from 'vitest'
+import { createApp } from 'vue'
+import { createBlocks } from '../blocks'
+import type { ActionRecord } from '../model/records'
+import { block } from '../test-blocks'
+import { EDITOR } from '../use-editor'
+import { useBlockChange } from './block-change'
+
+it('a popup that was closed while it waited changes the block as it is by then', () => {
+  const blocks = createBlocks()
+  const action = block('a')
+  blocks.put([action])
+  const updateActionWithData = (changed: ActionRecord) => (blocks.put([changed]), true)
+  const app = createApp({}).provide(EDITOR, { blocks, drafts: { updateActionWithData } } as never)
+  const change = app.runWithContext(() => useBlockChange({ action }))
+  blocks.put([{ ...action, label: 'Parcel' }])
+  change({ storages: ['orders'] })
+  expect(blocks.records.get('a')).toMatchObject({ label: 'Parcel', storages: ['orders'] })
+})

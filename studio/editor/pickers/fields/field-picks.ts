@@ -1,0 +1,125 @@
+import { SelectorUtils } from '#components/inputs/selector-utils'
+import { ArrowDown, ArrowUp, Database, Plus, SquarePen, Trash2 } from '@lucide/vue'
+import type { TypeColors } from '../../model/colors'
+import type { ActionRecord, ActionTypeDefinition, FieldRef } from '../../model/records'
+import type { Pick, PickAction } from '../choice/pick'
+import { lookOf } from './data-types'
+import { isSameField } from './field-ref'
+
+/** A stored field is known to the whole cluster, a custom one only where it is used. */
+export type FieldKind = 'stored' | 'custom'
+
+export const fieldName = (text: string, kind: FieldKind): string => {
+  const name = text.replaceAll(' ', '_')
+  return kind === 'stored' ? name.toLowerCase() : name
+}
+
+/** Blocks that work on data from elsewhere too. */
+const OF_ANY_DATA = new Set([
+  ...['object_field_getter_multiple', 'array_sum_on_bp_field', 'object_new_fields', 'object_get_by_fields'],
+  ...['object_update_fields', 'array_get_by_fields', 'array_get_values_from_bp_field'],
+  ...['fielddefinitions_get_multiple', 'fielddefinitions_get_single', 'anthropicconnection_build_schema'],
+])
+export const takesCustom = ({ type }: ActionRecord): boolean => OF_ANY_DATA.has(type) || type.startsWith('query_')
+
+const LISTED = 20
+
+/** The search for fields that the block can use. */
+export function fieldQuery(text: string, block: ActionRecord, { field_forced_type }: ActionTypeDefinition = {}) {
+  const { type, bp_fields: held = [] } = block
+  // Among all fields those that the block has are not shown again.
+  const most = text ? LISTED : LISTED + held.length
+  const { limit, bool } = SelectorUtils.returnSearchQuery({ value: text, fields: ['field'], limit: most })
+  const types = field_forced_type?.map((one) => (one === 'files' ? 'file' : one))
+  const isOfType = { terms: { type: types } }
+  // A query also looks into lists.
+  const should = [isOfType, { terms: { type_subtype: types } }]
+  const filter = type.startsWith('query_') ? { bool: { minimum_should_match: 1, should } } : isOfType
+  return {
+    limit,
+    bool: { ...bool, ...(types?.length && { filter: [filter] }) },
+    ...(!text && { sort: { 'field.keyword': 'asc' } }),
+  }
+}
+
+/** What a row leads to. */
+export interface FieldSteps {
+  pick(field: FieldRef, since?: string): unknown
+  offer(text: string, since?: string): unknown
+  move(field: FieldRef, direction: -1 | 1): unknown
+  remove(field: FieldRef): unknown
+}
+
+interface FieldContext {
+  readonly block: ActionRecord
+  readonly colors: TypeColors
+}
+
+export function fieldPicks(
+  found: readonly FieldRef[],
+  text: string,
+  { block, colors }: FieldContext,
+  { pick, offer, move, remove }: FieldSteps,
+): Pick[] {
+  // A record from outside may name a field twice.
+  const held = [...new Map(block.bp_fields?.map((field) => [field.field, field])).values()]
+  const isHeld = (field: FieldRef) => held.some((one) => isSameField(one, field))
+  const row = (field: FieldRef): Omit<Pick, 'key'> => ({
+    ...{ ...lookOf(field.type, colors), name: field.field, note: field.type },
+    choose: (since) => pick(field, since),
+    ...(isHeld(field) && { isChosen: true, verb: 'remove' }),
+  })
+  const result = (field: FieldRef): Pick => ({
+    key: `field ${field.guid ?? field.field}`,
+    ...row(field),
+    actions: [
+      {
+        ...{ icon: Trash2, label: 'Delete field', keys: 'Shift+Delete', act: () => remove(field) },
+        question: { text: 'are you sure you want to permanently delete this field?', yes: 'yes, delete' },
+      },
+    ],
+  })
+
+  if (!text.trim()) {
+    const down = (field: FieldRef): PickAction => ({
+      ...{ icon: ArrowDown, label: 'Move down', keys: 'Alt+ArrowDown', act: () => move(field, 1) },
+    })
+    const up = (field: FieldRef): PickAction => ({
+      ...{ icon: ArrowUp, label: 'Move up', keys: 'Alt+ArrowUp', act: () => move(field, -1) },
+    })
+    return [
+      ...held.map((field, at): Pick => ({
+        ...{ key: `held ${field.field}`, kind: 'held', ...row(field) },
+        actions: [...(at < held.length - 1 ? [down(field)] : []), ...(at ? [up(field)] : [])],
+      })),
+      ...found.filter((field) => !isHeld(field)).map((field) => ({ ...result(field), part: '' })),
+    ]
+  }
+
+  // The cluster doesn't know the custom ones.
+  const custom = held.filter(
+    (field) => !found.some((one) => isSameField(one, field)) && field.field.toLowerCase().includes(text.toLowerCase()),
+  )
+  const name = fieldName(text, takesCustom(block) ? 'custom' : 'stored')
+  const offered: Pick = {
+    ...{ key: 'new', kind: 'offer', icon: Plus, name: text, choose: (since) => offer(text, since) },
+    text: found.length ? 'create a new field' : 'Tap here or hit enter to create a new field',
+  }
+  return [
+    ...([...found, ...custom].some(({ field }) => field === name) ? [] : [offered]),
+    ...found.map(result),
+    ...custom.map((field) => ({ key: `custom ${field.field}`, ...row(field) })),
+  ]
+}
+
+export const kindPicks = (text: string, choose: (kind: FieldKind) => unknown): Pick[] =>
+  [
+    {
+      ...{ key: 'stored', icon: Database, name: 'Storage field', choose: () => choose('stored') },
+      text: "A field that's used within storages, only lowercase allowed",
+    },
+    {
+      ...{ key: 'custom', icon: SquarePen, name: 'Custom', choose: () => choose('custom') },
+      text: 'A non-stored field, for remote data interaction',
+    },
+  ].filter(({ name }) => name.toLowerCase().includes(text.toLowerCase()))
