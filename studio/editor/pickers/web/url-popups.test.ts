@@ -20,7 +20,10 @@ function open(popup: Component, action: ActionRecord) {
   const request = (method: string) =>
     method === 'GET' ? Promise.resolve(['es']) : new Promise((resolve, reject) => answers.push({ resolve, reject }))
   const drafts = { updateActionWithData: (changed: ActionRecord) => written.push(changed) > 0 }
-  const app = createApp(popup, { action }).provide(EDITOR, { cluster: { request }, drafts } as unknown as Editor)
+  const app = createApp(popup, { action }).provide(EDITOR, {
+    ...{ cluster: { request }, drafts },
+    blocks: { records: new Map([[action._meta.guid, action]]) },
+  } as unknown as Editor)
   const place = document.body.appendChild(document.createElement('div'))
   app.mount(place)
   dispose = () => (app.unmount(), place.remove())
