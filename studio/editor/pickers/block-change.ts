@@ -15,14 +15,17 @@ export const withFields = (block: ActionRecord, fields: Fields): ActionRecord =>
  */
 export function useBlockChange(props: { readonly action: ActionRecord }) {
   const { blocks, drafts } = useEditor()
+  const current = () => blocks.records.get(props.action._meta.guid)
+  let begun = current()
   return (change: Fields | ((block: ActionRecord) => Fields)): boolean => {
     // A popup that waited for the cluster may be closed by now: then its `action` is an old record.
-    const block = blocks.records.get(props.action._meta.guid)
+    const block = current()
     if (!block) return false
-    const fields = typeof change === 'function' ? change(block) : change
-    return (
-      Object.entries(fields).every(([key, value]) => isSameValue(block[key], value)) ||
-      drafts.updateActionWithData(withFields(block, fields))
-    )
+    const isWorkedOut = typeof change === 'function'
+    const fields = isWorkedOut ? change(block) : change
+    if (Object.entries(fields).every(([key, value]) => isSameValue(block[key], value))) return true
+    const isDone = drafts.updateActionWithData(withFields(block, fields), isWorkedOut ? {} : { begun })
+    begun = current()
+    return isDone
   }
 }
