@@ -1,36 +1,20 @@
 // @vitest-environment happy-dom
-import { ClusterRest } from '#core/cluster-rest'
-import { createChannels } from '#core/channels'
-import { createClusterSocket, type BroadcastMessage } from '#core/cluster-socket'
-import { createEventhub } from '#core/eventhub'
-import { openTransport } from '#core/socket-transport'
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { WebSocket } from 'ws'
-import { createCluster } from '../../../packages/dev-cluster/server'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { ask, play, tokenFor } from '../../../packages/dev-cluster/test-client'
+import { serveEditors } from '../../../tests/support/editor-connections'
 import { createFoundation } from '../foundation'
 import { createJournal } from '../journal/journal'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import { createDrafts } from './drafts'
 
-const HOST = '127.0.21.1'
 const WRITE = { method: 'PUT', path: 'blueprintactions/bulkunsaved', times: 1 }
-const server = createCluster({ address: HOST, quiet: true })
+const server = serveEditors('127.0.21.1')
 const windows: { close(): void }[] = []
 let blueprint = ''
 
-beforeAll(() => {
-  vi.stubGlobal('WebSocket', WebSocket)
-  ClusterRest.customHost = HOST
-  return server.start()
-})
-afterAll(async () => {
-  for (const { close } of windows) close()
-  await server.stop()
-})
+afterAll(() => windows.forEach(({ close }) => close()))
 beforeEach(async () => {
-  await play(server.url, 'reset')
   const token = await tokenFor(server.url)
   const { body } = await ask(server.url, 'POST', 'blueprints/search', { token, body: { limit: 1 } })
   blueprint = body[0]._meta.guid
@@ -38,19 +22,7 @@ beforeEach(async () => {
 
 /** Everything between one window's canvas and the cluster, on a connection of its own. */
 async function openWindow(username: string) {
-  const hub = createEventhub()
-  const token = await tokenFor(server.url, username)
-  const cluster = createClusterSocket({
-    ...{ hub, open: openTransport, rest: { customHost: HOST, ready: async () => {} } },
-    auth: {
-      access_token: token,
-      authenticated: true,
-      tokenFor: () => token,
-      isDeadTokenError: () => false,
-      logout: async () => {},
-    },
-    page: { isAtStart: () => true, goToStart() {}, loadStart() {} },
-  })
+  const { hub, cluster, hearDrafts } = await server.connect(username)
   const auth = { user: { username }, hasAccessTo: () => true }
   const ground = createFoundation({
     ...{ cluster, hub, auth: auth as never, embedPreview: false },
@@ -67,17 +39,10 @@ async function openWindow(username: string) {
     const rows = await drafts.readBetweenWrites(search)
     blocks.put(rows.flatMap((row) => readBlock(row) ?? []).filter(({ _meta }) => !drafts.isPending(_meta.guid)))
   }
-  const channel = `blueprintactions:updates:${blueprint}`
-  const { followChannel, untilHeard } = createChannels({ socket: cluster, hub })
-  const hear = ({ event, ...broadcast }: BroadcastMessage) => {
-    if (event === 'guid-unsaved') void drafts.broadcastUnsaved(broadcast)
-    if (event === 'bulk-unsaved') void drafts.broadcastUnsavedBulk(broadcast)
-  }
-  followChannel(channel, { hear })
   hub.on('connection:state', async (connection) => {
     if (connection === 'open') await read().catch(() => {})
   })
-  await untilHeard(channel)
+  await hearDrafts(blueprint, drafts)
   state.blueprint = { _meta: { guid: blueprint }, tags: [] }
   await read()
 

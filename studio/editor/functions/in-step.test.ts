@@ -1,13 +1,7 @@
 // @vitest-environment happy-dom
-import { ClusterRest } from '#core/cluster-rest'
-import { createChannels } from '#core/channels'
-import { createClusterSocket, type BroadcastMessage } from '#core/cluster-socket'
-import { createEventhub } from '#core/eventhub'
-import { openTransport } from '#core/socket-transport'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { WebSocket } from 'ws'
-import { createCluster } from '../../../packages/dev-cluster/server'
-import { ask, play, tokenFor } from '../../../packages/dev-cluster/test-client'
+import { afterEach, expect, test, vi } from 'vitest'
+import { ask, tokenFor } from '../../../packages/dev-cluster/test-client'
+import { serveEditors } from '../../../tests/support/editor-connections'
 import { createDrafts } from '../drafts/drafts'
 import { createFoundation } from '../foundation'
 import { createJournal } from '../journal/journal'
@@ -16,17 +10,9 @@ import type { ActionRecord, PinDef } from '../model/records'
 import { joinPins } from '../model/wires'
 import { createFunctions } from './functions'
 
-const HOST = '127.0.32.1'
-const server = createCluster({ address: HOST, quiet: true })
+const server = serveEditors('127.0.32.1')
 const windows: { close(): Promise<void> }[] = []
 
-beforeAll(() => {
-  vi.stubGlobal('WebSocket', WebSocket)
-  ClusterRest.customHost = HOST
-  return server.start()
-})
-afterAll(() => server.stop())
-beforeEach(() => play(server.url, 'reset'))
 afterEach(async () => {
   for (const { close } of windows.splice(0)) await close()
 })
@@ -45,19 +31,7 @@ async function functionNamed(name: string): Promise<ActionRecord> {
 }
 
 async function openWindow(username: string, blueprint: string) {
-  const hub = createEventhub()
-  const token = await tokenFor(server.url, username)
-  const cluster = createClusterSocket({
-    ...{ hub, open: openTransport, rest: { customHost: HOST, ready: async () => {} } },
-    auth: {
-      access_token: token,
-      authenticated: true,
-      tokenFor: () => token,
-      isDeadTokenError: () => false,
-      logout: async () => {},
-    },
-    page: { isAtStart: () => true, goToStart() {}, loadStart() {} },
-  })
+  const { hub, cluster, hearDrafts } = await server.connect(username)
   const notices: string[] = []
   hub.on('notifications:open', ({ body }) => notices.push(String(body)))
   const ground = createFoundation({
@@ -67,14 +41,7 @@ async function openWindow(username: string, blueprint: string) {
   const { blocks, state, types } = ground
   const plain = createDrafts({ ...ground, journal: createJournal() })
   const drafts = createFunctions({ ...ground, drafts: plain })
-  const channel = `blueprintactions:updates:${blueprint}`
-  const { followChannel, untilHeard } = createChannels({ socket: cluster, hub })
-  const hear = ({ event, ...broadcast }: BroadcastMessage) => {
-    if (event === 'guid-unsaved') void drafts.broadcastUnsaved(broadcast)
-    if (event === 'bulk-unsaved') void drafts.broadcastUnsavedBulk(broadcast)
-  }
-  followChannel(channel, { hear })
-  await untilHeard(channel)
+  await hearDrafts(blueprint, drafts)
   state.blueprint = { _meta: { guid: blueprint }, tags: [] }
   blocks.put(await search({ term: { blueprint_guid: blueprint }, limit: 5000 }))
   await types.loadTypesFromCache([...blocks.records.values()].map(({ type }) => type))

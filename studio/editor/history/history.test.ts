@@ -1,15 +1,9 @@
 // @vitest-environment happy-dom
 import type { Notice } from '#core/notify'
 import 'fake-indexeddb/auto'
-import { ClusterRest } from '#core/cluster-rest'
-import { createChannels } from '#core/channels'
-import { createClusterSocket, type BroadcastMessage } from '#core/cluster-socket'
-import { createEventhub } from '#core/eventhub'
-import { openTransport } from '#core/socket-transport'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { WebSocket } from 'ws'
-import { createCluster } from '../../../packages/dev-cluster/server'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ask, play, tokenFor } from '../../../packages/dev-cluster/test-client'
+import { serveEditors } from '../../../tests/support/editor-connections'
 import { createBlocks } from '../blocks'
 import { createDrafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
@@ -20,20 +14,11 @@ import { createState } from '../state'
 import { createHistory } from './history'
 import { createJournal } from '../journal/journal'
 
-const HOST = '127.0.22.1'
-const server = createCluster({ address: HOST, quiet: true })
-const channelOf = (guid: string) => `blueprintactions:updates:${guid}`
+const server = serveEditors('127.0.22.1')
 let blueprint: string
 let open: (() => void)[] = []
 
-beforeAll(() => {
-  vi.stubGlobal('WebSocket', WebSocket)
-  ClusterRest.customHost = HOST
-  return server.start()
-})
-afterAll(server.stop)
 beforeEach(async () => {
-  await play(server.url, 'reset')
   const token = await tokenFor(server.url)
   const { body } = await ask(server.url, 'POST', 'blueprints/search', { token, body: { limit: 1 } })
   blueprint = body[0]._meta.guid
@@ -42,24 +27,12 @@ afterEach(() => open.splice(0).forEach((close) => close()))
 
 /** One window on the blueprint: everything between the canvas and the cluster. */
 async function openEditor(username: string) {
-  const hub = createEventhub()
-  const token = await tokenFor(server.url, username)
-  const socket = createClusterSocket({
-    ...{ hub, open: openTransport, rest: { customHost: HOST, ready: async () => {} } },
-    auth: {
-      access_token: token,
-      authenticated: true,
-      tokenFor: () => token,
-      isDeadTokenError: () => false,
-      logout: async () => {},
-    },
-    page: { isAtStart: () => true, goToStart() {}, loadStart() {} },
-  })
+  const { hub, cluster, hearDrafts } = await server.connect(username)
   const notices: string[] = []
   const blocks = createBlocks()
   const { state, isReadOnly } = createState(false)
   const ground = {
-    ...{ blocks, cluster: socket, hub, state, isReadOnly, panels: [], username: () => username },
+    ...{ blocks, cluster, hub, state, isReadOnly, panels: [], username: () => username },
     ...{
       canEdit: () => true,
       canSave: () => true,
@@ -74,15 +47,9 @@ async function openEditor(username: string) {
   const drafts = createDrafts({ ...ground, journal })
   const history = createHistory({ ...ground, journal, drafts })
 
-  const { followChannel, untilHeard } = createChannels({ socket, hub })
-  const hear = (broadcast: BroadcastMessage) => {
-    if (broadcast.event === 'guid-unsaved') void drafts.broadcastUnsaved(broadcast)
-    if (broadcast.event === 'bulk-unsaved') void drafts.broadcastUnsavedBulk(broadcast)
-  }
-  followChannel(channelOf(blueprint), { hear })
-  await untilHeard(channelOf(blueprint))
+  await hearDrafts(blueprint, drafts)
 
-  const rows = await socket.request<unknown[]>('POST', 'blueprintactions/search', {
+  const rows = await cluster.request<unknown[]>('POST', 'blueprintactions/search', {
     body: { term: { blueprint_guid: blueprint }, limit: 5000 },
   })
   state.blueprint = { _meta: { guid: blueprint }, tags: [] }
@@ -92,7 +59,7 @@ async function openEditor(username: string) {
   function close(): void {
     history.dispose()
     drafts.dispose()
-    socket.closeConnection()
+    cluster.closeConnection()
   }
   open.push(close)
   const block = (guid: string) => blocks.records.get(guid)!

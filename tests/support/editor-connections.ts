@@ -1,0 +1,60 @@
+import { createChannels } from '#core/channels'
+import { ClusterRest } from '#core/cluster-rest'
+import { createClusterSocket, type BroadcastMessage } from '#core/cluster-socket'
+import { createEventhub } from '#core/eventhub'
+import { openTransport } from '#core/socket-transport'
+import { afterAll, beforeAll, beforeEach, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import { createCluster } from '../../packages/dev-cluster/server'
+import { play, tokenFor } from '../../packages/dev-cluster/test-client'
+import type { Drafts } from '../../studio/editor/drafts/drafts'
+
+/** A development cluster for the tests of one file, fresh for each, to which several people connect. */
+export function serveEditors(address: string) {
+  const server = createCluster({ address, quiet: true })
+  beforeAll(() => {
+    vi.stubGlobal('WebSocket', WebSocket)
+    ClusterRest.customHost = address
+    return server.start()
+  })
+  afterAll(server.stop)
+  beforeEach(() => play(server.url, 'reset'))
+
+  return {
+    url: server.url,
+
+    /** The connection of one window, and its bus. */
+    async connect(username: string) {
+      const hub = createEventhub()
+      const token = await tokenFor(server.url, username)
+      const cluster = createClusterSocket({
+        ...{ hub, open: openTransport, rest: { customHost: address, ready: async () => {} } },
+        auth: {
+          access_token: token,
+          authenticated: true,
+          tokenFor: () => token,
+          isDeadTokenError: () => false,
+          logout: async () => {},
+        },
+        page: { isAtStart: () => true, goToStart() {}, loadStart() {} },
+      })
+      const { followChannel, untilHeard } = createChannels({ socket: cluster, hub })
+
+      /** From now on the window hears what others do to a blueprint. */
+      async function hearDrafts(
+        blueprint: string,
+        drafts: Pick<Drafts, 'broadcastUnsaved' | 'broadcastUnsavedBulk'>,
+      ): Promise<void> {
+        const channel = `blueprintactions:updates:${blueprint}`
+        followChannel(channel, {
+          hear({ event, ...broadcast }: BroadcastMessage) {
+            if (event === 'guid-unsaved') void drafts.broadcastUnsaved(broadcast)
+            if (event === 'bulk-unsaved') void drafts.broadcastUnsavedBulk(broadcast)
+          },
+        })
+        await untilHeard(channel)
+      }
+      return { hub, cluster, hearDrafts }
+    },
+  }
+}
