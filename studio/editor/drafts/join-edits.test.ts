@@ -16,6 +16,7 @@ const cases: [name: string, fields: [base: object, here: object, theirs: object]
   ['wires of both', [{ out_pins: [b] }, { out_pins: [b, c] }, { out_pins: [b, d] }], { out_pins: [b, d, c] }],
   ['the same wire once', [{}, { out_pins: [b] }, { out_pins: [b] }], { out_pins: [b] }],
   ['no wire that either cut', [{ out_pins: [b, c, d] }, { out_pins: [c, d] }, { out_pins: [b, c] }], { out_pins: [c] }],
+  ['its pins in the new order', [own('a', 'b'), own('b', 'a'), own('a', 'c', 'b')], own('b', 'a', 'c')],
   ['the pins that either gave it', [own('a', 'b'), own('b', 'c'), own('a', 'b', 'd')], own('b', 'd', 'c')],
   ['the pins of the function that is called', [{}, calls('f', 'a'), calls('g', 'b')], calls('f', 'a')],
   ['one entry for a pin', [{ in_pins: [x(0)] }, { in_pins: [x(1)] }, { in_pins: [x(2), b] }], { in_pins: [b, x(1)] }],

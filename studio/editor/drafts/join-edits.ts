@@ -63,7 +63,12 @@ function joinOwnPins([base, here, theirs]: PinLists): PinDef[] {
   const [before, own, others] = [base, here, theirs].map((pins) => new Map(pins.map((pin) => [pin.id, pin])))
   const isOwnChange = (id: PinDef['id']) => !isSameValue(before!.get(id), own!.get(id))
   const left = theirs.flatMap((pin) => (isOwnChange(pin.id) ? (own!.get(pin.id) ?? []) : pin))
-  return [...left, ...here.filter(({ id }) => !others!.has(id) && isOwnChange(id))]
+  const joined = [...left, ...here.filter(({ id }) => !others!.has(id) && isOwnChange(id))]
+  const orderOf = (pins: readonly PinDef[]) => pins.flatMap(({ id }) => (before!.has(id) && own!.has(id) ? id : []))
+  if (isSameValue(orderOf(base), orderOf(here))) return joined
+  const places = new Map(here.map(({ id }, place) => [id, place]))
+  const placeOf = ({ id }: PinDef) => places.get(id) ?? here.length
+  return joined.toSorted((one, other) => placeOf(one) - placeOf(other))
 }
 
 /** Wires of both stay: each stands on another block too. An in-pin has room for one. */

@@ -78,6 +78,10 @@ test('what one return gives, the function gives on all of its ends and to all of
   change('one', { custom_pins: pins('9 10 a') })
   expect([taken('other'), returned('start'), given('call')]).toEqual(Array(3).fill('9 10 a'))
   expect(change('one', { position: [9, 9] })).toBe('')
+
+  change('other', { custom_pins: pins('9 a 10 c b') })
+  change('other', { custom_pins: pins('9 10 c b a') })
+  expect([taken('one'), taken('other'), returned('start'), given('call')]).toEqual(Array(4).fill('9 10 c b a'))
 })
 
 test('a return joins with its pins and leaves without them, wherever the flow is cut', () => {

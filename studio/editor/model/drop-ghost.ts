@@ -8,12 +8,12 @@ export interface DropGhost {
   readonly side: Side
   readonly type: string
   readonly label: string
-  /** The operator describes the new pin first. */
+  /** A pin of its own, named after the one that the wire comes from. Others are numbered. */
   readonly isCustom: boolean
 }
 
 /** No pins of these types can be described. */
-const NEVER_CUSTOM = ['flow', 'function', 'seperator', 'execute_function', 'onevent']
+export const NEVER_CUSTOM = ['flow', 'function', 'seperator', 'execute_function', 'onevent']
 
 export function dragGhostPin(
   { action, pin, method }: PinEnd,
@@ -28,9 +28,8 @@ export function dragGhostPin(
 }
 
 /** The block with one more numbered pin, as the end that a wire can be joined to. */
-export function extraPinEnd(context: PinChangeContext): PinEnd | null {
-  const type = context.definition.create_more_pins
-  const [action] = addPin(context)
-  if (!type || !action) return null
+export function extraPinEnd(context: PinChangeContext): PinEnd {
+  const type = context.definition.create_more_pins!
+  const action = addPin(context)[0]!
   return { action, pin: { id: type + pinSuffix(action, action.extended_pins! - 1), type }, method: 'in', type }
 }

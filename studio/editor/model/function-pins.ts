@@ -69,10 +69,10 @@ export function functionAround(trigger: string, records: Records): FunctionBlock
 const UI_COMPONENT: PinDef = { type: 'uicomponent', state: 'UI Component', id: 'uicomponent' }
 const isWholeNumber = ({ id }: PinDef): boolean => /^(?:0|[1-9]\d*)$/.test(String(id))
 
-/** What a function gives back: the pins of all its returns. Those `edited` last say how a pin looks. */
+/** What a function gives back: the pins of all its returns. Those `edited` last say how a pin looks, and the order. */
 export function returnPins(returns: readonly ActionRecord[], edited: readonly ActionRecord[] = []): PinDef[] {
   const pins = new Map<string, PinDef>()
-  for (const { custom_pins = [] } of [...returns, ...edited])
+  for (const { custom_pins = [] } of [...edited, ...returns, ...edited])
     for (const { add_to_function: _, ...pin } of custom_pins.filter(Boolean)) pins.set(String(pin.id), pin)
   if (returns.some(isForeachReturn) && !pins.has(UI_COMPONENT.id)) pins.set(UI_COMPONENT.id, UI_COMPONENT)
   const all = [...pins.values()]

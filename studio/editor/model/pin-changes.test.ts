@@ -3,6 +3,7 @@ import { block, type, wire } from '../test-blocks'
 import {
   addInOutPin,
   addPin,
+  addSwitchCase,
   clearFunctionSlot,
   parallelFunctionSlots,
   removeCustomPin,
@@ -141,4 +142,13 @@ test.each([
     definition: { choose_functions_max: 3 },
   })
   expect(slots).toHaveLength(count)
+})
+
+test.each<[type: string, text: string, added: object | null, fields?: Partial<ActionRecord>]>([
+  ['switch', ' Red ', { options: ['red', 'Red'] }, { options: ['red'] }],
+  ['switch', 'Red', { options: ['Red'] }, { options: ['Red'] }],
+  ['switch', ' ', null],
+  ['uicomponent_switch', 'Red', { custom_pins: [{ id: 'switch-Red', state: 'Red', type: 'uicomponent' }] }],
+])('%s gets the case "%s": %j', (kind, text, added, fields) => {
+  expect(addSwitchCase(block('a', { type: kind, ...fields }), text)).toEqual(added)
 })

@@ -1,3 +1,4 @@
+import { ownPins, withOwnPins } from './own-pins'
 import { isFlowElseif, pinNumber } from './pins'
 import type { ActionRecord, ActionTypeDefinition, FunctionRef, PinDef, PinEntry, Side } from './records'
 import { entriesOf, opposite, withEntries } from './wires'
@@ -88,12 +89,23 @@ const withoutPin = (block: ActionRecord, records: PinChangeContext['records'], g
 export const removeCustomPin =
   ({ id }: PinDef, side: Side): PinChange =>
   ({ block, records }) => {
-    const list = side === 'in' ? 'custom_pins' : 'custom_out_pins'
-    const fewer = { ...block, [list]: block[list]?.filter((pin) => pin?.id !== id) }
+    const left = ownPins(block, side).filter((pin) => pin?.id !== id)
+    const fewer = { ...block, ...withOwnPins(side, left) }
     return withoutPin(fewer, records, id, side)
   }
 
-/** A case of a switch: a text in its `options`, or one of its own in-pins. */
+/** One more case of a switch: a text in its `options`, or one of its own in-pins. Null: there is nothing to add. */
+export function addSwitchCase(block: ActionRecord, text: string): Partial<ActionRecord> | null {
+  const state = text.trim()
+  const { type, options = [] } = block
+  if (!state) return null
+  if (type === 'switch') return { options: options.includes(state) ? options : [...options, state] }
+  const pins = ownPins(block, 'in')
+  const pin = { id: `switch-${state}`, state, type: type.split('_')[0]! }
+  return withOwnPins('in', pins.some(({ id }) => id === pin.id) ? pins : [...pins, pin])
+}
+
+/** A case less. */
 export const removeSwitchPin =
   ({ id, state }: PinDef, kind: 'flow' | 'state'): PinChange =>
   ({ block, records }) => {

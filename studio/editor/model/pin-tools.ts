@@ -1,5 +1,6 @@
 import type { BodyButton } from './body-buttons'
 import { moveEntry } from './fields'
+import { ownPins } from './own-pins'
 import { removeCustomPin, removeElseifPin, removeSwitchPin, type PinChange } from './pin-changes'
 import { pinNumber, type VisiblePin } from './pins'
 import type { ActionRecord, ActionTypeDefinition, Side } from './records'
@@ -23,15 +24,14 @@ export function pinTools(
   { block, definition }: { block: ActionRecord; definition: ActionTypeDefinition },
 ): readonly BodyButton[] {
   const { type } = block
-  const isOwn = (list: ActionRecord['custom_pins']) => list?.some(({ id }) => id === pin.id)
-  if (definition[`add_custom_${side}_pins`] && isOwn(side === 'in' ? block.custom_pins : block.custom_out_pins))
+  const isOwn = ownPins(block, side).some(({ id }) => id === pin.id)
+  if (definition[`add_custom_${side}_pins`] && isOwn)
     return [
       { icon: 'pencil', title: 'Edit this pin', tap: { popup: 'pinAdd', payload: { pin, type: side } } },
       remove(removeCustomPin(pin, side)),
     ]
   if (side === 'in') {
-    if (type.endsWith('switch') && pin.type !== 'flow' && isOwn(block.custom_pins))
-      return [remove(removeSwitchPin(pin, 'state'))]
+    if (type.endsWith('switch') && pin.type !== 'flow' && isOwn) return [remove(removeSwitchPin(pin, 'state'))]
     const isBranch = definition.add_elseif_pins && pin.type === 'condition' && pinNumber(pin.id) >= 0
     return isBranch ? [remove(removeElseifPin(pin))] : []
   }

@@ -35,6 +35,8 @@ export const POPUPS: Readonly<Record<string, Component>> = {
   actionMenu: ActionMenu,
   actionJSON: ActionJson,
   simulation: ActionJson,
+  pinAdd: later(() => import('./pins/PinAdd.vue')),
+  pinSort: later(() => import('./pins/PinSortModal.vue')),
   addValueModal: AddValueToArray,
   page: PagePicker,
   api: PagePicker,

@@ -9,6 +9,7 @@ import { createListeners } from '../listeners'
 import { pinColor } from '../model/colors'
 import type { ActionRecord, ActionTypeDefinition, PinEnd } from '../model/records'
 import { canAttachToPin, fullness, type Refusal } from '../model/wire-rules'
+import { createAddPin } from './add-pin'
 import { createChainPins } from './chain-pins'
 import { createConnectMode } from './connect-mode'
 import { createCreateAction, type CreateOptions } from './create-action'
@@ -96,6 +97,7 @@ export function createWiring(options: WiringOptions) {
   }
 
   return {
+    addPin: createAddPin({ ...options, endAt }),
     ...{ endAt, chainPins, connectByKey, disconnectPin, disconnectPins, clearPin, createAction, removeActions },
     ...{ dragged, dragNearestActionGuid, resetDragging },
     /** A pin that waits for another, and whether this one would do. */

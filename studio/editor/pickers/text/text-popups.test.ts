@@ -18,7 +18,7 @@ it.each<[popup: string, text: string, changed: object | null, namespace?: string
   ['language', '', { language: undefined }],
   ['groupTitle', '', { name: '' }],
 ])('%s saves "%s" as %o', (popup, text, changed, namespace) => {
-  const fields = TEXT_POPUPS[popup]!.save(text, { namespace })
+  const fields = TEXT_POPUPS[popup]!.save(text, { namespace }, block('a', old))
   expect(fields && withFields(block('a', old), fields)).toEqual(changed && { ...block('a', old), ...changed })
   expect(Object.values(withFields(block('a', old), fields ?? {}))).not.toContain(undefined)
 })

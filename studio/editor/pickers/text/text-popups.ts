@@ -1,3 +1,4 @@
+import { addSwitchCase } from '../../model/pin-changes'
 import type { ActionRecord } from '../../model/records'
 import type { Fields } from '../block-change'
 import { pathOf } from '../web/paths'
@@ -14,7 +15,7 @@ export interface TextPopup {
   readonly tidy?: (text: string) => string
   readonly read: (block: ActionRecord) => unknown
   /** The fields to change; an undefined one goes. Null: this text can't be saved. */
-  readonly save: (text: string, context: { namespace?: string }) => Fields | null
+  readonly save: (text: string, blueprint: { namespace?: string }, block: ActionRecord) => Fields | null
   /** The field that a button takes away. */
   readonly removable?: string
   /** The type of block that the text belongs to. Others only show it. */
@@ -109,6 +110,14 @@ export const TEXT_POPUPS: Readonly<Record<string, TextPopup>> = {
     read: (block) => block.language,
     save: (text) => ({ language: text || undefined }),
     removable: 'language',
+  },
+  pinAddSwitch: {
+    heading: 'Switch: Add Case',
+    label: 'Matching case',
+    hint: 'Case with whom the expression should match.',
+    placeholder: 'Pin',
+    read: () => '',
+    save: (text, _, block) => addSwitchCase(block, text),
   },
   groupTitle: {
     heading: 'Change the name of this group',
