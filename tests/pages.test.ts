@@ -24,6 +24,8 @@ const RECORDS: Readonly<Record<string, (cluster: Cluster) => Promise<string>>> =
   'blueprints/console/:guid': ({ guidOf }) => guidOf('Order intake'),
   'blueprints/snapshot/:guid/preview': async ({ asDemo, guidOf }) =>
     (await asDemo(`blueprints/snapshots/${await guidOf('Order intake')}`, {}, 'GET'))[0]._meta.guid,
+  'blueprints/redirect-to-action/:guid': async () => 'a',
+  'bpfields/:id': async ({ asDemo }) => (await asDemo('blueprintfields/search', { limit: 1 }))[0]._meta.guid,
   'users/view/:guid': async ({ asDemo }) =>
     (await asDemo('users/search', { term: { username: 'mira' } }))[0]._meta.guid,
   'storages/:guid': async () => 'orders',

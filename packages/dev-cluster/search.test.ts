@@ -37,6 +37,8 @@ test.each<[value: unknown, clause: object, matches: boolean]>([
   ['object_define_reference', { wildcard: { f: '*_define_reference' } }, true],
   ['Stock list', { wildcard: { f: 'l?st' } }, true],
   ['Stock list', { wildcard: { 'f.keyword': 'l?st' } }, false],
+  ['Order intake', { wildcard: { f: 'int*' } }, true],
+  ['Order intake', { wildcard: { f: 'take*' } }, false],
   ['a.b', { wildcard: { 'f.keyword': 'a?c*' } }, false],
   ['a(b', { wildcard: { f: { value: '*(B*', case_insensitive: true } } }, true],
   ['Stock list', { prefix: { f: 'stock l' } }, true],

@@ -32,7 +32,9 @@ export function fitsWhole(pattern: string, ignoreCase: boolean, single = true): 
 
 /** Texts with a word that fits the pattern. */
 export function fitsWord(pattern: string): TextTest {
-  return tester(`(?<!${LETTER})${wildcardSource(pattern, `${LETTER}*`, LETTER)}(?!${LETTER})`, true)
+  const first = pattern.startsWith('*') ? '' : `(?<!${LETTER})`
+  const last = pattern.endsWith('*') ? '' : `(?!${LETTER})`
+  return tester(first + wildcardSource(pattern, `${LETTER}*`, LETTER) + last, true)
 }
 
 /** Whether two words differ by so many letters at most: wrong, missing or added ones. */

@@ -16,6 +16,9 @@ export interface Reading<Value> {
   reset(): void
 }
 
+/** What is needed to show one. */
+export type ReadingView<Value> = Omit<Reading<Value>, 'take' | 'reset'>
+
 /**
  * Reads for as long as the component lives, and again `pause` milliseconds after each answer. What was read, or could
  * not be, is read again when a lost connection is back.

@@ -1,5 +1,6 @@
 import { eventhub, useEvent } from '#core/eventhub'
 import { Logger } from '#core/logger'
+import { notify } from '#core/notify'
 import { scopedStorageKey } from '#core/scoped-storage'
 import { isObject, messageOf, textOf } from '#libs/values'
 import { computed, shallowRef, watch } from 'vue'
@@ -137,7 +138,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
     restoreRemovedBlueprint: (guid) =>
       void request('post', 'blueprints/restore', { body: { guid } }).then(
         () => rows.drop(guid),
-        (error) => log.error('Could not restore the blueprint due to', messageOf(error)),
+        (error) => notify({ title: "Couldn't restore this blueprint", text: messageOf(error), tone: 'red' }),
       ),
     showSecureSettingValue: (guid) =>
       void request('GET', address`_system/system_key_value/${guid}/secure`).then(

@@ -1,23 +1,6 @@
-import type { ActionRecord } from './records'
+import { getTypeFromName, type TypeColors } from '#core/block-colors'
 
-/** The family of colours that a block or pin type belongs to. `block` decides whether a function is public. */
-export function getTypeFromName(type: string, block?: ActionRecord): string {
-  if (type.startsWith('execute_function') || EXECUTING.includes(type))
-    return block?.function?.is_public ? 'execute_function' : 'private_function'
-  if (type.startsWith('geo_point')) return 'geo_point'
-  if (type.endsWith('connection')) return 'connection'
-  return (type || '$$REMOVED_ACTION').split('_')[0]!
-}
-
-const EXECUTING = ['function_custom_execute', 'function_custom_execute_from_trigger']
-
-export const getTypeFromBlock = (block: ActionRecord): string =>
-  block.type === 'trigger_custom_function' && !block.is_public ? 'private_function' : getTypeFromName(block.type, block)
-
-export type TypeColors = Readonly<Record<string, string>>
-
-export const blockColor = (block: ActionRecord, colors: TypeColors): string =>
-  colors[`${getTypeFromBlock(block)}_main`] ?? colors.function_main ?? '128, 145, 167'
+export { blockColor, getTypeFromBlock, getTypeFromName, type TypeColors } from '#core/block-colors'
 
 /** A pin that leads to a function has one colour, whoever may call the function. */
 export function pinColor(type: string, colors: TypeColors): string {

@@ -1,14 +1,13 @@
-const DEFAULT_LIMIT = 100
-/** When the address names one that is none. */
-const FALLBACK_LIMIT = 50
+/** `absent` where the address names none, `odd` where it names one that is none. */
+const LIMITS = { absent: 100, odd: 50 }
 
 /** What the window's address says about the list. */
-export function readAddress(address = location.search): { text: string; limit: number } {
+export function readAddress(address = location.search, limits = LIMITS): { text: string; limit: number } {
   const query = new URLSearchParams(address)
-  const limit = Number(query.get('limit') ?? DEFAULT_LIMIT)
+  const limit = Number(query.get('limit') ?? limits.absent)
   return {
     text: (query.get('search') ?? '').trim(),
-    limit: Number.isInteger(limit) && limit > 0 ? limit : FALLBACK_LIMIT,
+    limit: Number.isInteger(limit) && limit > 0 ? limit : limits.odd,
   }
 }
 

@@ -1,0 +1,68 @@
+import { address } from '#components/format/address'
+import { valueAt, type Row } from '#components/format/row'
+import { relativeTime } from '#components/table/cells/values'
+import { blockColor } from '#core/block-colors'
+import { ClusterRest } from '#core/cluster-rest'
+import { textOf } from '#libs/values'
+import { Eye } from '@lucide/vue'
+import { h, type VNodeChild } from 'vue'
+import { RouterLink } from 'vue-router'
+
+/** What a cell of a list of blocks is drawn from. */
+export interface BlockCell {
+  block: Row
+  /** The title of its blueprint, or the guid while none is known. */
+  blueprint: string
+  /** A press shows the block in this window, not in a new one. */
+  isHere: boolean
+}
+
+export interface BlockColumn {
+  title: string
+  /** Without one it takes what is left. */
+  width?: string
+  draw(cell: BlockCell): VNodeChild
+}
+
+/** So much of a guid names a block in an address. */
+const SHORT = 8
+
+/** The block on the canvas of its blueprint. */
+export const blockPage = (block: Row): string =>
+  address`/${ClusterRest.customHost}/blueprints/view/${block.blueprint_guid}?a=${textOf(valueAt(block, '_meta.guid')).slice(0, SHORT)}`
+
+function link({ block, isHere }: BlockCell, content: VNodeChild, look: object = { class: 'row-title' }): VNodeChild {
+  if (!textOf(block.blueprint_guid)) return h('span', look, [content])
+  return h(RouterLink, { to: blockPage(block), target: isHere ? undefined : '_blank', ...look }, () => content)
+}
+
+const timeColumn = (title: string, path: string, width = '160px'): BlockColumn => ({
+  title,
+  width,
+  draw: ({ block }) => relativeTime(valueAt(block, path)),
+})
+
+export const CREATED = timeColumn('Created', '_meta.created')
+export const UPDATED = timeColumn('Last Modified', '_meta.updated')
+
+export const TYPE: BlockColumn = {
+  title: 'Type',
+  draw(cell) {
+    const type = textOf(cell.block.type)
+    const color = blockColor({ ...cell.block, type }, window.type_colors)
+    return link(cell, [h('span', { class: 'dot block-dot', style: { '--kind': color } }), type])
+  },
+}
+
+export const DESCRIBED_TYPE: BlockColumn = {
+  ...TYPE,
+  draw: (cell) => [TYPE.draw(cell), h('small', { class: 'sub cut' }, textOf(cell.block.description) || '-')],
+}
+
+export const BLUEPRINT: BlockColumn = { title: 'Blueprint', draw: (cell) => link(cell, cell.blueprint) }
+
+export const VIEW: BlockColumn = {
+  title: 'View',
+  draw: (cell) =>
+    link(cell, h(Eye), { class: 'btn btn-quiet btn-small btn-icon', title: 'View', 'aria-label': 'View' }),
+}
