@@ -1,4 +1,4 @@
-import { afterAll, it } from 'vitest'
+import { afterAll, beforeAll, it } from 'vitest'
 import { startEditors } from '../support/editors'
 import { load, median } from '../support/figures'
 import { cleanUp } from '../support/studio'
@@ -6,10 +6,11 @@ import { cleanUp } from '../support/studio'
 const CALLERS = 2000
 const RUNS = 7
 
+let editors: Awaited<ReturnType<typeof startEditors>>
+beforeAll(async () => void (editors = await startEditors()))
 afterAll(cleanUp)
 
 it('the callers of a function', async () => {
-  const editors = await startEditors()
   const home = await editors.guidOf('Shared functions')
   const [called] = await editors.asDemo('blueprintactions/search', { term: { event: 'count_stock' } })
   const homes = await Promise.all(['Order intake', 'Stock sync', 'Checkout'].map(editors.guidOf))
@@ -26,7 +27,6 @@ it('the callers of a function', async () => {
 })
 
 it('popups over 2,000 blocks', async () => {
-  const editors = await startEditors()
   const page = await editors.openWindow('demo', (await editors.newBlueprint(2000)).guid)
   for (const type of ['storages', 'bpfields', 'function']) {
     const guid = await page.evaluate(blockWith, type)
