@@ -28,7 +28,7 @@ it('the callers of a function', async () => {
 
 it('popups over 2,000 blocks', async () => {
   const page = await editors.openWindow('demo', (await editors.newBlueprint(2000)).guid)
-  for (const type of ['storages', 'bpfields', 'function']) {
+  for (const type of ['storages', 'bpfields', 'systemsetting']) {
     const guid = await page.evaluate(blockWith, type)
     const rows: number[] = []
     const letters: number[] = []
