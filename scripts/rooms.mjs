@@ -38,7 +38,7 @@ const FLOORS = {
   flow: 'loading wiring',
   choices: 'callers pickers remote',
   activity: 'layout presence running',
-  aids: 'validation block arranging finder minimap side-menu tools timeline snapshots text-form views',
+  aids: 'validation block arranging explorer finder minimap side-menu tools timeline snapshots text-form views',
   page: 'sharing traffic value-windows run-tools panels menus block-tools editor EditorPage BlueprintView',
 }
 const UPWARDS = Object.values(FLOORS).flatMap((rooms) => rooms.split(' '))

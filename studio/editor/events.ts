@@ -10,6 +10,7 @@ declare module '#core/studio-events' {
     /** Opens the dialog, or closes it. */
     'bp:deactivate-modal': []
     'bp:explorer:close': []
+    'bp:explorer:toggle': []
     'bp:historymodal': [block: ActionRecord]
     'bp:highlight-action': [guid?: string | null]
     'bp:layout': [request: { mode: LayoutMode; scope?: readonly string[] | 'selection'; frame?: string }]
@@ -31,6 +32,8 @@ declare module '#core/studio-events' {
     'bp-action-tooltip:close': []
     /** Asks which blocks make this storage event happen. */
     'modals:blueprints:storage-event-triggers': [request: { action: ActionRecord }]
+    /** Asks which storage events this block makes happen. */
+    'modals:blueprints:documentaction-overview': [request: { action: ActionRecord }]
     'contextmenu:open': [event: MouseEvent, groups: MenuGroups, offsetX?: number, offsetY?: number]
 
     'assistant:toggle': []

@@ -8,6 +8,8 @@ export function createState(embedPreview: boolean, production = false) {
     isLoading: true,
     /** Why the blueprint can't be shown. */
     loadError: '',
+    /** The cluster has it no more, so nobody can lose anything by leaving. */
+    isRemoved: false,
     /** The canvas shows the copy that this device kept. */
     servingFromCache: false,
     embedPreview,
@@ -22,6 +24,7 @@ export function createState(embedPreview: boolean, production = false) {
     buttonActivationEvents: [] as readonly string[],
     blueprintTitleModal: false,
     openTagsModalActive: false,
+    removeModalActive: false,
     /** Blocks stand on multiples of it: 32, or 1 without snapping. */
     grid_size: 32,
     showUrlTooltip: true,

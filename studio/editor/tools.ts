@@ -1,5 +1,7 @@
 import { defineAsyncComponent, h, Transition } from 'vue'
 import { createArranging, type ArrangingOptions } from './arranging/arranging'
+import BlueprintExplorer from './explorer/BlueprintExplorer.vue'
+import { createExplorer } from './explorer/explorer'
 import { createFinder, type FinderOptions } from './finder/finder'
 import SearchActions from './finder/SearchActions.vue'
 import type { Foundation } from './foundation'
@@ -20,13 +22,19 @@ export function createTools(options: ToolsOptions) {
   const arranging = createArranging(options)
   const finder = createFinder(options)
   const sideMenu = createSideMenu(options)
-  for (const { dispose } of [arranging, finder, sideMenu]) lifetime.own(dispose)
+  const explorer = createExplorer(options)
+  for (const { dispose } of [arranging, finder, sideMenu, explorer]) lifetime.own(dispose)
 
   const slide = { name: 'editor-menu' }
+  const slideRight = { enterFromClass: 'is-closed', leaveToClass: 'is-closed' }
   panels.push(
     { component: BpMinimap, shown: () => state.blueprint && !state.embedPreview },
     { component: () => h(Transition, slide, () => sideMenu.active.value && h(BlueprintMenu)), shown: () => true },
-    // Not fetched when it opens: what is typed right after the key is meant for its field.
+    // Not fetched when they open: what is typed right after the key is meant for their fields.
+    {
+      component: () => h(Transition, slideRight, () => explorer.active.value && h(BlueprintExplorer)),
+      shown: () => state.blueprint && !state.embedPreview,
+    },
     { component: SearchActions, shown: () => finder.isOpen.value && state.blueprint },
   )
   const {
@@ -44,7 +52,7 @@ export function createTools(options: ToolsOptions) {
     { component: confirmAlignment, shown: () => pendingAlignment.value },
   )
 
-  return { arranging, finder, sideMenu, dispose: lifetime.dispose }
+  return { arranging, explorer, finder, sideMenu, dispose: lifetime.dispose }
 }
 
 export type Tools = ReturnType<typeof createTools>

@@ -2,7 +2,7 @@ import { ClusterRest } from '#core/cluster-rest'
 import { beforeEach, expect, test } from 'vitest'
 import type { WireEntry } from '../model/records'
 import { block, wire } from '../test-blocks'
-import { endpointAddress, pageAddress } from './addresses'
+import { endpointAddress, pageAddress, stagingAddress } from './addresses'
 import { grantAddress } from './grant-access'
 
 beforeEach(() => void (ClusterRest.customHost = 'httpshop.example'))
@@ -16,6 +16,13 @@ test.each([
   ['terms.html', `${home}terms.html`],
 ])('the page at %j is seen at %s', (event, address) => {
   expect(pageAddress(block('page', { event }))).toBe(`${address}?development`)
+})
+
+test('a page in staging', () => {
+  const page = block('page', { event: 'portal/:number' })
+  expect(stagingAddress(page)).toBe(`${home}portal/:number?staging`)
+  ClusterRest.customHost = 'localhost'
+  expect(stagingAddress(page)).toBe('http://localhost:8000/1/frontend/portal/:number?staging')
 })
 
 test('an endpoint takes path and version from its wires', () => {

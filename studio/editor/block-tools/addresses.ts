@@ -20,6 +20,14 @@ export function pageAddress({ _meta, event }: ActionRecord): string {
   return hasOwnDomain ? `https://${path}${DRAFTS}` : onCluster(path)
 }
 
+/** The same page in staging. A cluster on this device has no domains: the path names whose page it is. */
+export function stagingAddress(block: ActionRecord): string {
+  const address = new URL(pageAddress(block))
+  address.search = '?staging'
+  if (address.hostname === 'localhost') address.pathname = `/1/frontend${address.pathname}`
+  return address.href
+}
+
 /** Where an endpoint answers; null while it has no path. Path and version may come by wire. */
 export function endpointAddress({ event, version, in_pins }: ActionRecord, records: Records): string | null {
   const wired = (pin: string): string => {

@@ -11,7 +11,7 @@ import { referenceOf } from '../finder/references'
 import type { Foundation } from '../foundation'
 import { createLifetime } from '../lifetime'
 import type { ActionRecord } from '../model/records'
-import { endpointAddress, pageAddress } from './addresses'
+import { endpointAddress, pageAddress, stagingAddress } from './addresses'
 import { createFiles } from './files'
 import { createGrantAccess } from './grant-access'
 
@@ -55,6 +55,7 @@ export function createBlockTools(options: BlockToolsOptions) {
   Object.assign(controls.commands, {
     ...{ uploadFile: files.clickFileInput, grantAccess: createGrantAccess(options), copyURL, undoRemoveItem },
     visitURL: (block: ActionRecord) => void openRecordAddress(pageAddress(block)),
+    openPage: (block: ActionRecord) => void openRecordAddress(stagingAddress(block)),
     goToFunction(block: ActionRecord) {
       const reference = referenceOf(block, [])
       if (reference) void tools.finder.goToFunction(reference, block._meta.guid)

@@ -17,9 +17,13 @@ export const having = (field: string, values: readonly unknown[]) => ({
   },
 })
 
-/** All blocks of the cluster that fit, the oldest first, as their working copies. */
-export async function findBlocks(cluster: Pick<Cluster, 'request'>, bool: object): Promise<readonly ActionRecord[]> {
-  const fields = SHOWN.flatMap((field) => [field, `unsaved.${field}`])
+/** All blocks of the cluster that fit, the oldest first, as their working copies. `more` fields may be told of them. */
+export async function findBlocks(
+  cluster: Pick<Cluster, 'request'>,
+  bool: object,
+  more: readonly string[] = [],
+): Promise<readonly ActionRecord[]> {
+  const fields = [...SHOWN, ...more].flatMap((field) => [field, `unsaved.${field}`])
   // Without a limit the cluster sends the first few.
   const body = { limit: -1, request_cache: true, fields, sort: { '_meta.created.keyword': 'ASC' }, bool }
   const answer = await cluster.request('POST', 'blueprintactions/search', { body })

@@ -27,6 +27,7 @@ export type KeysOptions = Pick<Foundation, 'blocks' | 'hub' | 'mayEdit' | 'selec
   wiring: Pick<Wiring, 'clearHighlight' | 'clearPin' | 'connectByKey'>
   tools: {
     arranging: Pick<Tools['arranging'], 'groupItems' | 'horizontalAlignItems' | 'spaceItems' | 'verticalAlignItems'>
+    explorer: Pick<Tools['explorer'], 'toggleMenu'>
     finder: Pick<Tools['finder'], 'openSearch'>
     sideMenu: Pick<Tools['sideMenu'], 'toggleMenu'>
   }
@@ -127,6 +128,7 @@ export function createKeys(options: KeysOptions) {
     { pressed: key('Escape'), run: wiring.clearHighlight, isBrowsers: true },
     { pressed: (event) => key('Shift')(event) && hasSelection(), run: tools.arranging.spaceItems, isBrowsers: true },
     { pressed: letter('m', true), run: tools.sideMenu.toggleMenu },
+    { pressed: letter('e'), run: tools.explorer.toggleMenu },
     { pressed: several(letter('g', true)), run: tools.arranging.groupItems },
     { pressed: several(letter('v')), run: tools.arranging.verticalAlignItems },
     { pressed: several(letter('h')), run: tools.arranging.horizontalAlignItems },
@@ -145,8 +147,8 @@ export function createKeys(options: KeysOptions) {
   ]
 
   function keydown(event: KeyboardEvent): void {
-    const inDialog = event.target instanceof Element && event.target.closest('[aria-modal="true"]')
-    if (keyboardHeld() || inDialog) return
+    // Also while nothing in the dialog has the keyboard.
+    if (keyboardHeld() || document.querySelector('[aria-modal="true"]')) return
     // Tab leads to the next pin, and the help text says what is being connected.
     if (!fieldOf(event) && event.key !== 'Tab') removeHelpText()
     const rule = rules.find(({ pressed }) => pressed(event))

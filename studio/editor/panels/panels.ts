@@ -35,6 +35,10 @@ export function createPanels({ panels, state, isReadOnly, helptext, canvas, load
       shown: () => !isReadOnly.value,
     },
     {
+      component: defineAsyncComponent(() => import('./remove/RemoveBlueprintModal.vue')),
+      shown: () => state.removeModalActive && state.blueprint && !isReadOnly.value,
+    },
+    {
       component: defineAsyncComponent(() => import('./tags/AddTagsModal.vue')),
       shown: () => state.openTagsModalActive && state.blueprint && !isReadOnly.value,
     },

@@ -1,4 +1,5 @@
-import { Activity, AppWindow, Camera, History, SquareTerminal } from '@lucide/vue'
+import { Auth } from '#core/auth'
+import { Activity, AppWindow, Camera, History, SquareTerminal, Trash2 } from '@lucide/vue'
 import type { Component } from 'vue'
 import { openConsoleWindow } from '../console/console-feed'
 import type { Foundation } from '../foundation'
@@ -68,5 +69,12 @@ export const ENTRIES: readonly MenuEntry[] = [
     icon: Activity,
     shown: ({ isReadOnly }) => !isReadOnly.value,
     run: opens('bp:traffic:toggle'),
+  },
+  {
+    section: 'danger',
+    text: 'Remove Blueprint',
+    icon: Trash2,
+    shown: ({ isReadOnly }) => !isReadOnly.value && Auth.hasAccessTo('setting_remove_blueprints'),
+    run: ({ state }) => void (state.removeModalActive = true),
   },
 ]

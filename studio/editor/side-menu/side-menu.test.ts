@@ -1,5 +1,6 @@
 import { createEventhub } from '#core/eventhub'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { createExplorer } from '../explorer/explorer'
 import { createState } from '../state'
 import { CANVAS_SETTINGS, labelOf } from './canvas-settings'
 import { ENTRIES, productionAddress } from './entries'
@@ -22,14 +23,19 @@ test.each([
 
 test('the menu and the explorer are never open together', () => {
   const hub = createEventhub()
-  const closeExplorer = vi.fn<() => void>()
-  hub.on('bp:explorer:close', closeExplorer)
-  const menu = createSideMenu({ hub })
-  hub.emit('bp:menu:toggle')
-  expect([menu.active.value, closeExplorer.mock.calls.length]).toEqual([true, 1])
-  hub.emit('bp:menu:close')
-  expect(menu.active.value).toBe(false)
-  menu.dispose()
+  const [menu, explorer] = [createSideMenu({ hub }), createExplorer({ hub })]
+  const toggled = (['bp:menu:toggle', 'bp:explorer:toggle', 'bp:menu:toggle', 'bp:menu:toggle'] as const).map(
+    (event) => {
+      hub.emit(event)
+      return [menu.active.value, explorer.active.value]
+    },
+  )
+  expect(toggled).toEqual([
+    [true, false],
+    [false, true],
+    [true, false],
+    [false, false],
+  ])
 })
 
 test('production is looked at where something runs there, and changed by nobody', () => {

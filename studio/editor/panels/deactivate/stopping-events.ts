@@ -1,3 +1,4 @@
+import { methodOf, pathOf } from '../../model/endpoints'
 import type { ActionRecord } from '../../model/records'
 
 /** The blocks of one type that stop when their blueprint is switched off. */
@@ -23,16 +24,14 @@ const TYPES: Readonly<Record<string, readonly [label: string, describe: Describe
 
 const ENDPOINT = /^on_startup_register_uri_(file|get|post|put|patch|delete)$/
 
-/** An endpoint's own address, or that of the text that is wired into it. */
-function addressOf({ event, in_pins }: ActionRecord, blocks: Blocks): string {
-  const wire = in_pins.find(({ in_id, action_guid }) => in_id === 'uri' && action_guid)
-  const address = event || (wire && blocks.get(wire.action_guid!)?.value)
-  return address ? `/${String(address)}` : 'no uri'
+function addressOf(block: ActionRecord, blocks: Blocks): string {
+  const path = pathOf(block, blocks)
+  return path ? `/${path}` : 'no uri'
 }
 
 function kindOf(type: string): readonly [label: string, describe: Describe] {
-  const method = ENDPOINT.exec(type)?.[1]
-  return TYPES[type] ?? (method ? [`API ${method.toUpperCase()}`, addressOf] : [type.replaceAll('_', ' '), () => ''])
+  if (ENDPOINT.test(type)) return [`API ${methodOf(type)}`, addressOf]
+  return TYPES[type] ?? [type.replaceAll('_', ' '), () => '']
 }
 
 /** "document_saved" is told as "saved". */

@@ -1,30 +1,35 @@
 import { defineAsyncComponent, h, reactive, shallowRef } from 'vue'
 import type { Foundation } from '../../foundation'
 import { createLifetime } from '../../lifetime'
-import type { ActionRecord } from '../../model/records'
+import { triggeredBy, triggersOf, type Question } from './questions'
 
-export type TriggersOptions = Pick<Foundation, 'hub' | 'notify' | 'panels'>
+export type TriggersOptions = Pick<Foundation, 'blocks' | 'hub' | 'notify' | 'panels'>
 
 const StorageEventTriggers = defineAsyncComponent(() => import('./StorageEventTriggers.vue'))
 
-/** Shows which blocks of the cluster make a storage event happen. */
-export function createTriggers({ hub, notify, panels }: TriggersOptions) {
+/** Shows which blocks of the cluster make a storage event happen, and which events a block makes happen. */
+export function createTriggers({ blocks, hub, notify, panels }: TriggersOptions) {
   const lifetime = createLifetime()
-  const shown = shallowRef<ActionRecord | null>(null)
+  const asked = shallowRef<Question | null>(null)
   /** The blueprints that the operator has folded, for as long as the page lives. */
   const folded = reactive(new Set<string>())
 
-  lifetime.follow(hub, 'modals:blueprints:storage-event-triggers', ({ action }) => {
-    const isComplete = action.event && action.storages?.length
-    if (isComplete) shown.value = action
-    else notify({ text: 'Choose an event and a storage for this block first.', tone: 'yellow' })
-  })
+  function ask(question: Question | null, missing: string): void {
+    if (question) asked.value = question
+    else notify({ text: missing, tone: 'yellow' })
+  }
+  lifetime.follow(hub, 'modals:blueprints:storage-event-triggers', ({ action }) =>
+    ask(triggersOf(action), 'Choose an event and a storage for this block first.'),
+  )
+  lifetime.follow(hub, 'modals:blueprints:documentaction-overview', ({ action }) =>
+    ask(triggeredBy(action, blocks.records), 'Connect a storage to this block first.'),
+  )
 
-  const onClose = () => void (shown.value = null)
+  const onClose = () => void (asked.value = null)
   panels.push({
     component: () =>
-      shown.value && h(StorageEventTriggers, { key: shown.value._meta.guid, action: shown.value, folded, onClose }),
-    shown: () => shown.value,
+      asked.value && h(StorageEventTriggers, { key: asked.value.guid, question: asked.value, folded, onClose }),
+    shown: () => asked.value,
   })
   return { dispose: lifetime.dispose }
 }

@@ -1,0 +1,82 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startEditors } from './support/editors'
+import { cleanUp } from './support/studio'
+
+let editors: Awaited<ReturnType<typeof startEditors>>
+beforeAll(async () => void (editors = await startEditors()))
+afterAll(cleanUp)
+
+const selected = (page: Page) =>
+  page.evaluate(() => {
+    const [guid = ''] = window.editor.selection.activeActions
+    return window.editor.blocks.records.get(guid)?.event
+  })
+
+it('the explorer leads to a block by keyboard alone, and shows the last of thousands', async () => {
+  const page = await editors.openWindow('demo', await editors.guidOf('Load test 2000'))
+  await page.keyboard.press('e')
+  const explorer = page.locator('.explorer')
+  const name = await page.evaluate(() => {
+    const functions = [...window.editor.blocks.records.values()].filter(
+      ({ type }) => type === 'trigger_custom_function',
+    )
+    return functions.map(({ event }) => event!).toSorted()[2]!
+  })
+  await explorer.getByRole('option', { name: 'Functions' }).click()
+  await explorer.locator('input').focus()
+  await page.keyboard.insertText(name)
+  await page.keyboard.press('Enter')
+  await expect.poll(() => selected(page)).toBe(name)
+
+  await explorer.getByRole('button', { name: 'Clear' }).click()
+  await explorer.getByRole('option', { name: 'Documents' }).click()
+  // From the top to the last row.
+  await explorer.locator('input').focus()
+  await page.keyboard.press('ArrowUp')
+  const isSeen = () =>
+    explorer.locator('li.is-marked').evaluate((row) => {
+      const { top, bottom } = row.getBoundingClientRect()
+      const list = row.closest('[role="listbox"]')!.getBoundingClientRect()
+      return !row.nextElementSibling && top >= list.top && bottom <= list.bottom
+    })
+  await expect.poll(isSeen).toBe(true)
+
+  await page.keyboard.press('Escape')
+  await expect.poll(() => explorer.count()).toBe(0)
+})
+
+it('a blueprint is removed once nobody calls it, and lets go of what was refused', async () => {
+  const blueprint = await editors.newBlueprint(20)
+  const page = await editors.openWindow('demo', blueprint.guid)
+  const [called] = await blueprint.stored()
+  const { guid } = called!._meta
+  const caller = await editors.asDemo('blueprintactions', {
+    ...{ type: 'function_custom_execute', position: [0, 0], in_pins: [], out_pins: [] },
+    ...{ blueprint_guid: await editors.guidOf('Order intake') },
+    function: { _meta: { guid }, event: 'called', blueprint_guid: blueprint.guid },
+  })
+
+  await page.evaluate(() => (window.editor.state.removeModalActive = true))
+  const dialog = page.getByRole('dialog', { name: 'Remove Blueprint' })
+  const remove = dialog.getByRole('button', { name: 'Remove', exact: true })
+  await dialog.getByText('1 reference').waitFor()
+  expect(await remove.count()).toBe(0)
+
+  await editors.asDemo('blueprintactions/bulkunsaved', [{ ...caller, is_removed: true }], 'PUT')
+  await editors.asDemo(`blueprintactions/unsaved/${caller.blueprint_guid}`, { guids: [caller._meta.guid] })
+  await editors.control('fail', {
+    ...{ method: 'PUT', path: 'blueprintactions/bulkunsaved', code: 'VALIDATION_FAILED' },
+    fields: { items: [{ index: 0, errors: [{ code: 'invalid_pin' }] }] },
+  })
+  await page.evaluate((guid) => {
+    const { blocks, drafts } = window.editor
+    drafts.updateActionWithData({ ...blocks.records.get(guid)!, event: 'refused' })
+  }, guid)
+  await expect.poll(() => page.evaluate(() => window.editor.drafts.validation.held.size)).toBe(1)
+
+  await dialog.getByRole('button', { name: 'Refresh' }).click()
+  await remove.click()
+  await page.waitForURL(/\/blueprints(\?|$)/)
+  await page.getByText('Blueprint removed').waitFor()
+})
