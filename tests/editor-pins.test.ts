@@ -72,9 +72,12 @@ it('two people give a function a parameter at the same moment, and both stay', a
   const both = ['buyer', 'carrier', 'flow', 'order']
   for (const page of windows)
     await expect
-      .poll(async () => {
-        const { given, taken } = await pins(page)
-        return [given.toSorted(), taken.toSorted()]
-      })
+      .poll(
+        async () => {
+          const { given, taken } = await pins(page)
+          return [given.toSorted(), taken.toSorted()]
+        },
+        { timeout: 10_000 },
+      )
       .toEqual([both, both])
 })

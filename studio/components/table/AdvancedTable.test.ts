@@ -147,11 +147,10 @@ test('rows are walked and opened with the keyboard, but not while typing', async
   await press('j')
   expect($('.is-focus')).toBe(null)
   $('.data-table').dispatchEvent(new MouseEvent('mouseenter'))
-  await press('ArrowUp')
   // Meant for the page before.
-  await press('Enter')
+  for (const key of ['k', 'Enter']) await press(key)
   expect(opened).not.toHaveBeenCalled()
-  await settle(500)
+  await press('ArrowUp')
   await press('J')
   await press('j', box())
   expect($('.is-focus').textContent).toContain('bob')

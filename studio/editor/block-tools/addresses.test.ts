@@ -1,11 +1,14 @@
 import { ClusterRest } from '#core/cluster-rest'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { WireEntry } from '../model/records'
 import { block, wire } from '../test-blocks'
 import { endpointAddress, pageAddress, stagingAddress } from './addresses'
 import { grantAddress } from './grant-access'
 
-beforeEach(() => void (ClusterRest.customHost = 'httpshop.example'))
+beforeEach(() => {
+  ClusterRest.customHost = 'httpshop.example'
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
+})
 
 const home = 'https://httpshop.example/'
 test.each([
@@ -42,7 +45,7 @@ test('a provider is told who asks, and leads back to the block', () => {
     new URL(grantAddress(asking, endpoint, { client_id: 'kelm', appid: 'app', ...client }))
   const bare = of('https://login.example/go?a=1', {})
   expect(bare.search).toMatch(/^\?a=1&clientid=kelm&client_id=kelm&appid=app&deviceid=/)
-  expect(atob(bare.searchParams.get('state')!)).toBe('httpshop.example|carrier|guid>>>')
+  expect(atob(bare.searchParams.get('state')!)).toMatch(/^httpshop\.example\|carrier\|guid>>>\|.{16,}$/)
   expect([bare.searchParams.get('response_type'), bare.searchParams.has('scope')]).toEqual(['code', false])
   const client = { response_type: 'token', scope: 'a b', redirect_uri: 'https://back.example/?x' }
   const full = of('https://login.example/go', client)

@@ -26,7 +26,7 @@ const isSearchBox = (target: EventTarget | null): boolean =>
 
 /** Moving through the rows without the mouse. */
 export function createRowKeyboard(options: RowKeyboardOptions) {
-  /** Until the first pause the operator may still be typing into the page that was here before. */
+  /** Until the first pause, or arrow, the operator may still be typing into the page that was here before. */
   let isCalm = false
   let pressedAt = Date.now()
 
@@ -44,7 +44,7 @@ export function createRowKeyboard(options: RowKeyboardOptions) {
     },
 
     onKeydown(event: KeyboardEvent): void {
-      isCalm ||= Date.now() - pressedAt >= PAUSE_MS
+      isCalm ||= event.key.startsWith('Arrow') || Date.now() - pressedAt >= PAUSE_MS
       pressedAt = Date.now()
       if (event.defaultPrevented || !options.isActive() || document.querySelector('[aria-modal="true"]')) return
       if (handle(event)) event.preventDefault()
