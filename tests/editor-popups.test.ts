@@ -149,3 +149,35 @@ it('fields are found, made and put in order by keyboard, while a colleague works
   await keyboard.press('Escape')
   expect(await hasFocus(block.getByRole('button', { name: 'Manage fields' }))).toBe(true)
 })
+
+it('in an empty blueprint a popup keeps off the map, and Tab and Enter take nothing back', async () => {
+  const { _meta: blueprint } = await editors.asDemo('blueprints', { title: 'First steps' })
+  const empty = await editors.openWindow('demo', blueprint.guid)
+  await empty.setViewportSize({ width: 1280, height: 772 })
+  const [keys, picker] = [empty.keyboard, empty.getByRole('dialog', { name: 'Add block' })]
+  const standing = () =>
+    empty.evaluate(() => [...window.editor.blocks.records.values()].filter(({ is_removed }) => !is_removed).length)
+  async function add(text: string, row: string) {
+    await keys.press('Enter')
+    await picker.waitFor()
+    await keys.type(text)
+    await picker.locator('.is-active', { hasText: row }).waitFor()
+    await keys.press('Enter')
+    await picker.waitFor({ state: 'detached' })
+  }
+
+  await empty.getByRole('dialog').waitFor()
+  await keys.press('Escape')
+  await add('function', 'Function')
+  const save = empty.getByRole('dialog', { name: 'Name your function' }).getByRole('button', { name: 'Save' })
+  await save.click({ trial: true, timeout: 3000 })
+  await keys.type('greet')
+  await keys.press('Enter')
+  await save.waitFor({ state: 'detached' })
+  await add('return', 'Return')
+  await expect.poll(standing).toBe(2)
+  await keys.press('Tab')
+  await keys.press('Enter')
+  await empty.getByText('Disconnect pin before reconnecting').waitFor()
+  expect(await standing()).toBe(2)
+})

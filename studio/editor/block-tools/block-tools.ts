@@ -32,7 +32,10 @@ export function createBlockTools(options: BlockToolsOptions) {
 
   async function copyURL(block: ActionRecord): Promise<void> {
     const address = endpointAddress(block, blocks.records)
-    if (!address) return log.warn('copyURL: Could not find connected url')
+    if (!address) {
+      log.warn('copyURL: Could not find connected url')
+      return notify({ text: 'This endpoint has no url yet.', tone: 'red' })
+    }
     if (await copyText(address)) notify({ text: 'Copied the address.', tone: 'green' })
     else notify({ text: 'The address could not be copied.', tone: 'red' })
   }

@@ -15,18 +15,32 @@ const widthOf = (text: string) => text.length * 6
 const shown = (blocks: DrawnBlock[], zoom: number) =>
   labelsOf(blocks, zoom, widthOf).map(({ text, left, right }) => `${text} ${Math.round(right - left)}`)
 
+const start = block(0, 0, 'POST endpoint', { isStart: true })
+const row = [block(0, 0, 'Create document'), block(250, 0, 'Run function'), block(500, 0, 'Log')]
+
 it('cuts a name where the next block begins, and lets the start of a flow reach over its neighbours', () => {
-  const row = [block(0, 0, 'Create document'), block(250, 0, 'Run function'), block(500, 0, 'Log')]
   expect(shown(row, 0.3)).toEqual(['Create document 73', 'Run function 73', 'Log 26'])
   expect(shown(row, 0.1)).toEqual(['Log 26'])
-  expect(shown([block(0, 0, 'POST endpoint', { isStart: true }), ...row.slice(1)], 0.1)).toEqual(['POST endpoint 86'])
+  expect(shown([start, ...row.slice(1)], 0.1)).toEqual(['POST endpoint 86'])
 })
 
-it('the start of a flow leaves the next block its name where there is room for two', () => {
-  const start = block(0, 0, 'POST endpoint', { isStart: true })
-  const row = [start, block(250, 0, 'Run function'), block(500, 0, 'Log')]
-  expect(shown(row, 0.24)).toEqual(['POST endpoint 58', 'Run function 58', 'Log 26'])
-  // The next block has no room for its name either way.
-  const crowded = [start, block(250, 0, 'Run function'), block(350, 0, 'Log')]
-  expect(shown(crowded, 0.24)).toEqual(['POST endpoint 82', 'Log 26'])
+it('a name begins where that of the flow’s start ends, or a line below', () => {
+  const next = (zoom: number) =>
+    labelsOf([start, ...row.slice(1)], zoom, widthOf).map(({ text, left, top }) => [text, Math.round(left), top])
+  expect(next(0.3)).toEqual([
+    ['POST endpoint', 0, 0],
+    ['Run function', 88, 0],
+    ['Log', 150, 0],
+  ])
+  expect(next(0.24)).toEqual([
+    ['POST endpoint', 0, 0],
+    ['Run function', 60, 13],
+    ['Log', 120, 0],
+  ])
+})
+
+it('leaves a gap in front of another flow', () => {
+  const other = block(250, 0, 'GET endpoint', { isStart: true })
+  expect(shown([start, other], 0.24)).toEqual(['POST endpoint 50', 'GET endpoint 80'])
+  expect(shown([row[0]!, other], 0.24)).toEqual(['GET endpoint 80', 'Create document 50'])
 })

@@ -5,20 +5,23 @@ import { isNamedFunction } from '../model/setting-rows/type-groups'
 import type { Point } from '../model/wire-path'
 import { titlesOf } from './frame-titles'
 import type { Brush } from './paint'
-import { EDGE, headFill, isFrame } from './paint-blocks'
+import { BODY, EDGE, headFill, isFrame } from './paint-blocks'
 import type { Box, DrawnBlock } from './scene'
 
 // In window pixels: letters of another size at every step of a zoom would be drawn anew each time.
 const FONT = '500 11px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif'
 const LINE = 13
 const INSET = 4
+const GAP = 2
 /** Less of a name tells nothing. */
 const SHORTEST = 40
 /** So much of its name the start of a flow shows, if need be over its neighbours. */
-const START = 90
-/** With so much room beside it, the start leaves the next block its name. */
-const SHARED = 48
-const LONGEST = 180
+const START = 100
+/** In front of the start of a flow: what stands there belongs to another one. */
+const APART = 10
+const LONGEST = 260
+/** So many lines from its top a block has for its name, and for what was chosen in it. */
+const ROWS = 3
 /** In letters: no name has room for more. */
 const READ = 60
 
@@ -33,8 +36,10 @@ export interface Label extends Box {
 /** What a block is, and what people have chosen or typed in it: that tells one "Storage" from the next. */
 function linesOf({ record, shape }: DrawnBlock): string[] {
   const [comment] = commentsOf(record)
+  if (record.type === 'comment_warning_icon') return []
   if (record.type === 'comment_chat') return comment ? [textOf(comment.text).slice(0, READ)] : []
   const typed = shape.valueBox && textOf(record[shape.valueBox.field])
+  if (typed && record.type.startsWith('comment_')) return [typed.slice(0, READ)]
   const chosen = typed || shape.settings.find((line) => !line.isLabel && !line.isEmpty && !line.isNeeded)?.text
   if (!chosen) return [shape.title]
   return isNamedFunction(record) ? [chosen] : [shape.title, chosen.slice(0, READ)]
@@ -54,6 +59,14 @@ function createRows() {
         else rows.set(row, [box])
       }
     },
+    /** Where a name can begin within this box. */
+    free({ left, right, top, bottom }: Box): number {
+      let free = left
+      for (let row = Math.floor(top / LINE); row * LINE < bottom; row++)
+        for (const box of rows.get(row) ?? [])
+          if (box.left <= free && box.right + GAP > free && box.top < bottom && box.bottom > top) free = box.right + GAP
+      return free < right ? free : left
+    },
     /** How wide a box can be before it touches one of these on its right; 0 where it stands on one. */
     room({ left, top, bottom }: Omit<Box, 'right'>): number {
       let room = LONGEST
@@ -68,7 +81,7 @@ function createRows() {
 
 /**
  * The names that fit at this zoom, each cut to the room there is, off the places taken already. Those of blocks that start a flow come first and may
- * reach over their neighbours where it is too narrow for two, or where those show no names; the others keep to the free ground beside their block.
+ * reach over their neighbours, up to the next flow. The others begin where there is room on their block, and keep to the free ground beside it.
  */
 export function labelsOf(
   blocks: readonly DrawnBlock[],
@@ -79,37 +92,42 @@ export function labelsOf(
   const labels: Label[] = []
   const names = createRows()
   for (const box of taken) names.add(box)
+  const starts = new Set(blocks.filter(startsFlow))
   const edges = createRows()
+  const flows = createRows()
   const bottomOf = ({ y, shape }: DrawnBlock) => (y + shape.height) * zoom
   for (const block of blocks) {
-    const left = block.x * zoom
-    edges.add({ left, right: left, top: block.y * zoom, bottom: bottomOf(block) })
+    const isStart = starts.has(block)
+    const left = block.x * zoom - (isStart ? APART : GAP)
+    const edge = { left, right: left, top: block.y * zoom, bottom: bottomOf(block) }
+    edges.add(edge)
+    if (isStart) flows.add(edge)
   }
 
-  function put(block: DrawnBlock, isStart: boolean): void {
-    const left = block.x * zoom
-    for (const [index, text] of linesOf(block).entries()) {
-      const top = block.y * zoom + index * LINE
-      const place = { left, top, bottom: top + LINE }
-      if (index > 0 && place.bottom > bottomOf(block)) return
+  function put(block: DrawnBlock): void {
+    const right = (block.x + block.shape.width) * zoom
+    const texts = linesOf(block)
+    let shown = 0
+    for (let line = 0; line < ROWS && shown < texts.length; line++) {
+      const text = texts[shown]!
+      const top = block.y * zoom + line * LINE
+      const bottom = top + LINE
+      if (line > 0 && bottom > bottomOf(block)) return
+      const left = names.free({ left: block.x * zoom, right, top, bottom })
+      const place = { left, top, bottom }
       const wanted = widthOf(text) + 2 * INSET
-      const beside = edges.room(place) - 2
-      const width = Math.min(wanted, names.room(place), isStart && beside < SHARED ? START : beside)
-      if (width < Math.min(wanted, SHORTEST)) return
-      const label = { ...place, right: left + width, block, text, isTitle: index === 0 }
+      const beside = edges.room(place)
+      const room = starts.has(block) ? Math.max(beside, Math.min(START, flows.room(place))) : beside
+      const width = Math.min(wanted, names.room(place), room)
+      // The next line may have more room.
+      if (width < Math.min(wanted, SHORTEST)) continue
+      const label = { ...place, right: left + width, block, text, isTitle: shown++ === 0 }
       labels.push(label)
       names.add(label)
     }
   }
-  const starts = new Set(blocks.filter(startsFlow))
-  for (const block of starts) put(block, true)
-  for (const block of blocks) if (!starts.has(block)) put(block, false)
-  for (const label of labels) {
-    if (!starts.has(label.block)) continue
-    const wanted = Math.min(START, widthOf(label.text) + 2 * INSET)
-    const free = names.room({ ...label, left: label.right }) - 2
-    label.right = Math.max(label.right, Math.min(label.left + wanted, label.right + free))
-  }
+  for (const block of starts) put(block)
+  for (const block of blocks) if (!starts.has(block)) put(block)
   return labels
 }
 
@@ -151,8 +169,10 @@ export function createBlockNames() {
     const [frames, solid] = [blocks.filter(isFrame), blocks.filter((block) => !isFrame(block))]
     labels = labelsOf(solid, zoom, widthOf, titlesIn(frames, zoom))
     for (const { block, isTitle, left, top, right, bottom } of labels) {
-      brush.fillStyle = isTitle ? headFill(block.record, colors) : '#1f2123'
-      brush.fillRect(left + EDGE * zoom, top + EDGE * zoom, right - left, bottom - top)
+      brush.fillStyle = isTitle ? headFill(block.record, colors) : BODY
+      // Behind a second line the wires stay in sight.
+      const end = isTitle ? right : Math.min(right, (block.x + block.shape.width - 2 * EDGE) * zoom)
+      brush.fillRect(left + EDGE * zoom, top + EDGE * zoom, end - left, bottom - top)
     }
     for (const isTitle of [true, false]) {
       brush.fillStyle = isTitle ? '#fff' : '#b9bfc8'

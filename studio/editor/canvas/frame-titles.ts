@@ -9,6 +9,8 @@ export const TITLED = 0.5
 // In window pixels.
 const SIZE = 15
 const HEIGHT = 26
+/** A lower title has no room for its letters. */
+const LOWEST = 18
 const LETTER = 9
 const PADDING = 20
 /** A narrower title tells nothing. */
@@ -21,7 +23,7 @@ interface Title {
   readonly box: Box
 }
 
-/** Where the large titles stand, in canvas pixels: there a frame can be held. One in a corner of another comes beside that one's title. */
+/** Where the large titles stand, in canvas pixels: there a frame can be held. Each begins at its own frame's corner, or there is none. */
 export function titlesOf(frames: Iterable<DrawnBlock>, zoom: number): Title[] {
   if (zoom >= TITLED) return []
   const titles: Title[] = []
@@ -29,13 +31,15 @@ export function titlesOf(frames: Iterable<DrawnBlock>, zoom: number): Title[] {
   for (const frame of outerFirst) {
     const { x, y, shape } = frame
     const width = (frameTitle(frame).length * LETTER + PADDING) / zoom
-    const top = y - HEIGHT / zoom
-    let left = x
-    for (const { box } of titles)
-      if (box.top < y && box.bottom > top && box.left <= left && box.right > left) left = box.right
-    const right = Math.min(x + shape.width, left + width)
-    if (frameTitle(frame) && right - left >= Math.min(width, LEAST / zoom))
-      titles.push({ frame, box: { left, right, top, bottom: y } })
+    let top = y - HEIGHT / zoom
+    let right = x + Math.min(shape.width, width)
+    for (const { box } of titles) {
+      if (box.top >= y || box.bottom <= top || box.left >= right || box.right <= x) continue
+      if (box.left > x) right = box.left
+      else top = box.bottom
+    }
+    if (frameTitle(frame) && right - x >= Math.min(width, LEAST / zoom) && y - top >= LOWEST / zoom)
+      titles.push({ frame, box: { left: x, right, top, bottom: y } })
   }
   return titles
 }

@@ -1,4 +1,5 @@
 import { headHeight, rowPlace } from '../model/block-shape'
+import { nameFromAfar } from '../model/head-shape'
 import { blockColor, frameFill, pinColor, type TypeColors } from '../model/colors'
 import { frameTitle, TITLED } from './frame-titles'
 import type { ActionRecord } from '../model/records'
@@ -11,6 +12,8 @@ export const DETAILED = 0.25
 export const DISTANT = 0.75
 /** Around a block: its states are shown there. */
 export const EDGE = 4
+/** Behind a block's texts: dark enough to stand out from the canvas. */
+export const BODY = '#181a1c'
 /** From a block's left or right edge to the dark area behind its texts. */
 const GLASS = 30
 const PIN = 12
@@ -18,23 +21,28 @@ const SETTING = { top: 54, pitch: 32, height: 27, inset: 12 }
 
 export const isFrame = ({ record }: DrawnBlock): boolean => record.type === 'group'
 
+const isWarning = ({ record }: DrawnBlock): boolean => record.type === 'comment_warning_icon'
+
 /** Blocks as their elements look: far out all of them, close up those that have none yet. */
 export function paintBlocks(brush: Brush, blocks: readonly DrawnBlock[], zoom: number, colors: TypeColors): void {
   for (const { record, x, y, shape } of blocks.filter(isFrame)) {
     brush.fillStyle = frameFill(record.color, colors) || 'rgba(128, 145, 167, 0.2)'
     brush.fillRect(x, y, shape.width, shape.height)
   }
-  const solid = blocks.filter((block) => !isFrame(block))
+  const solid = blocks.filter((block) => !isFrame(block) && !isWarning(block))
   const heads = byColor(solid, ({ record }) => blockColor(record, colors))
-  brush.fillStyle = zoom < DETAILED ? '#1f2123' : 'rgba(31, 33, 37, 0.6)'
   const fill = ({ x, y, shape }: DrawnBlock, height: number) =>
     brush.fillRect(x + EDGE, y + EDGE, shape.width - 2 * EDGE, height - EDGE)
-  for (const block of solid) fill(block, block.shape.height - EDGE)
+  for (const [color, same] of heads) {
+    brush.fillStyle = zoom < DETAILED ? BODY : `rgba(${color}, 0.2)`
+    for (const block of same) fill(block, block.shape.height - EDGE)
+  }
   for (const [color, same] of heads) {
     brush.fillStyle = darkened(color)
     for (const block of same) fill(block, headHeight(block.shape))
   }
   if (zoom >= DETAILED) paintDetails(brush, solid, colors)
+  paintWarnings(brush, blocks.filter(isWarning))
   paintBorders(
     brush,
     solid.filter(({ shape }) => shape.invalid),
@@ -43,6 +51,20 @@ export function paintBlocks(brush: Brush, blocks: readonly DrawnBlock[], zoom: n
   )
   // From further away names stand in the window's own letters.
   if (zoom >= TITLED) paintTexts(brush, blocks, zoom < DISTANT)
+}
+
+/** An exclamation mark on a disc. */
+function paintWarnings(brush: Brush, blocks: readonly DrawnBlock[]): void {
+  for (const { x, y, shape } of blocks) {
+    const middle = x + shape.width / 2
+    brush.fillStyle = '#f0913a'
+    brush.beginPath()
+    brush.arc(middle, y + 40, 36, 0, 2 * Math.PI)
+    brush.fill()
+    brush.fillStyle = '#fff'
+    brush.fillRect(middle - 4, y + 20, 8, 24)
+    brush.fillRect(middle - 4, y + 52, 8, 8)
+  }
 }
 
 /** What stands behind a block's name. */
@@ -62,7 +84,7 @@ function byColor<Item>(items: Iterable<Item>, colorOf: (item: Item) => string): 
 }
 
 function paintDetails(brush: Brush, blocks: readonly DrawnBlock[], colors: TypeColors): void {
-  brush.fillStyle = '#1c1d20'
+  brush.fillStyle = BODY
   for (const { x, y, shape } of blocks) {
     const head = headHeight(shape)
     brush.fillRect(x + GLASS, y + head, shape.width - 2 * GLASS, shape.height - head - EDGE)
@@ -94,7 +116,8 @@ function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], isDistant: bool
   brush.font = letters(isDistant ? 24 : 16)
   for (const frame of blocks) if (isFrame(frame)) brush.fillText(frameTitle(frame), frame.x + 20, frame.y + 26)
   brush.font = letters(isDistant ? 21 : 15)
-  for (const block of blocks) if (!isFrame(block)) brush.fillText(block.shape.title, block.x + 16, block.y + 43)
+  for (const { record, shape, x, y } of blocks.filter((block) => !isFrame(block) && !isWarning(block)))
+    brush.fillText(isDistant ? nameFromAfar(record, shape.title) : shape.title, x + 16, y + 43)
 }
 
 export const paintSelected = (brush: Brush, blocks: readonly DrawnBlock[], zoom: number): void =>

@@ -14,6 +14,12 @@ export interface BlockKeysOptions extends Pick<Foundation, 'hub' | 'selection' |
 }
 
 const PIN = '[bp-pin-drag]'
+const FIRST = [
+  '.item.active .disconnected[tabindex="0"]',
+  `.item.active ${PIN}[tabindex="0"]`,
+  '.item.active :is(button, input, textarea)',
+  '.item :is(button, input, textarea)',
+]
 const TIP = html`<strong>TIP</strong><br />Press <kbd>enter</kbd> to add a block to this pin, <kbd>space</kbd> to
   connect it with another.`
 
@@ -43,13 +49,18 @@ export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, l
     return fitting.at((fitting.indexOf(document.activeElement as HTMLElement) + by) % fitting.length)
   }
 
+  /** What the selected block still lacks, or else its first pin, or whatever else of a block takes the keyboard. */
+  function firstStop(): HTMLElement | null {
+    const found = FIRST.map((stop) => document.querySelector<HTMLElement>(stop))
+    return found.find(Boolean) ?? null
+  }
+
   return {
     pinAt,
-    /** Where Tab goes, if not where it always does: from the canvas to what the selected block still lacks. */
+    /** Where Tab goes, if not where it always does: from the canvas into a block. */
     nextPin({ shiftKey }: KeyboardEvent): HTMLElement | null | undefined {
       if (wiring.isConnecting()) return nextFitting(shiftKey ? -1 : 1)
-      const isOnCanvas = document.activeElement === document.body
-      return isOnCanvas ? document.querySelector<HTMLElement>('.item.active .disconnected[tabindex="0"]') : null
+      return document.activeElement === document.body ? firstStop() : null
     },
   }
 }

@@ -2,6 +2,7 @@ import { textOf } from '#libs/values'
 import type { TextWidth } from './block-shape'
 import { headTools, type HeadTool } from './head-tools'
 import { invalidReason } from './invalid-reason'
+import type { ActionRecord } from './records'
 import { settingLines, type SettingContext, type SettingLine } from './setting-lines'
 import { isNamedFunction } from './setting-rows/type-groups'
 
@@ -57,6 +58,10 @@ export function headTitles(context: SettingContext): Pick<HeadShape, 'group' | '
   const { group, title } = titlesOf(context)
   return { group: capitalized(group), title: capitalized(title) }
 }
+
+/** From afar a function is known by its own name: there is no room to say who may run it. */
+export const nameFromAfar = (block: ActionRecord, title: string): string =>
+  (isNamedFunction(block) && textOf(block.event)) || title
 
 function titlesOf({ block, definition }: SettingContext): Pick<HeadShape, 'group' | 'title'> {
   const { type } = block

@@ -19,7 +19,8 @@ function show() {
   const shapes = { follow: () => ({ width: 208, height: 90 }) }
   const page = document.createElement('div')
   const app = createApp(PinTooltip)
-  app.provide(EDITOR, { hub, blocks: { map }, shapes, popups: { isChoosing: () => isChoosing.value } } as never)
+  const wiring = { dragged: ref(null) }
+  app.provide(EDITOR, { hub, blocks: { map }, shapes, wiring, popups: { isChoosing: () => isChoosing.value } } as never)
   app.mount(page)
   async function open(
     guid: string,

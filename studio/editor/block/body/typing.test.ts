@@ -35,7 +35,8 @@ function setUp(canEdit = true) {
   const app = createApp(Body)
   const drafts = { updateActionWithData }
   const presence = { typedInto() {} }
-  const editor = { blocks, drafts, presence, canEdit: () => canEdit, notify: ({ text }: Notice) => notices.push(text!) }
+  const notify = ({ text }: Notice) => notices.push(text!)
+  const editor = { blocks, drafts, presence, canEdit: () => canEdit, notify, setHelpText() {} }
   app.provide(EDITOR, editor as never)
   const page = document.body.appendChild(document.createElement('div'))
   app.mount(page)
