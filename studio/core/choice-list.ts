@@ -7,6 +7,8 @@ export interface ChoiceListOptions<Row> {
   keyOf?(row: Row): unknown
   /** The row that is marked until the operator marks another, or -1. */
   first?(): number
+  /** The row to which the first arrow down leads, where that isn't the first one. */
+  begin?(): number
   /** Begins the ids of its elements. */
   id?: string
 }
@@ -26,6 +28,7 @@ export function useChoiceList<Row>({
   rows,
   keyOf = (row) => row,
   first = () => 0,
+  begin = () => 0,
   id = `choices-${++lists}`,
 }: ChoiceListOptions<Row>) {
   const all = computed(rows)
@@ -54,7 +57,7 @@ export function useChoiceList<Row>({
   /** From either end it goes on at the other. */
   function step(by: 1 | -1): void {
     const { length } = all.value
-    const from = at.value < 0 && by < 0 ? length : at.value
+    const from = at.value >= 0 ? at.value : by < 0 ? length : begin() - 1
     if (length) mark(all.value[(from + by + length) % length])
   }
 

@@ -14,14 +14,16 @@ export interface BlockKeysOptions extends Pick<Foundation, 'hub' | 'selection' |
 }
 
 const PIN = '[bp-pin-drag]'
+const SETTING = '.item.active button.setting'
 const FIRST = [
+  `${SETTING}:has(.need)`,
   '.item.active .disconnected[tabindex="0"]',
   `.item.active ${PIN}[tabindex="0"]`,
   '.item.active :is(button, input, textarea)',
   '.item :is(button, input, textarea)',
 ]
 const TIP = html`<strong>TIP</strong><br />Press <kbd>enter</kbd> to add a block to this pin, <kbd>space</kbd> to
-  connect it with another.`
+  connect it with another. From the canvas <kbd>shift tab</kbd> leads to the settings.`
 
 /** Blocks without a mouse: where Tab goes, the selection follows, and the selected block's pins take the keyboard. */
 export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, lifetime }: BlockKeysOptions) {
@@ -49,9 +51,12 @@ export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, l
     return fitting.at((fitting.indexOf(document.activeElement as HTMLElement) + by) % fitting.length)
   }
 
-  /** What the selected block still lacks, or else its first pin, or whatever else of a block takes the keyboard. */
-  function firstStop(): HTMLElement | null {
-    const found = FIRST.map((stop) => document.querySelector<HTMLElement>(stop))
+  /**
+   * What the selected block still lacks, or else its first pin, or whatever else of a block takes the keyboard. Going back
+   * leads to its settings.
+   */
+  function firstStop(isBack: boolean): HTMLElement | null {
+    const found = (isBack ? [SETTING, ...FIRST] : FIRST).map((stop) => document.querySelector<HTMLElement>(stop))
     return found.find(Boolean) ?? null
   }
 
@@ -60,7 +65,7 @@ export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, l
     /** Where Tab goes, if not where it always does: from the canvas into a block. */
     nextPin({ shiftKey }: KeyboardEvent): HTMLElement | null | undefined {
       if (wiring.isConnecting()) return nextFitting(shiftKey ? -1 : 1)
-      return document.activeElement === document.body ? firstStop() : null
+      return document.activeElement === document.body ? firstStop(shiftKey) : null
     },
   }
 }

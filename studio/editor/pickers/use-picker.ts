@@ -21,6 +21,8 @@ export interface PickerOptions<Row, Found = readonly Row[]> {
   rowsOf?(found: Found, text: string): readonly Row[]
   /** The row that Enter takes until another is marked, or -1. */
   first?(rows: readonly Row[]): number
+  /** The row to which the first arrow down leads. */
+  begin?(rows: readonly Row[]): number
 }
 
 const log = new Logger('Picker')
@@ -33,6 +35,7 @@ export function usePicker<Row, Found = readonly Row[]>({
   pause = 100,
   rowsOf = (found) => found as readonly Row[],
   first = () => 0,
+  begin = () => 0,
 }: PickerOptions<Row, Found>) {
   const text = ref('')
   /** What was found, and for which text. */
@@ -46,6 +49,7 @@ export function usePicker<Row, Found = readonly Row[]>({
     rows: () => rows.value,
     keyOf,
     first: () => (isFound.value ? first(rows.value) : -1),
+    begin: () => begin(rows.value),
   })
 
   let asked = 0
@@ -87,7 +91,8 @@ export function usePicker<Row, Found = readonly Row[]>({
     if (isPicking) return
     isPicking = true
     const entered = text.value
-    if (list.at < 0) {
+    // Rows of an earlier text can be marked, but were not meant.
+    if (list.at < 0 || answer.value?.text !== entered) {
       if (timer) look()
       await running
     }

@@ -110,7 +110,7 @@ export function pagePicks(
       ...{ key: _meta.guid, icon: kind.icon, name: event, note: textOf(blueprint_title), ...look(block) },
       text: kind.describe(block, isChosen),
       choose: () => choose(isChosen ? undefined : { action_guid: _meta.guid, event, blueprint_guid }),
-      ...(isChosen && { isChosen, verb: 'clear' }),
+      ...(isChosen && { kind: 'held' as const, isChosen, verb: 'clear' }),
     }
   })
 }
