@@ -61,8 +61,10 @@ export function distanceInto(room: Box, box: Box): Point {
   return { x: along(box.left, box.right, room.left, room.right), y: along(box.top, box.bottom, room.top, room.bottom) }
 }
 
-/** Between the bars around the canvas, and not under its map, in window pixels. */
-export function wayIntoView({ width, height }: Pick<DOMRect, 'width' | 'height'>, box: Box): Point {
+/** Between the bars around the canvas, beside the explorer, and not under the map, in window pixels. */
+export function wayIntoView(canvas: Pick<DOMRect, 'width' | 'height'>, box: Box): Point {
+  const { height } = canvas
+  const width = canvas.width - (document.querySelector('.explorer:not(.is-closed)')?.clientWidth ?? 0)
   const below = document.querySelector('.bp-draft-bar, .layout-bar') ? 116 : 70
   const room = { left: 10, top: 30, right: width - 10, bottom: height - below }
   const way = distanceInto(room, box)
