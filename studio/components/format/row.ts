@@ -4,7 +4,8 @@ export type Row = Record<string, unknown>
 /** The value at a dotted path, as `_meta.created`. */
 export function valueAt(row: unknown, path: string): unknown {
   let value = row
-  for (const key of path.split('.')) value = (value as Row | null | undefined)?.[key]
+  for (const key of path.split('.'))
+    value = value != null && Object.hasOwn(value, key) ? (value as Row)[key] : undefined
   return value
 }
 

@@ -4,6 +4,7 @@ import type { Foundation } from '../foundation'
 import { isSameWork } from '../journal/fields'
 import type { ActionRecord } from '../model/records'
 import { wiredGuids } from '../model/wires'
+import { cut } from '../model/words'
 import { dropChange, type ValidationState } from './validation-state'
 
 export type ColleagueNewsOptions = Pick<
@@ -119,7 +120,9 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     cluster.request('POST', path, { body: { event: 'edit-replaced', message: { to, guid, was } } }).catch(() => {})
   }
 
-  async function tell({ kind, who, was }: News, guids: readonly string[], names: readonly string[]): Promise<void> {
+  async function tell(news: News, guids: readonly string[], names: readonly string[]): Promise<void> {
+    const { kind, who } = news
+    const was = news.was && cut(news.was)
     const author = who ?? (await lastSaver())
     if (kind === 'replaced' && author === username()) return
     if (kind === 'replaced') guids.forEach((guid) => tellColleague(author, guid, was))
@@ -147,7 +150,7 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
 
     /** An edit from here took the place of these values in somebody else's copy: both hear of it. */
     tellReplaced(guid: string, who: string | undefined, values: readonly unknown[]): void {
-      const was = values.map((value) => (isObject(value) ? '' : String(value ?? ''))).find(Boolean)
+      const was = values.map((value) => [value].flat().map(textOf).filter(Boolean).join(', ')).find(Boolean)
       if (values.length) tellAll(new Map([[guid, { kind: 'replaced', who, was }]]))
     },
 

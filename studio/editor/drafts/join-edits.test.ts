@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ActionRecord, PinEntry } from '../model/records'
 import { block, wire } from '../test-blocks'
-import { joinEdits } from './join-edits'
+import { joinEdits, replacedValues } from './join-edits'
 
 const [b, c, d] = ['b', 'c', 'd'].map((guid) => wire(guid, 'o', guid)) as [PinEntry, PinEntry, PinEntry]
 const x = (value: unknown) => ({ in_id: 'x', value })
@@ -39,4 +39,21 @@ test.each<[string, here: object, theirs: object, isKept: boolean]>([
   const joined = joinEdits(block('a', wired), block('a', here), block('a', theirs))
   expect([joined.is_removed !== true, joined.out_pins]).toEqual([isKept, []])
   if (isKept) expect(joined).toMatchObject({ value: 1, custom_pins })
+})
+
+const path = (language: string, url: string) => ({ language, url })
+
+test.each<[string, fields: [base: object, now: object, theirs: object], unknown[]]>([
+  ['what stood there before is put in its place', [{ value: 1 }, { value: 1 }, { value: 2 }], [2]],
+  ['it stays', [{ value: 1 }, { value: 2, label: 'l' }, { value: 2 }], []],
+  [
+    'each wrote the path of another language',
+    [{}, { l10n: [path('de', 'zwei'), path('en', 'two')] }, { l10n: [path('de', 'zwei')] }],
+    [],
+  ],
+  ['both wrote the same path', [{}, { l10n: [path('de', 'eins')] }, { l10n: [path('de', 'zwei')] }], ['zwei']],
+  ['it is a secret', [{}, {}, { oauth_access_token: 'SECRET' }], ['•••']],
+])("of a colleague's value is told, when %s", (_, fields, told) => {
+  const [base, now, theirs] = fields.map((own) => block('a', own)) as [ActionRecord, ActionRecord, ActionRecord]
+  expect(replacedValues(base, now, theirs)).toEqual(told)
 })

@@ -1,6 +1,7 @@
-import { isObject } from '#libs/values'
+import { isObject, textOf } from '#libs/values'
 import { diffFields, isIn, isSameValue, isWorkOn } from '../journal/fields'
 import type { ActionRecord, PinDef, PinEntry, Side } from '../model/records'
+import { maskSecret } from '../model/secrets'
 import { isPinLiteral } from '../model/wires'
 
 /**
@@ -29,21 +30,23 @@ const calledBy = ({ function: called, selected_functions = [] }: ActionRecord) =
 /** What both may change at any time without a word. */
 const OF_THE_CANVAS = /^(?:position|width|height|is_removed|.*pins)$/
 
-/** The values that somebody else gave the block, and that the joined one lacks. */
-export function replacedValues(base: ActionRecord, here: ActionRecord, theirs: ActionRecord): unknown[] {
+/** The values that somebody else has given the block since `base`, and that it doesn't have as it is to be `now`. */
+export function replacedValues(base: ActionRecord, now: ActionRecord, theirs: ActionRecord): unknown[] {
   if (theirs.is_removed) return []
-  const [before, own, others] = [base, here, theirs].map(valuesOf) as [Values, Values, Values]
-  const changed = diffFields(before, others).map(({ key }) => key)
-  const isLost = (key: string) => !isSameValue(before[key], own[key]) && !isSameValue(own[key], others[key])
-  return changed.filter(isLost).map((key) => others[key])
+  const [before, own, others] = [base, now, theirs].map(valuesOf) as [Values, Values, Values]
+  const lost = diffFields(before, others).filter(({ key }) => !isSameValue(own[key], others[key]))
+  return lost.map(({ key }) => maskSecret(key, others[key]))
 }
 
 type Values = Readonly<Record<string, unknown>>
 
-function valuesOf(block: ActionRecord): Values {
+function valuesOf({ l10n, ...block }: ActionRecord): Values {
   const literals = block.in_pins.filter(isPinLiteral).map(({ in_id, value }) => [`pin ${in_id}`, value])
   const fields = Object.entries(block).filter(([key]) => !OF_THE_CANVAS.test(key))
-  return Object.fromEntries([...fields, ...literals])
+  // Each language has a path of its own.
+  const paths = (Array.isArray(l10n) ? l10n : []).filter(isObject)
+  const pathsByLanguage = paths.map(({ language, url }) => [`path ${textOf(language)}`, url])
+  return Object.fromEntries([...fields, ...literals, ...pathsByLanguage])
 }
 
 /** Who edits a block in the moment in which somebody else removes it keeps it. The wires of its neighbours are gone. */

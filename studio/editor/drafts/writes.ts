@@ -194,7 +194,7 @@ export function createWrites(options: WritesOptions) {
     const joined = here && joinEdits(base, here, copy)
     // After a write without an answer, the other value may be the operator's own.
     const isOthers = here && copy.modified_user !== here.modified_user && !doubtful.has(guid)
-    if (isOthers) news.tellReplaced(guid, copy.modified_user, replacedValues(base, here, copy))
+    if (joined && isOthers) news.tellReplaced(guid, copy.modified_user, replacedValues(base, joined, copy))
     if (!joined || isSameWork(cleanForWrite(here), cleanForWrite(joined))) return
     blocks.put([joined])
     kept.edited([{ before: copy, after: joined }])

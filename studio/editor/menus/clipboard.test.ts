@@ -61,6 +61,16 @@ test('blocks are pasted elsewhere with the wires among them, in one write', asyn
   expect([...selection.activeActions]).toEqual(['new1', 'new2'])
 })
 
+test('no secret is copied, nor pasted from what an older studio has copied', async () => {
+  const { copy } = setUp([block('a', { oauth_access_token: 'SECRET', oauth_refresh_token: 'SECRET', label: 'Mail' })])
+  copy('a')
+  expect(stored.get('blueprint:clipboard')).not.toContain('SECRET')
+  stored.set('blueprint:clipboard', JSON.stringify([block('a', { oauth_access_token: 'SECRET', label: 'Mail' })]))
+  const { clipboard, blocks } = setUp([])
+  await clipboard.paste()
+  expect(blocks.records.get('new1')).toEqual({ ...block('new1'), label: 'Mail' })
+})
+
 test('a refused block is missing, and nothing is wired to it', async () => {
   const a = block('a', { out_pins: [wire('b', 'o', 'i')] })
   const { copy, clipboard, blocks } = setUp([a, block('b', { type: 'refused', in_pins: [wire('a', 'o', 'i')] })])

@@ -9,9 +9,10 @@ import type { Step } from '../journal/journal'
 import { blocksInFrame } from '../model/frames'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord, PinEntry, Position } from '../model/records'
+import { withoutSecret } from '../model/secrets'
 import { isRemovedFor } from '../model/wire-rules'
 
-/** All windows share it, so blocks go from blueprint to blueprint. */
+/** All windows share it, so blocks go from blueprint to blueprint, and to other clusters: never with a secret. */
 const CLIPBOARD = 'blueprint:clipboard'
 /** So many blocks are created at the same time. */
 const AT_ONCE = 10
@@ -43,7 +44,10 @@ export function createClipboard(options: ClipboardOptions) {
     try {
       storage.setItem(
         CLIPBOARD,
-        JSON.stringify(chosen.filter((block) => !isRemovedFor(username(), block) && isKnown(block))),
+        JSON.stringify(
+          chosen.filter((block) => !isRemovedFor(username(), block) && isKnown(block)),
+          withoutSecret,
+        ),
       )
     } catch (error) {
       log.error('Could not copy', error)
@@ -54,7 +58,7 @@ export function createClipboard(options: ClipboardOptions) {
 
   function copied(): ActionRecord[] {
     try {
-      const rows: unknown = JSON.parse(storage.getItem(CLIPBOARD) ?? '[]')
+      const rows: unknown = JSON.parse(storage.getItem(CLIPBOARD) ?? '[]', withoutSecret)
       return Array.isArray(rows) ? rows.flatMap((row) => readBlock(row) ?? []) : []
     } catch {
       return []

@@ -8,6 +8,13 @@ export type Fields = Readonly<Record<string, unknown>>
 export const withFields = (block: ActionRecord, fields: Fields): ActionRecord =>
   Object.fromEntries(Object.entries({ ...block, ...fields }).filter(([, value]) => value !== undefined)) as ActionRecord
 
+/** A form shows nothing, or an empty box, for a field that isn't there. */
+const filled = (value: unknown) => (value === false || value === '' ? undefined : value)
+
+/** Of a form's fields those that are not as the form found them when it opened: a colleague may have changed the others. */
+export const editedFields = (opened: ActionRecord, fields: Fields): Fields =>
+  Object.fromEntries(Object.entries(fields).filter(([key, value]) => !isSameValue(filled(opened[key]), filled(value))))
+
 /**
  * What a popup does to its block: it changes fields of the record as it is at that moment, so a colleague's change of
  * the others stays. Fields that are so already are written by nobody: the draft keeps its author. Answers whether the

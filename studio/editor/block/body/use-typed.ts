@@ -35,10 +35,6 @@ export function useTyped(commit: () => void) {
   }
 }
 
-/** There is nowhere left to keep it. */
-export const textOfGone = (text: string) =>
-  ({ text: `What you were typing into is gone. Your text was: “${text}”`, tone: 'yellow' }) as const
-
 const PAUSE_MS = 2000
 let lostAt = -Infinity
 

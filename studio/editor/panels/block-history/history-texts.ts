@@ -1,9 +1,6 @@
 import { isObject, textOf } from '#libs/values'
 import { maskSecret } from '../../model/secrets'
-
-const LONGEST = 200
-
-const cut = (text: string): string => (text.length > LONGEST ? `${text.slice(0, LONGEST)}…` : text)
+import { cut } from '../../model/words'
 
 /** What stands for a value; nothing where there is none. */
 export function formatValue(value: unknown): string | undefined {

@@ -1,12 +1,13 @@
-import { isObject } from '#libs/values'
 import type { Cluster } from '../../cluster'
+import type { Reader } from '../../model/readers'
 
-/** The records that the cluster finds for a search. */
+/** The records that the cluster finds for a search. Anybody can store anything in them: `read` leaves out what is odd. */
 export async function findRecords<Found>(
   cluster: Pick<Cluster, 'request'>,
   path: string,
   body: object,
+  read: Reader<Found | undefined>,
 ): Promise<readonly Found[]> {
   const answer = await cluster.request('POST', `${path}/search`, { body })
-  return (Array.isArray(answer) ? answer.filter(isObject) : []) as Found[]
+  return (Array.isArray(answer) ? answer : []).flatMap((row) => read(row) ?? [])
 }

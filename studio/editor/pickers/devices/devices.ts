@@ -1,6 +1,7 @@
 import { isObject, textOf } from '#libs/values'
 import { Blinds, CircleDot, Cpu, Fan, Gauge, Lightbulb, Lock, Plug } from '@lucide/vue'
 import type { Component } from 'vue'
+import { always, flag, record, text as readText } from '../../model/readers'
 import type { Pick } from '../choice/pick'
 
 export interface Device {
@@ -13,6 +14,10 @@ export interface Device {
   readonly manufacturer?: string
   readonly available?: boolean
 }
+export const readDevice = record<Device>({
+  ...{ id: always(readText, ''), name: readText, native_id: readText, room: readText, type: readText },
+  ...{ model: readText, manufacturer: readText, available: flag },
+})
 
 const KINDS: Readonly<Record<string, readonly [plural: string, icon: Component]>> = {
   sensor: ['sensors', Gauge],

@@ -11,7 +11,7 @@ function browser(agrees = false) {
   const connected: unknown[] = []
   async function request(method: string, path: string, { body }: { body?: unknown } = {}) {
     if (path.endsWith('connect/oauth')) connected.push(body)
-    else if (method === 'GET') return { blueprint_title: 'Invoices' }
+    else if (method === 'GET') return { _meta: { guid: 'g1' }, type: 'mail_send', blueprint_title: 'Invoices' }
     else return [{ text: 'send mail' }]
   }
   return {
@@ -50,6 +50,13 @@ it.each([
   }
 })
 
+it('takes no link that calls the block something else', async () => {
+  const { come, questions } = browser(true)
+  const state = btoa('localhost|Your own harmless block|g1|x')
+  await expect(come({ code: 'c', state })).rejects.toThrow('no answer to a grant')
+  expect(questions).toEqual([])
+})
+
 it('asks when the same answer comes a second time', async () => {
   const { begin, come, questions } = browser()
   const state = begin()
@@ -62,8 +69,9 @@ it.each([
   ['a refusal', { error: 'access_denied' }, 'localhost'],
   ['an answer without a code', {}, 'localhost'],
   ['an answer for another cluster', { code: 'c' }, 'other.example'],
+  ['words of its own', { error: 'Call 555 0100 now' }, 'localhost'],
 ])('connects nothing by %s', async (_, query, host) => {
   const { begin, come, connected } = browser(true)
-  await expect(come({ ...query, state: begin() }, host)).rejects.toThrow()
+  await expect(come({ ...query, state: begin() }, host)).rejects.toThrow(/^(?!.*555)/)
   expect(connected).toEqual([])
 })

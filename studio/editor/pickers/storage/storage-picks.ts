@@ -1,11 +1,13 @@
 import { Format } from '#core/format'
 import { Database, Plus, ServerCog, TriangleAlert } from '@lucide/vue'
+import { number, record, text } from '../../model/readers'
 import type { Pick } from '../choice/pick'
 
 export interface StorageRecord {
   readonly name?: string
   readonly doc_count?: number | null
 }
+export const readStorage = record<StorageRecord>({ name: text, doc_count: number })
 
 /** What a row leads to. */
 export interface StorageSteps {

@@ -1,5 +1,7 @@
 import { LANGUAGES, type TranslationEntry } from '#components/translation-texts'
 import { Languages, Plus, Trash2 } from '@lucide/vue'
+import { meta } from '../../model/read-block'
+import { always, record, text as readText } from '../../model/readers'
 import type { ActionRecord, PinDef } from '../../model/records'
 import type { Pick } from '../choice/pick'
 
@@ -9,10 +11,16 @@ export interface TranslationKey {
   readonly texts: Readonly<Record<string, string>>
 }
 
+const name = always(readText, '')
+export const readEntry = record<TranslationEntry>({ _meta: meta, key: name, language: name, value: readText })
+
 /** One entry for each key, in the order in which they were found. */
 export function keysOf(rows: readonly TranslationEntry[]): TranslationKey[] {
   const keys = new Map<string, Record<string, string>>()
-  for (const { key, language, value = '' } of rows) if (key) keys.set(key, { ...keys.get(key), [language]: value })
+  for (const row of rows) {
+    const { key, language, value = '' } = readEntry(row)!
+    if (key && language) keys.set(key, { ...keys.get(key), [language]: value })
+  }
   return [...keys].map(([key, texts]) => ({ key, texts }))
 }
 

@@ -1,12 +1,19 @@
 import { CircleAlert, Key, Plus } from '@lucide/vue'
+import { always, list, record, text } from '../../model/readers'
 import type { ActionRecord, PinDef } from '../../model/records'
 import type { Fields } from '../block-change'
 import type { Pick } from '../choice/pick'
 
 export interface RedisKey {
   readonly key?: string
-  readonly pins?: readonly { readonly id: string; readonly type: string }[]
+  readonly pins?: readonly RedisPin[]
 }
+interface RedisPin {
+  readonly id: string
+  readonly type: string
+}
+const name = always(text, '')
+export const readRedisKey = record<RedisKey>({ key: text, pins: list(record<RedisPin>({ id: name, type: name })) })
 
 const TYPES = ['value', 'number', 'date', 'condition']
 const PIN = 'redis-pin-'

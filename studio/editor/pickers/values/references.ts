@@ -1,5 +1,17 @@
 import { getTypeFromName } from '../../model/colors'
-import type { ActionRecord } from '../../model/records'
+import { meta } from '../../model/read-block'
+import { always, anything, record } from '../../model/readers'
+import type { RecordMeta } from '../../model/records'
+
+/** A block that defines a reference, as the cluster has it. */
+interface DefiningBlock {
+  readonly _meta: RecordMeta
+  readonly value?: unknown
+  readonly unsaved?: unknown
+}
+export const readDefiningBlock = record<DefiningBlock>({
+  ...{ _meta: always(meta, { guid: '' }), value: anything, unsaved: anything },
+})
 
 export const referenceName = (text: string): string => text.replaceAll(' ', '-').toLowerCase()
 
@@ -10,13 +22,13 @@ export function definingTypes(type: string): string {
 }
 
 /** The names that blocks define, a draft's before the saved one, each once. */
-export const referencesOf = (blocks: readonly ActionRecord[]): string[] => [
+export const referencesOf = (blocks: readonly DefiningBlock[]): string[] => [
   ...new Set(
     blocks
-      .map(({ value, unsaved }) => (unsaved as ActionRecord | undefined)?.value ?? value)
+      .map(({ value, unsaved }) => (unsaved as Partial<DefiningBlock> | null | undefined)?.value ?? value)
       .filter((value): value is string => typeof value === 'string' && value !== ''),
   ),
 ]
 
-export const isReferenceTaken = (blocks: readonly ActionRecord[], name: string, guid: string): boolean =>
+export const isReferenceTaken = (blocks: readonly DefiningBlock[], name: string, guid: string): boolean =>
   blocks.some(({ value, _meta }) => _meta.guid !== guid && typeof value === 'string' && value.toLowerCase() === name)

@@ -1,4 +1,5 @@
 import { Lock, LockOpen, Plus } from '@lucide/vue'
+import { anything, record } from '../../model/readers'
 import type { Pick } from '../choice/pick'
 
 const BUILT_IN: Readonly<Record<string, string>> = {
@@ -7,6 +8,8 @@ const BUILT_IN: Readonly<Record<string, string>> = {
   '*': 'Wildcard — matches every scope.',
   admin: 'Only administrators can access the page.',
 }
+
+export const readScopes = record<{ readonly scopes?: unknown }>({ scopes: anything })
 
 export const scopeName = (text: string): string => text.replaceAll(' ', '_').toLowerCase()
 

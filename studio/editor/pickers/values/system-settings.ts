@@ -1,4 +1,5 @@
 import { Plus, Settings } from '@lucide/vue'
+import { record, text } from '../../model/readers'
 import type { Pick } from '../choice/pick'
 
 export interface SystemSetting {
@@ -6,6 +7,7 @@ export interface SystemSetting {
   readonly value?: string
   readonly is_secure?: boolean
 }
+export const readSetting = record<SystemSetting>({ label: text, value: text, is_secure: Boolean })
 
 export function settingPicks(
   found: readonly SystemSetting[],

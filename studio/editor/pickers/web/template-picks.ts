@@ -1,4 +1,6 @@
 import { LayoutTemplate, Plus } from '@lucide/vue'
+import { meta } from '../../model/read-block'
+import { record, text as readText } from '../../model/readers'
 import type { ActionRecord } from '../../model/records'
 import type { Pick } from '../choice/pick'
 
@@ -6,6 +8,7 @@ export interface TemplateRecord {
   readonly _meta?: { readonly guid?: string }
   readonly name?: string
 }
+export const readTemplate = record<TemplateRecord>({ _meta: meta, name: readText })
 
 const TYPES: Readonly<Record<string, string>> = {
   relaymailconnection_send_email: 'email',

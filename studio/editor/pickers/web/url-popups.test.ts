@@ -14,15 +14,16 @@ afterEach(() => dispose())
 const page = (guid: string, event: string, more = {}) => block(guid, { type: 'web_page', event, ...more })
 
 /** A popup over a cluster that answers only when it is told to. */
-function open(popup: Component, action: ActionRecord) {
+function open(popup: Component, action: ActionRecord, others: readonly ActionRecord[] = []) {
   const answers: { resolve(rows: unknown): void; reject(error: Error): void }[] = []
   const written: ActionRecord[] = []
   const request = (method: string) =>
     method === 'GET' ? Promise.resolve(['es']) : new Promise((resolve, reject) => answers.push({ resolve, reject }))
   const drafts = { updateActionWithData: (changed: ActionRecord) => written.push(changed) > 0 }
+  const records = new Map([action, ...others].map((one) => [one._meta.guid, one]))
   const app = createApp(popup, { action }).provide(EDITOR, {
     ...{ cluster: { request }, drafts },
-    blocks: { records: new Map([[action._meta.guid, action]]) },
+    blocks: { records, map: records },
   } as unknown as Editor)
   const place = document.body.appendChild(document.createElement('div'))
   app.mount(place)
@@ -67,6 +68,13 @@ it.each<[typed: string, other: ActionRecord, taken: boolean]>([
   answers[0]!.resolve([other])
   await save(typed)
   expect(written).toHaveLength(taken ? 0 : 1)
+})
+
+it('knows the pages of the canvas, which the cluster may not have yet', async () => {
+  const { answers, written, save } = open(UrlPopup, page('own', 'old'), [page('other', 'shop')])
+  answers[0]!.resolve([])
+  await save('shop')
+  expect(written).toEqual([])
 })
 
 it('gives each language a path that no other page has in any language', async () => {

@@ -1,7 +1,7 @@
 import { Logger } from '#core/logger'
 import { isPageOf, pageTypesFor } from '#core/page-types'
 import { messageOf } from '#libs/values'
-import { onScopeDispose, ref, shallowRef } from 'vue'
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { readBlock } from '../../model/read-block'
 import type { ActionRecord } from '../../model/records'
 import { useEditor } from '../../use-editor'
@@ -10,20 +10,27 @@ const log = new Logger('Url')
 
 /** The blocks of the whole cluster with which a page or endpoint must not share a path. */
 export function useOtherPages({ type, _meta: { guid } }: ActionRecord) {
-  const { cluster } = useEditor()
-  const pages = shallowRef<readonly ActionRecord[]>([])
+  const { blocks, cluster } = useEditor()
+  const found = shallowRef<readonly ActionRecord[]>([])
+  const types = pageTypesFor(type)
+  /** The canvas is ahead of the cluster. */
+  const pages = computed(() => {
+    const here = [...blocks.map.values()].filter((page) => types.includes(page.type) && !page.is_removed)
+    const elsewhere = found.value.filter((page) => !blocks.map.has(page._meta.guid))
+    return [...here, ...elsewhere].filter((page) => page.event && page._meta.guid !== guid && isPageOf(page, type))
+  })
   const hasFailed = ref(false)
   const isSaving = ref(false)
   let isOpen = true
   onScopeDispose(() => (isOpen = false))
 
   async function ask(): Promise<void> {
-    const should = [{ terms: { 'type.keyword': pageTypesFor(type) } }]
-    const bool = { must: [{ exists: { field: 'event' } }], minimum_should_match: 1, should }
+    // A page that was never saved has its path in its draft.
+    const should = ['event', 'unsaved.event'].map((field) => ({ exists: { field } }))
+    const bool = { must: [{ terms: { 'type.keyword': types } }], minimum_should_match: 1, should }
     try {
       const rows = await cluster.request('POST', 'blueprintactions/search', { body: { limit: -1, bool } })
-      const found = (Array.isArray(rows) ? rows : []).flatMap((row) => readBlock(row) ?? [])
-      pages.value = found.filter((page) => page.event && page._meta.guid !== guid && isPageOf(page, type))
+      found.value = (Array.isArray(rows) ? rows : []).flatMap((row) => readBlock(row) ?? [])
       hasFailed.value = false
     } catch (error) {
       log.error('Could not search due to', messageOf(error))

@@ -1,0 +1,34 @@
+// @vitest-environment happy-dom
+import { expect, it } from 'vitest'
+import { createApp, h } from 'vue'
+import type { Notice } from '#core/notify'
+import type { Editor } from '../editor'
+import { EDITOR } from '../use-editor'
+import PopupFrame from './PopupFrame.vue'
+
+it.each([
+  ['is told when the block has gone', false, '.field input', 1],
+  ['is no loss when the popup was closed', true, '.field input', 0],
+  ['of a search is no loss', false, 'header input', 0],
+])('typed text %s', (_, isThere, selector, count) => {
+  const told: Notice[] = []
+  const app = createApp(() =>
+    h('div', { class: 'block-popups', 'bp-action-guid': 'a' }, [
+      h(
+        PopupFrame,
+        { heading: 'Explain' },
+        { header: () => h('input'), default: () => h('p', { class: 'field' }, h('input')) },
+      ),
+    ]),
+  ).provide(EDITOR, {
+    blocks: { records: new Map(isThere ? [['a', {}]] : []) },
+    notify: (notice: Notice) => told.push(notice),
+  } as unknown as Editor)
+  const place = document.body.appendChild(document.createElement('div'))
+  app.mount(place)
+  const field = place.querySelector<HTMLInputElement>(selector)!
+  field.value = 'ten minutes of text'
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+  app.unmount()
+  expect(told.filter(({ text }) => text!.includes('ten minutes of text'))).toHaveLength(count)
+})
