@@ -12,7 +12,7 @@ export function createViews(options: ViewsOptions) {
   const textForm = createTextForm(options)
   const timeline = createTimeline(options)
   const snapshots = createSnapshots(options)
-  for (const { dispose } of [timeline, snapshots]) lifetime.own(dispose)
+  for (const { dispose } of [textForm, timeline, snapshots]) lifetime.own(dispose)
   return { textForm, timeline, snapshots, dispose: lifetime.dispose }
 }
 

@@ -12,7 +12,7 @@ const BEFORE_SAVE_MS = 300
 /** Switches the blueprint on and off, with the blocks that start it. */
 export function createActivation(options: ActivationOptions) {
   const { blocks, canEdit, cluster, isReadOnly, notify, state, updateActions } = options
-  const saves = createListeners<[]>()
+  const saves = createListeners<[guids: readonly string[]]>()
 
   async function toggleActiveInActions(active: boolean): Promise<void> {
     const starting = [...blocks.records.values()].filter(({ type }) => state.buttonActivationEvents.includes(type))
@@ -24,7 +24,7 @@ export function createActivation(options: ActivationOptions) {
         { description },
       )
     await new Promise((resolve) => setTimeout(resolve, BEFORE_SAVE_MS))
-    saves.tell()
+    saves.tell(starting.map(({ _meta }) => _meta.guid))
   }
 
   function setActive(active: boolean): void {
@@ -32,7 +32,7 @@ export function createActivation(options: ActivationOptions) {
   }
 
   return {
-    /** Whoever can save the blueprint does so after it was switched. */
+    /** Whoever can save the blueprint then saves the blocks that start it, and no other unsaved work. */
     onSwitched: saves.add,
 
     async activate(): Promise<void> {

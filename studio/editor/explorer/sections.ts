@@ -55,9 +55,9 @@ type Blocks = ReadonlyMap<string, ActionRecord>
 const FUNCTIONS = ['trigger_function', 'trigger_custom_function', 'state_trigger_custom_function']
 const WRITING = new Set<string>(Object.values(WRITERS).flat())
 
-/** What a block writes into: the storages that it names itself, or those that are wired to it. */
+/** What a block writes into: the storages that are wired to it now, or those that it names itself. */
 const storagesOf = (block: ActionRecord, blocks: Blocks): readonly string[] =>
-  (block.storages?.length ? block.storages : WRITING.has(block.type) && wiredStorages(block, blocks)) || []
+  (WRITING.has(block.type) && wiredStorages(block, blocks)) || block.storages || []
 
 /** The first that the type contains. */
 const VERBS: readonly (readonly [part: string, verb: string, icon: Component])[] = [

@@ -25,9 +25,9 @@ export function createHistory(options: HistoryOptions) {
   const connection = createConnection(hub, lifetime)
   lifetime.own(changes.dispose)
 
-  const { save, savingActions } = createSave({ ...options, changes, connection })
+  const { save, saveOnly, savingActions } = createSave({ ...options, changes, connection })
   const { reset, resettingActions } = createReset({ ...options, changes })
-  lifetime.own(drafts.onSwitched(save))
+  lifetime.own(drafts.onSwitched(saveOnly))
 
   const host = ClusterRest.customHost
   const keep = (blueprintGuid = '') => {

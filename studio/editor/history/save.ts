@@ -38,13 +38,14 @@ export function createSave(options: SaveOptions) {
 
   const info = (text: string) => notify({ text, tone: 'yellow', seconds: SHOWN_S })
 
-  async function save(): Promise<void> {
+  /** All that was changed here, or only these blocks. */
+  async function saveOnly(wanted?: readonly string[]): Promise<void> {
     if (savingActions.value || !state.blueprint) return
     if (isReadOnly.value) return info(state.timelineMode ? IN_THE_PAST : READ_ONLY)
     if (!canSave()) return notify({ title: 'Insufficient permissions', text: NO_RIGHT, tone: 'red', seconds: SHOWN_S })
     savingActions.value = true
     try {
-      await saveChanges(`blueprintactions/unsaved/${encodeURIComponent(state.blueprint._meta.guid)}`)
+      await saveChanges(`blueprintactions/unsaved/${encodeURIComponent(state.blueprint._meta.guid)}`, wanted)
     } catch (error) {
       const text = `Could not save changes: ${saveRefusalText(error)}`
       notify({ title: 'Error', text, tone: 'red', seconds: SHOWN_S })
@@ -54,19 +55,23 @@ export function createSave(options: SaveOptions) {
   }
 
   /** A save without an answer is asked for again, with what was changed meanwhile. Saving twice does no harm. */
-  async function saveChanges(path: string): Promise<void> {
+  async function saveChanges(path: string, wanted?: readonly string[]): Promise<void> {
+    const changed = () => [...selfChangedActions].filter((guid) => !wanted || wanted.includes(guid))
     let guids: readonly string[] = []
     for (let triesLeft = TRIES; triesLeft;) {
       await connection.open()
       const isRetry = guids.length > 0
       try {
         if (!(await drafts.drain())) throw new NoAnswerError()
-        guids = [...new Set([...guids, ...selfChangedActions])].filter((guid) => !isTheirs(guid))
-        if (!guids.length) return sayNothingToSave()
-        const own = [...selfChangedActions].flatMap((guid) => blocks.records.get(guid) ?? [])
+        guids = [...new Set([...guids, ...changed()])].filter((guid) => !isTheirs(guid))
+        if (!guids.length) return void (wanted || sayNothingToSave())
+        const own = changed().flatMap((guid) => blocks.records.get(guid) ?? [])
         // What the cluster doesn't have yet, or refuses to take, this save can't settle.
         const sent = own.filter(({ _meta }) => !drafts.isPending(_meta.guid))
-        const operations = journal.savePoint.operationsOn(own)
+        const operations = journal.savePoint.operationsOn(own).map((operation) => {
+          const others = [...drafts.othersIn([operation.actionGuid]).keys()].map(people.nameOf)
+          return others.length ? { ...operation, others } : operation
+        })
         const revisions = operations.length ? [revisionRecord(operations)] : []
         const others = othersWork(drafts.othersIn(sent.map(({ _meta }) => _meta.guid)), people)
         hub.emit('bp:save:started')
@@ -123,7 +128,7 @@ export function createSave(options: SaveOptions) {
     blocks.remove(removed)
   }
 
-  return { save, savingActions }
+  return { save: () => saveOnly(), saveOnly, savingActions }
 }
 
 export function notSavedText(validation: ValidationState, unstored: number): string {

@@ -27,6 +27,8 @@ export interface RevisionOperation {
   readonly type: EditKind
   readonly actionGuid: string
   readonly changes: readonly FieldChange[]
+  /** Whose unsaved changes of the block went along with a save. */
+  readonly others?: readonly string[]
   /** A new block as it was then: what differs later, and was no step here, is others' work. */
   readonly made?: ActionRecord
 }

@@ -6,6 +6,7 @@ import { createApp, shallowReactive } from 'vue'
 import type { Editor } from '../editor'
 import { EDITOR } from '../use-editor'
 import BpSourceView from './BpSourceView.vue'
+import { createEventhub } from '#core/eventhub'
 import { createTextForm } from './text-form'
 
 let dispose = () => {}
@@ -14,6 +15,7 @@ afterEach(() => dispose())
 test('an edited text is not left by accident', async () => {
   const state = shallowReactive({ blueprint: { _meta: { guid: 'bp' } }, timelineMode: false })
   const textForm = createTextForm({
+    hub: createEventhub(),
     notify() {},
     panels: [],
     state: state as never,

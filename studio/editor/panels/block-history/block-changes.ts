@@ -30,6 +30,8 @@ export interface HistoryEntry {
   /** In milliseconds. */
   readonly time: number
   readonly user: string
+  /** Whose unsaved changes went along with the save. */
+  readonly others: string
   readonly type: string
   readonly summary: readonly SummaryItem[]
   readonly diff: readonly DiffItem[]
@@ -92,12 +94,13 @@ function withoutSecrets(change: FieldChange): FieldChange {
   return { ...change, previousValue: mask(change.previousValue), newValue: mask(change.newValue) }
 }
 
-function journalEntry({ type, changes }: Row) {
+function journalEntry({ type, changes, others }: Row) {
   const told = (Array.isArray(changes) ? changes.filter(isObject) : []).map((change) =>
     withoutSecrets(change as unknown as FieldChange),
   )
   return {
     type: textOf(type),
+    others: Array.isArray(others) ? others.map(textOf) : [],
     summary: told.flatMap(summaryOf),
     diff: told
       .filter(({ key }) => !WHO.test(key))
@@ -132,5 +135,6 @@ export function entriesOf(record: Row, guid: string): HistoryEntry[] {
         .filter(({ actionGuid }) => actionGuid === guid)
         .map((operation) => ({ time: Number(timestamp) || saved, ...journalEntry(operation) })),
     )
-  return [...told, ...written].map((entry, at) => ({ ...entry, user, key: `${textOf(meta.guid)} ${at}` }))
+  const others = [...new Set(written.flatMap((entry) => entry.others))].join(', ')
+  return [...told, ...written].map((entry, at) => ({ ...entry, others, user, key: `${textOf(meta.guid)} ${at}` }))
 }
