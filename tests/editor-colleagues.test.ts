@@ -146,13 +146,28 @@ it('who types in a new block that its author resets keeps the words, and the nex
   expect(await robin!.evaluate((guid) => window.editor.blocks.records.get(guid)!.is_removed, free[7]!)).toBeFalsy()
 })
 
-it('an edit outlives the end of the session', async () => {
+it('an edit outlives the end of the session, and so does a sentence that is being typed', async () => {
   const guid = free[6]!
+  const typed = await textBlock([39000, 36400])
+  await robin!.locator(`#input-${typed}`).click()
   await editors.control('expire', { user: 'demo' })
   await edit(robin!, guid, { label: 'At the last moment' })
+  const sentence = 'typed on while the session ends'
+  await robin!.keyboard.type(sentence, { delay: 80 })
   await robin!.getByText(`Your session on ${editors.host} has ended.`).waitFor()
   expect(await robin!.locator('#host').inputValue()).toBe(editors.host)
   await editors.control('calm')
   robin = await editors.signIn(robin!, 'demo', blueprint.guid)
   expect((await agreed())[guid]!.label).toBe('At the last moment')
+  expect(await stored(typed)).toMatchObject({ value: sentence })
+})
+
+it('who works in a blueprint hears who removes it', async () => {
+  await robin!.evaluate(() => {
+    const { drafts, state } = window.editor
+    void drafts.deactivate(true)
+    state.removeModalActive = true
+  })
+  await robin!.getByRole('button', { name: 'Remove', exact: true }).click()
+  await expect.poll(() => toastOf(tomas!)).toContain('Robin Vale removed this blueprint')
 })

@@ -8,6 +8,7 @@ import { Logger } from './logger'
 import { goTo } from './navigation'
 import { leaveSignInNotice } from './sign-in/sign-in-notice'
 import { openTransport, type SocketTransport } from './socket-transport'
+import { typingPause } from './typing-pause'
 
 export { isNoAnswer, NoAnswerError } from './cluster-rest'
 
@@ -269,7 +270,7 @@ export const ClusterSocket = createClusterSocket({
   open: openTransport,
   page: {
     isAtStart: () => location.href.replace(/\?.*/, '').replace(/\/$/, '') === location.origin,
-    goToStart: () => goTo('/'),
+    goToStart: () => typingPause().then(() => goTo('/')),
     loadStart(): void {
       const host = ClusterRest.customHost
       const notice = `Your session on ${host} has ended. Sign in again to go on.`

@@ -15,8 +15,8 @@ export function createAuthors(
   storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
 ) {
   const authors = new Map<string, Names>()
-  /** Whose draft was saved last, where this window saw it: the saved block itself doesn't say. */
-  const savedOf = new Map<string, string | undefined>()
+  /** Whose draft was saved last, where this window saw it: the saved block itself doesn't say. Null after a reset. */
+  const savedOf = new Map<string, string | null | undefined>()
   /** What the operator has removed, and is gone from the canvas. */
   const removed = new Set<string>()
   const host = ClusterRest.customHost
@@ -71,7 +71,10 @@ export function createAuthors(
   })
 
   return {
-    authorOf: ({ _meta, modified_user }: ActionRecord): string | undefined => modified_user ?? savedOf.get(_meta.guid),
+    /** Null where a reset brought back what was there before. */
+    authorOf: ({ _meta, modified_user }: ActionRecord): string | null | undefined =>
+      modified_user ?? savedOf.get(_meta.guid),
+    noteReset: ({ _meta }: ActionRecord): void => void savedOf.set(_meta.guid, null),
     hasRemoved: (guid: string): boolean => removed.has(guid),
     hasOwnWork: (guid: string): boolean => authors.get(guid)?.includes(username()) ?? false,
     /** Who else has work in these blocks, and in how many of them. */

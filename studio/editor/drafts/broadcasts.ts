@@ -8,7 +8,7 @@ import type { Journal } from '../journal/journal'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import type { Authors } from './authors'
-import { newsOf, newsOfJoined, newsOfUnheard, type ColleagueNews, type News } from './colleague-news'
+import { newsOf, newsOfUnheard, type ColleagueNews, type News } from './colleague-news'
 import type { Edits } from './edits'
 import { createFitWires } from './fit-wires'
 import type { HeldBlocks } from './held-blocks'
@@ -17,9 +17,9 @@ import type { Writes } from './writes'
 
 export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' | 'types' | 'username'> & {
   validation: ValidationState
-  journal: Pick<Journal, 'isAsSaved'>
+  journal: Pick<Journal, 'isAsSaved' | 'savePoint'>
   writes: Pick<Writes, 'isOnItsWay' | 'isPending' | 'noteCoreCopy' | 'takeDoubt' | 'writeOf'>
-  authors: Pick<Authors, 'hasOwnWork' | 'hasRemoved'>
+  authors: Pick<Authors, 'hasOwnWork' | 'hasRemoved' | 'noteReset'>
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll'>
   updateActions: Edits['updateActions']
   resetHeldBlocks: HeldBlocks['resetHeldBlocks']
@@ -112,11 +112,11 @@ export function createBroadcasts(options: BroadcastsOptions) {
         if (isAhead(change, isTheirs)) {
           // It goes whole, and so takes in what others did to the same block.
           if (!block || isOwn) continue
-          writes.noteCoreCopy(block)
-          if (shown) heard.set(guid, newsOfJoined(shown, blocks.records.get(guid)!, block))
+          heard.set(guid, writes.noteCoreCopy(block))
           continue
         }
-        const about = { method, isSystem, username: username(), hasOwnWork: authors.hasOwnWork(guid) }
+        const known = { hasOwnWork: authors.hasOwnWork(guid), saved: journal.savePoint.savedCopy(guid) }
+        const about = { method, isSystem, username: username(), ...known }
         if (shown && isTheirs && !state.timelineMode) heard.set(guid, newsOf(about, shown, block))
         // An edit of the moment in which its removal was saved.
         else if (block && isTheirs && !isSystem && authors.hasRemoved(guid))
@@ -135,6 +135,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     const gone = current.flatMap(([guid, { block }]) => (block ? [] : (blocks.records.get(guid) ?? [])))
     blocks.remove(gone.map(({ _meta }) => _meta.guid))
     const reset = current.flatMap(([, { block, isReset }]) => (block && isReset ? block : []))
+    reset.forEach(authors.noteReset)
     if (!state.timelineMode) fitWires([...gone.map((block) => ({ ...block, in_pins: [], out_pins: [] })), ...reset])
   }
 

@@ -1,7 +1,7 @@
 import type { BroadcastMessage } from '#core/cluster-socket'
 import { isObject, textOf } from '#libs/values'
 import type { Foundation } from '../foundation'
-import { isSameWork } from '../journal/fields'
+import { isSameWork, isWorkOn } from '../journal/fields'
 import type { ActionRecord } from '../model/records'
 import { wiredGuids } from '../model/wires'
 import { cut } from '../model/words'
@@ -28,10 +28,21 @@ const NEWS = {
   away: (_: string, what: string) =>
     `While you were away ${what} was reset or removed. Your unsaved changes there are gone.`,
   restored: (who: string, what: string) => `${who} went back to a snapshot. Your unsaved changes to ${what} are gone.`,
+  newer: (who: string, what: string) => `${who} changed ${what} since, so your last edit of it could not be put back.`,
 }
 type Kind = keyof typeof NEWS
-const LOSSES: readonly Kind[] = ['gone', 'reset', 'unheard', 'away', 'restored']
+/** What a colleague's window can't know by itself. */
+const TOLD: readonly Kind[] = ['overridden', 'kept', 'bare']
+const LOSSES: readonly Kind[] = ['gone', 'reset', 'unheard', 'away', 'restored', 'newer']
 export const SOMEBODY = 'Somebody'
+/** So many saves are looked through for whoever saved a block last. */
+const SAVES = 50
+
+/** What can be read of values that gave way. */
+export function firstText(values: readonly unknown[]): string | undefined {
+  const text = values.map((value) => [value].flat().map(textOf).filter(Boolean).join(', ')).find(Boolean)
+  return text && cut(text)
+}
 
 export interface News {
   readonly kind: Kind
@@ -41,7 +52,10 @@ export interface News {
   readonly name?: string
   /** The value that gave way. */
   readonly was?: string
+  /** What the other one hears of the same. */
+  readonly tells?: Kind
 }
+type Told = readonly [guid: string, news: News]
 
 export interface ForeignChange {
   readonly method: unknown
@@ -50,17 +64,22 @@ export interface ForeignChange {
   readonly username: string
   /** There is unsaved work of this operator in the block. */
   readonly hasOwnWork: boolean
+  /** The block as it was saved, where this window has seen that. */
+  readonly saved?: ActionRecord
 }
 
 /** What the operator has to hear of a block that was `shown` and is replaced by `next`, or goes. */
 export function newsOf(change: ForeignChange, shown: ActionRecord, next: ActionRecord | null): News | null {
-  const { method, isSystem, username, hasOwnWork } = change
+  const { method, isSystem, username, hasOwnWork, saved } = change
+  /** Who removes a block takes wires off its neighbours, and works on none of them. */
+  const isWorkedOn = (copy: ActionRecord) => !saved || isWorkOn(saved, { ...copy, is_removed: saved.is_removed })
   const isOwnRemoval = shown.is_removed && shown.modified_user === username
   if (!isSystem && next && method === 'updated') {
-    if (isOwnRemoval && !next.is_removed) return { kind: 'stays', who: next.modified_user }
-    return hasOwnWork && next.is_removed && !shown.is_removed ? { kind: 'removed', who: next.modified_user } : null
+    if (!shown.is_removed === !next.is_removed) return null
+    if (next.is_removed) return hasOwnWork && isWorkedOn(shown) ? { kind: 'removed', who: next.modified_user } : null
+    return isOwnRemoval && isWorkedOn(next) ? { kind: 'stays', who: next.modified_user } : null
   }
-  if (!hasOwnWork || (!next && isOwnRemoval)) return null
+  if (!hasOwnWork || (!next && (isOwnRemoval || !isWorkedOn(shown)))) return null
   // A draft is reset or saved by whoever wrote it last.
   if (next && isSameWork(shown, next))
     return isSystem && !isBy(shown, username) ? { kind: 'saved', who: shown.modified_user } : null
@@ -76,9 +95,14 @@ const isBy = ({ modified_user: by = '' }: ActionRecord, username: string) =>
 /** The same of a block that has an edit on its way from here, and took in `theirs`. */
 export function newsOfJoined(shown: ActionRecord, joined: ActionRecord, theirs: ActionRecord): News | null {
   if (joined.is_removed || !shown.is_removed === !theirs.is_removed) return null
-  const isBare = wiredGuids(joined).length < wiredGuids(shown).length
-  return { kind: !theirs.is_removed ? 'stays' : isBare ? 'bare' : 'kept', who: theirs.modified_user }
+  const who = theirs.modified_user
+  const keptOf = (copy: ActionRecord) => (wiredGuids(joined).length < wiredGuids(copy).length ? 'bare' : 'kept')
+  return theirs.is_removed ? { kind: keptOf(shown), who } : { kind: 'stays', who, tells: keptOf(theirs) }
 }
+
+/** An edit from here took the place of these values in somebody else's copy: both hear of it. */
+export const newsOfReplaced = (who: string | undefined, values: readonly unknown[]): News | null =>
+  values.length ? { kind: 'replaced', who, was: firstText(values), tells: 'overridden' } : null
 
 /** The same of a block that changed unheard. Whose doing it was the cluster doesn't say. */
 export function newsOfUnheard(shown: ActionRecord, next: ActionRecord | undefined, isAsSaved: boolean): News | null {
@@ -104,61 +128,84 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     selection.select(present)
   }
 
-  async function lastSaver(): Promise<string> {
-    const must = [{ term: { 'blueprint_guid.keyword': { value: state.blueprint?._meta.guid } } }]
-    const body = { limit: 1, bool: { must }, sort: { '_meta.created': 'desc' }, fields: ['created_by'] }
-    const answer = await cluster.request('POST', 'blueprintchanges/search', { body }).catch(() => null)
-    const author = Array.isArray(answer) && isObject(answer[0]?.created_by) ? answer[0].created_by.user : null
-    if (!isObject(author) || !author.username) return SOMEBODY
-    people.meet(author)
-    return textOf(author.username)
+  /** Who saved each of the blocks last. */
+  async function saversOf(guids: readonly string[]): Promise<ReadonlyMap<string, string>> {
+    const must = [{ terms: { 'action_guids.keyword': guids } }]
+    const fields = ['created_by', 'action_guids']
+    const body = { limit: SAVES, bool: { must }, sort: { '_meta.created': 'desc' }, fields }
+    const saves = await cluster.request('POST', 'blueprintchanges/search', { body }).catch(() => null)
+    const savers = new Map<string, string>()
+    for (const { created_by, action_guids } of Array.isArray(saves) ? saves.filter(isObject) : []) {
+      const author = isObject(created_by) && created_by.user
+      if (!isObject(author) || !author.username || !Array.isArray(action_guids)) continue
+      people.meet(author)
+      for (const guid of action_guids) if (!savers.has(guid)) savers.set(guid, textOf(author.username))
+    }
+    return savers
   }
 
   /** The cluster hands it to all windows on the blueprint. */
-  function tellColleague(to: string, guid: string, was: string | undefined): void {
+  function tellColleague(to: string, kind: Kind, told: readonly Told[]): void {
     const path = `blueprintactions/realtime/${encodeURIComponent(state.blueprint?._meta.guid ?? '')}`
-    cluster.request('POST', path, { body: { event: 'edit-replaced', message: { to, guid, was } } }).catch(() => {})
+    const message = { to, kind, blocks: told.map(([guid, { was }]) => ({ guid, was })) }
+    cluster.request('POST', path, { body: { event: 'edit-replaced', message } }).catch(() => {})
   }
 
-  async function tell(news: News, guids: readonly string[], names: readonly string[]): Promise<void> {
-    const { kind, who } = news
-    const was = news.was && cut(news.was)
-    const author = who ?? (await lastSaver())
-    if (kind === 'replaced' && author === username()) return
-    if (kind === 'replaced') guids.forEach((guid) => tellColleague(author, guid, was))
-    const by = people.nameOf(author)
-    if (LOSSES.includes(kind)) guids.forEach((guid, at) => dropChange(validation, { guid, name: names[at]!, by }))
-    const what = `“${names[0]}”${guids.length > 1 ? ` and ${guids.length - 1} more` : ''}`
-    const text = [NEWS[kind](by, what), was && `It was: “${was}”`].filter(Boolean).join(' ')
-    notify({ text, tone: 'yellow', click: () => show(guids) })
+  function tell(told: readonly Told[]): void {
+    const [, { kind, who = SOMEBODY, name: first, tells }] = told[0]!
+    if (tells && who === username()) return
+    if (tells) tellColleague(who, tells, told)
+    const by = people.nameOf(who)
+    if (LOSSES.includes(kind))
+      for (const [guid, { name = '', was }] of told) dropChange(validation, { guid, name, by, was })
+    const what = `“${first}”${told.length > 1 ? ` and ${told.length - 1} more` : ''}`
+    const lost = told.flatMap(([, { was }]) => (was ? `“${was}”` : []))
+    const text = [NEWS[kind](by, what), lost.length && `It was: ${lost.join(', ')}`].filter(Boolean).join(' ')
+    notify({ text, tone: 'yellow', click: () => show(told.map(([guid]) => guid)) })
   }
 
   /** One notice for all blocks of which there is the same to say. */
-  function tellAll(all: ReadonlyMap<string, News | null>): void {
-    const same = new Map<string, { news: News; guids: string[]; names: string[] }>()
-    for (const [guid, news] of all) {
-      if (!news) continue
-      const key = `${news.kind} ${news.who} ${news.was}`
-      const { guids, names } = same.get(key) ?? { guids: [], names: [] }
-      same.set(key, { news, guids: [...guids, guid], names: [...names, news.name ?? validationName(guid)] })
+  function tellNamed(all: readonly Told[]): void {
+    const same = new Map<string, Told[]>()
+    for (const one of all) {
+      const key = `${one[1].kind} ${one[1].who} ${one[1].tells}`
+      same.set(key, [...(same.get(key) ?? []), one])
     }
-    for (const { news, guids, names } of same.values()) void tell(news, guids, names)
+    same.forEach(tell)
+  }
+
+  /** Where it isn't known whose doing it was, it was saved. */
+  function tellAll(all: ReadonlyMap<string, News | null>): void {
+    const named = [...all].flatMap(([guid, news]): Told[] =>
+      news ? [[guid, { ...news, name: news.name ?? validationName(guid) }]] : [],
+    )
+    tellNamed(named.filter(([, { who }]) => who))
+    const others = named.filter(([, { who }]) => !who)
+    if (!others.length) return
+    void saversOf(others.map(([guid]) => guid)).then((savers) =>
+      tellNamed(others.map(([guid, news]) => [guid, { ...news, who: savers.get(guid) }])),
+    )
   }
 
   return {
     ...{ nameOf, validationName, tellAll },
 
-    /** An edit from here took the place of these values in somebody else's copy: both hear of it. */
-    tellReplaced(guid: string, who: string | undefined, values: readonly unknown[]): void {
-      const was = values.map((value) => [value].flat().map(textOf).filter(Boolean).join(', ')).find(Boolean)
-      if (values.length) tellAll(new Map([[guid, { kind: 'replaced', who, was }]]))
+    hearReplaced({ message }: BroadcastMessage): void {
+      if (!isObject(message) || message.to !== username() || !Array.isArray(message.blocks)) return
+      const kind = TOLD.find((one) => one === message.kind)
+      if (!kind) return
+      people.meet(message)
+      const who = textOf(message.username)
+      const told = message.blocks.filter(isObject)
+      tellAll(new Map(told.map(({ guid, was }): Told => [textOf(guid), { kind, who, was: textOf(was) }])))
     },
 
-    hearReplaced({ message }: BroadcastMessage): void {
-      if (!isObject(message) || message.to !== username()) return
+    /** The whole blueprint. The notice stands until the page is left. */
+    hearRemoved({ message }: BroadcastMessage): void {
+      if (!isObject(message)) return
       people.meet(message)
-      const news: News = { kind: 'overridden', who: textOf(message.username), was: textOf(message.was) }
-      tellAll(new Map([[textOf(message.guid), news]]))
+      const text = `${people.nameOf(textOf(message.username))} removed this blueprint. Restore it to go on working here.`
+      notify({ id: 'blueprint-removed', text, tone: 'red', seconds: 0 })
     },
   }
 }

@@ -78,6 +78,8 @@ const refusal = (...guids: string[]) =>
     items: guids.map((guid) => ({ guid, errors: [{ code: 'invalid_pin' }] })),
   })
 
+const savedBy = (username: string, ...action_guids: string[]) => ({ created_by: { user: { username } }, action_guids })
+
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
@@ -370,7 +372,7 @@ test('what a colleague does to a refused block comes into the edit that is held'
     [],
   ])
   await hear('removed', 'system', block('a'))
-  await requests[1]!.answer([{ created_by: { user: { username: 'ines' } } }])
+  await requests[1]!.answer([savedBy('tomas', 'b'), savedBy('ines', 'a'), savedBy('tomas', 'a')])
   expect([drafts.validation.held.size, drafts.validation.dropped]).toEqual([
     0,
     [{ guid: 'a', name: 'saved', by: 'ines' }],
@@ -436,7 +438,7 @@ test('unsaved work that a restored snapshot replaces is told once, but not after
   await hear('removed', 'system', block('gone'))
   await change()
   await hear('updated', 'system', block('x'), ...restored)
-  await requests.at(-1)!.answer([{ created_by: { user: { username: 'ines' } } }])
+  await requests.at(-1)!.answer([savedBy('ines', ...names)])
   await change()
   hub.emit('bp:restore:started')
   await hear('updated', 'system', ...restored)
@@ -633,15 +635,24 @@ test('whose edit replaces what a colleague has set meanwhile hears whose it was,
   await hear('updated', 'theirs', block('a', { value: 'theirs', ...by }), block('b', { label: 'theirs', ...by }))
   await hear('updated', 'theirs', block('c', { value: 'mine', ...by }))
   expect(notices).toEqual([expect.stringMatching(/replaced what ines .* “theirs”/)])
-  expect(said).toMatchObject([{ event: 'edit-replaced', message: { to: 'ines', guid: 'a', was: 'theirs' } }])
+  expect(said).toMatchObject([
+    { event: 'edit-replaced', message: { to: 'ines', blocks: [{ guid: 'a', was: 'theirs' }] } },
+  ])
 
-  const message = { guid: 'a', was: 'mine', username: 'ines', firstname: 'Ines', lastname: 'Duarte' }
+  const lost = ['mine', 'mine too'].map((was, at) => ({ guid: 'ab'[at], was }))
+  const message = { blocks: lost, kind: 'overridden', username: 'ines', firstname: 'Ines', lastname: 'Duarte' }
   for (const to of ['me', 'tomas']) drafts.broadcastReplaced({ message: { ...message, to } })
-  expect(notices.slice(1)).toEqual([expect.stringMatching(/^Ines Duarte replaced what you .* “mine”/)])
+  expect(notices.slice(1)).toEqual([
+    expect.stringMatching(/^Ines Duarte replaced what you .* 1 more .* “mine”, “mine too”/),
+  ])
 })
 
 test('who ends typing hears whose text came meanwhile, but not of one that was there before', async () => {
   const { blocks, drafts, hear, notices } = setUp()
+  const draft = block('c', { value: 'draft', modified_user: 'ines' })
+  blocks.put([draft])
+  await hear('undo', 'theirs', block('c', { value: 'saved' }))
+  drafts.updateActionWithData({ ...blocks.records.get('c')!, value: 'mine' }, { begun: draft })
   const begun = blocks.records.get('a')!
   const theirs = { value: 'theirs', modified_user: 'ines' }
   await hear('updated', 'theirs', block('a', theirs), block('b', theirs))
@@ -708,6 +719,43 @@ test('what was reset or removed while there was no connection is told once the b
   await drafts.readBetweenWrites(async () => [block('a'), block('b', { value: 'mine', label: 'saved with more' })])
   expect(notices).toEqual([expect.stringMatching(/no connection “value_default” and 1 more was/)])
   expect(drafts.validation.dropped.map(({ guid }) => guid)).toEqual(['a', 'c'])
+})
+
+test('what colleagues removed, or used, while there was no connection goes on as with one', async () => {
+  const { blocks, drafts, edit, notices, requests, said } = setUp()
+  const toC = { out_pins: [wire('c', 'o', 'i')] }
+  blocks.put(['a', 'b', 'd'].map((guid) => block(guid, toC)))
+  edit('a', 'from the train')
+  const removed = { is_removed: true, out_pins: [] }
+  drafts.updateActions(['b', 'd'].map((guid) => ({ ...blocks.records.get(guid)!, ...removed })))
+  const used = block('b', { ...toC, label: 'Needed', modified_user: 'tomas' })
+  await drafts.readBetweenWrites(async () => [used, block('c')])
+  await requests[0]!.answer([savedBy('tomas', 'c'), savedBy('ines', 'a')])
+  await pass()
+  expect(requests[1]!.body).toMatchObject([
+    { _meta: { guid: 'a' }, value: 'from the train', out_pins: [] },
+    { _meta: { guid: 'b' }, label: 'Needed' },
+  ])
+  for (const copy of requests[1]!.body) expect(copy.is_removed).toBeFalsy()
+  expect(blocks.records.has('d')).toBe(false)
+  expect(notices.toSorted()).toEqual([
+    expect.stringMatching(/^ines had removed .* without its wires/),
+    expect.stringMatching(/^tomas works on “Needed”, which you had removed/),
+  ])
+  expect(said).toMatchObject([{ message: { to: 'tomas', kind: 'bare', blocks: [{ guid: 'b' }] } }])
+})
+
+test('without a connection no block is added, and the operator hears it', async () => {
+  const { drafts, hub, notices, requests } = setUp()
+  hub.emit('connection:state', 'closed')
+  expect(await drafts.storeAction({ type: 'value_default' })).toBeUndefined()
+  expect([requests, notices]).toEqual([[], [expect.stringContaining('with a connection')]])
+  hub.emit('connection:state', 'open')
+  void drafts.storeAction({ type: 'value_default' })
+  await pass(0)
+  expect([requests.length, drafts.isLosing()]).toEqual([1, false])
+  hub.emit('connection:state', 'closed')
+  expect(drafts.isLosing()).toBe(true)
 })
 
 test('a colleague resets the neighbour of a block with work of mine: their wire is on both of them again', async () => {

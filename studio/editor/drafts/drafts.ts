@@ -45,6 +45,9 @@ export function createDrafts(options: DraftsOptions) {
     ...{ ...options, ...edits, ...held, validation, writes, authors, news, changedElsewhere },
   })
   const activation = createActivation({ ...options, ...edits })
+  const { storeAction, isAdding } = createStoreAction({
+    ...{ ...options, isAtHome, isConnected: () => isConnected, isOpen: () => isOpen },
+  })
   const forgetSettled = (_: unknown, before: readonly string[]) =>
     kept.forget(before.filter((guid) => !writes.isPending(guid)))
   lifetime.own(watch(() => heldGuids(validation), forgetSettled))
@@ -63,7 +66,8 @@ export function createDrafts(options: DraftsOptions) {
     if (!isRefused) event.returnValue = 'unsent' satisfies LeavingReason
   }
   /** Some edits are in this window only, and go with it. */
-  const isLosing = () => writes.hasUnsent() && !(isConnected && !writes.hasSessionEnded()) && !kept.isKept()
+  const isLosing = () =>
+    !(isConnected && !writes.hasSessionEnded()) && (isAdding() || (writes.hasUnsent() && !kept.isKept()))
   /** Lasts until the last edits have gone, or can't. */
   const leaving = createLifetime()
   leaving.follow(hub, 'connection:state', (state) => void (isConnected = state === 'open'))
@@ -95,12 +99,13 @@ export function createDrafts(options: DraftsOptions) {
     },
     othersIn: authors.othersIn,
     broadcastReplaced: news.hearReplaced,
+    broadcastRemoved: news.hearRemoved,
     ...createPutBack({ ...options, ...edits, ...news, kept, left, isOpen: () => isOpen }),
     validation,
     isLosing,
     /** The operator leaves without them, knowingly. */
     giveUpRefused: (): void => kept.forget(refusedGuids(validation)),
-    storeAction: createStoreAction({ ...options, isAtHome, isOpen: () => isOpen }),
+    storeAction,
     updateBlueprint: createBlueprintInfo(options),
     dispose: lifetime.dispose,
   }

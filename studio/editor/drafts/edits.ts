@@ -3,7 +3,7 @@ import type { EditKind, Journal, Step } from '../journal/journal'
 import type { ActionRecord, Position } from '../model/records'
 import { wiredGuids } from '../model/wires'
 import type { Authors } from './authors'
-import type { ColleagueNews, News } from './colleague-news'
+import { newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
 import { replacedValues } from './join-edits'
 import type { Writes } from './writes'
 
@@ -11,7 +11,7 @@ export type EditsOptions = Pick<Foundation, 'blocks' | 'state' | 'username' | 'm
   journal: Pick<Journal, 'record' | 'isAsSaved' | 'savePoint'>
   queueChanges: Writes['queueChanges']
   authors: Pick<Authors, 'authorOf'>
-  news: Pick<ColleagueNews, 'tellAll' | 'tellReplaced'>
+  news: Pick<ColleagueNews, 'tellAll'>
 }
 
 export interface EditOptions {
@@ -66,9 +66,10 @@ export function createEdits({ blocks, state, username, mayEdit, journal, queueCh
     if (!skipUndo) journal.record({ kind, description, step, changes: done })
     news.tellAll(new Map(kept.map((block) => [block._meta.guid, newsOfKept(block)])))
     const typed = begun && changes.find(({ after }) => after._meta.guid === begun._meta.guid)
-    if (typed) {
-      const values = replacedValues(begun, typed.after, typed.before)
-      news.tellReplaced(begun._meta.guid, authors.authorOf(typed.before), values)
+    const author = typed && authors.authorOf(typed.before)
+    if (typed && author !== null) {
+      const replaced = newsOfReplaced(author, replacedValues(begun, typed.after, typed.before))
+      news.tellAll(new Map([[begun._meta.guid, replaced]]))
     }
     return true
   }

@@ -35,6 +35,7 @@ test.each<[string, here: object, theirs: object, isKept: boolean]>([
   ['removed here while it is edited there', removed, { ...wired, value: 1 }, true],
   ['removed here while an earlier edit is saved', removed, wired, false],
   ['removed here while its neighbour is removed', removed, { custom_pins, out_pins: [] }, false],
+  ['removed there while its neighbour is removed', { custom_pins, out_pins: [] }, removed, false],
 ])('a block that is %s', (_, here, theirs, isKept) => {
   const joined = joinEdits(block('a', wired), block('a', here), block('a', theirs))
   expect([joined.is_removed !== true, joined.out_pins]).toEqual([isKept, []])

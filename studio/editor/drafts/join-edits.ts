@@ -9,7 +9,7 @@ import { isPinLiteral } from '../model/wires'
  * values for the same field the one from here counts.
  */
 export function joinEdits(base: ActionRecord, here: ActionRecord, theirs: ActionRecord): ActionRecord {
-  if (!base.is_removed && !here.is_removed !== !theirs.is_removed && (theirs.is_removed || isWorkOn(base, theirs)))
+  if (!base.is_removed && !here.is_removed !== !theirs.is_removed && isWorkOn(base, here.is_removed ? theirs : here))
     return joinEdits(base, withoutRemoval(base, here), withoutRemoval(base, theirs))
   const fields = diffFields(base, here).map(({ key, newValue }) => {
     const side = key === 'in_pins' ? 'in' : key === 'out_pins' ? 'out' : null
@@ -28,7 +28,7 @@ const calledBy = ({ function: called, selected_functions = [] }: ActionRecord) =
   [called, ...selected_functions].map((one) => one?._meta?.guid)
 
 /** What both may change at any time without a word. */
-const OF_THE_CANVAS = /^(?:position|width|height|is_removed|.*pins)$/
+export const OF_THE_CANVAS = /^(?:position|width|height|is_removed|.*pins)$/
 
 /** The values that somebody else has given the block since `base`, and that it doesn't have as it is to be `now`. */
 export function replacedValues(base: ActionRecord, now: ActionRecord, theirs: ActionRecord): unknown[] {

@@ -114,6 +114,16 @@ test.each(cases)('an edit that was refused when the page went %s', async (_, min
   expect((await open([a, b])).written).toEqual([])
 })
 
+test('of an edit that gave way its author hears whose took its place, and what it was', async () => {
+  const page = await open([a], { answer: refuse })
+  page.drafts.updateActionWithData({ ...a, position: [9, 9], value: 'An evening of work' })
+  await page.drafts.drain()
+  await crash()
+  const { drafts, notices } = await open([{ ...a, value: 'newer', modified_user: 'ines' }])
+  expect(notices).toEqual([expect.stringMatching(/^ines changed “Orders” since.* “An evening of work”/)])
+  expect(drafts.validation.dropped).toMatchObject([{ guid: 'a', by: 'ines', was: 'An evening of work' }])
+})
+
 const draft = { ...a, value: 1, modified_user: 'me' }
 test.each<[name: string, then: ActionRecord[], told: string | null]>([
   ['stands', [draft], null],

@@ -2,48 +2,46 @@ import type { Foundation } from '../foundation'
 import { isSameValue, type FieldChange } from '../journal/fields'
 import { takeBack, type Changed } from '../journal/take-back'
 import type { ActionRecord } from '../model/records'
-import type { ColleagueNews, News } from './colleague-news'
+import { firstText, type ColleagueNews, type News } from './colleague-news'
 import type { Edits } from './edits'
+import { OF_THE_CANVAS } from './join-edits'
 import type { KeptEdits } from './kept-edits'
 import type { LeftWork } from './left-work'
 
-export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'notify'> &
+export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit'> &
   Pick<Edits, 'updateActions'> &
-  Pick<ColleagueNews, 'tellAll' | 'validationName'> & {
+  Pick<ColleagueNews, 'tellAll'> & {
     left: Pick<LeftWork, 'nameOf' | 'newsSince'>
     kept: Pick<KeptEdits, 'takeOver'>
     /** The page is still there. */
     isOpen(): boolean
   }
 
-const NAMED = 3
-
 /** Brings back what an earlier page could not settle with the cluster, as far as nobody has changed the same since. */
 export function createPutBack(options: PutBackOptions) {
-  const { blocks, canEdit, notify, updateActions, tellAll, validationName, kept, left, isOpen } = options
+  const { blocks, canEdit, updateActions, tellAll, kept, left, isOpen } = options
   const gone = new Set<string>()
 
   function putBack(operations: readonly Changed[]): boolean {
     // Without a single block it isn't known what others did.
     if (!isOpen() || !canEdit() || !blocks.records.size) return false
     const { steps, records } = onto(blocks.records, operations)
+    const authors = new Map(steps.map(({ actionGuid: guid }) => [guid, blocks.records.get(guid)?.modified_user]))
     const { blocks: changed } = takeBack(steps, records)
     if (changed.length && !updateActions(changed, { skipUndo: true })) return false
-    const isBack = ({ actionGuid, changes }: Changed) =>
-      changes.every(({ key, previousValue }) => isSameValue(blocks.records.get(actionGuid)?.[key], previousValue))
+    const lostOf = ({ actionGuid, changes }: Changed) =>
+      changes.filter(({ key, previousValue }) => !isSameValue(blocks.records.get(actionGuid)?.[key], previousValue))
     const isGone = ({ actionGuid }: Changed) => !blocks.records.has(actionGuid)
     const wasRemoval = ({ changes }: Changed) =>
       changes.some(({ key, previousValue }) => key === 'is_removed' && previousValue)
     for (const step of steps) if (isGone(step) && !wasRemoval(step)) gone.add(step.actionGuid)
-    const lost = steps.filter((step) => !isGone(step) && !isBack(step))
-    if (lost.length) tell(lost.map(({ actionGuid }) => validationName(actionGuid)))
+    const newer = steps.flatMap((step): [string, News][] => {
+      const lost = isGone(step) ? [] : lostOf(step)
+      const was = firstText(lost.map(({ key, previousValue }) => !OF_THE_CANVAS.test(key) && previousValue))
+      return lost.length ? [[step.actionGuid, { kind: 'newer', who: authors.get(step.actionGuid), was }]] : []
+    })
+    tellAll(new Map(newer))
     return true
-  }
-
-  function tell(names: readonly string[]): void {
-    const more = names.length > NAMED ? ` and ${names.length - NAMED} more` : ''
-    const why = 'Some of your last changes could not be put back. Others have changed the same since:'
-    notify({ text: `${why} ${names.slice(0, NAMED).join(', ')}${more}.`, tone: 'yellow' })
   }
 
   return {

@@ -15,6 +15,7 @@ export type StoreActionOptions = Pick<
 > & {
   journal: Pick<Journal, 'record'>
   isAtHome(): boolean
+  isConnected(): boolean
   /** The page is still there. */
   isOpen(): boolean
 }
@@ -30,7 +31,10 @@ function ownSettings({ type, group, searchvalue }: UnstoredAction): Partial<Acti
 
 /** Creates a block as a draft. The canvas shows it as the cluster answered, not as it was sent. */
 export function createStoreAction(options: StoreActionOptions) {
-  const { blocks, canEdit, cluster, journal, notify, state, types, username, isAtHome, isOpen } = options
+  const { blocks, canEdit, cluster, journal, notify, state, types, username } = options
+  const { isAtHome, isConnected, isOpen } = options
+  /** The cluster hasn't answered yet. */
+  let adding = 0
 
   /** Of the blocks that the cluster has and the canvas didn't have: the one that was asked for, if it was made. */
   async function findStored(body: Partial<ActionRecord>, known: ReadonlySet<string>): Promise<unknown> {
@@ -58,13 +62,17 @@ export function createStoreAction(options: StoreActionOptions) {
     }
   }
 
-  /** Nothing for who may not edit. Rejects when the cluster refuses, after telling the operator. */
-  return async function storeAction(
+  /** Nothing for who may not edit or has no connection. Rejects when the cluster refuses, after telling the operator. */
+  async function storeAction(
     block: UnstoredAction,
     step: Step = { description: 'Created action' },
   ): Promise<ActionRecord | undefined> {
     const { blueprint } = state
     if (!canEdit() || !blueprint) return undefined
+    if (!isConnected()) {
+      notify({ text: 'Blocks can only be added with a connection to the cluster.', tone: 'yellow' })
+      return undefined
+    }
     const { _meta: _, searchvalue: _searched, ...fields } = block
     const body = cleanForWrite({
       ...fields,
@@ -75,6 +83,7 @@ export function createStoreAction(options: StoreActionOptions) {
       unsaved: { is_created: true },
     })
     await types.loadTypesFromCache([block.type]).catch(() => {})
+    adding++
     try {
       const stored = readBlock(await create(body))
       if (!stored) throw new Error('The cluster sent no block')
@@ -87,6 +96,10 @@ export function createStoreAction(options: StoreActionOptions) {
     } catch (error) {
       notifyRefusal(notify, error, 'The block could not be added')
       throw error
+    } finally {
+      adding--
     }
   }
+
+  return { storeAction, isAdding: (): boolean => adding > 0 }
 }

@@ -15,6 +15,8 @@ export interface Dropped {
   readonly name: string
   /** Whose change took its place. */
   readonly by: string
+  /** What can be read of it. */
+  readonly was?: string
 }
 
 /** What the cluster holds against the blocks of one open blueprint. Changed only in place, by the operations below. */

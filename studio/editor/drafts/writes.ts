@@ -11,7 +11,7 @@ import { createListeners } from '../listeners'
 import { readBlock, storedBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from '../model/findings'
-import type { ColleagueNews } from './colleague-news'
+import { newsOfJoined, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
 import { planHold, wiredGuids } from './hold-plan'
 import { joinEdits, replacedValues } from './join-edits'
 import type { KeptEdits } from './kept-edits'
@@ -29,11 +29,11 @@ const [RETRY_MS, LONGEST_RETRY_MS] = [5000, 60_000]
 const log = new Logger('BlueprintView')
 
 export interface WritesOptions extends Pick<Foundation, 'isReadOnly'> {
-  blocks: Pick<Blocks, 'records' | 'put'>
+  blocks: Pick<Blocks, 'records' | 'put' | 'remove'>
   cluster: Pick<Cluster, 'request'>
   validation: ValidationState
-  kept: Pick<KeptEdits, 'edited' | 'sent' | 'accepted'>
-  news: Pick<ColleagueNews, 'tellReplaced'>
+  kept: Pick<KeptEdits, 'edited' | 'sent' | 'accepted' | 'forget'>
+  news: Pick<ColleagueNews, 'tellAll'>
   /** The window still works on the cluster that these blocks are of, and for the same user. */
   isAtHome(): boolean
   isConnected(): boolean
@@ -184,27 +184,44 @@ export function createWrites(options: WritesOptions) {
   }
 
   /** The cluster has a copy that isn't from here. An edit that it lacks takes in what others did, as it goes whole. */
-  function noteCoreCopy(copy: ActionRecord): void {
+  function noteCoreCopy(copy: ActionRecord): News | null {
     const { guid } = copy._meta
     const base = coreCopies.get(guid)
-    if (!base) return
+    if (!base) return null
     coreCopies.set(guid, copy)
     const here = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
     if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, copy))
-    const joined = here && joinEdits(base, here, copy)
+    if (!here) return null
+    const joined = joinEdits(base, here, copy)
+    const isOthers = copy.modified_user !== here.modified_user
+    if (!isSameWork(cleanForWrite(here), cleanForWrite(joined))) {
+      blocks.put([joined])
+      kept.edited([{ before: copy, after: joined }])
+      if (isOnItsWay(guid)) queue([joined])
+    }
+    if (!isOthers) return null
     // After a write without an answer, the other value may be the operator's own.
-    const isOthers = here && copy.modified_user !== here.modified_user && !doubtful.has(guid)
-    if (joined && isOthers) news.tellReplaced(guid, copy.modified_user, replacedValues(base, joined, copy))
-    if (!joined || isSameWork(cleanForWrite(here), cleanForWrite(joined))) return
-    blocks.put([joined])
-    kept.edited([{ before: copy, after: joined }])
-    if (isOnItsWay(guid)) queue([joined])
+    const replaced = doubtful.has(guid) ? [] : replacedValues(base, joined, copy)
+    return newsOfJoined(here, joined, copy) ?? newsOfReplaced(copy.modified_user, replaced)
   }
 
-  function noteRead(rows: readonly unknown[]): void {
+  /** `shown` were on the canvas when the cluster was asked. */
+  function noteRead(rows: readonly unknown[], shown: ReadonlyMap<string, ActionRecord>): void {
     // The canvas of the timeline is of another day, and the blocks are read again when it closes.
     if (isReadOnly.value || !coreCopies.size) return
-    for (const copy of rows.flatMap((row) => readBlock(row) ?? [])) noteCoreCopy(copy)
+    const there = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((copy) => [copy._meta.guid, copy]))
+    const gone = [...coreCopies].filter(([guid]) => shown.has(guid) && !there.has(guid))
+    for (const [guid, copy] of gone) there.set(guid, asGone(copy))
+    news.tellAll(new Map([...there].map(([guid, copy]) => [guid, noteCoreCopy(copy)])))
+    for (const [guid] of gone) if (waiting.has(guid) && blocks.records.get(guid)?.is_removed) forget(guid)
+  }
+
+  /** An edit brings a block back whose removal was saved; to write anything else there would do so too. */
+  function forget(guid: string): void {
+    waiting.delete(guid)
+    coreCopies.delete(guid)
+    kept.forget([guid])
+    blocks.remove([guid])
   }
 
   function patiently<T>(request: Promise<T>): Promise<T> {
@@ -286,8 +303,15 @@ export function createWrites(options: WritesOptions) {
      * take that back.
      */
     readBetweenWrites<Rows extends readonly unknown[]>(read: () => Promise<Rows>): Promise<Rows> {
-      const reading = last.then(read)
-      last = patiently(reading).then(noteRead, () => {})
+      let shown: ReadonlyMap<string, ActionRecord> = new Map()
+      const reading = last.then(() => {
+        shown = new Map(blocks.records)
+        return read()
+      })
+      last = patiently(reading).then(
+        (rows) => noteRead(rows, shown),
+        () => {},
+      )
       return reading
     },
 
@@ -297,6 +321,12 @@ export function createWrites(options: WritesOptions) {
 }
 
 export type Writes = ReturnType<typeof createWrites>
+
+/** A block whose removal was saved, and so took its wires off all others. */
+const asGone = (copy: ActionRecord): ActionRecord => ({
+  ...{ ...copy, modified_user: undefined, is_removed: true },
+  ...{ in_pins: [], out_pins: [] },
+})
 
 /** As the cluster had it, but for what was changed, and without the words that were searched for in this window. */
 export function cleanForWrite(copy: Partial<ActionRecord>): Partial<ActionRecord> {

@@ -19,35 +19,31 @@ const TONES: readonly (readonly [word: string, tone: Tone])[] = [
   ['blue', 'blue'],
 ]
 
-const HIDING_MS = 250
+/** Notifications stand below each other, each for its own time. The same again takes the place of the first. */
+export function createToasts() {
+  const shown = shallowRef<readonly Toast[]>([])
+  const timers = new Map<Toast['key'], ReturnType<typeof setTimeout>>()
 
-/** The editor shows one notification at a time: the newest. */
-export function createToast() {
-  const shown = shallowRef<Toast | null>(null)
-  const isHiding = shallowRef(false)
-  let counter = 0
-  let timer: ReturnType<typeof setTimeout> | undefined
-
-  function hideNotification(): void {
-    isHiding.value = true
-    timer = setTimeout(() => {
-      shown.value = null
-      isHiding.value = false
-    }, HIDING_MS)
+  function close(key: Toast['key']): void {
+    clearTimeout(timers.get(key))
+    timers.delete(key)
+    shown.value = shown.value.filter((toast) => toast.key !== key)
   }
 
   return {
     shown,
-    isHiding,
-    hideNotification,
     setNotification({ id, timeout, body, classes = '', click }: NotificationRequest): void {
       if (id === undefined && !timeout) return
-      clearTimeout(timer)
-      isHiding.value = false
-      const tone = TONES.find(([word]) => classes.includes(word))?.[1]
-      shown.value = { key: id ?? counter++, body: plainText(String(body ?? '')), tone, click }
-      if (timeout) timer = setTimeout(hideNotification, timeout * 1000)
+      const text = plainText(String(body ?? ''))
+      const toast = { key: id ?? text, body: text, tone: TONES.find(([word]) => classes.includes(word))?.[1], click }
+      close(toast.key)
+      shown.value = [...shown.value, toast]
+      if (timeout)
+        timers.set(
+          toast.key,
+          setTimeout(() => close(toast.key), timeout * 1000),
+        )
     },
-    dispose: () => clearTimeout(timer),
+    dispose: () => timers.forEach((timer) => clearTimeout(timer)),
   }
 }

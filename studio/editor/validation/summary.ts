@@ -17,9 +17,10 @@ export interface ValidationRow {
   readonly kind: RowKind
   readonly guid: string
   readonly findings: readonly ValidationFinding[]
-  /** Of a change that gave way to somebody else's: what the block was called then, and whose that was. */
+  /** Of a change that gave way to somebody else's: what the block was called then, whose that was, and the lost text. */
   readonly name?: string
   readonly by?: string
+  readonly was?: string
 }
 
 /** The parts of the list, in their order. */

@@ -1,0 +1,13 @@
+const PAUSE_MS = 2000
+
+export const isInField = (): boolean =>
+  document.activeElement?.matches('input, textarea, select, [contenteditable]') ?? false
+
+/** Ends when nobody types: a page must not go away in the middle of a sentence. */
+export async function typingPause(): Promise<void> {
+  let last = Date.now()
+  const note = () => void (last = Date.now())
+  window.addEventListener('keydown', note, true)
+  while (isInField() && Date.now() - last < PAUSE_MS) await new Promise((resolve) => setTimeout(resolve, 100))
+  window.removeEventListener('keydown', note, true)
+}
