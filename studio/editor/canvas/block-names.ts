@@ -16,7 +16,7 @@ const GAP = 2
 /** Less of a name tells nothing. */
 const SHORTEST = 40
 /** So much of its name the start of a flow shows, if need be over its neighbours. */
-const START = 100
+const START = 180
 /** In front of the start of a flow: what stands there belongs to another one. */
 const APART = 10
 const LONGEST = 260

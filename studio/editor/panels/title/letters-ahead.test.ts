@@ -1,0 +1,16 @@
+// @vitest-environment happy-dom
+import { expect, it, vi } from 'vitest'
+import { keepLetters, takeLetters } from './letters-ahead'
+
+it('letters typed before the name has a field are its beginning, and no shortcuts', () => {
+  const shortcut = vi.fn()
+  window.addEventListener('keydown', shortcut)
+  const type = (key: string, more = {}) => window.dispatchEvent(new KeyboardEvent('keydown', { key, ...more }))
+  keepLetters()
+  for (const key of ['O', 'r', 'x', 'Backspace', 'd']) type(key)
+  expect(shortcut).not.toHaveBeenCalled()
+  type('r', { ctrlKey: true })
+  expect([takeLetters(), takeLetters()]).toEqual(['Ord', ''])
+  type('e')
+  expect(shortcut).toHaveBeenCalledTimes(2)
+})

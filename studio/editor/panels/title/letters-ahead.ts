@@ -1,0 +1,32 @@
+/** Nobody types a name for longer before there is a field for it. */
+const LIMIT_MS = 15_000
+
+let letters = ''
+let stop = (): void => {}
+
+/** Whoever makes a blueprint types its name at once: until the field is there, the letters are kept for it. */
+export function keepLetters(): void {
+  stop()
+  letters = ''
+  function keep(event: KeyboardEvent): void {
+    const { key, target } = event
+    const isText = key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey
+    if ((!isText && key !== 'Backspace') || (target instanceof Element && target.matches('input, textarea'))) return
+    letters = isText ? letters + key : letters.slice(0, -1)
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  window.addEventListener('keydown', keep, true)
+  const timer = setTimeout(() => stop(), LIMIT_MS)
+  stop = () => {
+    clearTimeout(timer)
+    window.removeEventListener('keydown', keep, true)
+  }
+}
+
+export function takeLetters(): string {
+  stop()
+  const taken = letters.trimStart()
+  letters = ''
+  return taken
+}
