@@ -1,5 +1,5 @@
 import { textOf } from '#libs/values'
-import type { TypeColors } from '../model/colors'
+import type { TypeColors } from '#core/block-colors'
 import { commentsOf } from '../model/comments'
 import { isNamedFunction } from '../model/setting-rows/type-groups'
 import type { Point } from '../model/wire-path'

@@ -1,5 +1,5 @@
 import { whenIdle } from '#core/idle'
-import type { TypeColors } from '../model/colors'
+import type { TypeColors } from '#core/block-colors'
 import { paintLines, type Brush } from './paint'
 import { paintBlocks } from './paint-blocks'
 import type { Box, Scene } from './scene'

@@ -1,6 +1,7 @@
 import { headHeight, rowPlace } from '../model/block-shape'
 import { nameFromAfar } from '../model/head-shape'
-import { blockColor, frameFill, pinColor, type TypeColors } from '../model/colors'
+import { blockColor, type TypeColors } from '#core/block-colors'
+import { frameFill, pinColor } from '../model/colors'
 import { frameTitle, TITLED } from './frame-titles'
 import type { ActionRecord } from '../model/records'
 import type { Brush } from './paint'

@@ -1,4 +1,5 @@
-import { pinColor, type TypeColors } from '../model/colors'
+import { type TypeColors } from '#core/block-colors'
+import { pinColor } from '../model/colors'
 import { traceWire } from '../model/wire-path'
 import { lineEnds, type DrawnLine } from './scene'
 

@@ -1,7 +1,5 @@
 import { getTypeFromName, type TypeColors } from '#core/block-colors'
 
-export { blockColor, getTypeFromBlock, getTypeFromName, type TypeColors } from '#core/block-colors'
-
 /** A pin that leads to a function has one colour, whoever may call the function. */
 export function pinColor(type: string, colors: TypeColors): string {
   const key = type.startsWith('execute_function') ? 'execute_function' : getTypeFromName(type)

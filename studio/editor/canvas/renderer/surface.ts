@@ -1,4 +1,4 @@
-import { getTypeFromBlock, getTypeFromName, type TypeColors } from '../../model/colors'
+import { getTypeFromBlock, getTypeFromName, type TypeColors } from '#core/block-colors'
 import type { ActionRecord } from '../../model/records'
 import type { Brush } from '../paint'
 

@@ -1,5 +1,6 @@
 import { textOf } from '#libs/values'
-import { getTypeFromName, pinColor, type TypeColors } from '../../model/colors'
+import { getTypeFromName, type TypeColors } from '#core/block-colors'
+import { pinColor } from '../../model/colors'
 import { capitalized } from '../../model/head-shape'
 import type { PinDef } from '../../model/records'
 import { namesOf, type OfferedType, type Origin } from './offered-type'
