@@ -3,11 +3,13 @@ import '@fontsource/ibm-plex-mono/400.css'
 import '@fontsource/ibm-plex-mono/500.css'
 import App from '#core/App.vue'
 import { directives } from '#core/directives'
+import { pressOnce } from '#core/held-enter'
 import { whenIdle } from '#core/idle'
 import { createStudioRouter } from '#core/router'
 import { createApp, type Directive } from 'vue'
 import { pages } from './pages'
 
+pressOnce(window)
 const app = createApp(App)
 app.use(createStudioRouter(pages))
 for (const [name, directive] of Object.entries(directives)) app.directive(name, directive as Directive)

@@ -42,6 +42,7 @@ test.each<[string, here: object, theirs: object, isKept: boolean]>([
   if (isKept) expect(joined).toMatchObject({ value: 1, custom_pins })
 })
 
+const told = (id?: string, info?: string) => ({ custom_pins: id ? [{ id, type: 'value', info }] : [] })
 const path = (language: string, url: string) => ({ language, url })
 
 test.each<[string, fields: [base: object, now: object, theirs: object], unknown[]]>([
@@ -53,8 +54,10 @@ test.each<[string, fields: [base: object, now: object, theirs: object], unknown[
     [],
   ],
   ['both wrote the same path', [{}, { l10n: [path('de', 'eins')] }, { l10n: [path('de', 'zwei')] }], ['zwei']],
+  ['both wrote about one pin', [told('a'), told('a', 'mine'), told('a', 'theirs')], ['theirs']],
+  ['the pin is gone', [told('a', 'old'), told(), told('a', 'theirs')], []],
   ['it is a secret', [{}, {}, { oauth_access_token: 'SECRET' }], ['•••']],
-])("of a colleague's value is told, when %s", (_, fields, told) => {
+])("of a colleague's value is told, when %s", (_, fields, values) => {
   const [base, now, theirs] = fields.map((own) => block('a', own)) as [ActionRecord, ActionRecord, ActionRecord]
-  expect(replacedValues(base, now, theirs)).toEqual(told)
+  expect(replacedValues(base, now, theirs)).toEqual(values)
 })

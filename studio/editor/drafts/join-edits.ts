@@ -34,9 +34,14 @@ export const OF_THE_CANVAS = /^(?:position|width|height|is_removed|.*pins)$/
 export function replacedValues(base: ActionRecord, now: ActionRecord, theirs: ActionRecord): unknown[] {
   if (theirs.is_removed) return []
   const [before, own, others] = [base, now, theirs].map(valuesOf) as [Values, Values, Values]
-  const lost = diffFields(before, others).filter(({ key }) => !isSameValue(own[key], others[key]))
+  // A pin that was taken away has no words any more.
+  const isThere = (key: string) => !OF_PIN.test(key) || Object.hasOwn(own, key)
+  const lost = diffFields(before, others).filter(({ key }) => !isSameValue(own[key], others[key]) && isThere(key))
   return lost.map(({ key }) => maskSecret(key, others[key]))
 }
+
+const PIN_LISTS = ['custom_pins', 'custom_in_pins', 'custom_out_pins'] as const
+const OF_PIN = /^custom_\w+ /
 
 type Values = Readonly<Record<string, unknown>>
 
@@ -46,7 +51,13 @@ function valuesOf({ l10n, ...block }: ActionRecord): Values {
   // Each language has a path of its own.
   const paths = (Array.isArray(l10n) ? l10n : []).filter(isObject)
   const pathsByLanguage = paths.map(({ language, url }) => [`path ${textOf(language)}`, url])
-  return Object.fromEntries([...fields, ...literals, ...pathsByLanguage])
+  // What a pin is called, and what is said of it.
+  const words = PIN_LISTS.flatMap((list) =>
+    (block[list] ?? []).flatMap(({ id, ...pin }) =>
+      Object.entries(pin).map(([field, value]) => [`${list} ${id} ${field}`, value]),
+    ),
+  )
+  return Object.fromEntries([...fields, ...literals, ...words, ...pathsByLanguage])
 }
 
 /** Who edits a block in the moment in which somebody else removes it keeps it. The wires of its neighbours are gone. */
