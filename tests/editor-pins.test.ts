@@ -41,8 +41,11 @@ const openPopup = (page: Page, type: string) =>
 it('a wire that is dropped on a function makes it a parameter, for its callers too, in one step', async () => {
   const [page, other] = windows
   expect(await pins(page)).toEqual(before)
-  await page.evaluate(({ join }) => {
-    const { blocks, canvas } = window.editor
+  await page.evaluate(({ start, caller, join }) => {
+    const { blocks, canvas, drafts, shapes } = window.editor
+    // The new pin's place lies over this one.
+    const [above, side] = blocks.records.get(start)!.position!
+    drafts.updateActionPositionBulk(new Map([[caller, [above + shapes.of(start).height, side]]]))
     const [top, left] = blocks.records.get(join)!.position!
     canvas.camera.show({ x: left - 300, y: top }, { x: 600, y: 400 })
   }, guids)
@@ -59,6 +62,21 @@ it('a wire that is dropped on a function makes it a parameter, for its callers t
   await page.evaluate(() => window.editor.history.undoRecent())
   expect(await pins(page)).toEqual(before)
   await expect.poll(() => pins(other)).toEqual(before)
+})
+
+it('the keyboard stays with the pins when one was edited or removed', async () => {
+  const [page] = windows
+  const holder = () => page.evaluate(() => document.activeElement!.getAttribute('bp-pin-id'))
+  await page.locator(`.item[bp-action-guid="${guids.start}"] [bp-pin-id="order"]`).focus()
+  for (const key of ['Tab', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('dialog', { name: 'Edit: ' }).waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(holder).toBe('order')
+  for (const key of ['Tab', 'Tab', 'Enter']) await page.keyboard.press(key)
+  await expect.poll(holder).toBe('flow')
+
+  await page.evaluate(() => window.editor.history.undoRecent())
+  expect(await pins(page)).toEqual(before)
 })
 
 it('two people give a function a parameter at the same moment, and both stay', async () => {

@@ -30,6 +30,9 @@ export const vDialogFocus: ObjectDirective<HTMLElement> = {
   unmounted(dialog) {
     const opener = openers.get(dialog)
     const isLost = document.activeElement === document.body || dialog.contains(document.activeElement)
-    if (isLost && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+    if (!isLost || !(opener instanceof HTMLElement)) return
+    opener.focus({ preventScroll: true })
+    // It may show only while what it stands in has the keyboard.
+    if (document.activeElement !== opener) opener.closest<HTMLElement>('[tabindex]')?.focus({ preventScroll: true })
   },
 }

@@ -140,6 +140,35 @@ test('a parameter that is taken away takes the wires of its callers along', () =
   expect([taken('call'), ...wired]).toEqual(['total', 'total', 'total'])
 })
 
+test('so does a returned value that is taken away, on every return of the function', () => {
+  const { change, get } = setUp('start > if, if > one, if > other', {
+    ...{ start: trigger, if: {} },
+    value: { out_pins: [wire('one', 'value', 'rate'), wire('other', 'value', 'rate'), wire('other', 'value', 'name')] },
+    one: { type: 'function_return', custom_pins: pins('rate name'), in_pins: [wire('value', 'value', 'rate')] },
+    other: {
+      ...{ type: 'function_return', custom_pins: pins('rate name') },
+      in_pins: [wire('value', 'value', 'rate'), wire('value', 'value', 'name')],
+    },
+    call: calls('start', { out_pins: [wire('sink', 'rate', 'value'), wire('sink', 'name', 'text')] }),
+    sink: { in_pins: [wire('call', 'rate', 'value'), wire('call', 'name', 'text')] },
+  })
+  change('one', { custom_pins: pins('name') })
+  const ids = (guid: string, side: 'in' | 'out') =>
+    get(guid)[`${side}_pins`].flatMap((entry) => (entry.type === 'flow' ? [] : entry[`${side}_id`]))
+  expect([ids('one', 'in'), ids('other', 'in'), ids('call', 'out')]).toEqual([[], ['name'], ['name']])
+  expect([get('value').out_pins.map(({ in_id }) => in_id), ids('sink', 'in')]).toEqual([['name'], ['text']])
+})
+
+test('a wire stays where the caller has a pin of that name all the same', () => {
+  const { change, get } = setUp('', {
+    start: { ...trigger, custom_out_pins: pins('order') },
+    value: { out_pins: [wire('call', 'value', 'order')] },
+    call: calls('start', { custom_pins: pins('order'), in_pins: [wire('value', 'value', 'order')] }),
+  })
+  change('start', { custom_out_pins: [], pre_custom_out_pins: pins('order') })
+  expect([get('call').in_pins.length, get('value').out_pins.length]).toEqual([1, 1])
+})
+
 test('callers show the new name of a renamed function', () => {
   const { change, get } = setUp('', { start: trigger, call: calls('start') })
   expect(change('start', { event: 'sum' })).toBe('call')

@@ -11,9 +11,11 @@ import {
   returnPinsOn,
   type Scenery,
 } from '../model/function-pins'
+import { hasPin } from '../model/own-pins'
 import { renamePins } from '../model/pin-changes'
 import { withReducedTypes } from '../model/pin-type'
-import type { ActionRecord, PinDef } from '../model/records'
+import type { ActionRecord, PinDef, Side } from '../model/records'
+import { entriesOf, idOf } from '../model/wires'
 import { matchExecuteFunctionFromTrigger } from './pending-wire'
 import { createPlan, isSame, type Plan } from './plan'
 
@@ -39,6 +41,16 @@ const wiredBy = (block: ActionRecord | undefined, isMeant: (type: unknown) => bo
 const isCalling = (type: unknown) => CALLING_WIRES.includes(type)
 const isFlow = (type: unknown) => type === 'flow'
 
+/** Pins that a block no longer has take their wires along, on both ends. */
+function cutWires({ now, put }: Plan, guid: string, side: Side, gone: readonly string[]): void {
+  const block = now.records.get(guid)!
+  // By its type, or from whoever calls it, a block may have a pin of that name all the same.
+  const isGone = (id: string | undefined) =>
+    id !== undefined && gone.includes(id) && !hasPin(block, now.typeOf(block.type) ?? {}, side, id)
+  if (!entriesOf(block, side).some((entry) => isGone(idOf(entry, side)))) return
+  renamePins(block, now.records, (id, at) => (at === side && isGone(id) ? null : id)).forEach(put)
+}
+
 /** What a block asks of its function may follow from the block that it is wired to. */
 function updateFunctionCustomRequirements({ before, now, set }: Plan, edited: readonly string[]): Required {
   const elsewhere = new Map<string, readonly PinDef[]>()
@@ -58,7 +70,9 @@ function updateFunctionCustomRequirements({ before, now, set }: Plan, edited: re
 }
 
 /** All returns of a function, and whoever starts it, carry the same list. Answers the functions that share it. */
-function resetFunctionReturnPins({ before, now: { records }, set }: Plan, trigger: string): readonly string[] {
+function resetFunctionReturnPins(plan: Plan, trigger: string): readonly string[] {
+  const { before, now, set } = plan
+  const { records } = now
   const { triggers, returns } = functionAround(trigger, records)
   const ends = returns.map((guid) => records.get(guid)!)
   const pinsBefore = ({ _meta }: ActionRecord) => (before.records.get(_meta.guid)?.custom_pins ?? []).filter(Boolean)
@@ -69,6 +83,13 @@ function resetFunctionReturnPins({ before, now: { records }, set }: Plan, trigge
   const pins = returnPins(ends, edited).filter(({ id }) => !gone.some((pin) => pin.id === id))
   for (const end of ends) set(end._meta.guid, { custom_pins: returnPinsOn(end, pins) })
   for (const guid of triggers) set(guid, { function_return_guids: returns, function_return_pins: pins })
+
+  const taken = gone.map(({ id }) => id)
+  const callers = [...records.values()].filter(
+    (block) => isExecuting(block) && triggers.includes(block.function?._meta?.guid ?? ''),
+  )
+  for (const guid of returns) cutWires(plan, guid, 'in', taken)
+  for (const { _meta } of callers) cutWires(plan, _meta.guid, 'out', taken)
   return triggers
 }
 
@@ -87,7 +108,8 @@ interface News {
   readonly access: boolean
 }
 
-function updateCallerFunctions({ now, put, set }: Plan, trigger: ActionRecord, news: News): void {
+function updateCallerFunctions(plan: Plan, trigger: ActionRecord, news: News): void {
+  const { now, set } = plan
   const { event, function_return_pins: results = [], is_public } = trigger
   for (const caller of [...now.records.values()]) {
     if (caller.function?._meta?.guid !== trigger._meta.guid || caller.is_removed) continue
@@ -100,17 +122,16 @@ function updateCallerFunctions({ now, put, set }: Plan, trigger: ActionRecord, n
         ...(news.access && caller.type === 'function_custom_execute' && { is_public }),
       },
     })
-    const isGone = (id: string | undefined) => Boolean(event) && id !== undefined && news.gone.includes(id)
-    if (!caller.in_pins.some(({ in_id }) => isGone(in_id))) continue
-    const current = now.records.get(caller._meta.guid)!
-    renamePins(current, now.records, (id, side) => (side === 'in' && isGone(id) ? null : id)).forEach(put)
+    if (event) cutWires(plan, caller._meta.guid, 'in', news.gone)
   }
 }
+
+export const parametersOf = (trigger?: ActionRecord): string[] =>
+  (trigger?.custom_out_pins ?? []).flatMap((pin) => pin?.id ?? [])
 
 /** What has changed of a function for whoever calls it. */
 function newsOf(trigger: ActionRecord, was: ActionRecord | undefined): News {
   const isNews = (key: string) => !isSame(was?.[key], trigger[key])
-  const parametersOf = (block?: ActionRecord) => (block?.custom_out_pins ?? []).flatMap((pin) => pin?.id ?? [])
   const left = parametersOf(trigger)
   return {
     gone: parametersOf(was).filter((id) => !left.includes(id)),
@@ -152,14 +173,22 @@ export function followFunctions(edited: readonly ActionRecord[], before: Scenery
   return { blocks: plan.blocks(), elsewhere }
 }
 
-/** What is out of step, although nobody here has just edited it: two people at once leave half of each one's work. */
-export function mendFunctions(triggers: readonly string[], scenery: Scenery): readonly ActionRecord[] {
+/**
+ * What is out of step, although nobody here has just edited it: two people at once leave half of each one's work. Each
+ * function comes with parameters that it had: somebody may have wired a caller to one while it was taken away.
+ */
+export function mendFunctions(
+  triggers: ReadonlyMap<string, readonly string[]>,
+  scenery: Scenery,
+): readonly ActionRecord[] {
   const plan = createPlan(scenery, [])
-  resetAll(plan, triggers)
-  for (const guid of triggers) {
+  resetAll(plan, triggers.keys())
+  for (const [guid, had] of triggers) {
     const trigger = plan.now.records.get(guid)
-    if (trigger)
-      updateCallerFunctions(plan, trigger, { name: true, parameters: true, gone: [], returns: true, access: true })
+    if (!trigger) continue
+    const left = parametersOf(trigger)
+    const gone = had.filter((id) => !left.includes(id))
+    updateCallerFunctions(plan, trigger, { name: true, parameters: true, gone, returns: true, access: true })
   }
   return plan.blocks()
 }

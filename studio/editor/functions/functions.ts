@@ -8,7 +8,7 @@ import { functionsAbove, isFunction, type Scenery } from '../model/function-pins
 import type { ActionRecord } from '../model/records'
 import { createAccessNews } from './access'
 import { createElsewhere } from './elsewhere'
-import { followFunctions, mendFunctions } from './follow-functions'
+import { followFunctions, mendFunctions, parametersOf } from './follow-functions'
 
 export type FunctionsOptions<D> = Pick<Foundation, 'blocks' | 'canEdit' | 'cluster' | 'notify' | 'username'> & {
   types: Pick<Foundation['types'], 'types'>
@@ -34,8 +34,8 @@ export function createFunctions<D extends Pick<Drafts, 'updateActions'>>(options
   const tellCallersElsewhere = createAccessNews({ ...options, updateElsewhere })
   const scenery = (): Scenery => ({ records: blocks.records, typeOf: (type) => types.types[type] })
 
-  /** Functions with unsaved work of this window. */
-  const ours = new Set<string>()
+  /** Functions with unsaved work of this window, and the parameters that they had before it. */
+  const ours = new Map<string, readonly string[]>()
   /** Of these, those that somebody else has just changed. */
   const shared = new Set<string>()
   let isOwn = false
@@ -61,7 +61,9 @@ export function createFunctions<D extends Pick<Drafts, 'updateActions'>>(options
     for (const block of edited.filter(isFunction))
       if (!before.get(block._meta.guid)?.is_public !== !block.is_public) void tellCallersElsewhere(block)
     // The same list: nothing in it is about functions.
-    if (changed !== edited) for (const guid of changed.flatMap(functionsOf)) ours.add(guid)
+    if (changed !== edited)
+      for (const guid of new Set(changed.flatMap(functionsOf)))
+        ours.set(guid, [...new Set([...(ours.get(guid) ?? []), ...parametersOf(before.get(guid))])])
     return true
   }
 
@@ -70,7 +72,8 @@ export function createFunctions<D extends Pick<Drafts, 'updateActions'>>(options
    * in it puts the halves together; both come to the same result.
    */
   function mend(): void {
-    const mended = canEdit() ? mendFunctions([...shared], scenery()) : []
+    const triggers = new Map([...shared].map((guid) => [guid, ours.get(guid) ?? []]))
+    const mended = canEdit() ? mendFunctions(triggers, scenery()) : []
     shared.clear()
     if (mended.length) write(mended, { skipUndo: true })
   }

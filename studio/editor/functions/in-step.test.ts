@@ -96,6 +96,39 @@ test('two people change one function in the same moment: its pins get in step', 
   )
 })
 
+test(
+  'a wire to a parameter that somebody else takes away in the same moment goes too',
+  { timeout: 20_000 },
+  async () => {
+    const { _meta, event, blueprint_guid } = await functionNamed('reserve_stock')
+    const [mine, theirs] = [await openWindow('demo', blueprint_guid!), await openWindow('tomas', blueprint_guid!)]
+    const start = _meta.guid
+    const custom_out_pins = mine.get(start).custom_out_pins ?? []
+    mine.change(start, { custom_out_pins: [...custom_out_pins, { id: 'value', type: 'value' }] })
+    await vi.waitFor(() => expect(idsOf(theirs.get(start).custom_out_pins)).toContain('value'))
+    const store = async (fields: Partial<ActionRecord> & { type: string }) =>
+      (await theirs.drafts.storeAction({ in_pins: [], out_pins: [], ...fields }))!._meta.guid
+    const custom_pins = theirs.get(start).custom_out_pins
+    const caller = await store({ type: 'function_custom_execute', function: { _meta, event }, custom_pins })
+    const value = await store({ type: 'value_default' })
+    await vi.waitFor(() => expect([mine.get(caller), mine.get(value)]).not.toContain(undefined))
+
+    mine.change(start, { custom_out_pins })
+    theirs.wire(value, caller, 'value')
+    expect(theirs.get(caller).in_pins).toHaveLength(1)
+
+    await vi.waitFor(
+      async () => {
+        for (const get of [mine.get, theirs.get, storedBlock]) {
+          const [to, from] = [await get(caller), await get(value)]
+          expect([idsOf(to.custom_pins), to.in_pins, from.out_pins]).toEqual([idsOf(custom_out_pins), [], []])
+        }
+      },
+      { timeout: 10_000, interval: 200 },
+    )
+  },
+)
+
 test('a function of another blueprint gets its pins beside what somebody else does there', async () => {
   const far = await functionNamed('reserve_stock')
   const home = (await functionNamed('discount_for')).blueprint_guid!

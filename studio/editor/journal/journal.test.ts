@@ -83,6 +83,15 @@ test('a removed block comes back without its wires to one that a colleague has r
   expect(takeBack(journal.next('undo')!.operations, records)).toEqual({ blocks: [block('a')], isWhole: false })
 })
 
+test('what was edited on a block that is removed already can be undone', () => {
+  const { journal, edit } = setUp()
+  const before = block('a', { is_removed: true, custom_out_pins: [{ id: 'x', type: 'value', state: 'old' }] })
+  const after = { ...before, custom_out_pins: [{ id: 'x', type: 'value', state: 'new' }] }
+  edit(before, after)
+  const { operations } = journal.next('undo')!
+  expect(takeBack(operations, new Map([['a', after]]))).toEqual({ blocks: [before], isWhole: true })
+})
+
 test('whatever two people do, and however much of it one of them undoes, no wire is left on one block only', () => {
   const pair = fc.constantFrom<[string, string]>(['a', 'b'], ['b', 'c'], ['a', 'c'])
   const what = fc.constantFrom('wire', 'value', 'undo', 'redo')

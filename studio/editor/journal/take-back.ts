@@ -33,7 +33,9 @@ export function takeBack(
   for (const operation of operations) {
     const { actionGuid, changes } = operation
     const block = records.get(actionGuid)
-    const isRemovedSince = block?.is_removed && !changes.some(({ key }) => key === 'is_removed')
+    // A removed block can still be edited, but not wired.
+    const isWiring = changes.some(({ key }) => WIRED.includes(key)) && !changes.some(({ key }) => key === 'is_removed')
+    const isRemovedSince = block?.is_removed && isWiring
     const pins = changes.filter(isAboutPins)
     if (isNeeded(operation) || isRemovedSince || !pins.every((change) => stands(block, change))) stuck.add(actionGuid)
   }
