@@ -1,3 +1,5 @@
+import type { BroadcastMessage } from '#core/cluster-socket'
+import { isObject } from '#libs/values'
 import type { Foundation } from '../foundation'
 import { createListeners } from '../listeners'
 import type { Edits } from './edits'
@@ -14,8 +16,14 @@ export function createActivation(options: ActivationOptions) {
   const { blocks, canEdit, cluster, isReadOnly, notify, state, updateActions } = options
   const saves = createListeners<[guids: readonly string[]]>()
 
+  /** An unsaved removal stays one. */
+  const startersOf = () =>
+    [...blocks.records.values()].filter(
+      ({ type, is_removed }) => !is_removed && state.buttonActivationEvents.includes(type),
+    )
+
   async function toggleActiveInActions(active: boolean): Promise<void> {
-    const starting = [...blocks.records.values()].filter(({ type }) => state.buttonActivationEvents.includes(type))
+    const starting = startersOf()
     const description = active ? 'Activated blueprint' : 'Deactivated blueprint'
     // To switch a blueprint is a right of its own.
     if (canEdit())
@@ -31,9 +39,21 @@ export function createActivation(options: ActivationOptions) {
     if (state.blueprint) state.blueprint = { ...state.blueprint, active }
   }
 
+  /** The other windows on the blueprint show it too. */
+  function tellSwitched(active: boolean): void {
+    const path = `blueprintactions/realtime/${encodeURIComponent(state.blueprint?._meta.guid ?? '')}`
+    const body = { event: 'blueprint-switched', message: { active } }
+    cluster.request('POST', path, { body }).catch(() => {})
+  }
+
   return {
     /** Whoever can save the blueprint then saves the blocks that start it, and no other unsaved work. */
     onSwitched: saves.add,
+    /** So many of the blocks that start the blueprint have unsaved changes, which are saved with the switch. */
+    unsavedStarters: (): number => startersOf().filter(({ modified_user }) => modified_user).length,
+    broadcastSwitched({ message }: BroadcastMessage): void {
+      if (isObject(message) && typeof message.active === 'boolean') setActive(message.active)
+    },
 
     async activate(): Promise<void> {
       const guid = state.blueprint?._meta.guid
@@ -44,6 +64,7 @@ export function createActivation(options: ActivationOptions) {
         return notifyRefusal(notify, error, 'The blueprint could not be activated')
       }
       setActive(true)
+      tellSwitched(true)
       notify({ text: 'Activated', tone: 'green', seconds: 4 })
       await toggleActiveInActions(true)
     },
@@ -52,7 +73,9 @@ export function createActivation(options: ActivationOptions) {
     async deactivate(localOnly?: unknown): Promise<void> {
       if (isReadOnly.value) return
       setActive(false)
-      if (localOnly !== true) await toggleActiveInActions(false)
+      if (localOnly === true) return
+      tellSwitched(false)
+      await toggleActiveInActions(false)
     },
   }
 }

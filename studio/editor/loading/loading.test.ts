@@ -268,6 +268,17 @@ test('blocks that came before the blueprint itself are asked for again when some
   expect(page.shown()).toBe('a2')
 })
 
+test('a blueprint that was removed while there was no connection stays to be seen', async () => {
+  const { cluster, visit } = setUp()
+  const { loading, shown } = visit()
+  await loading.open('bp')
+  cluster.troubles['blueprints/bp'] = new Error('DOCUMENT_NOT_FOUND')
+  cluster.troubles[SEARCH] = Promise.resolve()
+  const before = shown()
+  await loading.refresh()
+  expect([shown(), cluster.heard.at(-1)]).toEqual([before, 'blueprints/bp'])
+})
+
 test('a page that was left while it loaded does nothing more', async () => {
   const { cluster, visit } = setUp()
   let answer = () => {}

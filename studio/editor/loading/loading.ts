@@ -2,6 +2,7 @@ import { followChannel, untilHeard, type Channels } from '#core/channels'
 import { ClusterRest, isNoAnswer } from '#core/cluster-rest'
 import type { BroadcastMessage } from '#core/cluster-socket'
 import { shallowRef, watch } from 'vue'
+import { messageOf } from '#libs/values'
 import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../drafts/drafts'
 import { cleanForWrite } from '../drafts/writes'
@@ -150,7 +151,17 @@ export function createLoading(
   /** Brings the canvas in line with the cluster. */
   async function readAgain(): Promise<void> {
     const guid = state.blueprint?._meta.guid
-    if (guid && visit) await readNewest(guid)
+    if (!guid || !visit) return
+    const record = readRecord(guid)
+    try {
+      await record
+    } catch (error) {
+      if (messageOf(error) !== 'DOCUMENT_NOT_FOUND') throw error
+      // What is on the canvas stays to be seen.
+      const text = 'This blueprint was removed. Restore it to go on working here.'
+      return notify({ id: 'blueprint-removed', text, tone: 'red', seconds: 0 })
+    }
+    await readNewest(guid, record)
   }
 
   /** Sends what was changed here first. */
