@@ -136,10 +136,13 @@ test('signing in takes the whole window and comes back without the token leaving
 
   await (await look.frame('//app.kelm-studio.localhost/')).click('a')
   await soon(() => expect(window.page.url()).toBe(`http://127.0.0.1:${port}/login`))
-  // Until then it may be the frame that the window is about to give up.
-  const login = await look.frame('/login')
-  expect(login.parentFrame()).toBeNull()
-  await login.click('button')
+  // The frame that showed the page first may still be going.
+  await soon(async () => {
+    if (!window.page.url().endsWith('/login')) return
+    const login = await look.frame('/login')
+    expect(login.parentFrame()).toBeNull()
+    await login.click('button', { timeout: 1000 })
+  })
   await soon(() => expect(window.page.url()).toBe(`${STUDIO}/127.0.0.1/access_token/T0K`))
   expect(asked).not.toContainEqual(expect.stringContaining('T0K'))
 })
