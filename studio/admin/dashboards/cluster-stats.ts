@@ -4,7 +4,8 @@
 //   const lastDay = { from: secondsFromNow(-24, HOUR), to: secondsFromNow() }
 //   await stats.buckets('hour', { metric: 'http_requests', ...lastDay, key_format: 'HH:00' })
 
-import { listOf, type Row } from '#components/format/row'
+import type { StatsBucket, StatsSeries } from '#components/chart/series'
+import { listOf } from '#components/format/row'
 import { isNoAnswer } from '#core/cluster-rest'
 import { isObject, messageOf } from '#libs/values'
 
@@ -41,21 +42,6 @@ export interface ClusterStatsQuery {
   to: number
   /** How the cluster writes the label of each bucket, such as "HH:00". */
   key_format: string
-}
-
-export interface StatsBucket extends Row {
-  key: string | number
-  key_as_string?: string
-  total_sum?: { value?: number }
-  total_avg?: { value?: number }
-  total_max?: { value?: number }
-  total_min?: { value?: number }
-}
-
-export interface StatsSeries {
-  name?: string
-  labels?: { host?: string; worker?: string }
-  data: StatsBucket[]
 }
 
 export interface StatsTotals {

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, h, nextTick, reactive, type App, type Component } from 'vue'
+import SecretInput from './SecretInput.vue'
 import UtilsCheckbox from './UtilsCheckbox.vue'
 import UtilsDatalist from './UtilsDatalist.vue'
 
@@ -164,4 +165,17 @@ test('a custom text survives Tab, and a value set by the page replaces an old co
   await nextTick()
   await leave()
   expect(heard.at(-1)).toEqual(['onSelect', 'other'])
+})
+
+test('a secret is hidden until it is asked for, and typed all the same', async () => {
+  mount(SecretInput, { modelValue: 'pa55', name: 'auth_2fa_sms_token' })
+  const input = document.querySelector('input')!
+  const eye = document.querySelector('button')!
+  expect([input.type, input.name, eye.title]).toEqual(['password', 'auth_2fa_sms_token', 'Show'])
+  input.value = 'pa56'
+  input.dispatchEvent(new Event('input'))
+  expect(heard).toEqual([['onUpdate:modelValue', 'pa56']])
+  eye.click()
+  await nextTick()
+  expect([input.type, eye.title]).toEqual(['text', 'Hide'])
 })

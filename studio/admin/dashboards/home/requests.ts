@@ -1,6 +1,7 @@
 import { listOf, numberOf, valueAt, type Row } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
-import { createClusterStats, DAY, secondsFromNow, type Metric, type Request, type StatsBucket } from '../cluster-stats'
+import type { StatsBucket } from '#components/chart/series'
+import { createClusterStats, DAY, secondsFromNow, type Metric, type Request } from '../cluster-stats'
 
 /** A blueprint that somebody worked on. */
 export interface Activity {

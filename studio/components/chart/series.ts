@@ -1,7 +1,22 @@
 import { listOf, valueAt, type Row } from '#components/format/row'
 import { textOf } from '#libs/values'
-import type { StatsSeries } from '../cluster-stats'
 import { numberIn } from './values'
+
+/** A summary of some samples, as the cluster's statistics answer it. */
+export interface StatsBucket extends Row {
+  key: string | number
+  key_as_string?: string
+  total_sum?: { value?: number }
+  total_avg?: { value?: number }
+  total_max?: { value?: number }
+  total_min?: { value?: number }
+}
+
+export interface StatsSeries {
+  name?: string
+  labels?: { host?: string; worker?: string }
+  data: StatsBucket[]
+}
 
 /** One line of the chart: a point for every category, null where there is none. */
 export interface Series {
