@@ -136,13 +136,16 @@ test('signing in takes the whole window and comes back without the token leaving
 
   await (await look.frame('//app.kelm-studio.localhost/')).click('a')
   await soon(() => expect(window.page.url()).toBe(`http://127.0.0.1:${port}/login`))
-  // The frame that showed the page first may still be going.
-  await soon(async () => {
-    if (!window.page.url().endsWith('/login')) return
-    const login = await look.frame('/login')
-    expect(login.parentFrame()).toBeNull()
-    await login.click('button', { timeout: 1000 })
+  const login = await soon(async () => {
+    const frame = await look.frame('/login')
+    // The frame that showed the page first may still be going.
+    expect(frame.parentFrame()).toBeNull()
+    return frame
   })
+  // Operators press again, also while the page is being left.
+  const { x, y } = (await login.locator('button').boundingBox())!
+  const { mouse } = login.page()
+  await Promise.all(Array.from({ length: 20 }, () => mouse.click(x + 5, y + 5)))
   await soon(() => expect(window.page.url()).toBe(`${STUDIO}/127.0.0.1/access_token/T0K`))
   expect(asked).not.toContainEqual(expect.stringContaining('T0K'))
 })

@@ -142,6 +142,7 @@ export function createWindow({
   }
 
   const leaveShell = () => {
+    if (native) shown.returning.delete(native.host.id)
     if (shellStands) {
       shellStands = false
       events.emit('shell-left')
@@ -149,7 +150,11 @@ export function createWindow({
     frames = new Map()
     for (const page of pages.keys()) shown.place(page, null)
   }
-  const enterShell = () => native!.host.session.tell('Page.navigate', { url: `${SHELL_ORIGIN}/` })
+  const enterShell = () => {
+    const { id, session } = native!.host
+    shown.returning.set(id, enterShell)
+    session.tell('Page.navigate', { url: `${SHELL_ORIGIN}/` })
+  }
   const report = (error: unknown) => void (native && log('a page could not be shown:', error))
 
   const stageOf = (page: StudioPage): Stage => ({
@@ -263,12 +268,13 @@ export function createWindow({
       enterShell()
     },
     lost() {
-      native = null
       leaveShell()
+      native = null
     },
     shellReady() {
       if (child || shellStands) return
       shellStands = true
+      shown.returning.delete(native!.host.id)
       native!.host.session.tell('Page.resetNavigationHistory')
       // A new window has the keyboard, but the page in it has not.
       if (fresh && !options.hidden) native!.host.session.tell('Page.bringToFront')
