@@ -20,4 +20,7 @@ export const pages: Pages = {
   UserForm: () => import('./admin/users/UserForm.vue'),
   StoragesOverview: () => import('./admin/storages/StoragesOverview.vue'),
   StoragesInfo: () => import('./admin/storages/StoragesInfo.vue'),
+  APIHistoryOverview: () => import('./admin/monitoring/requests/APIHistoryOverview.vue'),
+  APIHistoryDetails: () => import('./admin/monitoring/requests/APIHistoryDetails.vue'),
+  BannedIps: () => import('./admin/monitoring/requests/BannedIps.vue'),
 }

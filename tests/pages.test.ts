@@ -29,6 +29,8 @@ const RECORDS: Readonly<Record<string, (cluster: Cluster) => Promise<string>>> =
   'users/view/:guid': async ({ asDemo }) =>
     (await asDemo('users/search', { term: { username: 'mira' } }))[0]._meta.guid,
   'storages/:guid': async () => 'orders',
+  'apihistory/details/:guid': async ({ asDemo }) =>
+    (await asDemo('apihistory/search', { term: { status_code: 500 } }))[0]._meta.guid,
 }
 
 const MISSING = {}

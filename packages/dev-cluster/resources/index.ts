@@ -1,5 +1,6 @@
 import type { Resource } from '../routes'
 import { assets } from './assets'
+import { bannedIps } from './banned-ips'
 import { blockTypes } from './block-types'
 import { blocks } from './blocks'
 import { blueprintLibrary } from './blueprint-library'
@@ -28,4 +29,5 @@ export const resources: readonly Resource[] = [
   ...[session, presence, users, nodeSettings, nodes, liveLogs, assets],
   ...[blueprints, blocks, layout, snapshots, textForm, blockTypes, blueprintLibrary, settings, storages, translations],
   ...[clusterStats, hints, running, reactComponents, localDevices, homeAutomation, oauth],
+  bannedIps,
 ]

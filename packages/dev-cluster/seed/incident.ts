@@ -8,7 +8,7 @@ export const INCIDENT = {
   /** Username of who saved it. */
   savedBy: 'tomas',
   method: 'POST',
-  uri: '/api/v1/v1/orders',
+  uri: '/1/api/v1/orders',
   country: 'dk',
   node: 'node-2',
   /** From the save to the first failure, in seconds. */

@@ -1,5 +1,6 @@
 import type { Cluster } from '../cluster'
 import { seedAssets } from './assets'
+import { seedBannedIps } from './banned-ips'
 import { seedBlueprints } from './blueprints'
 import { seedHints } from './hints'
 import { seedHomeDevices } from './home-devices'
@@ -8,6 +9,7 @@ import { seedNodes } from './nodes'
 import { seedNodeSettings } from './node-settings'
 import { seedReactComponents } from './react-components'
 import { seedReplays } from './replays'
+import { seedRequests } from './requests'
 import { seedSettings } from './settings'
 import { seedSnapshots } from './snapshots'
 import { seedTranslations } from './translations'
@@ -19,4 +21,5 @@ export function fill(cluster: Cluster): void {
   const devices = [seedLocalDevices, seedHomeDevices]
   const blueprints = [seedReactComponents, seedBlueprints, seedSnapshots, seedHints, seedReplays]
   for (const seed of [...first, ...devices, ...blueprints]) seed(cluster)
+  for (const seed of [seedRequests, seedBannedIps]) seed(cluster)
 }

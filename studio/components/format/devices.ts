@@ -13,7 +13,7 @@ interface DeviceRow {
 /** The first whose flag is set in the request; the last stands for all others. */
 const DEVICES: readonly DeviceRow[] = [
   { flag: 'is_bot', icon: Bot, color: 'var(--chart-5)', title: () => 'Bot' },
-  { flag: 'is_ai', icon: Brain, color: 'var(--info)', title: (row) => `AI: ${textOf(row.ai_type)}` },
+  { flag: 'is_ai', icon: Brain, color: 'var(--info)', title: (row) => `AI: ${textOf(row.ai_type) || 'unknown'}` },
   { flag: 'is_mobile', icon: Smartphone, color: 'var(--ok)', title: (row) => `Mobile: ${textOf(row.device_os)}` },
   { flag: 'is_tablet', icon: Tablet, color: 'var(--ok)', title: (row) => `Tablet: ${textOf(row.device_os)}` },
   {

@@ -1,0 +1,22 @@
+import { address } from '#components/format/address'
+import { formatApiUri } from '#components/format/texts'
+import { quoteSearchValue } from '#components/search/quote'
+
+/**
+ * The path that a request asked for, as pages show it and count by it: without its query, and without the entity and
+ * the area ("/4711/api") that the log puts in front.
+ */
+export const requestPath = (uri: unknown): string => formatApiUri(uri) || '/'
+
+/** The request log with one filter set, whatever the value holds. */
+export const logAddress = (host: string, field: 'uri' | 'ip' | 'user_guid', value: string): string =>
+  address`/${host}/apihistory?search=${`${field}:${quoteSearchValue(value)}`}`
+
+const AREAS: Record<string, string> = { api: '/api/', frontend: '/' }
+
+/** Where the cluster answers the request again. Always https: it is for others, too. */
+export function publicAddress(host: string, uri: string): string {
+  const [, entity, area = '', ...rest] = uri.split('/')
+  const base = rest.length > 0 && !Number.isNaN(Number(entity)) && Object.hasOwn(AREAS, area) ? AREAS[area] : undefined
+  return `https://${host}${base ? base + rest.join('/') : uri}`
+}

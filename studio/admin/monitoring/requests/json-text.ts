@@ -1,0 +1,61 @@
+import { listOf } from '#components/format/row'
+import { isObject, textOf } from '#libs/values'
+
+// No pattern for a whole text: one of many megabytes would be too much for the stack.
+const TOKENS = /\\.|"|\s+|[[{]\s*[\]}]|[[\]{}:,]/g
+
+/** Whether the text is JSON, and not just nothing written down: null, false, 0 or "". */
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/**
+ * JSON text with a line for each value; undefined when it is none. The values themselves stay as they were sent:
+ * parsing would round long numbers and drop all but the last of two equal keys.
+ */
+export function indentJson(text: string, width: number): string | undefined {
+  const value = parsed(text)
+  if (value === undefined) return undefined
+  if (!value) return '{}'
+  let depth = 0
+  let isInText = false
+  const line = () => `\n${' '.repeat(width * depth)}`
+  return text.replace(TOKENS, (token) => {
+    if (token === '"') isInText = !isInText
+    if (isInText || token === '"') return token
+    if (/^\s/.test(token)) return ''
+    if (token.length > 1) return token[0]! + token.at(-1)!
+    if (token === ':') return ': '
+    if (token === ',') return token + line()
+    if (token === '{' || token === '[') {
+      depth++
+      return token + line()
+    }
+    depth--
+    return line() + token
+  })
+}
+
+/** Whether a request's query data holds any parameter. */
+export function hasParameters(text: string): boolean {
+  const value = parsed(text)
+  return typeof value === 'object' && value !== null && Object.keys(value).length > 0
+}
+
+export interface Header {
+  key: string
+  value: string
+}
+
+/** The headers of a logged request; text that is no JSON throws. */
+export function readHeaders(json: unknown): Header[] {
+  const headers = listOf(JSON.parse(textOf(json) || '[]')).filter(isObject)
+  return headers.map(({ key, value }) => ({ key: textOf(key), value: textOf(value) }))
+}
+
+/** What a request's header has when the cluster keeps its value to itself. */
+export const HIDDEN = '**hidden**'

@@ -1,0 +1,26 @@
+import type { SearchClause } from '#components/search/compile'
+import { Format } from '#core/format'
+
+const HOUR = 3600
+const DAY = 24 * HOUR
+
+/** The seconds before now that the log shows; none for all of it. */
+export const periodPresets = [
+  { value: '15m', label: '15m', seconds: HOUR / 4 },
+  { value: '1h', label: '1h', seconds: HOUR },
+  { value: '6h', label: '6h', seconds: 6 * HOUR },
+  { value: '24h', label: '24h', seconds: DAY },
+  { value: '7d', label: '7d', seconds: 7 * DAY },
+  { value: '30d', label: '30d', seconds: 30 * DAY },
+  { value: 'all', label: 'All', seconds: 0 },
+] as const
+export type Period = (typeof periodPresets)[number]['value']
+
+/** What the records have to match, and the period in words, counted back from `now` in unix seconds. */
+export function periodUntil(now: number, period: Period): { must: readonly SearchClause[]; range: string } {
+  const { seconds } = periodPresets.find(({ value }) => value === period)!
+  if (!seconds) return { must: [], range: 'All time' }
+  const gte = Math.floor(now) - seconds
+  const range = `${Format.dateTime(gte)}\u00a0 → \u00a0${Format.dateTime(now)}`
+  return { must: [{ range: { '_meta.created': { gte } } }], range }
+}
