@@ -228,8 +228,6 @@ export const documentAddress = (frames: Frames, frame: string) =>
 export function createShown() {
   const byFrame = new Map<string, StudioPage>()
   return {
-    /** The top frames in which the shell is about to load, with what sends them there again. */
-    returning: new Map<string, () => void>(),
     get: (frame: string) => byFrame.get(frame),
     place(page: StudioPage, place: Place | null) {
       if (page.place) byFrame.delete(page.place.frame)

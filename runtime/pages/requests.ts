@@ -74,12 +74,6 @@ export function createRequests({
       const stop = (errorReason: 'Aborted' | 'Failed') => session.tell('Fetch.failRequest', { requestId, errorReason })
       try {
         const page = resourceType === 'Document' ? shown.get(frameId) : undefined
-        const goOn = resourceType === 'Document' && !isShell(url) && shown.returning.get(frameId)
-        if (goOn) {
-          // A sign-in page was pressed once more while it was being left.
-          stop('Aborted')
-          return goOn()
-        }
         if (page) {
           if (!admits(page, paused)) {
             stop('Aborted')

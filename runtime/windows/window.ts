@@ -142,7 +142,6 @@ export function createWindow({
   }
 
   const leaveShell = () => {
-    if (native) shown.returning.delete(native.host.id)
     if (shellStands) {
       shellStands = false
       events.emit('shell-left')
@@ -150,11 +149,7 @@ export function createWindow({
     frames = new Map()
     for (const page of pages.keys()) shown.place(page, null)
   }
-  const enterShell = () => {
-    const { id, session } = native!.host
-    shown.returning.set(id, enterShell)
-    session.tell('Page.navigate', { url: `${SHELL_ORIGIN}/` })
-  }
+  const enterShell = () => native!.host.session.tell('Page.navigate', { url: `${SHELL_ORIGIN}/` })
   const report = (error: unknown) => void (native && log('a page could not be shown:', error))
 
   const stageOf = (page: StudioPage): Stage => ({
@@ -268,13 +263,12 @@ export function createWindow({
       enterShell()
     },
     lost() {
-      leaveShell()
       native = null
+      leaveShell()
     },
     shellReady() {
       if (child || shellStands) return
       shellStands = true
-      shown.returning.delete(native!.host.id)
       native!.host.session.tell('Page.resetNavigationHistory')
       // A new window has the keyboard, but the page in it has not.
       if (fresh && !options.hidden) native!.host.session.tell('Page.bringToFront')
