@@ -31,6 +31,7 @@ const RECORDS: Readonly<Record<string, (cluster: Cluster) => Promise<string>>> =
   'storages/:guid': async () => 'orders',
   'apihistory/details/:guid': async ({ asDemo }) =>
     (await asDemo('apihistory/search', { term: { status_code: 500 } }))[0]._meta.guid,
+  'history/:guid/:type': async ({ guidOf }) => `${await guidOf('Order intake')}/blueprint`,
 }
 
 const MISSING = {}
@@ -55,7 +56,7 @@ function isAtRest(): boolean {
 
 it.each(built)('everybody can read "%s"', async (path) => {
   const record = await RECORDS[path]?.(cluster)
-  await page.goto(new URL(`/${cluster.host}/${path.replace(/:\w+/, () => record!)}`, page.url()).href)
+  await page.goto(new URL(`/${cluster.host}/${path.replace(/:\w+(?:\/:\w+)*/, () => record!)}`, page.url()).href)
   await page.waitForFunction(isAtRest, undefined, { polling: 100 })
   await page.addScriptTag({ path: 'node_modules/axe-core/axe.min.js' })
   const rules = Object.fromEntries(Object.keys(OFF).map((rule) => [rule, { enabled: false }]))

@@ -1,8 +1,7 @@
 // The record of one save: what the timeline, the histories and the lists show.
 
 import { personOf, type UserRecord } from '../rights'
-import type { Stored } from '../store'
-import type { Block } from './records'
+import type { BlockFields } from './records'
 
 /** Fields whose change the histories show, with the name of that change. */
 const NOTICEABLE: Record<string, string> = {
@@ -12,6 +11,7 @@ const NOTICEABLE: Record<string, string> = {
   storages: 'changed_storages',
   scopes: 'changed_scopes',
   value: 'changed_value',
+  fields: 'changed_array',
   bp_field_type: 'changed_field_type',
   active: 'active_state',
 }
@@ -69,8 +69,10 @@ export function changeOf(
   }
 }
 
+type SavedBlock = BlockFields & { readonly _meta: { readonly guid: string } }
+
 /** The saved block before and after; `after` is missing when it was removed. */
-export function noticeableChanges(before: Stored<Block> | undefined, after: Stored<Block> | undefined): Noticeable[] {
+export function noticeableChanges(before: SavedBlock | undefined, after: SavedBlock | undefined): Noticeable[] {
   const { _meta, type } = (before ?? after)!
   const action = { action_guid: _meta.guid, action_type: type }
   if (!after) return [{ ...action, type: 'removed_action', previous_value: JSON.stringify(type) }]

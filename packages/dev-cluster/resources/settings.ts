@@ -1,6 +1,7 @@
 import { ApiError } from '../errors'
 import { personOf, requirePermission } from '../rights'
 import { collection, recordIn, type Resource } from '../routes'
+import { audit } from './audit'
 
 export interface Setting {
   label: string
@@ -26,7 +27,9 @@ export const settings: Resource = ({ store }) => {
     ...collection<Setting>({ path, records, calls: ['search', 'get'], show }),
     [`GET ${path}/:guid/secure`]: ({ user, params }) => {
       requirePermission(user, 'setting_system_settings')
-      return records.get(params.guid!)
+      const setting = records.get(params.guid!)
+      if (setting.is_secure) audit(store, user, 'view_secure', { label: setting.label })
+      return setting
     },
     [`GET ${path}/:guid/revisions`]: ({ params }) => records.revisions(params.guid!),
     'PUT settings': (call) => {
@@ -37,12 +40,14 @@ export const settings: Resource = ({ store }) => {
       const after = { value: '', simulating: false, ...before, ...sent }
       if (!after.label) throw new ApiError('INVALID_BODY', { fields: ['label'] })
       const setting = { ...after, label: after.label }
+      if (!before) audit(store, call.user, 'created', { label: setting.label })
       return show(
         before ? records.replace(before._meta.guid, setting, { by: personOf(call.user) }) : records.create(setting),
       )
     },
     'DELETE settings/:guid': ({ user, params }) => {
       requirePermission(user, 'setting_system_settings')
+      audit(store, user, 'removed', { label: records.get(params.guid!).label })
       records.remove(params.guid!)
     },
   }

@@ -2,6 +2,7 @@ import { ApiError } from '../errors'
 import { personOf, requirePermission, type Permission } from '../rights'
 import { collection, recordIn, type Answer, type Call, type Resource } from '../routes'
 import type { Stored } from '../store'
+import { audit } from './audit'
 
 export interface Storage {
   name: string
@@ -60,6 +61,11 @@ export const storages: Resource = ({ store }) => {
         if (options?.system) throw new ApiError('STORAGE_IS_SYSTEM')
         if (recordIn(call).confirm_name !== name) throw new ApiError('CONFIRM_NAME_MISMATCH')
         if (doc_count) throw new ApiError('STORAGE_NOT_EMPTY')
+      },
+      wrote({ user }, after, before) {
+        if (after || !before) return
+        const { name: storage, doc_count: documents = 0 } = before
+        audit(store, user, 'removed_storage', { storage, documents, index_dropped: true })
       },
     }),
     [`GET ${PATH}/:guid/redis`]: about(({ doc_count: count = 0 }) => ({

@@ -1,6 +1,7 @@
 import { ApiError } from '../errors'
 import { hasPermission, requirePermission, type UserRecord } from '../rights'
 import { collection, type Resource } from '../routes'
+import { audit, auditUser } from './audit'
 
 export type User = Omit<UserRecord, '_meta'> & {
   email?: string
@@ -11,7 +12,7 @@ export type User = Omit<UserRecord, '_meta'> & {
 
 const SHORTEST_PASSWORD = 8
 
-export const users: Resource = ({ users: records }) => ({
+export const users: Resource = ({ store, users: records }) => ({
   ...collection<User>({
     path: 'users',
     records,
@@ -30,11 +31,13 @@ export const users: Resource = ({ users: records }) => ({
     removing(user, call) {
       if (user._meta.guid === call.user._meta.guid) throw new ApiError('CANNOT_REMOVE_SELF')
     },
+    wrote: ({ user }, after, before) => auditUser(store, user, after, before),
   }),
   ...collection({ path: '_system/users', records, calls: ['search'] }),
   'POST users/:guid/reset-login-attempts': ({ user, params }) => {
     requirePermission(user, 'setting_manage_users')
-    records.get(params.guid!)
+    const { username } = records.get(params.guid!)
+    audit(store, user, 'reset_user_login_attempts', { username })
     return { total_ips_cleared: 0 }
   },
 })

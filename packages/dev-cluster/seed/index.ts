@@ -1,6 +1,7 @@
 import type { Cluster } from '../cluster'
 import { seedAssets } from './assets'
 import { seedBannedIps } from './banned-ips'
+import { seedAudit } from './audit'
 import { seedBlueprints } from './blueprints'
 import { seedHints } from './hints'
 import { seedHomeDevices } from './home-devices'
@@ -19,7 +20,7 @@ import { seedUsers } from './users'
 export function fill(cluster: Cluster): void {
   const first = [seedUsers, seedNodeSettings, seedNodes, seedSettings, seedTranslations, seedAssets]
   const devices = [seedLocalDevices, seedHomeDevices]
-  const blueprints = [seedReactComponents, seedBlueprints, seedSnapshots, seedHints, seedReplays]
+  const blueprints = [seedReactComponents, seedBlueprints, seedSnapshots, seedHints, seedReplays, seedAudit]
   for (const seed of [...first, ...devices, ...blueprints]) seed(cluster)
   for (const seed of [seedRequests, seedBannedIps]) seed(cluster)
 }

@@ -1,6 +1,6 @@
 import type { Change } from '../blueprints/changes'
 import { savedOnly } from '../blueprints/drafts'
-import type { Block, Blueprint } from '../blueprints/records'
+import type { Block, Blueprint, PinEntry } from '../blueprints/records'
 import type { Cluster } from '../cluster'
 import { personOf } from '../rights'
 import type { Snapshot } from '../resources/snapshots'
@@ -40,7 +40,15 @@ export function seedSnapshots({ store, users }: Cluster): void {
   for (const { save, by, label, notes } of TAKEN) {
     const state = new Map(saved.map((block) => [block._meta.guid, block]))
     for (const { revisions } of saves.slice(save + 1).toReversed()) takeBack(state, revisions)
-    const then = [...state.values()].filter(({ type }) => notes || !type?.startsWith('comment_'))
+    // Blocks that were removed since are known by their guids alone: their wires go with them.
+    const isThere = ({ action_guid }: PinEntry) => !action_guid || state.has(action_guid)
+    const then = [...state.values()]
+      .filter(({ type }) => notes || !type?.startsWith('comment_'))
+      .map((block) => ({
+        ...block,
+        in_pins: block.in_pins?.filter(isThere),
+        out_pins: block.out_pins?.filter(isThere),
+      }))
     const user = users.all().find(({ username }) => username === by)!
     const created_by = { user: personOf(user), user_guid: user._meta.guid }
     const created = saves[save]!._meta.created + 2 * MINUTE

@@ -1,6 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { audit } from '../resources/audit'
 import { nodeSettingsOf } from '../resources/node-settings'
 import type { User } from '../resources/users'
+import { hasPermission } from '../rights'
 import type { Site } from '../site'
 import type { Stored } from '../store'
 import { readAll } from './body'
@@ -26,17 +28,23 @@ export async function signIn({ site, studioOrigin, request, response, url }: Sig
   const users = site.cluster.users.all()
   const named = (username: string | null) => users.find((user) => user.username === username?.trim())
 
-  if (request.method !== 'POST') return chosen && named(chosen) ? finish(named(chosen)!) : show()
+  if (request.method !== 'POST') return chosen && named(chosen) ? finish(named(chosen)!, 'passwordless_link') : show()
   const form = new URLSearchParams((await readAll(request, LARGEST_FORM, 'REQUEST_BODY_TOO_LARGE')).toString())
   const username = form.get('username') ?? ''
   const user = named(username)
-  return user && form.get('password') !== 'wrong' ? finish(user) : show(username, 'User name or password is not right.')
+  return user && form.get('password') !== 'wrong'
+    ? finish(user, 'password')
+    : show(username, 'User name or password is not right.')
 
   function show(username = 'demo', refused?: string): void {
     sendPage(response, signInPage({ ...frameOf(site), query, users, username, refused }), refused ? 401 : 200)
   }
 
-  function finish(user: Stored<User>): void {
+  function finish(user: Stored<User>, method: string): void {
+    if (hasPermission(user, 'is_root_user')) {
+      const from = { ip: request.socket.remoteAddress, user_agent: request.headers['user-agent'] }
+      audit(site.cluster.store, user, 'cluster_admin_login', { method, verified: true, ...from })
+    }
     // Who signs in again holds a session that works, also after a test has ended the last one.
     site.faults.expired.delete(user.username)
     const fromStudio = STUDIO[query.get('redirect') ?? ''] === query.get('studio')

@@ -4,6 +4,9 @@ import { listOf, valueAt, type Row } from './row'
 /** The first `kept` characters and "..." when there are more than `most`. */
 const cut = (text: string, most: number, kept = most) => (text.length > most ? `${text.slice(0, kept)}...` : text)
 
+/** As much of a text as a row or a sentence can quote. */
+export const excerpt = (text: string, most = 200): string => (text.length > most ? `${text.slice(0, most)}…` : text)
+
 export const truncateUrl = (url: unknown, limit: number): string => cut(textOf(url), limit, limit - 3)
 export const getSettingValue = (value: unknown): string => cut(textOf(value), 13)
 

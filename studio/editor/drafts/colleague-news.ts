@@ -1,10 +1,10 @@
+import { excerpt } from '#components/format/texts'
 import type { BroadcastMessage } from '#core/cluster-socket'
 import { isObject, textOf } from '#libs/values'
 import type { Foundation } from '../foundation'
 import { isSameWork, isWorkOn } from '../journal/fields'
 import type { ActionRecord } from '../model/records'
 import { wiredGuids } from '../model/wires'
-import { cut } from '../model/words'
 import { dropChange, type ValidationState } from './validation-state'
 
 export type ColleagueNewsOptions = Pick<
@@ -41,7 +41,7 @@ const SAVES = 50
 /** What can be read of values that gave way. */
 export function firstText(values: readonly unknown[]): string | undefined {
   const text = values.map((value) => [value].flat().map(textOf).filter(Boolean).join(', ')).find(Boolean)
-  return text && cut(text)
+  return text && excerpt(text)
 }
 
 export interface News {

@@ -1,7 +1,7 @@
 import { isObject, textOf } from '#libs/values'
 import { diffFields, isIn, isSameValue, isWorkOn } from '../journal/fields'
 import type { ActionRecord, PinDef, PinEntry, Side } from '../model/records'
-import { maskSecret } from '../model/secrets'
+import { maskSecret } from '#core/secrets'
 import { isPinLiteral } from '../model/wires'
 
 /**

@@ -9,7 +9,7 @@ import type { Step } from '../journal/journal'
 import { blocksInFrame } from '../model/frames'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord, PinEntry, Position } from '../model/records'
-import { withoutSecret } from '../model/secrets'
+import { withoutSecret } from '#core/secrets'
 import { isRemovedFor } from '../model/wire-rules'
 
 /** All windows share it, so blocks go from blueprint to blueprint, and to other clusters: never with a secret. */

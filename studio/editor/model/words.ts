@@ -60,11 +60,6 @@ export function pinEntryAt({ guid, path }: ValidationFinding, context = KNOWS_NO
 
 export const settingName = (path: string | null): string => /^[^.[]*/.exec(path ?? '')![0] || 'settings'
 
-const LONGEST = 200
-
-/** As much of a text as a sentence can quote. */
-export const cut = (text: string): string => (text.length > LONGEST ? `${text.slice(0, LONGEST)}…` : text)
-
 const LISTED = 8
 
 export function pinList(ids: readonly string[]): WordSegment[] {

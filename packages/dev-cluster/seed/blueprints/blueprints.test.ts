@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { shapeErrors } from '../../blueprints/validation'
+import type { Change } from '../../blueprints/changes'
 import type { Block, BlockType, Blueprint } from '../../blueprints/records'
 import { createSite, type Site } from '../../site'
+import { INCIDENT, incidentStart } from '../incident'
 import { PROFILES } from '../profiles'
 import { pinsOf } from './pins'
 
@@ -96,6 +98,28 @@ describe('the first blueprints', () => {
     later.reset()
     expect(guids(later)).toEqual(before)
     later.end()
+  })
+})
+
+it('has saves with every kind of change, and the one that began the trouble of last night', () => {
+  const saves = all<Change>(site, 'blueprintchanges')
+  expect(new Set(saves.flatMap((save) => save.noticeable_changes.map(({ type }) => type)))).toEqual(
+    new Set([
+      ...['changed_in_pins', 'changed_out_pins', 'changed_fields', 'changed_storages', 'changed_scopes'],
+      ...['changed_value', 'changed_array', 'changed_field_type', 'active_state', 'removed_action'],
+      ...['added_page', 'removed_validation', 'renamed'],
+    ]),
+  )
+  const cause = saves.findLast(({ blueprint_title }) => blueprint_title === INCIDENT.blueprint)!
+  expect(cause).toMatchObject({
+    _meta: { created: incidentStart(site.cluster.store) },
+    created_by: { user: { username: INCIDENT.savedBy } },
+    noticeable_changes: [
+      { type: 'removed_action' },
+      { type: 'changed_in_pins', action_type: 'condition_higher' },
+      { type: 'changed_out_pins' },
+      { type: 'changed_fields' },
+    ],
   })
 })
 

@@ -1,54 +1,146 @@
-import type { Change, Noticeable } from '../../blueprints/changes'
-import type { BlockFields } from '../../blueprints/records'
+import { noticeableChanges, type Change, type Noticeable } from '../../blueprints/changes'
+import type { BlockFields, PinEntry } from '../../blueprints/records'
 import type { Random } from '../../store/random'
 
-type Step = { key: string; previousValue: unknown; newValue: unknown }
+type Blocks = ReadonlyMap<string, BlockFields>
+
+/** What a save did to one block; `after` is missing where it removed the block. */
+interface Edit {
+  guid: string
+  before: BlockFields
+  after?: BlockFields
+}
+
+/** Tells from the blocks after a save what it did to some of them; nothing where none of them fits. */
+type Past = (blocks: Blocks, random: Random) => Edit[]
+
+/** The first block that has the field held something else in it. */
+const otherwise =
+  (field: string, earlier: (now: unknown) => unknown): Past =>
+  (blocks) => {
+    const [guid, after] = [...blocks].find(([, block]) => block[field] !== undefined) ?? []
+    return guid && after ? [{ guid, after, before: { ...after, [field]: earlier(after[field]) } }] : []
+  }
+
+const oneMore = (entry: unknown) => (list: unknown) => [...(list as unknown[]), entry]
+
+/** A wire stands on both its blocks. */
+const withoutWire: Past = (blocks) => {
+  const isData = ({ type }: PinEntry) => type !== 'flow'
+  for (const [source, from] of blocks) {
+    const wire = from.out_pins?.find(isData)
+    const to = blocks.get(wire?.action_guid ?? '')
+    if (!wire || !to) continue
+    const isIt = (pin: PinEntry) => pin.action_guid === source && pin.in_id === wire.in_id
+    return [
+      { guid: source, after: from, before: { ...from, out_pins: from.out_pins!.filter((pin) => pin !== wire) } },
+      { guid: wire.action_guid!, after: to, before: { ...to, in_pins: to.in_pins!.filter((pin) => !isIt(pin)) } },
+    ]
+  }
+  return []
+}
+
+const removed =
+  (type: string): Past =>
+  (_, random) => [{ guid: random.guid(), before: { type } }]
+
+/** Spread over the saves of a blueprint. */
+const PAST: readonly Past[] = [
+  withoutWire,
+  otherwise('bp_fields', oneMore({ field: 'note', type: 'value' })),
+  removed('function_log'),
+  otherwise('storages', () => ['old_catalogue']),
+  otherwise('active', (active) => !active),
+  otherwise('scopes', oneMore('public')),
+  otherwise('bp_field_type', () => 'number'),
+  otherwise('fields', (list) => (list as unknown[]).slice(1)),
+]
+
+/** Moved, and where there is a text, with another one. */
+const moved: Past = (blocks, random) => {
+  const guids = [...blocks.keys()].filter((guid) => blocks.get(guid)!.type !== 'group')
+  return [...new Set([random.pick(guids), random.pick(guids), random.pick(guids)])].map((guid) => {
+    const after = blocks.get(guid)!
+    const [top, left] = after.position ?? [0, 0]
+    const before: BlockFields = { ...after, position: [top + 32 * random.int(1, 6), left - 32 * random.int(0, 4)] }
+    if (typeof after.value === 'string' && after.value.length < 100) before.value = `${after.value} (draft)`
+    return { guid, after, before }
+  })
+}
 
 /**
- * Earlier saves of these blocks, oldest first: each moved some and changed a text, and the last one left them as they
- * are now, so that the timeline can go back through all of them.
+ * The save that began the trouble of last night. The shop writes what Danes pay as "1.249,00"; a block that made a number
+ * of that is gone, so the next one fails, and the node keeps those orders in its memory to try them again.
  */
-export function historyOf(blocks: ReadonlyMap<string, BlockFields>, times: readonly number[], random: Random) {
+export const CAUSE = {
+  message: 'The shop sends plain numbers now: totals are no longer worked out. Failed orders are kept and tried again',
+  past(blocks: Blocks, random: Random): Edit[] {
+    const formula = random.guid()
+    const [checking, check] = [...blocks].find(([, { type }]) => type === 'condition_higher')!
+    const total = check.in_pins!.find(({ in_id }) => in_id === 'first')!
+    const order = blocks.get(total.action_guid!)!
+    const wire = (type: string, out_id: string, in_id: string) => ({ action_guid: formula, type, out_id, in_id })
+
+    const others = order.out_pins!.filter((pin) => pin.action_guid !== checking)
+    const read: BlockFields = {
+      ...order,
+      bp_fields: oneMore({ field: 'currency', type: 'value' })(order.bp_fields),
+      out_pins: [...others, wire('number', 'total', 'total'), wire('value', 'currency', 'currency')],
+    }
+    const in_pins = check.in_pins!.map((pin) => (pin === total ? wire('number', 'number', 'first') : pin))
+    return [
+      { guid: total.action_guid!, before: read, after: order },
+      { guid: checking, before: { ...check, in_pins }, after: check },
+      { guid: formula, before: { type: 'number_formula' } },
+    ]
+  },
+}
+
+/** Kinds of changes that only older clusters wrote down. */
+const OLD_KINDS = ['added_page', 'removed_validation', 'renamed']
+
+export function oldChanges(blocks: Blocks): Noticeable[] {
+  const [action_guid, { type: action_type }] = [...blocks][0]!
+  return OLD_KINDS.map((type) => ({ action_guid, action_type, type }))
+}
+
+function operationOf({ guid, before, after }: Edit) {
+  if (!after) return { type: 'delete', actionGuid: guid, changes: [{ key: 'is_removed', newValue: true }] }
+  const changes = Object.keys(before)
+    .filter((key) => before[key] !== after[key])
+    .map((key) => ({ key, previousValue: before[key], newValue: after[key] }))
+  return { type: changes.every(({ key }) => key === 'position') ? 'move' : 'update', actionGuid: guid, changes }
+}
+
+/**
+ * Earlier saves of these blocks, oldest first. The last one left them as they are now, so that the timeline can go back
+ * through all of them; `last` tells what that one did, when it isn't just any.
+ */
+export function historyOf(blocks: Blocks, times: readonly number[], random: Random, last?: Past) {
   const states = new Map(blocks)
-  const guids = [...blocks.keys()].filter((guid) => blocks.get(guid)!.type !== 'group')
   return times
     .toReversed()
-    .map((time): Partial<Change> & Pick<Change, 'changes_id'> => {
-      const touched = [...new Set([random.pick(guids), random.pick(guids), random.pick(guids)])]
-      const noticeable_changes: Noticeable[] = []
-      const operations = touched.map((action_guid) => {
-        const { type, position = [0, 0], value } = states.get(action_guid)!
-        const before = [position[0] + 32 * random.int(1, 6), position[1] - 32 * random.int(0, 4)] as [number, number]
-        const earlier: BlockFields = { ...states.get(action_guid), position: before }
-        const changes: Step[] = [{ key: 'position', previousValue: before, newValue: position }]
-        if (typeof value === 'string' && value.length < 100) {
-          earlier.value = `${value} (draft)`
-          changes.push({ key: 'value', previousValue: earlier.value, newValue: value })
-          const [previous_value, current_value] = [earlier.value, value].map((text) => JSON.stringify(text))
-          noticeable_changes.push({
-            action_guid,
-            action_type: type,
-            type: 'changed_value',
-            previous_value,
-            current_value,
-          })
+    .map((time, age): Partial<Change> & Pick<Change, 'changes_id'> => {
+      const pasts = [moved, ...PAST.filter((_, i) => i % times.length === age)]
+      const edits: Edit[] = []
+      for (const past of age === 0 && last ? [last] : pasts) {
+        for (const edit of past(states, random)) {
+          edits.unshift(edit)
+          if (edit.after) states.set(edit.guid, edit.before)
         }
-        states.set(action_guid, earlier)
-        return { type: changes.length > 1 ? 'update' : 'move', actionGuid: action_guid, changes }
+      }
+      const guids = [...new Set(edits.map(({ guid }) => guid))]
+      const actions_deleted = edits.filter(({ after }) => !after).length
+      const counts = { actions_created: 0, actions_modified: guids.length - actions_deleted, actions_deleted }
+      const noticeable_changes = edits.flatMap(({ guid, before, after }) => {
+        const _meta = { guid }
+        return noticeableChanges({ ...before, _meta }, after && { ...after, _meta })
       })
-      const counts = { actions_created: 0, actions_modified: touched.length, actions_deleted: 0 }
       const description = 'Changes since last save'
+      const operations = JSON.stringify(edits.map(operationOf))
       return {
-        ...{ changes_id: random.hex(16), action_guids: touched, ...counts, noticeable_changes },
-        revisions: [
-          {
-            id: random.hex(16),
-            timestamp: time * 1000,
-            description,
-            operations: JSON.stringify(operations),
-            ...counts,
-          },
-        ],
+        ...{ changes_id: random.hex(16), action_guids: guids, ...counts, noticeable_changes },
+        revisions: [{ id: random.hex(16), timestamp: time * 1000, description, operations, ...counts }],
       }
     })
     .toReversed()

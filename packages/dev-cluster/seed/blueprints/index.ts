@@ -3,8 +3,9 @@ import type { Block, BlockFields, Blueprint } from '../../blueprints/records'
 import type { Cluster } from '../../cluster'
 import { fullName, personOf } from '../../rights'
 import { DAY, HOUR, MINUTE } from '../../store'
+import { INCIDENT, incidentStart } from '../incident'
 import { blueprintOf, type FunctionRef, type Made, type Target } from './generator'
-import { historyOf } from './history'
+import { CAUSE, historyOf, oldChanges } from './history'
 import { infoOf, seedLibrary } from './library'
 import { PLANS, type Plan } from './plans'
 
@@ -41,7 +42,8 @@ export function seedBlueprints(cluster: Cluster): void {
 
     const created = store.ago(age[0] * DAY)
     const minutes = age[1] > 0 ? store.random(`time ${title}`).int(20, 560) : 20
-    const updated = store.ago(age[1] * DAY + minutes * MINUTE)
+    const hasIncident = title === INCIDENT.blueprint
+    const updated = hasIncident ? incidentStart(store) : store.ago(age[1] * DAY + minutes * MINUTE)
     for (const [block, { draft, ...fields }] of all) {
       const unsaved = draft ? { unsaved: { ...fields, ...(draft as BlockFields) } } : {}
       const meta = { guid: block, created, updated, update_hash: hashes.get(block) }
@@ -55,10 +57,15 @@ export function seedBlueprints(cluster: Cluster): void {
     const times = Array.from({ length: plan.saves }, (_, i) =>
       Math.round(created + ((updated - created) * (i + 1)) / plan.saves),
     )
-    historyOf(all, times, past).forEach((save, i) => {
-      const author = people.find(({ firstname = '' }) => firstname === Object.keys(by)[i % 2]) ?? robin
-      const deployed = i < times.length - 1
-      changes.seed(changeOf({ guid, title }, author, { ...save, deployed }), { created: times[i] })
+    historyOf(all, times, past, hasIncident ? CAUSE.past : undefined).forEach((save, i) => {
+      const isLast = i === times.length - 1
+      const isCause = isLast && hasIncident
+      const author = people.find(({ firstname = '', username }) =>
+        isCause ? username === INCIDENT.savedBy : firstname === Object.keys(by)[i % 2],
+      )
+      if (plan.bare) save.noticeable_changes!.push(...oldChanges(all))
+      const change = { ...save, deployed: !isLast, ...(isCause && { message: CAUSE.message }) }
+      changes.seed(changeOf({ guid, title }, author ?? robin, change), { created: times[i] })
     })
 
     blueprints.seed(

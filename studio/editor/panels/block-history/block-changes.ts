@@ -1,7 +1,8 @@
+import { formatJsonValue, formatValue, parseJson } from '#components/changes/stored-values'
 import { isObject, textOf } from '#libs/values'
 import type { FieldChange } from '../../journal/fields'
-import { isSecret, MASK } from '../../model/secrets'
-import { formatChangeType, formatFieldName, formatJsonValue, formatValue, parseJson, userOf } from './history-texts'
+import { isSecret, MASK } from '#core/secrets'
+import { formatChangeType, formatFieldName, userOf } from './history-texts'
 
 type Row = Readonly<Record<string, unknown>>
 

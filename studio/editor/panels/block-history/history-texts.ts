@@ -1,31 +1,4 @@
 import { isObject, textOf } from '#libs/values'
-import { maskSecret } from '../../model/secrets'
-import { cut } from '../../model/words'
-
-/** What stands for a value; nothing where there is none. */
-export function formatValue(value: unknown): string | undefined {
-  if (value === undefined || value === null || value === '') return undefined
-  return typeof value === 'object' ? JSON.stringify(value, maskSecret) : cut(String(value))
-}
-
-export function parseJson(text: unknown): unknown {
-  if (typeof text !== 'string') return text
-  try {
-    return JSON.parse(text)
-  } catch {
-    return text
-  }
-}
-
-/** The same for a value that was stored as JSON text. Of pins only their ids are told. */
-export function formatJsonValue(text: unknown): string | undefined {
-  const value = parseJson(text)
-  if (!Array.isArray(value)) return formatValue(value)
-  if (!value.length) return undefined
-  const [first] = value
-  const hasPins = isObject(first) && Boolean(first.out_id || first.in_id)
-  return hasPins ? value.map((pin) => textOf(pin?.out_id || pin?.in_id)).join(', ') : formatValue(value)
-}
 
 /** "custom_pins" and "customPins" as "Custom pins". */
 export function formatFieldName(key: string): string {
