@@ -32,6 +32,11 @@ const RECORDS: Readonly<Record<string, (cluster: Cluster) => Promise<string>>> =
   'apihistory/details/:guid': async ({ asDemo }) =>
     (await asDemo('apihistory/search', { term: { status_code: 500 } }))[0]._meta.guid,
   'history/:guid/:type': async ({ guidOf }) => `${await guidOf('Order intake')}/blueprint`,
+  'domains/edit/:domain': async () => 'shop.haldenmoss.example',
+  'queue/:id': async ({ asDemo }) => (await asDemo('queue/search', { limit: 1 }))[0]._meta.guid,
+  'system-issues/:guid': async ({ asDemo }) => (await asDemo('_system/hints/search', { limit: 1 }))[0]._meta.guid,
+  'systemlogs/details/:guid': async ({ asDemo }) =>
+    (await asDemo('_system/systemlogs/search', { term: { node: 'node-3' } }))[0]._meta.guid,
 }
 
 const MISSING = {}

@@ -7,6 +7,7 @@ import { blocks } from './blocks'
 import { blueprintLibrary } from './blueprint-library'
 import { blueprints } from './blueprints'
 import { clusterStats } from './cluster-stats'
+import { entity } from './entity'
 import { hints } from './hints'
 import { homeAutomation } from './home-automation'
 import { layout } from './layout'
@@ -16,12 +17,15 @@ import { nodeSettings } from './node-settings'
 import { nodes } from './nodes'
 import { oauth } from './oauth'
 import { presence } from './presence'
+import { providers } from './providers'
+import { queue } from './queue'
 import { reactComponents } from './react-components'
 import { running } from './running'
 import { session } from './session'
 import { settings } from './settings'
 import { snapshots } from './snapshots'
 import { storages } from './storages'
+import { systemLogs } from './system-logs'
 import { textForm } from './text-form'
 import { translations } from './translations'
 import { users } from './users'
@@ -31,4 +35,6 @@ export const resources: readonly Resource[] = [
   ...[blueprints, blocks, layout, snapshots, textForm, blockTypes, blueprintLibrary, settings, storages, translations],
   ...[clusterStats, hints, running, reactComponents, localDevices, homeAutomation, oauth],
   bannedIps,
+  ...[providers, queue, systemLogs],
+  entity,
 ]

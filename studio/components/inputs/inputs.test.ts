@@ -177,5 +177,6 @@ test('a secret is hidden until it is asked for, and typed all the same', async (
   expect(heard).toEqual([['onUpdate:modelValue', 'pa56']])
   eye.click()
   await nextTick()
-  expect([input.type, eye.title]).toEqual(['text', 'Hide'])
+  // The browser writes what stands in such an input to its profile, unless completing it is off.
+  expect([input.type, eye.title, input.getAttribute('autocomplete')]).toEqual(['text', 'Hide', 'off'])
 })

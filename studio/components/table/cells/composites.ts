@@ -51,7 +51,7 @@ const languageBadge = (language: unknown) =>
 /** Four bars: how many are warm tells how slow it was. */
 const SLOWNESS = [100, 500, 1000, 50_000]
 
-function slownessBars(running: unknown) {
+export function slownessBars(running: unknown) {
   const color = (limit: number, at: number) => {
     if (typeof running !== 'number') return 'var(--bad-solid)'
     if (running >= limit) return 'var(--warn-solid)'

@@ -41,6 +41,14 @@ const toned = (value: unknown, tones: Record<string, Tone>) => {
 const activityBadge = (look: string, shape: Component, text: string) =>
   h('span', { class: ['activity-badge', look] }, [icon(shape, { class: 'i-xs' }), text])
 
+/** The state of a job; nothing for one that nobody knows. */
+export function queueBadge(value: unknown) {
+  const state = textOf(value)
+  if (!Object.hasOwn(STATES, state)) return null
+  const { text, look, shape } = STATES[state]!
+  return activityBadge(look, shape, text)
+}
+
 /** A time that has passed or is to come, as "3 days ago". */
 export const relativeTime = (seconds: unknown): string =>
   numberOf(seconds) ? dayjs.unix(numberOf(seconds)).fromNow() : 'Unknown'
@@ -108,10 +116,5 @@ export const values = {
       h('span', { class: 'dot' }),
       row.active ? 'Active' : 'Inactive',
     ]),
-  'queue-status': ({ row }) => {
-    const state = textOf(row.state)
-    if (!Object.hasOwn(STATES, state)) return null
-    const { text, look, shape } = STATES[state]!
-    return activityBadge(look, shape, text)
-  },
+  'queue-status': ({ row }) => queueBadge(row.state),
 } satisfies Record<string, DrawCell>

@@ -1,0 +1,152 @@
+import { address } from '#components/format/address'
+import { listOf, valueAt } from '#components/format/row'
+import { refusalOf, type Refusal } from '#components/form/refusal'
+import { useReading } from '#components/reading/use-reading'
+import { Logger } from '#core/logger'
+import { messageOf, textOf } from '#libs/values'
+import { shallowReactive } from 'vue'
+import {
+  isEntered,
+  valuesOf,
+  type Entered,
+  type ProviderType,
+  type ReportingHealth,
+  type ServiceBinding,
+  type ServiceProviderRecord,
+} from './providers'
+
+const PROVIDERS = '_system/service-providers'
+const BINDINGS = '_system/service-bindings'
+
+interface Lists {
+  types: readonly ProviderType[]
+  providers: readonly ServiceProviderRecord[]
+  bindings: readonly ServiceBinding[]
+}
+
+/** What the page knows of one provider beside its record. */
+export interface ProviderRow {
+  busy?: 'test' | 'save'
+  /** How its last action went. */
+  message?: string
+  refusal?: Refusal
+  /** Not saved yet. */
+  entered?: Entered
+}
+
+const log = new Logger('Service Providers')
+
+type Request = (method: string, path: string, options?: { body?: unknown }) => Promise<unknown>
+
+/** The cluster's providers, and which of them serves what. Every change is followed by a new reading. */
+export function useProviders(request: Request) {
+  const rows = shallowReactive(new Map<string, ProviderRow>())
+  const read = async <T>(path: string, name: string) => listOf(valueAt(await request('GET', path), name)) as T[]
+  const readProviders = () => read<ServiceProviderRecord>(PROVIDERS, 'providers')
+
+  const lists = useReading<Lists | null>(async () => {
+    const [types, providers, bindings] = await Promise.all([
+      read<ProviderType>(`${PROVIDERS}/types`, 'types'),
+      readProviders(),
+      read<ServiceBinding>(BINDINGS, 'bindings'),
+    ])
+    return { types, providers, bindings }
+  }, null)
+
+  const health = useReading<ReportingHealth | null>(async () => {
+    try {
+      return (await request('GET', `${PROVIDERS}/reporting-health`)) as ReportingHealth
+    } catch (error) {
+      log.debug('reporting health unavailable', messageOf(error))
+      return null
+    }
+  }, null)
+
+  async function readAgain(): Promise<void> {
+    // What is still being read is older than the change.
+    lists.take(lists.value)
+    health.take(health.value)
+    await Promise.all([lists.load(), health.load()])
+  }
+
+  /** Answers why it was refused. */
+  async function change(method: string, path: string, body?: object): Promise<Refusal | undefined> {
+    try {
+      await request(method, path, { body })
+    } catch (error) {
+      return refusalOf(error)
+    }
+    await readAgain()
+  }
+
+  const typeOf = (name: string) => lists.value?.types.find((type) => type.name === name)
+  const row = (guid: string): ProviderRow => rows.get(guid) ?? {}
+  const note = (guid: string, news: ProviderRow) => void rows.set(guid, { ...row(guid), ...news })
+
+  /** What `action` answers is said at the provider. True when the cluster took it. */
+  async function act(guid: string, busy: ProviderRow['busy'], action: () => Promise<ProviderRow>): Promise<boolean> {
+    note(guid, { busy, message: '', refusal: undefined })
+    try {
+      const news = await action()
+      await readAgain()
+      note(guid, news)
+      return true
+    } catch (error) {
+      note(guid, { refusal: refusalOf(error) })
+      return false
+    } finally {
+      if (busy) note(guid, { busy: undefined })
+    }
+  }
+
+  return {
+    lists,
+    health,
+    row,
+    load: () => Promise.all([lists.load(), health.load()]),
+    typeOf,
+    enter: (guid: string, entered: Entered) => note(guid, { entered }),
+    hasChanges: () => (lists.value?.providers ?? []).some(({ _meta }) => isEntered(row(_meta.guid).entered ?? {})),
+
+    test: ({ _meta: { guid } }: ServiceProviderRecord) =>
+      act(guid, 'test', async () => {
+        const answer = await request('POST', address`_system/service-providers/${guid}/test`)
+        if (valueAt(answer, 'ok') === true) return { message: 'Connection verified.' }
+        return { refusal: { sentence: textOf(valueAt(answer, 'error')) || 'The connection failed.' } }
+      }),
+
+    async save(provider: ServiceProviderRecord): Promise<void> {
+      const { guid } = provider._meta
+      const { entered = {} } = row(guid)
+      const isSaved = await act(guid, 'save', async () => {
+        // The fields go out together: a colleague may have changed others of them since the page was opened.
+        const { type, config = {} } = (await readProviders()).find(({ _meta }) => _meta.guid === guid) ?? provider
+        const fields = valuesOf(typeOf(type)?.fields ?? [], config, entered)
+        await request('PATCH', address`_system/service-providers/${guid}`, { body: { fields } })
+        return { message: 'Saved. Test it to confirm the new credentials.' }
+      })
+      if (!isSaved) return
+      const typedOn = Object.entries(row(guid).entered ?? {}).filter(([name, value]) => value !== entered[name])
+      note(guid, { entered: Object.fromEntries(typedOn) })
+    },
+
+    turn: ({ _meta: { guid }, enabled }: ServiceProviderRecord) =>
+      act(guid, undefined, async () => {
+        await request('PATCH', address`_system/service-providers/${guid}`, { body: { enabled: enabled === false } })
+        return {}
+      }),
+
+    remove: ({ _meta: { guid } }: ServiceProviderRecord) =>
+      act(guid, undefined, async () => {
+        await request('DELETE', address`_system/service-providers/${guid}`)
+        return {}
+      }),
+
+    create: (type: string, name: string, fields: Entered) => change('POST', PROVIDERS, { name, type, fields }),
+    importEmail: () => change('POST', `${PROVIDERS}/seed-email`, { bind: false }),
+    bind: (purpose: string, provider_guid: string) => change('POST', BINDINGS, { purpose, provider_guid }),
+    unbind: ({ _meta }: ServiceBinding) => change('DELETE', address`_system/service-bindings/${_meta.guid}`),
+  }
+}
+
+export type ProvidersPage = ReturnType<typeof useProviders>

@@ -1,0 +1,136 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { cleanUp, endLater, ownAddress, startCluster } from './support/studio'
+import { startWindows } from './support/windows'
+
+let cluster: Awaited<ReturnType<typeof startCluster>>
+let openWindow: Awaited<ReturnType<typeof startWindows>>['openWindow']
+
+beforeAll(async () => {
+  cluster = await startCluster(ownAddress())
+  openWindow = (await startWindows(cluster)).openWindow
+})
+afterAll(cleanUp)
+
+const PROVIDERS = '_system/service-providers'
+const providerNamed = async (wanted: string) =>
+  (await cluster.asDemo(PROVIDERS, {}, 'GET')).providers.find(({ name }: { name: string }) => name === wanted)
+/** What the pages have sent to such a path since the call of that number. */
+async function sentTo(path: string, since: number) {
+  const { calls } = await (await fetch(`http://${cluster.host}:8000/dev/calls?since=${since}`)).json()
+  return calls.filter((call: { path: string; method: string }) => call.path.startsWith(path) && call.method !== 'GET')
+}
+const lastCall = async () => (await (await fetch(`http://${cluster.host}:8000/dev/calls`)).json()).next as number
+const row = (page: Page, name: string) => page.getByRole('listitem').filter({ hasText: name })
+
+it('keeps what is typed for a provider through every reading of the lists, and what a colleague saved', async () => {
+  const page = await openWindow('demo', 'service-providers')
+  const mail = row(page, 'postmark-production')
+  await mail.getByRole('button', { name: 'postmark-production' }).first().click()
+  await mail.getByLabel('Message stream').selectOption('broadcast')
+  await mail.getByRole('button', { name: 'Replace' }).click()
+  await page.keyboard.type('marked-secret')
+
+  await mail.getByRole('button', { name: 'Test connection' }).click()
+  await mail.getByText('Connection verified.').waitFor()
+  await row(page, 'warehouse-channel').getByRole('button').first().click()
+  await row(page, 'warehouse-channel').getByRole('button', { name: 'Enable' }).click()
+  await row(page, 'warehouse-channel').getByRole('button', { name: 'Disable' }).waitFor()
+  expect(await mail.getByLabel('Server token').inputValue()).toBe('marked-secret')
+
+  const { _meta } = await providerNamed('postmark-production')
+  await cluster.asDemo(`${PROVIDERS}/${_meta.guid}`, { fields: { from: 'ines@haldenmoss.example' } }, 'PATCH')
+  await mail.getByRole('button', { name: 'Save changes' }).click()
+  await mail.getByText('Saved. Test it to confirm the new credentials.').waitFor()
+  const config = { from: 'ines@haldenmoss.example', message_stream: 'broadcast' }
+  expect(await providerNamed('postmark-production')).toMatchObject({ config, secrets: { server_token: 'set' } })
+  expect(await page.content()).not.toContain('marked-secret')
+
+  const before = await lastCall()
+  await mail.getByRole('button', { name: 'Replace' }).click()
+  await mail.getByRole('button', { name: 'Save changes' }).click()
+  await expect.poll(() => sentTo(PROVIDERS, before)).toMatchObject([{ body: { fields: config } }])
+  expect((await sentTo(PROVIDERS, before))[0].body.fields).not.toHaveProperty('server_token')
+})
+
+it('notices that a provider no longer answers', async () => {
+  const listener = createServer((_, response) => response.end()).listen(0, '127.0.0.1')
+  endLater(() => listener.close())
+  await once(listener, 'listening')
+  const { port } = listener.address() as AddressInfo
+  const page = await openWindow('demo', 'service-providers')
+  await page.getByRole('button', { name: 'Add provider' }).click()
+  await page.getByLabel('Type', { exact: true }).selectOption('Relay')
+  await page.getByLabel('Name').fill('door-bell')
+  await page.getByLabel('Web hook').fill(`http://127.0.0.1:${port}/`)
+  await page.getByRole('button', { name: 'Create provider' }).click()
+
+  const bell = row(page, 'door-bell')
+  await bell.getByRole('button').first().click()
+  await bell.getByRole('button', { name: 'Test connection' }).click()
+  await bell.getByText('Connection verified.').waitFor()
+  listener.closeAllConnections()
+  listener.close()
+  await bell.getByRole('button', { name: 'Test connection' }).click()
+  await bell.getByRole('alert').getByText('ECONNREFUSED').waitFor()
+  await bell.getByText('needs attention').waitFor()
+})
+
+it('changes of a domain only what was chosen, and none before it was read', async () => {
+  const name = 'shop.haldenmoss.example'
+  const page = await openWindow('demo', `domains/edit/${name}`)
+  await page.getByLabel('Password Reset', { exact: true }).selectOption({ index: 1 })
+  const security = { name, originalname: name, template_security: 'chosen-by-a-colleague' }
+  await cluster.asDemo('_system/entity/domains', security, 'PUT')
+  await page.getByLabel('Record name').fill('till.haldenmoss.example')
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.getByRole('link', { name: 'till.haldenmoss.example' }).waitFor()
+  const { domains } = await cluster.asDemo('_system/entity/information', {}, 'GET')
+  expect(domains[0]).toMatchObject({
+    name: 'till.haldenmoss.example',
+    template_security: 'chosen-by-a-colleague',
+    template_passwordreset: expect.stringMatching(/./),
+  })
+
+  await cluster.control('fail', { method: 'GET', path: '_system/entity', code: 'INTERNAL_ERROR' })
+  await page.getByRole('link', { name: cluster.host }).click()
+  await page.getByRole('alert').getByText('INTERNAL_ERROR').waitFor()
+  expect(await page.getByRole('button', { name: 'Save' }).count()).toBe(0)
+  await cluster.control('calm')
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByRole('button', { name: 'Save', exact: true }).waitFor()
+})
+
+it('shows a job without the session that made it, also when it cannot be read again', async () => {
+  const page = await openWindow('demo', 'queue/overview')
+  const job = page.getByRole('link', { name: 'Rebuild the price list' })
+  await job.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'View JSON' }).click()
+  await page.getByRole('dialog').getByText('raw_payload').waitFor()
+  expect(await page.content()).not.toContain('not-a-real-session')
+  await page.keyboard.press('Escape')
+
+  await page.clock.install()
+  await job.click()
+  await page.getByText('Robin Vale (demo)').waitFor()
+  expect(await page.content()).not.toContain('not-a-real-session')
+  await cluster.control('fail', { method: 'GET', path: 'queue/', code: 'INTERNAL_ERROR', times: 1 })
+  await page.clock.runFor(30_000)
+  await page.getByText('This job could not be read again').waitFor()
+  await page.getByText('Robin Vale (demo)').waitFor()
+})
+
+it('leaves an issue open that the cluster would not resolve', async () => {
+  const [{ _meta }] = await cluster.asDemo('_system/hints/search', { limit: 1 })
+  const page = await openWindow('demo', 'home')
+  await page.locator('.issue').first().click()
+  await page.getByText(_meta.guid.slice(0, 8)).first().waitFor()
+  await cluster.control('fail', { method: 'DELETE', path: '_system/hints', code: 'INSUFFICIENT_PERMISSIONS', times: 1 })
+  await page.getByRole('button', { name: 'Mark as Resolved' }).click()
+  await page.getByRole('alert').getByText('INSUFFICIENT_PERMISSIONS').waitFor()
+  await page.getByRole('button', { name: 'Mark as Resolved' }).click()
+  await page.getByText('Issue Resolved').waitFor()
+})
