@@ -1,7 +1,7 @@
 import type { Resource } from '../routes'
 import { assets } from './assets'
-import { bannedIps } from './banned-ips'
 import { auditLogs } from './audit'
+import { bannedIps } from './banned-ips'
 import { blockTypes } from './block-types'
 import { blocks } from './blocks'
 import { blueprintLibrary } from './blueprint-library'
@@ -31,10 +31,34 @@ import { translations } from './translations'
 import { users } from './users'
 
 export const resources: readonly Resource[] = [
-  ...[session, presence, users, nodeSettings, nodes, liveLogs, auditLogs, assets],
-  ...[blueprints, blocks, layout, snapshots, textForm, blockTypes, blueprintLibrary, settings, storages, translations],
-  ...[clusterStats, hints, running, reactComponents, localDevices, homeAutomation, oauth],
+  session,
+  presence,
+  users,
+  nodeSettings,
+  nodes,
+  liveLogs,
+  auditLogs,
+  assets,
+  blueprints,
+  blocks,
+  layout,
+  snapshots,
+  textForm,
+  blockTypes,
+  blueprintLibrary,
+  settings,
+  storages,
+  translations,
+  clusterStats,
+  hints,
+  running,
+  reactComponents,
+  localDevices,
+  homeAutomation,
+  oauth,
   bannedIps,
-  ...[providers, queue, systemLogs],
+  providers,
+  queue,
+  systemLogs,
   entity,
 ]
