@@ -37,6 +37,8 @@ const RECORDS: Readonly<Record<string, (cluster: Cluster) => Promise<string>>> =
   'system-issues/:guid': async ({ asDemo }) => (await asDemo('_system/hints/search', { limit: 1 }))[0]._meta.guid,
   'systemlogs/details/:guid': async ({ asDemo }) =>
     (await asDemo('_system/systemlogs/search', { term: { node: 'node-3' } }))[0]._meta.guid,
+  'settings/edit/:guid': async ({ asDemo }) =>
+    (await asDemo('_system/system_key_value/search', { term: { is_secure: true } }))[0]._meta.guid,
 }
 
 const MISSING = {}

@@ -20,7 +20,7 @@ test.each([
   expect(rest.normalizedURL('info')).toBe(address)
 })
 
-test('only two headers go out, and a body with everything but a GET', async () => {
+test('only two headers go out, a body with everything but a GET, and no answer is kept on disk', async () => {
   const { rest, send } = setup()
   await rest.request('get', 'x', { body: { ignored: true } })
   await rest.request('delete', 'x')
@@ -28,9 +28,9 @@ test('only two headers go out, and a body with everything but a GET', async () =
   const json = { 'Content-Type': 'application/json' }
   const known = { ...json, 'x-authtoken': 'token of localhost' }
   expect(send.mock.calls.map(([, request]) => request)).toEqual([
-    { method: 'GET', headers: known, body: null },
-    { method: 'DELETE', headers: known, body: '{}' },
-    { method: 'POST', headers: json, body: '{"a":1}' },
+    { method: 'GET', headers: known, body: null, cache: 'no-store' },
+    { method: 'DELETE', headers: known, body: '{}', cache: 'no-store' },
+    { method: 'POST', headers: json, body: '{"a":1}', cache: 'no-store' },
   ])
 })
 

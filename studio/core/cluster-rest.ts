@@ -70,7 +70,9 @@ export function createClusterRest(send: typeof fetch = (...request) => fetch(...
       const headers = { 'Content-Type': 'application/json', ...(token ? { 'x-authtoken': token } : {}) }
       const verb = method.toUpperCase()
       await ready
-      const reply = await send(address, { method: verb, headers, body: verb === 'GET' ? null : JSON.stringify(body) })
+      const text = verb === 'GET' ? null : JSON.stringify(body)
+      // Answers hold settings and tokens, which the browser would keep on disk.
+      const reply = await send(address, { method: verb, headers, body: text, cache: 'no-store' })
       return rest.handleResponse({ status: reply.status, data: await reply.json() }) as Answer
     },
 

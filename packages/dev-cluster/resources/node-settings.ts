@@ -2,6 +2,7 @@ import { ApiError } from '../errors'
 import { requirePermission } from '../rights'
 import { recordIn, type Resource } from '../routes'
 import type { Store } from '../store'
+import type { User } from './users'
 
 export type NodeSettings = Record<string, string>
 
@@ -30,6 +31,12 @@ export const nodeSettings: Resource = ({ store }) => {
       if (typeof settings !== 'object' || !settings) throw new ApiError('INVALID_BODY', { fields: ['settings'] })
       records.replace(records.all()[0]!._meta.guid, settings as NodeSettings)
       return nodeSettingsOf(store)
+    },
+    'POST _system/loginnotify/test': (call) => {
+      requirePermission(call.user, 'manage_node_settings')
+      const to = recordIn(call).to || (call.user as User).email
+      if (!to) throw new ApiError('EMAIL_ADDRESS_MISSING', { fields: ['to'] })
+      return { to }
     },
   }
 }

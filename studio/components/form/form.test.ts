@@ -179,6 +179,29 @@ test('typed changes are not left without a question, but for Cancel', async () =
   expect([router.currentRoute.value.path, questions.value, isHeld()]).toEqual(['/', [], false])
 })
 
+test('who cancels and stays is asked again about what is typed from then on', async () => {
+  await form.load()
+  await type('Desk')
+  await press('Cancel')
+  await router.push('/group/1')
+  await form.load()
+  await type('Desk')
+  const left = router.push('/')
+  await settle()
+  expect(questions.value).toHaveLength(1)
+  questions.value[0]!.answer(true)
+  await left
+})
+
+test('what the cluster has by now is shown, but for what is being typed, and is no change', async () => {
+  await form.load()
+  await type('Desk')
+  form.take({ name: 'Counter', note: 'By phone' })
+  expect([form.draft, form.changed]).toEqual([{ name: 'Desk', note: 'By phone' }, ['name']])
+  form.take({ name: 'Desk' })
+  expect(form.changed).toEqual([])
+})
+
 test('a missing input is marked until somebody works on it', async () => {
   await form.load()
   await type('')

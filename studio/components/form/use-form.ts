@@ -131,6 +131,15 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
       }
     },
 
+    /** What the cluster has by now, of fields that the draft holds by the same name: no change of the operator's. */
+    take(stored: Partial<Draft & Fields>): void {
+      const { draft } = form
+      if (!draft) return
+      const typed = new Set(form.changed)
+      original.value = { ...original.value, ...stored }
+      Object.assign(draft, Object.fromEntries(Object.entries(stored).filter(([name]) => !typed.has(name))))
+    },
+
     /** For every input with a `name`: whoever changes it is done with its mark. */
     clearInvalid(event: Event): void {
       // The Enter that pressed Save is released in the wrong input, which has got the keyboard by then.

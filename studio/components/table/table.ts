@@ -143,7 +143,10 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
     showSecureSettingValue: (guid) =>
       void request('GET', address`_system/system_key_value/${guid}/secure`).then(
         (setting) => (showSettingValue.value = { guid, value: isObject(setting) ? textOf(setting.value) : '' }),
-        (error) => log.error(`Can not get the value for this setting due to: (${messageOf(error)})`),
+        (error) => {
+          log.error(`Can not get the value for this setting due to: (${messageOf(error)})`)
+          notify({ title: 'The value could not be read', text: messageOf(error), tone: 'red' })
+        },
       ),
   }
 

@@ -1,0 +1,54 @@
+import { address } from '#components/format/address'
+import { listOf } from '#components/format/row'
+import { useReading } from '#components/reading/use-reading'
+import { ClusterSocket } from '#core/cluster-socket'
+import { Logger } from '#core/logger'
+import { messageOf, textOf } from '#libs/values'
+import { reactive } from 'vue'
+
+export interface Language {
+  /** As the cluster calls it. */
+  readonly key: string
+  /** What its field says: no more than a suggestion for the default language. */
+  text: string
+}
+
+const LONGEST_KEY = 20
+/** Each language has a translation of this key: the cluster counts the languages of its translations. */
+const MARKER = '_system_language'
+
+const log = new Logger('Wizard')
+
+/** The key of a new language, or why it can't be one. */
+export function languageKey(typed: string): { key?: string; fault?: string } {
+  if (!typed) return { fault: 'Enter the key of a language, such as en.' }
+  const key = typed.replace(/[^a-z\d_-]/gi, '').toLowerCase()
+  if (!key) return { fault: 'A key has letters from a to z, digits, hyphens and underscores.' }
+  if (key.length > LONGEST_KEY) return { fault: `A key has at most ${LONGEST_KEY} characters.` }
+  return { key }
+}
+
+export function useLanguages() {
+  const reading = useReading<Language[]>(async () => {
+    const keys = await ClusterSocket.request('GET', '_system/languages').catch((error: unknown) => {
+      log.error('mounted: Could not GET languages due to', messageOf(error))
+      throw error
+    })
+    return [...new Set(listOf(keys).map(textOf))].toSorted().map((key) => reactive({ key, text: key }))
+  }, [])
+
+  return {
+    reading,
+
+    async add(language: string): Promise<void> {
+      const body = { key: MARKER, language, translation: MARKER }
+      await ClusterSocket.request('PUT', '_system/language', { body })
+      await reading.load()
+    },
+    async remove({ key }: Language): Promise<void> {
+      await ClusterSocket.request('DELETE', address`_system/language/${key}/all`)
+      reading.take(reading.value.filter((other) => other.key !== key))
+    },
+  }
+}
+export type Languages = ReturnType<typeof useLanguages>

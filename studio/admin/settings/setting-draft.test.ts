@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { collectSetting, draftOf, hide, isHidden, recordToSend, reveal } from './setting-draft'
+
+const SHOWN = '••••••'
+const record = { _meta: { guid: 'a' }, label: 'token', value: SHOWN, description: '', is_secure: true }
+
+test('what the cluster shows in place of a secure value neither stands in the field nor goes back', () => {
+  const draft = draftOf(record)
+  expect([draft.value, isHidden(draft), collectSetting(draft).value]).toEqual(['', true, null])
+  expect(recordToSend(record, { description: 'New' })).not.toHaveProperty('value')
+})
+
+test('to look at a secret is no change; to type another one is, until it is hidden again', () => {
+  const draft = draftOf(record)
+  reveal(draft, 'pa55')
+  expect([draft.value, collectSetting(draft).value]).toEqual(['pa55', null])
+  draft.value = 'pa56'
+  expect(recordToSend(record, collectSetting(draft))).toEqual({ ...record, value: 'pa56' })
+  hide(draft)
+  expect([draft.value, collectSetting(draft).value, isHidden(draft)]).toEqual(['', null, true])
+})
+
+test('a secret that arrives late takes no typed one away', () => {
+  const draft = draftOf(record)
+  draft.value = 'new'
+  reveal(draft, 'pa55')
+  expect(draft.value).toBe('new')
+})
+
+test('a readable value can be changed, but not emptied unseen', () => {
+  const draft = draftOf({ ...record, value: '16:00', is_secure: false })
+  expect([draft.value, collectSetting(draft).value]).toEqual(['16:00', null])
+  draft.value = ''
+  expect([isHidden(draft), collectSetting(draft).value]).toEqual([false, ''])
+})

@@ -1,0 +1,49 @@
+// What the form of a system setting edits. The value of a secure setting stays with the cluster until the operator asks
+// for it: an empty field then stands for the stored value, and is no change.
+
+import type { Row } from '#components/format/row'
+import { textOf } from '#libs/values'
+
+export interface SettingDraft {
+  label?: string
+  description?: string
+  is_secure: boolean
+  value: string
+  /** The stored value, as far as the page knows it. */
+  known: string
+  /** The cluster has a value that it doesn't show. */
+  isKept: boolean
+}
+
+export function draftOf(record: Row): SettingDraft {
+  const isKept = record.is_secure === true
+  const value = isKept ? '' : textOf(record.value)
+  const [label, description] = [textOf(record.label), textOf(record.description)]
+  return { label, description, is_secure: isKept, value, known: value, isKept }
+}
+
+/** What counts as a change; without a new value it says null. */
+export const collectSetting = ({ label, description, is_secure, value, known }: SettingDraft) => ({
+  ...{ label: textOf(label), description: textOf(description), is_secure },
+  value: value === known ? null : value,
+})
+export type SettingFields = ReturnType<typeof collectSetting>
+
+export const isHidden = ({ isKept, value, known }: SettingDraft): boolean => isKept && !value && !known
+
+/** The value that the cluster gave, unless something was typed meanwhile. */
+export function reveal(draft: SettingDraft, value: string): void {
+  if (isHidden(draft)) draft.value = draft.known = value
+}
+
+/** Whatever was typed goes too. */
+export function hide(draft: SettingDraft): void {
+  if (draft.isKept) draft.value = draft.known = ''
+}
+
+/** The stored record with what was changed; a value that wasn't stays out of it, and so with the cluster. */
+export function recordToSend(stored: Row, changed: Partial<SettingFields>): Row {
+  const record: Row = { ...stored, ...changed }
+  if (changed.value == null) delete record.value
+  return record
+}

@@ -1,0 +1,144 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Frame, Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { cleanUp, newDataDir, ownAddress, startCluster, startStudio } from './support/studio'
+import { startWindows } from './support/windows'
+
+let cluster: Awaited<ReturnType<typeof startCluster>>
+let openWindow: Awaited<ReturnType<typeof startWindows>>['openWindow']
+
+beforeAll(async () => {
+  cluster = await startCluster(ownAddress())
+  openWindow = (await startWindows(cluster)).openWindow
+})
+afterAll(cleanUp)
+
+const stored = () => cluster.asDemo('_system/node_settings', {}, 'GET')
+const settingOf = async (label: string) =>
+  (await cluster.asDemo('_system/system_key_value/search', { term: { 'label.keyword': label } }))[0]
+const secretOf = async (label: string) =>
+  (await cluster.asDemo(`_system/system_key_value/${(await settingOf(label))._meta.guid}/secure`, {}, 'GET')).value
+
+it('keeps what two people change in the settings at the same time, in one list too', async () => {
+  const before = await stored()
+  const settings = { ...before, es_update_on_insert: 'at_specific_insert', threats_blocking_whitelist: '10.0.0.0/8' }
+  await cluster.asDemo('_system/node_settings', { settings })
+  const [own, colleague] = await Promise.all(['a', 'b'].map(() => openWindow('demo', 'node-settings')))
+  await own!.getByLabel('Cluster Name').fill('Halden')
+  const missing = await own!.evaluate(
+    (keys) => keys.filter((key) => !document.getElementById(key)),
+    Object.keys(before),
+  )
+  expect(missing).toEqual([])
+
+  const save = (page: Page) => page.getByRole('button', { name: 'Save Changes' }).click()
+  const addRange = async (page: Page, range: string) => {
+    await page.getByLabel('Threat Whitelist').fill(range)
+    await page.getByLabel('Threat Whitelist').press('Enter')
+  }
+  await colleague!.getByLabel('Timezone').selectOption('Asia/Tokyo')
+  await addRange(colleague!, '10.1.0.0/16')
+  await save(colleague!)
+  await colleague!.getByText('Your changes are saved').waitFor()
+  await addRange(own!, '10.2.0.0/16')
+  await own!.getByRole('button', { name: 'Remove 10.0.0.0/8' }).click()
+  await save(own!)
+  await own!.getByText('Your changes are saved').waitFor()
+
+  expect(await stored()).toEqual({
+    ...settings,
+    ...{ cluster_name: 'Halden', timezone: 'Asia/Tokyo', threats_blocking_whitelist: '10.1.0.0/16,10.2.0.0/16' },
+  })
+  // What the colleague has set is seen here too, and is nobody's change.
+  expect(await own!.getByLabel('Timezone').inputValue()).toBe('Asia/Tokyo')
+  await own!.locator('.side').getByText('Halden', { exact: true }).waitFor()
+})
+
+it('keeps the defaults that were refused, and loads the window anew once all are stored', async () => {
+  const page = await openWindow('demo', 'wizard')
+  await page.getByLabel('Divide by').fill('1000')
+  await page.getByLabel('Thousand seperator').fill('_')
+  await cluster.control('fail', { method: 'PUT', path: 'settings', code: 'INTERNAL_ERROR', times: 1 })
+  const save = page.getByRole('button', { name: 'Save', exact: true })
+  await save.click()
+  await page.getByRole('alert').getByText('INTERNAL_ERROR').waitFor()
+  expect(await page.locator('.is-changed').count()).toBe(1)
+  await Promise.all([page.waitForEvent('load'), save.click()])
+  expect(await page.getByLabel('Divide by').inputValue()).toBe('1000')
+  const values = await Promise.all(['default_divide_by', 'thousand_seperator'].map(settingOf))
+  expect(values.map(({ value }) => value)).toEqual(['1000', '_'])
+  expect(await secretOf('postmark_token')).toBe('not-a-real-token')
+})
+
+/** All files below a folder that hold the text, in either of the ways in which a browser writes it. */
+function filesWith(text: string, folder: string): string[] {
+  const forms = [Buffer.from(text), Buffer.from(text, 'utf16le')]
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((file) => forms.some((form) => readFileSync(file).includes(form)))
+}
+
+it('leaves no secret behind that was stored, shown and replaced', async () => {
+  const data = newDataDir()
+  const studio = await startStudio(data)
+  const start = await studio.frame('//app.')
+  const session = { host: cluster.host, username: 'demo', token: await cluster.token() }
+  await start.evaluate(async (session) => {
+    await kelmDesktop!.vaultSave(session)
+    await kelmDesktop!.rememberCluster(session.host)
+    await kelmDesktop!.openCluster(session.host, `/${session.host}/node-settings`)
+  }, session)
+  const page = await studio.frame(`/${cluster.host}/node-settings`)
+  const saveButton = (frame: Frame) => frame.getByRole('button', { name: 'Save', exact: true })
+  const seen: unknown[] = []
+  const look = async () =>
+    seen.push(
+      await page.evaluate(async () => {
+        const { Logger } = globalThis as unknown as { Logger: { stringified(): string[] } }
+        const storage = [localStorage, sessionStorage].map((one) => JSON.stringify({ ...one }))
+        return [location.href, document.title, JSON.stringify(history.state), Logger.stringified(), storage]
+      }),
+    )
+
+  await page.locator('.field', { hasText: 'Messagebird API Token' }).getByRole('button', { name: 'Show' }).click()
+  for (const secret of ['marked-secret-1', 'marked-secret-2']) {
+    await page.getByLabel('Messagebird API Token').fill(secret)
+    await saveButton(page).click()
+    await page.getByRole('button', { name: 'Saved' }).first().waitFor()
+    await look()
+  }
+  expect((await stored()).auth_2fa_sms_token).toBe('marked-secret-2')
+
+  await page.getByRole('link', { name: 'Manage Settings' }).click()
+  await page.getByRole('link', { name: 'Create Setting' }).click()
+  await page.getByLabel('Key').fill('pay.token')
+  await page.getByLabel('Yes').check()
+  await page.getByRole('textbox', { name: 'Value' }).fill('marked-secret-3')
+  await saveButton(page).click()
+  await page.locator('.table-bar input').fill('pay.token')
+  await page.getByRole('link', { name: 'pay.token' }).click()
+  await page.getByRole('button', { name: 'Show the value' }).click()
+  const value = page.getByRole('textbox', { name: 'Value' })
+  await expect.poll(() => value.inputValue()).toBe('marked-secret-3')
+  await look()
+  await value.fill('marked-secret-4')
+  await saveButton(page).click()
+  await page.waitForURL('**/settings')
+  expect(await secretOf('pay.token')).toBe('marked-secret-4')
+
+  await page.getByRole('link', { name: 'Block Defaults' }).click()
+  await page.getByLabel('Postmark token').fill('marked-secret-5')
+  await look()
+  await saveButton(page).click()
+  // The window loads anew, and no longer knows it.
+  await expect.poll(() => page.getByLabel('Postmark token').inputValue(), { timeout: 20_000 }).toBe('')
+  expect(await secretOf('postmark_token')).toBe('marked-secret-5')
+  await look()
+
+  await studio.quit()
+  expect(JSON.stringify(seen)).not.toContain('marked-secret')
+  expect(filesWith(cluster.host, data)).not.toEqual([])
+  expect(filesWith('marked-secret', data)).toEqual([])
+}, 120_000)
