@@ -60,8 +60,5 @@ export const resources: readonly Resource[] = [
   providers,
   queue,
   systemLogs,
-  ...[session, presence, users, nodeSettings, nodes, liveLogs, assets],
-  ...[blueprints, blocks, layout, snapshots, textForm, blockTypes, blueprintLibrary, settings, storages, translations],
-  ...[clusterStats, hints, running, reactComponents, localDevices, homeAutomation, oauth],
   entity,
 ]
