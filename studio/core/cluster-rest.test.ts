@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { createClusterRest } from './cluster-rest'
+import { createClusterRest, isNoAnswer } from './cluster-rest'
 
 function setup(status = 200, body = '{}') {
   const send = vi.fn(async (_address: string, _request: RequestInit) => new Response(body, { status }))
@@ -42,6 +42,11 @@ test.each([
   [200, '', /JSON/],
 ])('status %d with %s fails', async (status, body, message) => {
   await expect(setup(status, body).rest.request('GET', 'x')).rejects.toThrow(message)
+})
+
+test('a host that cannot be reached has refused nothing', async () => {
+  const rest = createClusterRest(() => Promise.reject(new TypeError('Failed to fetch')))
+  expect(isNoAnswer(await rest.request('GET', 'x').catch((error: unknown) => error))).toBe(true)
 })
 
 test('requests wait until the desktop knows the new address, however that ends', async () => {

@@ -72,7 +72,9 @@ export function createClusterRest(send: typeof fetch = (...request) => fetch(...
       await ready
       const text = verb === 'GET' ? null : JSON.stringify(body)
       // Answers hold settings and tokens, which the browser would keep on disk.
-      const reply = await send(address, { method: verb, headers, body: text, cache: 'no-store' })
+      const reply = await send(address, { method: verb, headers, body: text, cache: 'no-store' }).catch(() => {
+        throw new NoAnswerError()
+      })
       return rest.handleResponse({ status: reply.status, data: await reply.json() }) as Answer
     },
 

@@ -1,5 +1,8 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { SERVING_NODE } from '../logs'
+import { INCIDENT, incidentStart } from '../seed/incident'
 import { createCluster } from '../server'
+import { createStore } from '../store'
 import { ask, tokenFor } from '../test-client'
 
 const cluster = createCluster({ address: '127.0.4.14', port: 0, quiet: true })
@@ -9,6 +12,8 @@ beforeAll(async () => {
   token = await tokenFor(cluster.url)
 })
 afterAll(() => cluster.stop())
+
+type Bucket = { total_avg: { value: number } }
 
 const HOUR = 3600
 /** A second into this hour. */
@@ -35,6 +40,30 @@ it('splits a metric by host and worker or cache', async () => {
   expect(series.map(({ labels, data }: { labels: object; data: [] }) => [labels, data.length])).toEqual(
     ['go', 'node', 'python'].map((worker) => [{ host: hosts[0], worker }, 10]),
   )
+})
+
+it("tells last night's incident: errors, slow answers, and one cache that grows on one node", async () => {
+  const at = incidentStart(createStore({ seed: '' }))
+  const around = async (metric: string, host?: string) => {
+    const window = { metric, from: at - 2 * HOUR, to: at + 4 * HOUR, match_labels: { host } }
+    const answer = await read(host ? 'cluster_stats_series/hour' : 'cluster_stats/hour', window)
+    const all: { name?: string; data: Bucket[] }[] = host ? answer : [{ data: answer }]
+    const times = ({ data }: { data: Bucket[] }) => data.at(-1)!.total_avg.value / data[0]!.total_avg.value
+    return Object.fromEntries(all.map((one) => [one.name ?? 'all', times(one) > 1.4]))
+  }
+  expect(await around('http_requests_time_ms')).toEqual({ all: true })
+  const quiet = { blueprints: false, sessions: false, value_text_template: false }
+  expect(await around('memory_cache_bytes', INCIDENT.node)).toEqual({ ...quiet, documents: true })
+  expect(await around('memory_cache_bytes', SERVING_NODE)).toEqual({ ...quiet, documents: false })
+  const errors = await read('cluster_stats/hour', { metric: 'http_requests_error', from: at, to: at + 4 * HOUR })
+  expect(errors.at(-1).total_sum.value).toBeGreaterThan(1000)
+})
+
+it('has nothing newer of nodes that are not up', async () => {
+  const now = Math.floor(Date.now() / 1000)
+  const lately = (host: string) =>
+    read('cluster_stats_series/minute', { metric: 'cpu_load', from: now - 45 * 60, to: now, match_labels: { host } })
+  expect([await lately('node-3'), await lately('node-4')]).toEqual([[], []])
 })
 
 it('refuses who may not read statistics, and what is no metric', async () => {

@@ -3,7 +3,8 @@ import type { Block } from '../blueprints/records'
 import { ApiError } from '../errors'
 import { requirePermission } from '../rights'
 import { recordIn, type Answer, type Call, type Resource } from '../routes'
-import { joined, measure, METRICS, NOTHING, type Summary } from '../seed/metrics'
+import { createMeasure, joined, METRICS, NOTHING, type SeriesLabels, type Summary } from '../seed/metrics'
+import { HOUR, MINUTE } from '../store'
 import type { ClusterNode } from './nodes'
 
 const PERIODS = ['minute', 'hour', 'day'] as const
@@ -47,6 +48,8 @@ function periodIn({ params }: Call): Period {
 export const clusterStats: Resource = ({ store }) => {
   const nodes = store.collection<ClusterNode>('nodes')
   const blocks = store.collection<Block>('blueprintactions')
+  const measure = createMeasure(store)
+  const began = store.seconds()
 
   /** The periods that begin within the window, up to now. */
   function startsIn({ from, to }: Query, period: Period): Dayjs[] {
@@ -59,16 +62,17 @@ export const clusterStats: Resource = ({ store }) => {
     return starts
   }
 
-  function summaryOf(metric: string, start: Dayjs, period: Period, labels?: string): Summary {
-    if (period !== 'day') return measure(store, metric, start.unix(), period, labels)
+  function summaryOf(metric: string, start: Dayjs, period: Period, series?: SeriesLabels): Summary {
+    if (series && start.unix() > lastSeen(series.labels.host)) return NOTHING
+    if (period !== 'day') return measure(metric, start.unix(), period, series)
     const hours = Array.from({ length: 24 }, (_, hour) => start.add(hour, 'hour').unix())
     const past = hours.filter((hour) => hour <= store.seconds())
-    return past.map((hour) => measure(store, metric, hour, 'hour', labels)).reduce(joined, NOTHING)
+    return past.map((hour) => measure(metric, hour, 'hour', series)).reduce(joined, NOTHING)
   }
 
-  const bucketsOf = (query: Query, period: Period, labels?: string) =>
+  const bucketsOf = (query: Query, period: Period, series?: SeriesLabels) =>
     startsIn(query, period).flatMap((start) => {
-      const { count, sum, max, min } = summaryOf(query.metric, start, period, labels)
+      const { count, sum, max, min } = summaryOf(query.metric, start, period, series)
       if (count === 0) return []
       return {
         key: start.valueOf(),
@@ -82,17 +86,24 @@ export const clusterStats: Resource = ({ store }) => {
 
   const hosts = () => [...nodes.all().map(({ host }) => host), FORMER_HOST]
 
+  /** When a host that doesn't run reported last. */
+  function lastSeen(host: string): number {
+    if (host === FORMER_HOST) return began - 3 * HOUR
+    return nodes.all().some((node) => node.host === host && node.state !== 'up') ? began - 50 * MINUTE : Infinity
+  }
+
   function seriesOf(query: Query, period: Period) {
     const { label = 'worker', values = ['go'] } = METRICS[query.metric]!.series ?? {}
     const wanted = Object.entries((query.body.match_labels as Record<string, string> | undefined) ?? {})
     const all = hosts().flatMap((host) =>
-      values.map((value) =>
+      values.map((value): SeriesLabels =>
         label === 'cache' ? { name: value, labels: { host, worker: 'go' } } : { labels: { host, worker: value } },
       ),
     )
     return all
       .filter(({ labels }) => wanted.every(([key, value]) => labels[key as keyof typeof labels] === value))
-      .map((one) => ({ ...one, data: bucketsOf(query, period, JSON.stringify(one)) }))
+      .map((one) => ({ ...one, data: bucketsOf(query, period, one) }))
+      .filter(({ data }) => data.length > 0)
   }
 
   function ranking({ metric, body }: Query) {

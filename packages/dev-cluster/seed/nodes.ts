@@ -17,7 +17,7 @@ export function seedNodes({ profile, store }: Cluster): void {
     workers: 8,
   }
   nodes.seed({ ...common, host: SERVING_NODE, internal_ip: '10.0.0.11', state: 'up', alive_since: store.ago(12 * DAY) })
-  nodes.seed({ ...common, host: 'node-2', state: 'up', cpus: 4, alive_since: store.ago(5 * HOUR) })
+  nodes.seed({ ...common, host: 'node-2', state: 'up', cpus: 4, alive_since: store.ago(5 * DAY + 5 * HOUR) })
   const starting = { state: 'restarting', hash: 'unknown', alive_since: 0 }
   nodes.seed({ ...common, host: 'node-3', internal_ip: '10.0.0.13', ...starting })
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import { areaPath, indexAt, labelled, linePath, partsOf, scaleFor, stack } from './geometry'
+import { betweenColumns, indexAt, labelled, partsOf, pathsOf, scaleFor, stack } from './geometry'
 import { contentOfBuckets, contentOfRows, meanOf } from './series'
+import { partOf, sheetOf } from './sheet'
 import { formatValue } from './values'
 
 test.each([
@@ -110,14 +111,27 @@ test.each([
 
 test('the axis for bytes is round in their own units', () => {
   const MB = 1024 ** 2
-  expect(scaleFor([41 * MB], true).ticks.map((tick) => formatValue(tick, ' B'))).toEqual([...['0 B', '20 MB', '40 MB']])
+  expect(scaleFor([41 * MB], 'bytes').ticks.map((tick) => formatValue(tick, ' B'))).toEqual([
+    ...['0 B', '20 MB', '40 MB'],
+  ])
+})
+
+test('between two counts the axis has nothing', () => {
+  expect([1, 3, 9, 100].map((most) => scaleFor([most], 'counts').ticks)).toEqual([
+    [0, 1],
+    [0, 1, 2, 3],
+    [0, 4, 8],
+    [0, 25, 50, 75, 100],
+  ])
 })
 
 test('a line breaks at its gaps, and a lone point is still drawn', () => {
   const at = (x: number) => ({ x, y: 5, base: 9 })
-  const parts = partsOf([at(0), at(3), null, null, at(12)])
-  expect(linePath(parts)).toBe('M0.0 5.0C1.0 5.0 2.0 5.0 3.0 5.0M12.0 5.0h0')
-  expect(areaPath(parts).match(/Z/g)).toHaveLength(1)
+  const parts = partsOf([at(0), at(30), null, null, at(120)])
+  expect(pathsOf(parts)).toEqual({
+    line: 'M0.0 5.0C10.0 5.0 20.0 5.0 30.0 5.0M120.0 5.0h0',
+    area: 'M0.0 5.0C10.0 5.0 20.0 5.0 30.0 5.0L30.0 9.0H0.0Z',
+  })
 })
 
 test('stacked series stand on each other, over gaps too', () => {
@@ -139,4 +153,32 @@ test('labels never touch, and every place belongs to a category', () => {
   expect(shown).toEqual([1, 4, 7, 10, 13, 16, 19, 22])
   expect([-50, 40, 271, 9999].map((x) => indexAt(x, 24, plot))).toEqual([0, 0, 12, 23])
   expect(labelled(['only'], plot)).toEqual([0])
+})
+
+test('every bar has a column, and the last one its label', () => {
+  const hours = Array.from({ length: 24 }, (_, hour) => `${hour}:00`)
+  const plot = { left: 40, right: 1240, top: 0, bottom: 0 }
+  const inner = betweenColumns(plot, 24)
+  expect([41, 89, 91, 1239].map((x) => indexAt(x, 24, inner))).toEqual([0, 0, 1, 23])
+  expect(labelled(hours, inner, true)).toEqual([2, 5, 8, 11, 14, 17, 20, 23])
+  expect([indexAt(500, 1, betweenColumns(plot, 1)), labelled(['only'], betweenColumns(plot, 1), true)]).toEqual([
+    0,
+    [0],
+  ])
+})
+
+test('charts of one sheet share its times and its scale, and are drawn again only when these change', () => {
+  const answer = (worker: string, from: number, to: number, value: number) => {
+    const keys = Array.from({ length: to - from + 1 }, (_, i) => from + i)
+    return partOf([{ labels: { worker }, data: keys.map((key) => ({ key, total_sum: { value } })) }], 'total_sum.value')
+  }
+  const names = ['go', 'node']
+  const keysOf = ({ buckets }: ReturnType<typeof sheetOf>) => buckets.map(({ key }) => key)
+  const old = [answer('go', 1, 5, 93), answer('node', 1, 5, 40)]
+  const sheet = sheetOf(old, names, 100)
+  expect([keysOf(sheet), sheet.scale.high]).toEqual([[1, 2, 3, 4, 5], 100])
+  expect(sheetOf([answer('go', 1, 5, 20), old[1]!], names, 100, sheet)).toBe(sheet)
+  // A node that came up just now answers first: the time moves on for all, and stays as long.
+  const next = sheetOf([...old, answer('go', 5, 6, 130)], names, 100, sheet)
+  expect([keysOf(next), next.scale.high]).toEqual([[2, 3, 4, 5, 6], 200])
 })

@@ -20,19 +20,21 @@ export interface Point {
   base: number
 }
 
+const MOST_LABELS = 8
 const STEPS = [1, 2, 2.5, 4, 5, 10]
 
 /**
  * A value axis from zero, with three to six round numbers on it. It ends at one when the highest value comes near.
- * Bytes are round in powers of 1024.
+ * Bytes are round in powers of 1024, and between two counts there is nothing.
  */
-export function scaleFor(values: readonly number[], isBytes = false): Scale {
+export function scaleFor(values: readonly number[], of?: 'bytes' | 'counts'): Scale {
   const highest = values.reduce((most, value) => Math.max(most, value), 0)
   const lowest = values.reduce((least, value) => Math.min(least, value), 0)
   const range = highest - lowest || 4
-  const unit = isBytes ? 1024 ** Math.floor(Math.log2(range) / 10) : 1
-  const power = unit * 10 ** Math.floor(Math.log10(range / 4 / unit))
-  const step = power * STEPS.find((one) => one * power >= (range / 4) * 0.999)!
+  const unit = of === 'bytes' ? 1024 ** Math.floor(Math.log2(range) / 10) : 1
+  const power = unit * 10 ** Math.max(Math.floor(Math.log10(range / 4 / unit)), of === 'counts' ? 0 : -Infinity)
+  const steps = STEPS.map((one) => one * power).filter((one) => of !== 'counts' || Number.isInteger(one))
+  const step = steps.find((one) => one >= (range / 4) * 0.999)!
   const low = Math.floor(lowest / step) * step
   const top = lowest + range
   const next = Math.ceil(top / step) * step
@@ -42,23 +44,42 @@ export function scaleFor(values: readonly number[], isBytes = false): Scale {
   return { low, high, ticks }
 }
 
+/** The axis that many small charts share: from zero to the next round number, with one line between. */
+export function sheetScale(highest: number): Scale {
+  const power = 10 ** Math.floor(Math.log10(highest || 1))
+  const high = power * STEPS.find((one) => one * power >= highest)!
+  return { low: 0, high, ticks: [0, high / 2, high] }
+}
+
 export const xOf = (index: number, count: number, { left, right }: Plot): number =>
   count > 1 ? left + (index * (right - left)) / (count - 1) : (left + right) / 2
 
 export const yOf = (value: number, { low, high }: Scale, { top, bottom }: Plot): number =>
   bottom - ((value - low) / (high - low)) * (bottom - top)
 
+/** Bars have a column each; this is the plot between the middles of the first and the last. */
+export function betweenColumns(plot: Plot, count: number): Plot {
+  const half = (plot.right - plot.left) / count / 2
+  return { ...plot, left: plot.left + half, right: plot.right - half }
+}
+
 /** The category nearest to a place. */
 export function indexAt(x: number, count: number, { left, right }: Plot): number {
+  if (count < 2) return 0
   const index = Math.round(((x - left) / (right - left)) * (count - 1))
   return Math.min(Math.max(index, 0), count - 1)
 }
 
-/** The categories whose labels have room beside each other: every n-th, with what is left over on both sides. */
-export function labelled(categories: readonly string[], { left, right }: Plot): number[] {
+/**
+ * The categories whose labels have room beside each other: every n-th, with what is left over on both sides. The last
+ * is one of them where its label has room below it.
+ */
+export function labelled(categories: readonly string[], { left, right }: Plot, hasRoomBelow = false): number[] {
   const widest = categories.reduce((most, { length }) => Math.max(most, length), 0) * 6.5 + 24
-  const every = Math.max(1, Math.ceil((widest * (categories.length - 1)) / (right - left)))
-  const first = Math.floor(((categories.length - 1) % every) / 2)
+  const fitting = Math.ceil((widest * (categories.length - 1)) / (right - left || 1))
+  const every = Math.max(1, fitting, hasRoomBelow ? Math.ceil(categories.length / MOST_LABELS) : 0)
+  const spare = (categories.length - 1) % every
+  const first = hasRoomBelow ? spare : Math.floor(spare / 2)
   return [...categories.keys()].filter((index) => index % every === first)
 }
 
@@ -84,8 +105,12 @@ export function partsOf(points: readonly (Point | null)[]): Point[][] {
   return parts.filter((part) => part.length > 0)
 }
 
-/** A smooth line through the points that never swings above or below them. */
+const place = (x: number, y: number) => `${x.toFixed(1)} ${y.toFixed(1)}`
+
+/** A smooth line through the points that never swings above or below them. Points that stand close need no curve. */
 function curve(points: readonly { x: number; y: number }[]): string {
+  const isDense = points.length > 1 && Math.abs(points[1]!.x - points[0]!.x) < 6
+  if (isDense) return points.map(({ x, y }) => place(x, y)).join('L')
   const slope = (i: number) => (points[i + 1]!.y - points[i]!.y) / (points[i + 1]!.x - points[i]!.x)
   const tangents = points.map((_, i) => {
     if (points.length < 2) return 0
@@ -93,24 +118,42 @@ function curve(points: readonly { x: number; y: number }[]): string {
     const [before, after] = [slope(i - 1), slope(i)]
     return before * after > 0 ? (2 * before * after) / (before + after) : 0
   })
-  const at = (x: number, y: number) => `${x.toFixed(1)} ${y.toFixed(1)}`
   return points
     .map(({ x, y }, i) => {
-      if (i === 0) return at(x, y)
+      if (i === 0) return place(x, y)
       const from = points[i - 1]!
       const third = (x - from.x) / 3
-      const leaving = at(from.x + third, from.y + third * tangents[i - 1]!)
-      return `C${leaving} ${at(x - third, y - third * tangents[i]!)} ${at(x, y)}`
+      const leaving = place(from.x + third, from.y + third * tangents[i - 1]!)
+      return `C${leaving} ${place(x - third, y - third * tangents[i]!)} ${place(x, y)}`
     })
     .join('')
 }
 
-/** A single point becomes a dot: a line without length still has its round ends. */
-export const linePath = (parts: readonly Point[][]): string =>
-  parts.map((part) => `M${curve(part)}${part.length === 1 ? 'h0' : ''}`).join('')
+/**
+ * A line, and the area below it. A single point becomes a dot: a line without length still has its round ends. Only
+ * below stacked series the lower edge is a curve too.
+ */
+export function pathsOf(parts: readonly Point[][]): { line: string; area: string } {
+  const curves = parts.map(curve)
+  return {
+    line: parts.map((part, i) => `M${curves[i]}${part.length === 1 ? 'h0' : ''}`).join(''),
+    area: parts.map((part, i) => (part.length === 1 ? '' : `M${curves[i]}L${lowerEdge(part)}Z`)).join(''),
+  }
+}
 
-export const areaPath = (parts: readonly Point[][]): string =>
-  parts
-    .filter((part) => part.length > 1)
-    .map((part) => `M${curve(part)}L${curve(part.toReversed().map(({ x, base }) => ({ x, y: base })))}Z`)
-    .join('')
+function lowerEdge(part: readonly Point[]): string {
+  const [first, last] = [part[0]!, part.at(-1)!]
+  if (part.every(({ base }) => base === first.base))
+    return `${last.x.toFixed(1)} ${last.base.toFixed(1)}H${first.x.toFixed(1)}`
+  return curve(part.toReversed().map(({ x, base }) => ({ x, y: base })))
+}
+
+/** A bar that is round at its upper end. */
+export function columnPath(middle: number, width: number, top: number, bottom: number): string {
+  const height = bottom - top
+  if (height <= 0) return ''
+  const round = Math.min(3, height, width / 2)
+  const [x, side, end] = [middle - width / 2, height - round, width - 2 * round].map((part) => part.toFixed(1))
+  const r = round.toFixed(1)
+  return `M${x} ${bottom}v-${side}q0 -${r} ${r} -${r}h${end}q${r} 0 ${r} ${r}v${side}z`
+}

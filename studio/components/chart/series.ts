@@ -42,6 +42,10 @@ export interface ChartContent {
   categories: string[]
 }
 
+const COLORS = 7
+/** Of the n-th series. */
+export const chartColor = (index: number): string => `var(--chart-${(index % COLORS) + 1})`
+
 export const EMPTY: ChartContent = { series: [{ name: 'series', data: [] }], categories: [] }
 
 export function contentOfRows(rows: readonly Row[], descriptions: readonly SeriesDescription[]): ChartContent {
@@ -58,22 +62,30 @@ export function contentOfRows(rows: readonly Row[], descriptions: readonly Serie
   }
 }
 
-/** The longest entry sets the categories; the others are laid under it by the keys of their buckets. */
-export function contentOfBuckets(all: readonly (StatsSeries | null | undefined)[], path: string): ChartContent | null {
-  const filled = all.filter((one): one is StatsSeries => listOf(one?.data).length > 0)
+type Entries = readonly (StatsSeries | null | undefined)[]
+
+export const filledOf = (all: Entries): StatsSeries[] =>
+  all.filter((one): one is StatsSeries => listOf(one?.data).length > 0)
+
+export const nameOf = ({ name, labels }: StatsSeries, index: number): string =>
+  name || labels?.worker || labels?.host || `Series ${index + 1}`
+
+/** The longest entry sets the categories, unless they are given; the entries are laid under them by their keys. */
+export function contentOfBuckets(all: Entries, path: string, categories?: readonly StatsBucket[]): ChartContent | null {
+  const filled = filledOf(all)
   if (filled.length === 0) return null
-  const longest = filled.reduce((most, one) => (one.data.length > most.data.length ? one : most)).data
+  const under = categories ?? longestOf(filled)
   return {
-    categories: longest.map(({ key_as_string, key }) => textOf(key_as_string || (key ?? ''))),
-    series: filled.map(({ name, labels, data }, i) => {
-      const buckets = new Map(data.map((bucket) => [bucket.key, bucket]))
-      return {
-        name: name || labels?.worker || labels?.host || `Series ${i + 1}`,
-        data: longest.map(({ key }) => numberIn(valueAt(buckets.get(key), path))),
-      }
+    categories: under.map(({ key_as_string, key }) => textOf(key_as_string || (key ?? ''))),
+    series: filled.map((one, i) => {
+      const buckets = new Map(one.data.map((bucket) => [bucket.key, bucket]))
+      return { name: nameOf(one, i), data: under.map(({ key }) => numberIn(valueAt(buckets.get(key), path))) }
     }),
   }
 }
+
+export const longestOf = (filled: readonly StatsSeries[]): readonly StatsBucket[] =>
+  filled.reduce<readonly StatsBucket[]>((most, { data }) => (data.length > most.length ? data : most), [])
 
 /** The mean of the points that are there, to two decimals. */
 export function meanOf({ data }: Series): number {

@@ -1,4 +1,5 @@
 import { useEvent } from '#core/eventhub'
+import { messageOf } from '#libs/values'
 import { onBeforeUnmount, shallowReactive } from 'vue'
 
 /** What one card shows, and how far reading it has come. */
@@ -18,6 +19,11 @@ export interface Reading<Value> {
 
 /** What is needed to show one. */
 export type ReadingView<Value> = Omit<Reading<Value>, 'take' | 'reset'>
+
+const FINAL = new Set(['INSUFFICIENT_PERMISSIONS', 'NOT_AVAILABLE_ON_THIS_STORAGE_ENGINE'])
+
+/** What the cluster answers again however often it is asked. */
+export const isFinalRefusal = (error: unknown): boolean => FINAL.has(messageOf(error))
 
 /**
  * Reads for as long as the component lives, and again `pause` milliseconds after each answer. What was read, or could

@@ -1,0 +1,57 @@
+import { HOUR, MINUTE, secondsFromNow, type ClusterStatsQuery, type Metric } from '../../dashboards/cluster-stats'
+
+export interface ChartGroup {
+  title: string
+  description: string
+  metric: Metric
+  unit: string
+  empty: string
+  /** Where the scale of its charts ends at least. */
+  least: number
+}
+
+export const GROUPS: readonly ChartGroup[] = [
+  {
+    title: 'CPU Usage',
+    description: 'Per-worker CPU utilization across nodes',
+    metric: 'cpu_load',
+    unit: '%',
+    empty: 'No CPU data available',
+    least: 100,
+  },
+  {
+    title: 'Memory Usage',
+    description: 'Per-worker memory consumption across nodes',
+    metric: 'memory_used_mb',
+    unit: ' MB',
+    empty: 'No memory data available',
+    least: 0,
+  },
+]
+
+/** How far back a chart looks, in units; it is read again at every whole one. */
+export interface ChartSpan {
+  text: string
+  period: 'minute' | 'hour'
+  back: number
+  unit: number
+  key_format: string
+  /** What is drawn of a bucket. */
+  value: string
+}
+
+export const SPANS: readonly ChartSpan[] = [
+  { text: 'Last 45 minutes', period: 'minute', back: 45, unit: MINUTE, key_format: 'HH:mm', value: 'total_sum.value' },
+  { text: 'Last 6 hours', period: 'hour', back: 6, unit: HOUR, key_format: 'HH', value: 'total_avg.value' },
+]
+
+export const queryOf = (
+  metric: Metric,
+  { back, unit, key_format }: Pick<ChartSpan, 'back' | 'unit' | 'key_format'>,
+  match_labels: Record<string, string>,
+): ClusterStatsQuery & { match_labels: Record<string, string> } => ({
+  ...{ metric, from: secondsFromNow(-back, unit), to: secondsFromNow(), key_format, match_labels },
+})
+
+/** The colours that every cluster's workers have; others follow. */
+export const WORKERS = ['go', 'node', 'python']
