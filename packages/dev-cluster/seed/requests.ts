@@ -4,7 +4,7 @@ import { SERVING_NODE } from '../logs'
 import { DAY, HOUR, MINUTE, type Fields, type Meta, type Store } from '../store'
 import type { Random } from '../store/random'
 import { INCIDENT, incidentStart } from './incident'
-import { measure } from './metrics'
+import { createMeasure } from './metrics'
 import { CUSTOMERS, KINDS, ODD, OFFICE, ORDERS, REFUSALS, type Kind, type Place, type Shares } from './request-kinds'
 
 const ALL = 3_000
@@ -120,10 +120,11 @@ function failureOf(store: Store): Fields {
 
 /** Times between two others; busy hours have more of them. */
 function busyTimes(store: Store, random: Random, count: number, from: number, to: number): number[] {
+  const measure = createMeasure(store)
   const hours = new Map<number, number>()
   function share(at: number): number {
     const hour = at - (at % HOUR)
-    if (!hours.has(hour)) hours.set(hour, 600 + measure(store, 'http_requests', hour, 'hour').count)
+    if (!hours.has(hour)) hours.set(hour, 600 + measure('http_requests', hour, 'hour').count)
     return hours.get(hour)! / 14_000
   }
   const times: number[] = []
