@@ -44,4 +44,6 @@ export const pages: Pages = {
   StorageEventList: () => import('./admin/cluster/lists/StorageEventList.vue'),
   EndpointsView: () => import('./admin/cluster/lists/EndpointsView.vue'),
   ThreadsOverview: () => import('./admin/cluster/lists/ThreadsOverview.vue'),
+  TrafficMap: () => import('./admin/monitoring/map/TrafficMap.vue'),
+  TrafficInsights: () => import('./admin/monitoring/insights/TrafficInsights.vue'),
 }
