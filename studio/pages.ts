@@ -46,4 +46,6 @@ export const pages: Pages = {
   ThreadsOverview: () => import('./admin/cluster/lists/ThreadsOverview.vue'),
   TrafficMap: () => import('./admin/monitoring/map/TrafficMap.vue'),
   TrafficInsights: () => import('./admin/monitoring/insights/TrafficInsights.vue'),
+  NodeUpdates: () => import('./admin/cluster/updates/NodeUpdates.vue'),
+  SystemLogStream: () => import('./admin/cluster/live-logs/SystemLogStream.vue'),
 }

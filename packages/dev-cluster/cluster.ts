@@ -30,7 +30,14 @@ export interface Cluster {
   /** What the provider's page gave and nobody has used yet. */
   readonly oauthCodes: Set<string>
   /** What tests put over the info document, and the offer to restore an account's own rights. */
-  readonly played: { info: object; restorePlan: { plan?: unknown; refuse?: string } }
+  readonly played: {
+    info: object
+    restorePlan: { plan?: unknown; refuse?: string }
+    /** How the next upgrade ends, and how long each of its steps takes. */
+    upgrade: { ends?: string; pace?: number }
+  }
+  /** Says goodbye to every page, and takes no connection for so many milliseconds. */
+  goDown(ms: number): void
   /** Registers what has to end with the cluster. */
   onEnd(stop: () => void): void
 }
@@ -41,9 +48,10 @@ export interface ClusterOptions {
   origins: Origins
   now: () => number
   channels: Channels
+  goDown: Cluster['goDown']
 }
 
-export function openCluster({ profile, seed, origins, now, channels }: ClusterOptions) {
+export function openCluster({ profile, seed, origins, now, channels, goDown }: ClusterOptions) {
   const secret = `${seed}/${profile.host}`
   const store = createStore({ seed: secret, now })
   const users = store.collection<User>('users', { revisions: true })
@@ -60,7 +68,8 @@ export function openCluster({ profile, seed, origins, now, channels }: ClusterOp
     logs: createLogs(now),
     traffic,
     oauthCodes: new Set(),
-    played: { info: {}, restorePlan: {} },
+    played: { info: {}, restorePlan: {}, upgrade: {} },
+    goDown,
     onEnd: (stop) => void ends.push(stop),
   }
   // The resources make their collections with their options; only then is there something to fill.

@@ -2,6 +2,7 @@ import { cloneBlueprint } from './blueprints/clone'
 import type { Item } from './channels'
 import { ApiError } from './errors'
 import type { Fault } from './faults'
+import type { Logs } from './logs'
 import { merge } from './merge'
 import { playDevice } from './resources/home-automation'
 import type { Site } from './site'
@@ -25,16 +26,18 @@ export const CONTROLS: Record<string, (site: Site, body: Body) => unknown> = {
     return result
   },
   drop: (site, { ms }) => site.cut(ms as number | undefined),
-  down(site, { ms }) {
-    site.channels.tell({ server: 'down' })
-    site.cut(ms as number | undefined)
-  },
+  down: (site, { ms }) => site.goDown(ms as number | undefined),
   broadcast: ({ channels }, item) => channels.push(item as unknown as Item),
   expire: ({ faults }, { user, code }) => void faults.expired.set(String(user), String(code ?? 'TOKEN_EXPIRED')),
   /** The answer is the new blueprint. */
   clone: ({ cluster }, { guid, blocks }) => cloneBlueprint(cluster.store, String(guid), Number(blocks)),
   /** Changes what a device measures, or whether it is there, and reports it at once. */
   device: ({ cluster }, played) => playDevice(cluster, played),
+  /** How the next upgrade of a node ends, and how long each of its steps takes. */
+  upgrade: ({ cluster }, upgrade) => void (cluster.played.upgrade = upgrade),
+  /** Writes lines to the cluster's log, each a list of level, label, message and perhaps the node. */
+  log: ({ cluster }, { lines }) =>
+    (lines as Parameters<Logs['write']>[]).forEach((line) => cluster.logs.write(...line)),
   'restore-plan': ({ cluster }, plan) => void (cluster.played.restorePlan = plan),
 }
 

@@ -46,6 +46,8 @@ export interface Site {
   attach(cut: () => void): () => void
   /** Cuts every line, and takes no new one for so many milliseconds. */
   cut(ms?: number): void
+  /** The same after a goodbye. */
+  goDown(ms?: number): void
   readonly unreachable: boolean
   end(): void
 }
@@ -76,9 +78,14 @@ export function createSite(options: SiteOptions): Site {
   let current = open(options.now)
 
   function open(now: () => number) {
-    const opened = openCluster({ profile, seed, origins, now, channels })
+    const opened = openCluster({ profile, seed, origins, now, channels, goDown })
     opened.cluster.traffic.quiet(options.quiet)
     return opened
+  }
+
+  function goDown(ms?: number): void {
+    channels.tell({ server: 'down' })
+    site.cut(ms)
   }
 
   async function answer(request: ApiRequest): Promise<Reply> {
@@ -142,13 +149,13 @@ export function createSite(options: SiteOptions): Site {
       unreachableUntil = Date.now() + ms
       for (const cut of lines) cut()
     },
+    goDown,
     get unreachable() {
       return Date.now() < unreachableUntil
     },
     end() {
       current.end()
-      channels.tell({ server: 'down' })
-      site.cut()
+      goDown()
     },
   }
   return site

@@ -27,6 +27,9 @@ export interface BroadcastMessage {
   event?: string
   message?: unknown
   data?: unknown
+  /** How far an upgrade has come: "core_upgrade" says that beside its message. */
+  type?: unknown
+  status?: unknown
   /** The connection that caused it, or "system" for what the cluster did itself. */
   websocket_id?: unknown
   /** The only connection that it is meant for. */

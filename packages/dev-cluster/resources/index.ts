@@ -8,6 +8,7 @@ import { blueprintLibrary } from './blueprint-library'
 import { blueprints } from './blueprints'
 import { clusterStats } from './cluster-stats'
 import { entity } from './entity'
+import { coreUpgrade } from './core-upgrade'
 import { hints } from './hints'
 import { homeAutomation } from './home-automation'
 import { layout } from './layout'
@@ -61,4 +62,7 @@ export const resources: readonly Resource[] = [
   queue,
   systemLogs,
   entity,
+  ...[session, presence, users, nodeSettings, nodes, coreUpgrade, liveLogs, assets],
+  ...[blueprints, blocks, layout, snapshots, textForm, blockTypes, blueprintLibrary, settings, storages, translations],
+  ...[clusterStats, hints, running, reactComponents, localDevices, homeAutomation, oauth],
 ]

@@ -4,6 +4,7 @@ import { seedAudit } from './audit'
 import { seedBannedIps } from './banned-ips'
 import { seedBlueprints } from './blueprints'
 import { seedDomains } from './domains'
+import { seedCoreVersions } from './core-versions'
 import { seedHints } from './hints'
 import { seedHomeDevices } from './home-devices'
 import { seedLocalDevices } from './local-devices'
@@ -46,4 +47,8 @@ const SEEDS: readonly ((cluster: Cluster) => void)[] = [
 
 export function fill(cluster: Cluster): void {
   for (const seed of SEEDS) seed(cluster)
+  const first = [seedUsers, seedNodeSettings, seedNodes, seedCoreVersions, seedSettings, seedTranslations, seedAssets]
+  const devices = [seedLocalDevices, seedHomeDevices]
+  const blueprints = [seedReactComponents, seedBlueprints, seedSnapshots, seedHints, seedReplays]
+  for (const seed of [...first, ...devices, ...blueprints]) seed(cluster)
 }

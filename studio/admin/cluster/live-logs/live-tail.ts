@@ -1,0 +1,97 @@
+import { shallowReactive } from 'vue'
+import type { LogStream, LogStreamOptions, LogStreamStatus } from './log-stream-api'
+import { createLogView } from './log-view'
+
+interface LiveTailOptions {
+  open(options: LogStreamOptions): Pick<LogStream, 'start' | 'stop'>
+  nextFrame(draw: () => void): unknown
+}
+
+/** The node that answers this window, and all of them; anything else is a host. */
+export const SELF = 'self'
+export const ALL = '*'
+export const nodeLabel = (node: string): string => (node === SELF ? 'current node' : node === ALL ? 'all nodes' : node)
+
+/** What the operator follows: one stream at a time, opened afresh for every other choice. */
+export function createLiveTail({ open, nextFrame }: LiveTailOptions) {
+  const tail = shallowReactive({
+    level: 'debug',
+    /** In the order in which they were chosen. */
+    labels: [] as readonly string[],
+    /** Further labels, as typed. */
+    otherLabels: '',
+    node: SELF,
+    /** The cluster can't show what other nodes write. */
+    isSelfOnly: false,
+    isPaused: false,
+    /** Keeps the newest line in sight. */
+    isAtEnd: true,
+    connection: { status: 'connecting' } as LogStreamStatus,
+    gapSeconds: 0,
+  })
+  const view = createLogView(nextFrame)
+  let stream: ReturnType<typeof open> | null = null
+
+  const labelFilter = () =>
+    [...tail.labels, ...tail.otherLabels.split(',').map((label) => label.trim())].filter(Boolean).join(',')
+
+  function hearStatus(connection: LogStreamStatus): void {
+    const { status, gapSeconds = 0 } = connection
+    tail.connection = connection
+    if (status === 'cluster_unavailable') {
+      tail.isSelfOnly = true
+      selectNode(SELF)
+    } else if (gapSeconds > 1) {
+      tail.gapSeconds = gapSeconds
+      view.appendDivider(`reconnected — ${gapSeconds}s gap`)
+    } else if (status === 'connected') tail.gapSeconds = 0
+  }
+
+  function start(): void {
+    stop()
+    stream = open({
+      level: tail.level,
+      scope: labelFilter(),
+      node: tail.node,
+      onLog: (line) => tail.isPaused || view.appendLine(line),
+      onMeta: ({ dropped }) => typeof dropped === 'number' && view.setDropped(dropped),
+      onStatus: hearStatus,
+    })
+    stream.start()
+  }
+
+  function stop(): void {
+    stream?.stop()
+    stream = null
+  }
+
+  function selectNode(node: string): void {
+    if (node === tail.node) return
+    Object.assign(tail, { node, gapSeconds: 0, isAtEnd: true })
+    view.reset()
+    view.appendDivider(`switched to ${nodeLabel(node)}`)
+    start()
+  }
+
+  return {
+    tail,
+    shown: view.shown,
+    ...{ start, stop, selectNode },
+
+    /** What was shown stays. */
+    filter(by: Partial<Pick<typeof tail, 'level' | 'labels' | 'otherLabels'>>): void {
+      Object.assign(tail, by)
+      view.setDropped(0)
+      start()
+    },
+
+    pause(isPaused: boolean): void {
+      tail.isPaused = isPaused
+      if (!isPaused) tail.isAtEnd = true
+    },
+
+    clear: view.clear,
+  }
+}
+
+export type LiveTail = ReturnType<typeof createLiveTail>

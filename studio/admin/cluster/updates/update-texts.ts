@@ -1,0 +1,38 @@
+import { numberOf, valueAt } from '#components/format/row'
+import { Format } from '#core/format'
+import type { CoreVersion } from './upgrade-watch'
+
+const [MINUTE, HOUR, DAY] = [60, 3600, 86_400]
+
+/** How long a node has been running, in its two largest units. */
+export function uptimeOf(aliveSince: unknown, now: number): string {
+  const since = numberOf(aliveSince)
+  if (!since) return '-'
+  const seconds = Math.floor(now / 1000 - since)
+  if (seconds < MINUTE) return `${seconds}s`
+  if (seconds < HOUR) return `${Math.floor(seconds / MINUTE)}m`
+  const [large, small, names] = seconds < DAY ? [HOUR, MINUTE, 'hm'] : [DAY, HOUR, 'dh']
+  const rest = Math.floor((seconds % large) / small)
+  return `${Math.floor(seconds / large)}${names[0]}${rest ? ` ${rest}${names[1]}` : ''}`
+}
+
+export function durationOf(startedAt: number, endedAt: number): string {
+  if (!startedAt || !endedAt) return '< 1 second'
+  const ms = endedAt - startedAt
+  if (ms < 1000) return `${ms} ms`
+  return ms < 60_000 ? `${Math.round(ms / 1000)} seconds` : `${Math.round(ms / 60_000)} minutes`
+}
+
+export const releaseOf = ({ version }: CoreVersion): string => version.split('-', 1)[0]!
+
+export function versionLabel(entry: CoreVersion): string {
+  const build = entry.version.split('-')[1] ?? ''
+  const made = entry.timestamp ? Format.dateTime(entry.timestamp) : '-'
+  return `${releaseOf(entry)} - ${build.slice(0, 16)} (${made})`
+}
+
+/** Without a known active version anything may be another one. */
+export function hasOtherVersions(versions: readonly CoreVersion[], active: unknown): boolean {
+  const current = valueAt(active, 'current')
+  return versions.length > 0 && (!current || versions.some(({ version }) => version !== current))
+}

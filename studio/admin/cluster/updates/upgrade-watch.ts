@@ -1,0 +1,198 @@
+import { address } from '#components/format/address'
+import { valueAt } from '#components/format/row'
+import { isNoAnswer, NoAnswerError } from '#core/cluster-rest'
+import type { ClusterSocket } from '#core/cluster-socket'
+import { messageOf, textOf } from '#libs/values'
+import { shallowReactive } from 'vue'
+import { isBusy, judge, reportOf, type UpgradeReport } from './upgrade-report'
+import { progressAt, stepAt } from './upgrade-steps'
+
+/** A version that the cluster offers; it goes back to it as it came. */
+export interface CoreVersion {
+  file: string
+  /** The release, a hyphen and the hash of its build. */
+  version: string
+  /** Unix seconds */
+  timestamp?: number
+}
+
+export interface Clock {
+  now(): number
+  /** The answer calls it off. */
+  after(ms: number, act: () => void): () => void
+}
+
+export interface UpgradeWatchOptions {
+  request: typeof ClusterSocket.request
+  connection: { isOpen(): boolean; renew(): void }
+  clock: Clock
+  /** While the node restarts, a lost connection is no news. */
+  expectOutage(isExpected: boolean): void
+}
+
+/** How a watch can end. `over`: nothing has begun, so the dialog goes away. */
+const ENDS = {
+  completed: { phase: 'completed', progress: 100, message: '' },
+  failed: { phase: 'ready', message: 'Upgrade failed. Please check the node logs for more information.' },
+  unconfirmed: {
+    phase: 'ready',
+    message: 'The upgrade could not be confirmed. Please check which version the node runs before you try again.',
+  },
+  busy: { phase: 'ready', message: 'This node is already being upgraded. Please wait until that has ended.' },
+  refused: {
+    phase: 'over',
+    message: 'Failed to download upgrade package. Please try again or contact support.',
+  },
+  notBegun: { phase: 'over', message: 'An error occurred during the upgrade process. Please try again.' },
+} as const
+
+const PAUSE_MS = 3000
+/** A request may wait for a connection far longer than an answer is of use here. */
+const ANSWERED_WITHIN_MS = 5000
+const MOST_UNCLEAR = 10
+
+const AT_REST = {
+  phase: 'ready' as 'ready' | 'running' | 'completed' | 'over',
+  target: null as CoreVersion | null,
+  status: '',
+  /** In percent. */
+  progress: 0,
+  wasAway: false,
+  startedAt: 0,
+  endedAt: 0,
+}
+
+interface Watched {
+  ip: string
+  target: CoreVersion
+  before: UpgradeReport | null
+  /** Whether anything shows that the upgrade began; null while the request for it is open. */
+  hasBegun: boolean | null
+  unclear: number
+  asking: Promise<boolean> | null
+  cancel(): void
+}
+
+/**
+ * Upgrades one node at a time and follows it to an end that is proven, or says that it isn't. Whatever is answered after
+ * that end changes nothing.
+ */
+export function createUpgradeWatch({ request, connection, clock, expectOutage }: UpgradeWatchOptions) {
+  const upgrade = shallowReactive({ ...AT_REST, message: '', code: '' })
+  let current: Watched | null = null
+
+  function show(status: string): void {
+    upgrade.progress = progressAt(status, upgrade.progress)
+    upgrade.status = status
+  }
+
+  /** Every watch ends here. */
+  function leave(): void {
+    if (!current) return
+    current.cancel()
+    current = null
+    expectOutage(false)
+  }
+
+  function end(how: keyof typeof ENDS, code = ''): void {
+    leave()
+    Object.assign(upgrade, ENDS[how], { code, endedAt: clock.now() })
+  }
+
+  /** A refusal is an answer too: then there is nothing to tell. */
+  function ask(path: string): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      const cancel = clock.after(ANSWERED_WITHIN_MS, () => reject(new NoAnswerError()))
+      request('GET', path)
+        .then(resolve, (error) => (isNoAnswer(error) ? reject(error) : resolve(null)))
+        .finally(cancel)
+    })
+  }
+
+  async function read(ip: string): Promise<UpgradeReport | null> {
+    if (!connection.isOpen()) return null
+    try {
+      const [status, active, nodes] = await Promise.all([
+        ask(address`_system/core/upgrade_status/${ip}`),
+        ask('_system/core/active_version'),
+        ask('_system/nodes'),
+      ])
+      return reportOf(ip, { status, active, nodes })
+    } catch {
+      return null
+    }
+  }
+
+  /** True when the node is at work, false when nobody could tell. */
+  async function look(own: Watched): Promise<boolean> {
+    const now = await read(own.ip)
+    if (own !== current) return true
+    if (!now) {
+      upgrade.wasAway = true
+      show('RESTARTING')
+      return false
+    }
+    if (now.status && now.status !== own.before!.status) own.hasBegun = true
+    const hasBegun = own.hasBegun === true
+    const verdict = judge({ before: own.before!, now, target: own.target.version, hasBegun })
+    if (verdict === 'completed' || verdict === 'failed') end(verdict)
+    else if (stepAt(now.status) >= 0 || verdict === 'working') show(now.status)
+    return verdict !== 'unclear'
+  }
+
+  /** One at a time: whoever asks meanwhile gets the same answer. */
+  const lookOnce = (own: Watched) => (own.asking ??= look(own).finally(() => (own.asking = null)))
+
+  async function follow(own: Watched): Promise<void> {
+    if (!connection.isOpen()) connection.renew()
+    const isClear = await lookOnce(own)
+    if (own !== current) return
+    // As long as the request itself is open, the cluster is at it.
+    own.unclear = isClear || own.hasBegun === null ? 0 : own.unclear + 1
+    if (own.unclear >= MOST_UNCLEAR) end('unconfirmed')
+    else own.cancel = clock.after(PAUSE_MS, () => void follow(own))
+  }
+
+  return {
+    upgrade,
+
+    async start(ip: string, target: CoreVersion): Promise<void> {
+      if (current) return
+      const fresh = { before: null, hasBegun: null, unclear: 0, asking: null, cancel: () => {} }
+      const own: Watched = (current = { ip, target, ...fresh })
+      Object.assign(upgrade, AT_REST, { phase: 'running', target, message: '', code: '', startedAt: clock.now() })
+      show('UPGRADE_REQUESTED')
+      expectOutage(true)
+
+      own.before = await read(ip)
+      if (own !== current) return
+      if (!own.before) return end('notBegun')
+      if (isBusy(own.before)) return end('busy')
+      own.cancel = clock.after(PAUSE_MS, () => void follow(own))
+      try {
+        const answer = await request('POST', address`_system/core/upgrade/${ip}`, { body: { version: target } })
+        if (own !== current) return
+        own.hasBegun = true
+        if (textOf(valueAt(answer, 'status')) === 'UPGRADE_FAILED') end('refused')
+      } catch (error) {
+        if (own !== current) return
+        // Without an answer it may have begun: then the node itself tells, as it may have done by now.
+        own.hasBegun ??= false
+        if (!own.hasBegun && !isNoAnswer(error)) end('notBegun', messageOf(error))
+      }
+    },
+
+    /** Something has happened that may concern the node. */
+    lookNow(): void {
+      if (current?.before) void lookOnce(current)
+    },
+
+    /** The node goes on by itself. */
+    stop(): void {
+      leave()
+      Object.assign(upgrade, AT_REST)
+    },
+  }
+}
+
+export type UpgradeWatch = ReturnType<typeof createUpgradeWatch>

@@ -1,0 +1,67 @@
+import { get } from 'node:http'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { cleanUp, endLater, ownAddress, startCluster } from './support/studio'
+import { startWindows } from './support/windows'
+
+let cluster: Awaited<ReturnType<typeof startCluster>>
+let page: Page
+
+beforeAll(async () => {
+  cluster = await startCluster(ownAddress())
+  const { openWindow } = await startWindows(cluster)
+  page = await openWindow('demo', 'node-update')
+})
+afterAll(cleanUp)
+
+it('a lost connection is news again after each upgrade, also where nobody followed it to its end', async () => {
+  const lost = page.getByRole('alertdialog', { name: 'Connection Lost' })
+  const dialog = page.getByRole('dialog')
+  async function upgrade(ends: string): Promise<void> {
+    await cluster.control('upgrade', { ends, pace: 50 })
+    await page.getByRole('button', { name: 'Upgrade' }).first().click()
+    await dialog.getByRole('button', { name: 'Upgrade' }).click()
+  }
+  await upgrade('silent')
+  await dialog.getByText('Restarting core services').waitFor()
+  await page.keyboard.press('Escape')
+  await lost.waitFor()
+  await cluster.control('reset')
+  await lost.waitFor({ state: 'detached' })
+
+  await upgrade('completed')
+  await dialog.getByText('Node upgraded to 21.0.0').waitFor()
+  await dialog.getByRole('button', { name: 'Done' }).click()
+  await page.getByRole('cell', { name: '21.0.0' }).waitFor()
+  await cluster.control('down', { ms: 3000 })
+  await lost.waitFor()
+  await lost.waitFor({ state: 'detached' })
+})
+
+it('live logs go on after a cut line, leave no stream open, and tell a sixth viewer why there is none', async () => {
+  const openLogs = () => page.getByRole('link', { name: 'Live Logs' }).click()
+  const leave = () => page.getByRole('link', { name: 'Cluster Updates' }).click()
+  const viewers = async () => (await cluster.asDemo('_system/logs/scopes', {}, 'GET')).subscriber_count
+  const say = (message: string) => cluster.control('log', { lines: [['warn', 'Engine', message]] })
+  const connected = page.getByText('connected', { exact: true })
+
+  await openLogs()
+  await connected.waitFor()
+  await say('before the cut')
+  await page.getByText('before the cut').waitFor()
+  await cluster.control('drop')
+  await page.getByText('reconnecting…').waitFor()
+  await connected.waitFor()
+  await say('after the cut')
+  await page.getByText('after the cut').waitFor()
+  expect(await viewers()).toBe(1)
+  await leave()
+  await expect.poll(viewers).toBe(0)
+
+  const stream = `http://${cluster.host}:8000/api/v1/_system/logs/stream?access_token=${await cluster.token()}`
+  const others = Array.from({ length: 5 }, () => get(stream, (answer) => answer.resume()).on('error', () => {}))
+  endLater(() => others.forEach((other) => other.destroy()))
+  await expect.poll(viewers).toBe(5)
+  await openLogs()
+  await page.getByText('too many viewers').waitFor()
+})
