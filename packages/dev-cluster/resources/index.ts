@@ -7,8 +7,8 @@ import { blocks } from './blocks'
 import { blueprintLibrary } from './blueprint-library'
 import { blueprints } from './blueprints'
 import { clusterStats } from './cluster-stats'
-import { entity } from './entity'
 import { coreUpgrade } from './core-upgrade'
+import { entity } from './entity'
 import { hints } from './hints'
 import { homeAutomation } from './home-automation'
 import { layout } from './layout'
@@ -62,7 +62,5 @@ export const resources: readonly Resource[] = [
   queue,
   systemLogs,
   entity,
-  ...[session, presence, users, nodeSettings, nodes, coreUpgrade, liveLogs, assets],
-  ...[blueprints, blocks, layout, snapshots, textForm, blockTypes, blueprintLibrary, settings, storages, translations],
-  ...[clusterStats, hints, running, reactComponents, localDevices, homeAutomation, oauth],
+  coreUpgrade,
 ]

@@ -3,8 +3,8 @@ import { seedAssets } from './assets'
 import { seedAudit } from './audit'
 import { seedBannedIps } from './banned-ips'
 import { seedBlueprints } from './blueprints'
-import { seedDomains } from './domains'
 import { seedCoreVersions } from './core-versions'
+import { seedDomains } from './domains'
 import { seedHints } from './hints'
 import { seedHomeDevices } from './home-devices'
 import { seedLocalDevices } from './local-devices'
@@ -43,12 +43,9 @@ const SEEDS: readonly ((cluster: Cluster) => void)[] = [
   seedProviders,
   seedQueue,
   seedSystemLogs,
+  seedCoreVersions,
 ]
 
 export function fill(cluster: Cluster): void {
   for (const seed of SEEDS) seed(cluster)
-  const first = [seedUsers, seedNodeSettings, seedNodes, seedCoreVersions, seedSettings, seedTranslations, seedAssets]
-  const devices = [seedLocalDevices, seedHomeDevices]
-  const blueprints = [seedReactComponents, seedBlueprints, seedSnapshots, seedHints, seedReplays]
-  for (const seed of [...first, ...devices, ...blueprints]) seed(cluster)
 }
