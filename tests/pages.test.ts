@@ -39,6 +39,14 @@ const RECORDS: Readonly<Record<string, (cluster: Cluster) => Promise<string>>> =
     (await asDemo('_system/systemlogs/search', { term: { node: 'node-3' } }))[0]._meta.guid,
   'settings/edit/:guid': async ({ asDemo }) =>
     (await asDemo('_system/system_key_value/search', { term: { is_secure: true } }))[0]._meta.guid,
+  'user/details/:guid': async ({ asDemo }) =>
+    (await asDemo('users/search', { term: { username: 'ines' } }))[0]._meta.guid,
+  'usergroups/:guid': async ({ asDemo }) =>
+    (await asDemo('_system/usergroups/search', { term: { name: 'Stock takers' } }))[0]._meta.guid,
+  'authentication-groups/:guid': async ({ asDemo }) =>
+    (await asDemo('_system/authentication-groups/search', { term: { name: 'Office' } }))[0]._meta.guid,
+  'redis/keys/:key': async ({ asDemo }) =>
+    encodeURIComponent((await asDemo('_system/redis_keys/search', { limit: 1 }))[0].key),
 }
 
 const MISSING = {}

@@ -31,7 +31,7 @@ export const PERMISSIONS = {
   manage_local_devices: 'writing device ranges, commands to devices',
   system_cluster_stats: 'reading cluster statistics',
   setting_manage_users: 'writing users; only a Cluster Admin makes other admins',
-  manage_usergroups: 'writing user groups and their members',
+  manage_usergroups: 'writing user groups, their members, and authentication groups',
   setting_user_activity_view: 'reading user activity',
   allow_login_as_user: 'nothing here: others may sign in as this user',
   allow_passwordless_login: 'nothing here: this user may sign in without a password',

@@ -1,4 +1,5 @@
 import type { Resource } from '../routes'
+import { applications } from './applications'
 import { assets } from './assets'
 import { auditLogs } from './audit'
 import { bannedIps } from './banned-ips'
@@ -29,6 +30,8 @@ import { storages } from './storages'
 import { systemLogs } from './system-logs'
 import { textForm } from './text-form'
 import { translations } from './translations'
+import { userActivity } from './user-activity'
+import { usergroups } from './usergroups'
 import { users } from './users'
 
 export const resources: readonly Resource[] = [
@@ -63,4 +66,9 @@ export const resources: readonly Resource[] = [
   systemLogs,
   entity,
   coreUpgrade,
+  ...[session, presence, users, nodeSettings, nodes, liveLogs, assets],
+  ...[blueprints, blocks, layout, snapshots, textForm, blockTypes, blueprintLibrary, settings, storages, translations],
+  ...[clusterStats, hints, running, reactComponents, localDevices, homeAutomation, oauth],
+  bannedIps,
+  ...[usergroups, applications, userActivity],
 ]

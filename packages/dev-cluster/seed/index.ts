@@ -1,4 +1,5 @@
 import type { Cluster } from '../cluster'
+import { seedAccess } from './access'
 import { seedAssets } from './assets'
 import { seedAudit } from './audit'
 import { seedBannedIps } from './banned-ips'
@@ -48,4 +49,9 @@ const SEEDS: readonly ((cluster: Cluster) => void)[] = [
 
 export function fill(cluster: Cluster): void {
   for (const seed of SEEDS) seed(cluster)
+  const first = [seedUsers, seedAccess, seedNodeSettings, seedNodes, seedSettings, seedTranslations, seedAssets]
+  const devices = [seedLocalDevices, seedHomeDevices]
+  const blueprints = [seedReactComponents, seedBlueprints, seedSnapshots, seedHints, seedReplays]
+  for (const seed of [...first, ...devices, ...blueprints]) seed(cluster)
+  for (const seed of [seedRequests, seedBannedIps]) seed(cluster)
 }

@@ -54,6 +54,10 @@ export function seedUsers({ store, users }: Cluster): void {
   const groups = store.collection<Usergroup>('usergroups')
   groups.seed({ name: 'Order desk', scope: ['orders_view', 'orders_edit'], user_guids: [guids.get('mira')!] })
   groups.seed({ name: 'Visitors', user_guids: [guids.get('otto')!] })
+  // Two of them left the company.
+  const left = ['aron', 'bea'].map((name) => store.random(name).guid())
+  const stock = ['warehouse', 'sam'].map((name) => guids.get(name)!)
+  groups.seed({ name: 'Stock takers', scope: ['stock_view'], user_guids: [stock[0]!, ...left, stock[1]!] })
 
   store.collection('twofactorauth').seed({ user_guid: guids.get('demo'), type: 'totp', name: 'Authenticator' })
 }

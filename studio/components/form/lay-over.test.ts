@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { layOver } from './lay-over'
+import { layArranged, layOver } from './lay-over'
 
 test.each([
   // stored now, as read, as typed, what is sent
@@ -14,4 +14,9 @@ test.each([
 ])('%s', (_, stored, before, after, sent) => {
   const list = (text: string) => text.split(' ')
   expect(layOver(list(stored), list(before), list(after), (entry) => entry.split('=')[0])).toEqual(list(sent))
+})
+
+test('a list stays as it was arranged until others change it', () => {
+  expect(layArranged(['a', 'b'], ['a', 'b'], ['c', 'a', 'c'])).toEqual(['c', 'a', 'c'])
+  expect(layArranged(['b'], ['a', 'b'], ['c', 'a', 'b'])).toEqual(['b', 'c'])
 })

@@ -17,3 +17,12 @@ export function layOver<Entry>(
   }
   return [...now.values()]
 }
+
+/** The same for a list whose order counts: unless others have changed it, it stays as it was arranged. */
+export function layArranged<Entry>(
+  stored: readonly Entry[],
+  before: readonly Entry[],
+  after: readonly Entry[],
+): readonly Entry[] {
+  return JSON.stringify(stored) === JSON.stringify(before) ? after : layOver(stored, before, after)
+}

@@ -8,6 +8,8 @@ export interface Refusal {
   code?: string
   /** The inputs that the cluster names as wrong. */
   fields?: readonly string[]
+  /** Where the operator finds out what has become of it. */
+  page?: string
 }
 
 /** Thrown by a page that has a better word for it than the cluster's code. */
@@ -15,6 +17,7 @@ export class Refused extends Error {
   constructor(
     message: string,
     readonly code?: string,
+    readonly page?: string,
   ) {
     super(message)
   }
@@ -35,7 +38,7 @@ const SENTENCES = new Map([
 
 export function refusalOf(error: unknown): Refusal {
   if (isNoAnswer(error)) return { sentence: NO_ANSWER }
-  if (error instanceof Refused) return { sentence: error.message, code: error.code }
+  if (error instanceof Refused) return { sentence: error.message, code: error.code, page: error.page }
   const code = messageOf(error)
   const fields: unknown = isObject(error) && error.fields
   return {
@@ -44,3 +47,12 @@ export function refusalOf(error: unknown): Refusal {
     fields: Array.isArray(fields) ? fields.map(String) : [],
   }
 }
+
+/**
+ * Makes a record. One whose answer was lost may exist all the same, and the next press would make a second one: the
+ * operator has to look first, on the `page` that lists them. `doubt` is as "This group may exist by now."
+ */
+export const making = <Made>(request: Promise<Made>, doubt: string, page: string): Promise<Made> =>
+  request.catch((error: unknown) => {
+    throw isNoAnswer(error) ? new Refused(`The cluster did not answer. ${doubt}`, undefined, page) : error
+  })

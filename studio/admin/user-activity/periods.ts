@@ -1,0 +1,55 @@
+import { Format } from '#core/format'
+import dayjs, { type Dayjs } from 'dayjs'
+import isoWeek from 'dayjs/plugin/isoWeek'
+
+dayjs.extend(isoWeek)
+
+/** Unix seconds, both included. */
+export interface Period {
+  start?: number
+  end?: number
+}
+
+export const PRESETS = {
+  today: 'Today',
+  yesterday: 'Yesterday',
+  thisWeek: 'This Week',
+  lastWeek: 'Last Week',
+  thisMonth: 'This Month',
+  custom: 'Custom Range',
+}
+export type Preset = keyof typeof PRESETS
+
+const whole = (day: Dayjs, unit: 'day' | 'isoWeek' | 'month'): Required<Period> => ({
+  start: day.startOf(unit as 'day').unix(),
+  end: day.endOf(unit as 'day').unix(),
+})
+
+/** By this machine's clock. The operator's own range begins with the period that was `chosen` before. */
+export function periodOf(preset: Preset, chosen: Period = {}, now = dayjs()): Period {
+  const periods: Record<Preset, () => Period> = {
+    today: () => whole(now, 'day'),
+    yesterday: () => whole(now.subtract(1, 'day'), 'day'),
+    thisWeek: () => whole(now, 'isoWeek'),
+    lastWeek: () => whole(now.subtract(1, 'week'), 'isoWeek'),
+    thisMonth: () => whole(now, 'month'),
+    custom: () => ({
+      start: chosen.start ?? now.subtract(7, 'day').startOf('day').unix(),
+      end: chosen.end ?? now.endOf('day').unix(),
+    }),
+  }
+  return periods[preset]()
+}
+
+/** Whole days, from dates as "2024-03-05"; an empty one leaves that end open. */
+export const periodBetween = (first: string, last: string): Period => ({
+  start: first ? dayjs(first).startOf('day').unix() : undefined,
+  end: last ? dayjs(last).endOf('day').unix() : undefined,
+})
+
+export const dateText = (seconds?: number): string =>
+  seconds === undefined ? '' : Format.dateCustom(seconds, 'YYYY-MM-DD')
+
+/** What the activities of a period match; all of them while it has an open end. */
+export const clausesOf = ({ start, end }: Period): { range: object }[] =>
+  start === undefined || end === undefined ? [] : [{ range: { first_activity_at: { gte: start, lte: end } } }]

@@ -1,0 +1,67 @@
+import { address } from '#components/format/address'
+import { listOf, type Row } from '#components/format/row'
+import { useList, type ListReading } from '#components/reading/use-list'
+import { ClusterSocket, isNoAnswer } from '#core/cluster-socket'
+import { textOf } from '#libs/values'
+
+export interface Member {
+  readonly guid: string
+  /** Missing when the record can't be read, as that of somebody who no longer exists: still a member. */
+  readonly user?: Row
+}
+
+export interface Members extends ListReading<Member> {
+  add(user: Member): Promise<boolean>
+  /** Asks the cluster only. */
+  remove(member: Member): Promise<unknown>
+}
+
+/** So many are asked for before the page may do something else. */
+const PORTION = 100
+
+/** The members of a group, by its guid; nobody's while that is empty. */
+export function useMembers(group: () => string): Members {
+  const known = new Map<string, Member>()
+
+  async function memberOf(guid: string): Promise<Member> {
+    const member = known.get(guid) ?? (await read(guid))
+    if (member.user) known.set(guid, member)
+    return member
+  }
+
+  async function read(guid: string): Promise<Member> {
+    try {
+      return { guid, user: await ClusterSocket.request<Row>('GET', address`users/${guid}`) }
+    } catch (error) {
+      // That says nothing about this user: the list is read again as a whole.
+      if (isNoAnswer(error)) throw error
+      return { guid }
+    }
+  }
+
+  const path = () => group() && address`_system/usergroups/${group()}/users`
+  const members = useList<Member>({
+    path,
+    async read(at) {
+      const guids = [...new Set(listOf(await ClusterSocket.request('GET', at)).map(textOf))]
+      const found: Promise<Member>[] = []
+      for (const guid of guids) {
+        found.push(memberOf(guid))
+        if (found.length % PORTION === 0) await new Promise((resolve) => setTimeout(resolve))
+      }
+      return Promise.all(found)
+    },
+  })
+
+  return Object.assign(members, {
+    add(user: Member) {
+      const request = () => ClusterSocket.request('POST', `${path()}/add`, { body: { user_guid: user.guid } })
+      return members.change(`add ${user.guid}`, request, (all) => [...all, user])
+    },
+    remove: ({ guid }: Member) => ClusterSocket.request('DELETE', address`_system/usergroups/${group()}/users/${guid}`),
+  })
+}
+
+/** As "Ines Duarte"; empty unless the user has both names. */
+export const fullName = ({ firstname, lastname }: Row): string =>
+  firstname && lastname ? `${textOf(firstname)} ${textOf(lastname)}` : ''

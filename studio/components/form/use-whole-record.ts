@@ -1,0 +1,79 @@
+import { ClusterRest } from '#core/cluster-rest'
+import { ClusterSocket } from '#core/cluster-socket'
+import { setWindowTitle } from '#core/window-title'
+import { textOf } from '#libs/values'
+import { computed, ref, watch } from 'vue'
+import { useRoute, useRouter } from 'vue-router'
+import { address } from '../format/address'
+import { valueAt, type Row } from '../format/row'
+import { making } from './refusal'
+import { useForm, type FormOptions } from './use-form'
+
+export interface WholeRecordOptions<Draft extends object, Fields extends object> extends Pick<
+  FormOptions<Draft, Fields>,
+  'collect' | 'check'
+> {
+  /** Where the cluster keeps such records, as "_system/usergroups". */
+  path: string
+  /** The page with all of them, below the host. */
+  overview: string
+  /** As "User Groups". */
+  title: string
+  draftOf(record: Row): Draft
+  /** What a changed one is sent as: `stored` is the record as colleagues have left it by now. */
+  merge(stored: Draft, before: Fields, changed: Partial<Fields>): object
+  /** After each save. What becomes of it doesn't matter. */
+  written?(): Promise<unknown>
+}
+
+/**
+ * The form of records that the cluster takes whole. One page serves the address of a record, whose last part is its
+ * guid, and the one that makes a new record.
+ */
+export function useWholeRecord<Draft extends { name?: string }, Fields extends object>({
+  path,
+  draftOf,
+  ...options
+}: WholeRecordOptions<Draft, Fields>) {
+  const route = useRoute()
+  const router = useRouter()
+  const host = ClusterRest.customHost
+  const overview = `${address`/${host}`}/${options.overview}`
+  const showOverview = () => router.push(overview)
+
+  const guid = computed(() => textOf(route.params.guid))
+  /** Of a record that was made here, while the form stays open after its first save. */
+  const ownGuid = ref('')
+  const read = async (at: string) => draftOf(await ClusterSocket.request<Row>('GET', `${path}/${address`${at}`}`))
+
+  const form = useForm<Draft, Fields>({
+    ...options,
+    read: async () => (guid.value ? read(guid.value) : draftOf({})),
+    async write(changed, before, draft) {
+      const stored = guid.value || ownGuid.value
+      if (stored) {
+        const body = options.merge(await read(stored), before, changed)
+        await ClusterSocket.request('PUT', `${path}/${address`${stored}`}`, { body })
+      } else {
+        const request = ClusterSocket.request('POST', path, { body: draft })
+        const answer = await making(request, 'This group may exist by now.', overview)
+        ownGuid.value = textOf(valueAt(answer, '_meta.guid'))
+      }
+      await options.written?.().catch(() => {})
+    },
+    saved: showOverview,
+  })
+
+  watch(
+    guid,
+    async (current) => {
+      ownGuid.value = ''
+      if (!current) setWindowTitle(`${options.title} · Create`, host)
+      await form.load()
+      if (!current || current !== guid.value || !form.draft) return
+      setWindowTitle([options.title, form.draft.name, 'Edit'].filter(Boolean).join(' · '), host)
+    },
+    { immediate: true },
+  )
+  return { form, guid, showOverview }
+}

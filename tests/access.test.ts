@@ -1,0 +1,102 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { cleanUp, ownAddress, startCluster } from './support/studio'
+import { startWindows } from './support/windows'
+
+const GROUPS = '_system/usergroups'
+const RULES = '_system/authentication-groups'
+const CLIENTS = '_system/oauth/clients'
+
+let cluster: Awaited<ReturnType<typeof startCluster>>
+let openWindow: Awaited<ReturnType<typeof startWindows>>['openWindow']
+beforeAll(async () => {
+  cluster = await startCluster(ownAddress())
+  openWindow = (await startWindows(cluster)).openWindow
+})
+afterAll(cleanUp)
+
+const recordOf = async (path: string, name: string) => (await cluster.asDemo(`${path}/search`, { term: { name } }))[0]
+const bothOpen = (route: string) => Promise.all([openWindow('demo', route), openWindow('demo', route)])
+
+it('people are put into a group, and taken out again, by keyboard alone', async () => {
+  const { _meta } = await recordOf(GROUPS, 'Visitors')
+  const page = await openWindow('demo', `usergroups/${_meta.guid}`)
+  const { keyboard } = page
+  await page.getByRole('button', { name: 'Add Users' }).press('Enter')
+  await cluster.control('fail', { method: 'POST', path: 'users/search', delay: 300, times: 1 })
+  for (const name of ['duarte', 'lindqvist', 'haas']) {
+    await keyboard.type(name)
+    await keyboard.press('Enter') // before the answer
+    await page.getByRole('grid').getByRole('row', { name }).getByRole('button', { name: 'Added' }).waitFor()
+  }
+  await keyboard.press('Escape')
+  const rows = page.locator('.table tr')
+  await expect.poll(() => rows.count()).toBe(4)
+
+  // Who holds the key down removes one all the same.
+  const remove = rows.filter({ hasText: 'tomas' }).getByRole('button')
+  await remove.focus()
+  for (let i = 0; i < 5; i++) await keyboard.down('Enter')
+  await keyboard.up('Enter')
+  await expect.poll(() => rows.count()).toBe(3)
+  await keyboard.press('Tab')
+  expect(
+    await rows
+      .filter({ hasText: 'lena' })
+      .getByRole('button')
+      .evaluate((button) => button.matches(':focus')),
+  ).toBe(true)
+  expect(await cluster.asDemo(`${GROUPS}/${_meta.guid}/users`, {}, 'GET')).toHaveLength(3)
+})
+
+it('what a colleague has revoked stays revoked', async () => {
+  const group = await recordOf(GROUPS, 'Order desk')
+  const [own, colleague] = await bothOpen(`usergroups/${group._meta.guid}`)
+  for (const page of [own, colleague]) await page.getByLabel('Scopes').click()
+  await colleague.getByRole('button', { name: 'Remove scope' }).last().click()
+  await own.getByLabel('New scope').fill('stock_view')
+  for (const page of [colleague, own]) {
+    await page.getByRole('button', { name: 'Save Scopes' }).click()
+    await page.getByRole('button', { name: 'Save', exact: true }).click()
+    await page.waitForURL('**/usergroups')
+  }
+  expect(await recordOf(GROUPS, 'Order desk')).toMatchObject({ scope: ['orders_view', 'stock_view'] })
+
+  const rules = await recordOf(RULES, 'Office')
+  const pages = await bothOpen(`authentication-groups/${rules._meta.guid}`)
+  await pages[1].getByRole('button', { name: 'Remove 10.0.2.0' }).click()
+  await pages[0].getByRole('button', { name: 'IP whitelist' }).click()
+  await pages[0].keyboard.type('10.0.2.7')
+  for (const page of pages.toReversed()) {
+    await page.getByRole('button', { name: 'Save', exact: true }).click()
+    await page.waitForURL('**/authentication-groups')
+  }
+  expect(await recordOf(RULES, 'Office')).toMatchObject({ ip_whitelist: ['10.0.2.1', '10.0.2.7'] })
+})
+
+it('a client whose secret nobody has seen is told of, and never made twice', async () => {
+  const before = await cluster.asDemo(CLIENTS, {}, 'GET')
+  const page = await openWindow('demo', 'auth/applications/add-client')
+  await page.getByLabel('Application name').fill('Label app')
+  const add = page.getByRole('button', { name: 'Add client' })
+  await add.click()
+  await page.getByRole('alert').getByText('INVALID_BODY').waitFor()
+  expect(await page.getByLabel('Redirect URL').getAttribute('aria-invalid')).toBe('true')
+
+  await page.getByLabel('Redirect URL').fill('https://labels.example/back')
+  await cluster.control('fail', { method: 'POST', path: CLIENTS, delay: 1000, times: 1 })
+  await add.dblclick()
+  await cluster.control('drop')
+  const [list] = await Promise.all([
+    page.context().waitForEvent('page'),
+    page.getByRole('link', { name: 'Look at the list' }).click(),
+  ])
+  await list.getByRole('cell', { name: 'Label app' }).waitFor()
+  expect(await page.getByLabel('Application name').inputValue()).toBe('Label app')
+
+  await add.click()
+  const secret = await page.getByLabel('Client Secret').inputValue()
+  expect(secret).toMatch(/^[0-9a-f]{48}$/)
+  await page.getByRole('link', { name: "I've saved the credentials" }).click()
+  await page.getByRole('cell', { name: 'Label app' }).last().waitFor()
+  expect(await cluster.asDemo(CLIENTS, {}, 'GET')).toHaveLength(before.length + 2)
+})
