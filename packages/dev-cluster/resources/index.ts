@@ -66,9 +66,7 @@ export const resources: readonly Resource[] = [
   systemLogs,
   entity,
   coreUpgrade,
-  ...[session, presence, users, nodeSettings, nodes, liveLogs, assets],
-  ...[blueprints, blocks, layout, snapshots, textForm, blockTypes, blueprintLibrary, settings, storages, translations],
-  ...[clusterStats, hints, running, reactComponents, localDevices, homeAutomation, oauth],
-  bannedIps,
-  ...[usergroups, applications, userActivity],
+  usergroups,
+  applications,
+  userActivity,
 ]

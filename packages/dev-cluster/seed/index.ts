@@ -45,13 +45,9 @@ const SEEDS: readonly ((cluster: Cluster) => void)[] = [
   seedQueue,
   seedSystemLogs,
   seedCoreVersions,
+  seedAccess,
 ]
 
 export function fill(cluster: Cluster): void {
   for (const seed of SEEDS) seed(cluster)
-  const first = [seedUsers, seedAccess, seedNodeSettings, seedNodes, seedSettings, seedTranslations, seedAssets]
-  const devices = [seedLocalDevices, seedHomeDevices]
-  const blueprints = [seedReactComponents, seedBlueprints, seedSnapshots, seedHints, seedReplays]
-  for (const seed of [...first, ...devices, ...blueprints]) seed(cluster)
-  for (const seed of [seedRequests, seedBannedIps]) seed(cluster)
 }
