@@ -79,6 +79,8 @@ test('what the cluster sends is shown as text, and a guid is one part of an addr
   expect(document.querySelector('img, td b')).toBeNull()
   expect(text()).not.toContain('Unowned')
   expect(document.querySelector<HTMLAnchorElement>('.issue')!.href).toMatch(/\/localhost\/system-issues\/h%2F1$/)
+  const histories = [...document.querySelectorAll('.activity-badge')].map((badge) => badge.getAttribute('href'))
+  expect(histories.slice(-2)).toEqual(['/localhost/history/g3/blueprint', null])
 })
 
 test('a card that fails says so alone, and loads when asked again or when the connection is back', async () => {

@@ -66,7 +66,7 @@ test.each<[string, Row, string[]]>([
     'details that came as text, and happened more than once',
     { event: 'view_secure', username: 'demo', payload: '{"key":"token","count":5,"first_seen":60,"last_seen":120}' },
     [
-      'Secret value revealed×5',
+      'Secret value revealed ×5',
       'What token was read in plain text',
       'Who demo',
       `${Format.dateTime(60)} → ${Format.dateTime(120)}`,
@@ -85,7 +85,10 @@ test.each<[string, Row, string[]]>([
 test('a request with a long address shows its beginning, and the host that it stands for', () => {
   const url = `https://a.example/${'x'.repeat(200)}`
   const row = { url, host: 'a.example', count: 150, first_seen: 60, last_seen: 60 }
-  expect(linesOf(destinationCell(row))).toEqual([`${url.slice(0, 110)}…×150`, 'sample URL — grouped by host a.example'])
+  expect(linesOf(destinationCell(row))).toEqual([
+    `${url.slice(0, 110)}… ×150`,
+    'sample URL — grouped by host a.example',
+  ])
   expect(String(destinationCell(row))).toContain('badge warn')
   expect(linesOf(destinationCell({ ...row, count: 1 }))).toEqual([`${url.slice(0, 110)}…`])
 })
@@ -114,6 +117,9 @@ test('whatever an entry holds stays text, and every chip names a field that its 
   ] as const) {
     const markup = rows.map((row) => drawn(list, row)).join('')
     expect(markup).not.toContain('<img')
+    // A name that turns the direction of reading would turn the words beside it, too.
+    const ours = markup.replace(/<(bdi|code|a)\b[^>]*>[^<]*<\/\1>/g, '').replace(/<[^>]*>/g, '')
+    expect(ours).not.toContain('onerror')
     const fields = new Set([...markup.matchAll(/data-filter-field="([^"]+)"/g)].map(([, field]) => field))
     expect(fields.size).toBeGreaterThan(1)
     for (const field of fields) expect(findField(list.searchConfig, field), field).toBeDefined()

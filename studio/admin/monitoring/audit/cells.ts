@@ -4,7 +4,7 @@ import { excerpt } from '#components/format/texts'
 import { html, type Markup } from '#core/html'
 import { isObject, textOf } from '#libs/values'
 import { eventOf, type Severity } from './events'
-import { actorChip, countBadge, filterChip, muted, timeWindow, type Fragment } from './fragments'
+import { actorChip, countBadge, filterChip, muted, plain, timeWindow, type Fragment } from './fragments'
 
 const DOTS: Record<Severity, string> = {
   critical: 'var(--bad-solid)',
@@ -43,7 +43,7 @@ export function eventCell(entry: Row, host: string): Fragment {
     title="${severity}"
   ></span>`
   const lead = html`<div class="lead">
-    ${event ? dot : ''}<strong>${event?.label ?? name}</strong>${countBadge(data.count)}
+    ${event ? dot : ''} <strong>${event?.label ?? plain(name)}</strong> ${countBadge(data.count)}
   </div>`
   const lines: [label: string, content: Fragment][] = [
     ['What', event?.what(data, host) ?? ''],
@@ -65,7 +65,7 @@ export function destinationCell(entry: Row): Fragment {
   const url = textOf(entry.url)
   if (!url) return ''
   const lead = html`<div class="lead">
-    <span title="${url}">${excerpt(url, LONGEST_URL)}</span>${countBadge(entry.count)}
+    <bdi title="${url}">${excerpt(url, LONGEST_URL)}</bdi> ${countBadge(entry.count)}
   </div>`
   const isSample = Number(entry.count) > 1
   const sample = html`<p>${muted('sample URL — grouped by host')} ${filterChip('host', entry.host)}</p>`

@@ -7,6 +7,7 @@ import {
   code,
   filterChip,
   muted,
+  plain,
   settingsLink,
   userReference,
   usersLink,
@@ -34,7 +35,7 @@ const LONGEST_ERROR = 120
 
 const key: Tell = (data) => code(data.label || data.key)
 const range: Tell = (data) => code(data.range || data.ip)
-const username: Tell = (data) => (textOf(data.username) ? html`${data.username}` : '')
+const username: Tell = (data) => plain(data.username)
 const confirmAdmin: Tell = (_, host) =>
   html`confirm this was intended — revoke on ${usersLink('the users page', host)} if not`
 
@@ -50,14 +51,13 @@ function howToAllow({ allowlist_entries, setting, resolution, message }: Row, ho
   if (entries.length) {
     return html`add ${entries} to ${settingsLink(textOf(setting) || 'http_outbound_allowlist', host)}`
   }
-  const advice = textOf(resolution) || textOf(message)
-  return advice ? html`${advice}` : ''
+  return plain(resolution) || plain(message)
 }
 
 function signedIn({ method, verified }: Row): Fragment {
   const way = textOf(method)
-  const how = way === 'password' ? 'with a password' : `passwordless (${way.replace(/^passwordless_/, '')})`
-  return html`authenticated ${how}${verified === false ? html` ${muted('— 2FA still pending')}` : ''}`
+  const how = way === 'password' ? 'with a password' : way && `passwordless (${way.replace(/^passwordless_/, '')})`
+  return html`authenticated ${plain(how)}${verified === false ? html` ${muted('— 2FA still pending')}` : ''}`
 }
 
 /** What each event of the audit log means. */
@@ -106,7 +106,8 @@ export const AUDIT_EVENTS: Readonly<Record<string, AuditEvent>> = {
     fix({ index_dropped, index_drop_error }) {
       if (index_dropped) return ''
       const error = textOf(index_drop_error).slice(0, LONGEST_ERROR)
-      return html`an orphaned index is still holding shards and needs deleting by hand${error && `: ${error}`}`
+      return html`an orphaned index is still holding shards and needs deleting by
+      hand${error && html`: ${plain(error)}`}`
     },
   },
   created_user: {

@@ -12,7 +12,9 @@ export type Fragment = Markup | ''
 const MANY = 100
 
 export const code = (value: unknown): Fragment => (textOf(value) ? html`<code>${value}</code>` : '')
-export const muted = (value: unknown): Fragment => (textOf(value) ? html`<span class="faint">${value}</span>` : '')
+export const muted = (value: unknown): Fragment => (textOf(value) ? html`<bdi class="faint">${value}</bdi>` : '')
+/** A value among our own words, which are read the same way whatever it holds. */
+export const plain = (value: unknown): Fragment => (textOf(value) ? html`<bdi>${value}</bdi>` : '')
 export const warned = (text: string): Markup => html`<span class="is-warn">${text}</span>`
 
 /** A value that filters the list when it is pressed; `field` is a name or an alias of the list's search. */
@@ -40,7 +42,7 @@ export function blockReference({ action_type, action_guid, blueprint_guid }: Row
 }
 
 export function userReference({ user_guid, username }: Row, host: string): Fragment {
-  if (!textOf(user_guid)) return textOf(username) ? html`${username}` : ''
+  if (!textOf(user_guid)) return plain(username)
   return html`<a href="${address`/${host}/users/view/${user_guid}`}">${textOf(username) || 'user'}</a>`
 }
 
@@ -52,7 +54,10 @@ export const usersLink = (text: string, host: string): Markup =>
 
 /** The entries as code, with a word between them. */
 export const anyOf = (entries: unknown): Markup[] =>
-  listOf(entries).map((entry, at) => html`${at > 0 ? muted(' or ') : ''}${code(entry)}`)
+  listOf(entries)
+    .map(code)
+    .filter(Boolean)
+    .map((entry, at) => html`${at > 0 ? muted(' or ') : ''}${entry}`)
 
 export function countBadge(value: unknown): Fragment {
   const count = numberOf(value)

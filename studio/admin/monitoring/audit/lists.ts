@@ -86,7 +86,7 @@ export const auditedRequests: TableProps = {
       ...{ name: 'method', as: 'Method', width: '8%' },
       render(value) {
         const method = textOf(value)
-        return method ? html`<span class="badge ${METHODS[method]}">${method}</span>` : none
+        return method ? html`<bdi class="badge ${METHODS[method]}">${method}</bdi>` : none
       },
     },
     { name: 'url', as: 'Destination', width: '44%', render: (_, entry) => destinationCell(entry) || none },

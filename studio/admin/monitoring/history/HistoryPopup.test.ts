@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { ClusterRest } from '#core/cluster-rest'
 import { ClusterSocket } from '#core/cluster-socket'
+import { eventhub } from '#core/eventhub'
 import { afterEach, beforeEach, expect, test, vi, type MockInstance } from 'vitest'
 import { createApp, type App } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
@@ -52,6 +53,9 @@ test('another block takes the place of the first at once; what is neither block 
   let answerLate: (saves: unknown) => void = () => {}
   request.mockReturnValueOnce(new Promise((resolve) => (answerLate = resolve)))
   const router = await open('/h/history/early/action')
+  eventhub.emit('connection:state', 'closed')
+  await sees('No connection')
+  eventhub.emit('connection:state', 'open')
   request.mockResolvedValueOnce(changes('second'))
   await router.push('/h/history/second/action')
   await sees('second')

@@ -39,7 +39,16 @@ test.each<[string, object, string[]]>([
   ],
   ['changed_storages', json(['orders'], ['<b>']), ['gone execute_function orders', 'new value <b>']],
   ['changed_array', json([1, { a: 1 }], [1, { a: 2 }]), ['gone execute_function {"a":1}', 'new value {"a":2}']],
-  ['changed_array', { previous_value: 'no JSON', current_value: '["a"]' }, ['new value a']],
+  [
+    'changed_array',
+    { previous_value: 'no JSON', current_value: '["a"]' },
+    ['gone execute_function no JSON', 'new value a'],
+  ],
+  [
+    'changed_array',
+    json([{ oauth_access_token: 'x' }], [{ oauth_access_token: 'y' }]),
+    ['gone execute_function {"oauth_access_token":"•••"}', 'new value {"oauth_access_token":"•••"}'],
+  ],
   ['removed_action', { action_type: 'storage_event' }, ['kind storage removed_action']],
   ['active_state', { action_type: 'web_page', current_value: 'false' }, ['web_page']],
   ['changed_value', json('a', 'b'), ['b']],
@@ -47,8 +56,15 @@ test.each<[string, object, string[]]>([
   ['changed_value', {}, ['-'.repeat(27)]],
 ])('%s, %j', (type, change, shown) => expect(pieces({ type, ...change })).toEqual(shown))
 
-test('what has no value of its own shows the words of whoever saved', () => {
+test('what has no value of its own shows the words of whoever saved; what was emptied has one', () => {
   expect(pieces({ type: 'blueprint_saved' }, 'For spring')).toEqual(['For spring'])
+  for (const [before, after] of [
+    ['a', ''],
+    [['admin'], []],
+    [5, null],
+  ]) {
+    expect(pieces({ type: 'changed_value', ...json(before, after) }, 'For spring')).toEqual([JSON.stringify(after)])
+  }
 })
 
 test('switching a block off, and kinds of changes that are new here', () => {

@@ -1,4 +1,4 @@
-import { formatJsonValue, parseJson, pinName } from '#components/changes/stored-values'
+import { formatJsonValue, formatValue, parseJson, pinName } from '#components/changes/stored-values'
 import { listOf, type Row } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
 import {
@@ -42,19 +42,27 @@ export interface Piece {
   readonly kind?: string
 }
 
-type NameOf = (entry: unknown) => string
+type Tell = (entry: unknown) => string | undefined
 
-const fieldName: NameOf = (entry) => (isObject(entry) ? textOf(entry.field) : '')
-const entryText: NameOf = (entry) => (typeof entry === 'object' ? JSON.stringify(entry) : textOf(entry))
+const fieldName: Tell = (entry) => (isObject(entry) ? textOf(entry.field) : '')
+const entryText: Tell = (entry) => formatValue(entry) ?? JSON.stringify(entry)
+
+/** The names of a list's entries, by what tells these apart. A value that is no list is one entry. */
+function entriesOf(value: unknown, idOf: Tell, nameOf: Tell): Map<string, string> {
+  const list = parseJson(value)
+  const entries = Array.isArray(list)
+    ? list.map((entry) => [idOf(entry), nameOf(entry)])
+    : [[textOf(value), formatValue(list)]]
+  return new Map(entries.filter((entry): entry is [string, string] => entry.every(Boolean)))
+}
 
 /** What the list lost, then what it got. */
-function difference({ previous_value, current_value }: Row, nameOf: NameOf): Piece[] {
-  const [before, after] = [previous_value, current_value].map((list) => listOf(parseJson(list)).map(nameOf))
-  const missingIn = (other: readonly string[], list: readonly string[]) =>
-    [...new Set(list)].filter((name) => name && !other.includes(name))
+function difference({ previous_value, current_value }: Row, idOf: Tell, nameOf = idOf): Piece[] {
+  const [before, after] = [previous_value, current_value].map((value) => entriesOf(value, idOf, nameOf))
+  const missingIn = (other: typeof before, list: typeof before) => [...list!].filter(([id]) => !other!.has(id))
   return [
-    ...missingIn(after!, before!).map((text): Piece => ({ text, is: 'gone', kind: 'execute_function' })),
-    ...missingIn(before!, after!).map((text): Piece => ({ text, is: 'new', kind: 'value' })),
+    ...missingIn(after, before).map(([, text]): Piece => ({ text, is: 'gone', kind: 'execute_function' })),
+    ...missingIn(before, after).map(([, text]): Piece => ({ text, is: 'new', kind: 'value' })),
   ]
 }
 
@@ -66,13 +74,15 @@ interface Kind {
 
 const isOff = ({ current_value }: Row) => textOf(current_value).includes('false')
 const pins: Kind = { icon: MapPin, describe: (change) => difference(change, pinName) }
+/** Entries without names are compared whole, their secrets too, which are never shown. */
+const listed = (change: Row) => difference(change, JSON.stringify, entryText)
 
 const KINDS: Readonly<Record<string, Kind>> = {
   changed_out_pins: pins,
   changed_in_pins: pins,
   changed_fields: { icon: Table, describe: (change) => difference(change, fieldName) },
-  changed_array: { icon: Braces, describe: (change) => difference(change, entryText) },
-  changed_storages: { icon: Database, describe: (change) => difference(change, entryText) },
+  changed_array: { icon: Braces, describe: listed },
+  changed_storages: { icon: Database, describe: listed },
   removed_action: {
     icon: Trash2,
     title: ({ action_type }) => textOf(action_type),
@@ -113,5 +123,7 @@ export const getHistoryTitle = ({ modification: change }: HistoryRow): string =>
 export function describe({ modification: change, message }: HistoryRow): Piece[] {
   const own = kindOf(change)?.describe
   if (own) return own(change)
-  return [{ text: formatJsonValue(change.current_value) ?? (textOf(message) || '-'.repeat(27)) }]
+  // What was emptied is told as `""` or `[]`: the words of whoever saved would read like its new value.
+  const value = formatJsonValue(change.current_value) ?? textOf(change.current_value)
+  return [{ text: value || textOf(message) || '-'.repeat(27) }]
 }
