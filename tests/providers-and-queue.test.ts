@@ -35,7 +35,7 @@ it('keeps what is typed for a provider through every reading of the lists, and w
   await page.keyboard.type('marked-secret')
 
   await mail.getByRole('button', { name: 'Test connection' }).click()
-  await mail.getByText('Connection verified.').waitFor()
+  await mail.getByText('Without your unsaved changes: Connection verified.').waitFor()
   await row(page, 'warehouse-channel').getByRole('button').first().click()
   await row(page, 'warehouse-channel').getByRole('button', { name: 'Enable' }).click()
   await row(page, 'warehouse-channel').getByRole('button', { name: 'Disable' }).waitFor()
@@ -54,6 +54,24 @@ it('keeps what is typed for a provider through every reading of the lists, and w
   await mail.getByRole('button', { name: 'Save changes' }).click()
   await expect.poll(() => sentTo(PROVIDERS, before)).toMatchObject([{ body: { fields: config } }])
   expect((await sentTo(PROVIDERS, before))[0].body.fields).not.toHaveProperty('server_token')
+})
+
+it('does once what is clicked twice, and tests a provider once at a time', async () => {
+  const page = await openWindow('demo', 'service-providers')
+  const before = await lastCall()
+  await page.getByLabel('New Binding').selectOption('Cache')
+  await page.getByLabel('Provider', { exact: true }).selectOption('shelf-cache')
+  await page.getByRole('button', { name: 'Bind', exact: true }).dblclick()
+  await page.getByRole('button', { name: 'Unbind Cache' }).waitFor()
+  expect(await sentTo('_system/service-bindings', before)).toHaveLength(1)
+
+  const cache = row(page, 'shelf-cache')
+  await cache.getByRole('button').first().click()
+  await cluster.control('fail', { method: 'POST', path: PROVIDERS, delay: 3000, times: 1 })
+  await cache.getByRole('button', { name: 'Test connection' }).click()
+  await cache.getByRole('button', { name: 'Disable' }).click()
+  await cache.getByRole('button', { name: 'Enable' }).waitFor()
+  expect(await cache.getByRole('button', { name: 'Testing...' }).isDisabled()).toBe(true)
 })
 
 it('notices that a provider no longer answers', async () => {
@@ -121,6 +139,22 @@ it('shows a job without the session that made it, also when it cannot be read ag
   await page.clock.runFor(30_000)
   await page.getByText('This job could not be read again').waitFor()
   await page.getByText('Robin Vale (demo)').waitFor()
+})
+
+it('hides the failed jobs only while there are none', async () => {
+  const page = await openWindow('demo', 'queue/overview')
+  const search = page.getByPlaceholder('Search through failed items')
+  await search.fill('nowhere')
+  await page.getByText('No results found').waitFor()
+  await page.reload()
+  await page.getByText('No results found').waitFor()
+  await search.fill('')
+  await page.getByRole('link', { name: 'Send invoice 20418' }).waitFor()
+
+  await cluster.control('fail', { method: 'POST', path: 'queue/search', code: 'INTERNAL_ERROR' })
+  await page.reload()
+  await expect.poll(() => page.getByText("Couldn't load this list").filter({ visible: true }).count()).toBe(4)
+  await cluster.control('calm')
 })
 
 it('leaves an issue open that the cluster would not resolve', async () => {

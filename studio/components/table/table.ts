@@ -45,6 +45,8 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
   const schema = computed(() => props.searchConfig ?? schemaOf(props.columns))
   const shownGuids = computed(() => rows.results.map(guidOf).filter(Boolean))
   const showSettingValue = shallowRef({ guid: '', value: '' })
+  /** Whether the rows on screen are what the operator searched for; the box may be ahead of them. */
+  const isSearched = shallowRef(false)
   let searchTimer: ReturnType<typeof setTimeout> | undefined
   let stopped = false
   let leftView: ReturnType<typeof createLeftView> | undefined
@@ -93,8 +95,10 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
     searchTimer = undefined
     const text = box.text()
     if (!props.tableKey) writeAddress(text, rows.limit)
+    const hasFilter = text !== '' || box.checkboxTags.length > 0
     const reply = await rows.load(fresh, nextPage, silent)
     if (reply) {
+      isSearched.value = hasFilter
       writePreference(textKey, text, () => sessionStorage)
       onHits(reply.hits)
     }
@@ -162,6 +166,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
     completions,
     selection,
     rows,
+    isSearched,
     removal,
     menu,
     cells,

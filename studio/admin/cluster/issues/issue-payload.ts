@@ -1,13 +1,11 @@
 import type { Row } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
+import { parsed, storedWithoutAuth } from '../without-auth'
 
 /** What came with an issue: its fields, and the text to show and copy. One that is no JSON is shown as it is. */
 export function readPayload(payload: unknown): { fields: Row; text: string } {
-  const text = textOf(payload)
-  try {
-    const parsed: unknown = text && JSON.parse(text)
-    return { fields: isObject(parsed) ? parsed : {}, text: parsed ? JSON.stringify(parsed, null, 4) : '' }
-  } catch {
-    return { fields: {}, text }
-  }
+  const stored = storedWithoutAuth(textOf(payload))
+  const input = parsed(stored)
+  if (input === undefined) return { fields: {}, text: stored }
+  return { fields: isObject(input) ? input : {}, text: input ? JSON.stringify(input, null, 4) : '' }
 }

@@ -1,7 +1,8 @@
 import { address } from '#components/format/address'
 import { listOf, valueAt } from '#components/format/row'
-import { refusalOf, type Refusal } from '#components/form/refusal'
+import { Refused, refusalOf, type Refusal } from '#components/form/refusal'
 import { useReading } from '#components/reading/use-reading'
+import { isNoAnswer } from '#core/cluster-rest'
 import { Logger } from '#core/logger'
 import { messageOf, textOf } from '#libs/values'
 import { shallowReactive } from 'vue'
@@ -69,14 +70,24 @@ export function useProviders(request: Request) {
     await Promise.all([lists.load(), health.load()])
   }
 
-  /** Answers why it was refused. */
-  async function change(method: string, path: string, body?: object): Promise<Refusal | undefined> {
+  async function send(method: string, path: string, body?: object): Promise<Refusal | undefined> {
     try {
       await request(method, path, { body })
     } catch (error) {
+      // The page may be old.
+      void readAgain()
       return refusalOf(error)
     }
     await readAgain()
+  }
+
+  const sending = new Map<string, Promise<Refusal | undefined>>()
+  /** Answers why it was refused. A double click changes one thing once. */
+  function change(method: string, path: string, body?: object): Promise<Refusal | undefined> {
+    const key = JSON.stringify([method, path, body])
+    const answer = sending.get(key) ?? send(method, path, body).finally(() => sending.delete(key))
+    sending.set(key, answer)
+    return answer
   }
 
   const typeOf = (name: string) => lists.value?.types.find((type) => type.name === name)
@@ -85,7 +96,7 @@ export function useProviders(request: Request) {
 
   /** What `action` answers is said at the provider. True when the cluster took it. */
   async function act(guid: string, busy: ProviderRow['busy'], action: () => Promise<ProviderRow>): Promise<boolean> {
-    note(guid, { busy, message: '', refusal: undefined })
+    note(guid, { ...(busy && { busy }), message: '', refusal: undefined })
     try {
       const news = await action()
       await readAgain()
@@ -110,9 +121,15 @@ export function useProviders(request: Request) {
 
     test: ({ _meta: { guid } }: ServiceProviderRecord) =>
       act(guid, 'test', async () => {
-        const answer = await request('POST', address`_system/service-providers/${guid}/test`)
-        if (valueAt(answer, 'ok') === true) return { message: 'Connection verified.' }
-        return { refusal: { sentence: textOf(valueAt(answer, 'error')) || 'The connection failed.' } }
+        // The cluster tests what it has stored.
+        const part = isEntered(row(guid).entered ?? {}) ? 'Without your unsaved changes: ' : ''
+        const answer = await request('POST', address`_system/service-providers/${guid}/test`).catch(
+          (error: unknown) => {
+            throw isNoAnswer(error) ? error : new Refused('The connection could not be tested.', messageOf(error))
+          },
+        )
+        if (valueAt(answer, 'ok') === true) return { message: `${part}Connection verified.` }
+        return { refusal: { sentence: part + (textOf(valueAt(answer, 'error')) || 'The connection failed.') } }
       }),
 
     async save(provider: ServiceProviderRecord): Promise<void> {

@@ -16,6 +16,11 @@ test.each([
   ['parsed by the cluster', { payload: { a: 1, auth } }],
   ['stored', { raw_payload: JSON.stringify({ auth, a: 1 }) }],
   ['written with codes', { raw_payload: `{"\\u0061uth":"${SECRET}","a":1}` }],
+  ['carried by another one', { payload: [{ a: 1, auth }], raw_payload: JSON.stringify({ a: { auth } }) }],
+  [
+    'a text in a text',
+    { payload: JSON.stringify({ a: 1, auth }), raw_payload: JSON.stringify(JSON.stringify({ auth })) },
+  ],
   ['cut off', { raw_payload: `{"a":1,"auth":{"token":"${SECRET}` }],
 ])('the session in an input that is %s shows nowhere', (_, item) => {
   const read = readQueueItem(item)

@@ -1,6 +1,7 @@
 import { address } from '#components/format/address'
 import { numberOf, valueAt, type Row } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
+import { parsed, storedWithoutAuth, withoutAuth } from '../without-auth'
 
 /** A job as the cluster sent it; any field may be missing. */
 export interface QueueItem extends Row {
@@ -10,40 +11,20 @@ export interface QueueItem extends Row {
   payload?: unknown
 }
 
-/** JSON can write any letter as a code. */
-const MAY_HOLD_AUTH = /auth|\\u/i
 const INDENT = 4
 
-const withoutAuth = (input: Row): Row => Object.fromEntries(Object.entries(input).filter(([name]) => name !== 'auth'))
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text) ?? {}
-  } catch {
-    return undefined
-  }
-}
-
-/** A text that breaks off ends before it. */
-function rawWithoutAuth(text: string): string {
-  if (!MAY_HOLD_AUTH.test(text)) return text
-  const input = parsed(text)
-  if (input === undefined) return text.replace(/["']?auth["']?\s*[:=].*/is, '…')
-  return isObject(input) && Object.hasOwn(input, 'auth') ? JSON.stringify(withoutAuth(input)) : text
-}
-
 /**
- * The session of whoever made a job travels in its input as `auth`: no page shows it. Lists hand over thousands of jobs
- * every few seconds, so the stored text is only gone through when somebody looks at it.
+ * The job without the session of whoever made it. Lists hand over thousands of jobs every few seconds, so the stored text
+ * is only gone through when somebody looks at it.
  */
 export function hideAuth(item: QueueItem): QueueItem {
   const { payload, raw_payload } = item
-  const shown: QueueItem = isObject(payload) ? { ...item, payload: withoutAuth(payload) } : item
+  const shown: QueueItem = payload ? { ...item, payload: withoutAuth(payload) } : item
   if (typeof raw_payload !== 'string') return shown
   return {
     ...shown,
     get raw_payload() {
-      return rawWithoutAuth(raw_payload)
+      return storedWithoutAuth(raw_payload)
     },
   }
 }
@@ -55,7 +36,8 @@ export function readQueueItem(item: QueueItem): QueueItem {
   const shown = hideAuth(item)
   const { raw_payload, from } = item
   if (typeof raw_payload !== 'string' || !raw_payload) return shown
-  const payload = parsed(textOf(shown.raw_payload))
+  const input = parsed(textOf(shown.raw_payload))
+  const payload = input === null ? {} : input
   if (!isObject(payload)) return shown
   const caller = textOf(from)
   const blueprint_guid =

@@ -1,0 +1,38 @@
+import { isObject } from '#libs/values'
+
+/** JSON can write any letter as a code. */
+const MAY_HOLD_AUTH = /auth|\\u/i
+
+/** Nothing where the text is no JSON. */
+export function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/**
+ * The session of whoever made a job travels in its input as `auth`: no page shows it. It goes wherever it stands, since
+ * one input can carry another, also as a text.
+ */
+export function withoutAuth(input: unknown): unknown {
+  if (typeof input === 'string') return textWithoutAuth(input)
+  if (Array.isArray(input)) return input.map(withoutAuth)
+  if (!isObject(input)) return input
+  const kept = Object.entries(input).filter(([name]) => name !== 'auth')
+  return Object.fromEntries(kept.map(([name, value]) => [name, withoutAuth(value)]))
+}
+
+function textWithoutAuth(text: string): string {
+  const input = MAY_HOLD_AUTH.test(text) ? parsed(text) : undefined
+  if (input === undefined) return text
+  const kept = JSON.stringify(withoutAuth(input))
+  return kept === JSON.stringify(input) ? text : kept
+}
+
+/** The same for a text that is an input as a whole. One that breaks off, and is no JSON any more, ends before it. */
+export function storedWithoutAuth(text: string): string {
+  const isBroken = MAY_HOLD_AUTH.test(text) && parsed(text) === undefined
+  return isBroken ? text.replace(/["']?auth["']?\s*[:=].*/is, '…') : textWithoutAuth(text)
+}
