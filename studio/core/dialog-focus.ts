@@ -14,6 +14,13 @@ function keepInside(event: KeyboardEvent): void {
   to?.focus()
 }
 
+/** A dialog that a menu's entry opens finds nobody with the keyboard: the menu has just gone. It gets the menu's opener. */
+function handOver(opener: Element): void {
+  let next = document.activeElement as HTMLElement | null
+  while (next && !openers.has(next)) next = next.parentElement
+  if (next && openers.get(next) === document.body) openers.set(next, opener)
+}
+
 /**
  * For the element of a dialog: it takes the keyboard, or its [data-autofocus] element does, keeps it while the dialog
  * stands, and gives it back to whoever had it. (The browser complains of its own attribute in frames.)
@@ -30,7 +37,8 @@ export const vDialogFocus: ObjectDirective<HTMLElement> = {
   unmounted(dialog) {
     const opener = openers.get(dialog)
     const isLost = document.activeElement === document.body || dialog.contains(document.activeElement)
-    if (!isLost || !(opener instanceof HTMLElement)) return
+    if (!(opener instanceof HTMLElement)) return
+    if (!isLost) return handOver(opener)
     opener.focus({ preventScroll: true })
     // It may show only while what it stands in has the keyboard.
     if (document.activeElement !== opener) opener.closest<HTMLElement>('[tabindex]')?.focus({ preventScroll: true })

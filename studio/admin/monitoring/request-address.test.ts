@@ -22,4 +22,6 @@ it('filters the log by exactly the value', () => {
   const link = new URL(logAddress('localhost:8000', 'uri', '/a?q="x y"&b=#1'), 'https://studio.example')
   expect(link.pathname).toBe('/localhost:8000/apihistory')
   expect(link.searchParams.get('search')).toBe(String.raw`uri:"/a?q=\"x y\"&b=#1"`)
+  expect(link.searchParams.get('period')).toBe('all')
+  expect(logAddress('h', 'ip', 'half \uD800')).toContain('half%20%EF%BF%BD')
 })

@@ -1,6 +1,7 @@
 import { address } from '#components/format/address'
 import { formatApiUri } from '#components/format/texts'
 import { quoteSearchValue } from '#components/search/quote'
+import type { Period } from './requests/periods'
 
 /**
  * The path that a request asked for, as pages show it and count by it: without its query, and without the entity and
@@ -8,9 +9,13 @@ import { quoteSearchValue } from '#components/search/quote'
  */
 export const requestPath = (uri: unknown): string => formatApiUri(uri) || '/'
 
-/** The request log with one filter set, whatever the value holds. */
-export const logAddress = (host: string, field: 'uri' | 'ip' | 'user_guid', value: string): string =>
-  address`/${host}/apihistory?search=${`${field}:${quoteSearchValue(value)}`}`
+/** The request log with one filter set, whatever the value holds, over the period in which the requests were seen. */
+export const logAddress = (
+  host: string,
+  field: 'uri' | 'ip' | 'user_guid',
+  value: string,
+  period: Period = 'all',
+): string => address`/${host}/apihistory?search=${`${field}:${quoteSearchValue(value)}`}&period=${period}`
 
 const AREAS: Record<string, string> = { api: '/api/', frontend: '/' }
 

@@ -6,6 +6,6 @@ import { textOf } from '#libs/values'
  */
 export function address(texts: TemplateStringsArray, ...values: unknown[]): string {
   // A colon is fine in both, and the host may have a port: the routes know it as "localhost:8000".
-  const encoded = values.map((value) => encodeURIComponent(textOf(value)).replaceAll('%3A', ':'))
+  const encoded = values.map((value) => encodeURIComponent(textOf(value).toWellFormed()).replaceAll('%3A', ':'))
   return String.raw({ raw: texts }, ...encoded)
 }

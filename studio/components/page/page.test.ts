@@ -80,6 +80,10 @@ test('JSON is coloured and stays text', async () => {
   props.value = '[1]'
   await nextTick()
   expect($('.json-number')!.textContent).toBe('1')
+  const long = JSON.stringify(Array.from({ length: 450 }), null, 1)
+  props.value = long
+  await nextTick()
+  expect($('pre')!.textContent).toBe(long)
 })
 
 test.each([

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { ClusterRest } from '#core/cluster-rest'
+import { eventhub } from '#core/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, type App } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
@@ -10,8 +11,11 @@ interface Search {
   fields: string[]
 }
 let answer: (search: Search) => unknown
+const connection = vi.hoisted(() => ({ state: 'open' }))
 vi.mock('#core/cluster-socket', () => ({
-  ClusterSocket: { request: async (_method: string, _path: string, { body }: { body: Search }) => answer(body) },
+  ClusterSocket: Object.assign(connection, {
+    request: async (_method: string, _path: string, { body }: { body: Search }) => answer(body),
+  }),
 }))
 
 const DRAWING = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 4"><path cc="nl"/><path cc="de"/></svg>'
@@ -96,6 +100,16 @@ test('a failed count is no quiet month, and leaves the last one of its period', 
   await vi.waitFor(() => expect(text()).not.toContain('3 requests'))
 })
 
+test('says why nothing comes while there is no connection', async () => {
+  connection.state = 'closed'
+  answer = () => new Promise(() => {})
+  open()
+  connection.state = 'open'
+  await sees('No connection')
+  eventhub.emit('connection:state', 'open')
+  await vi.waitFor(() => expect(text()).not.toContain('No connection'))
+})
+
 test('on the first of January the year has just begun', async () => {
   vi.useFakeTimers({ now: new Date(2027, 0, 1, 9), toFake: ['Date'] })
   const spans: number[] = []
@@ -108,5 +122,5 @@ test('on the first of January the year has just begun', async () => {
   await sees('Dec 2, 2026 - Jan 1, 2027', 'No country data in recent traffic.')
   press('YTD')
   await sees('Jan 1, 2027 - Jan 1, 2027')
-  await vi.waitFor(() => expect([spans[0], spans.at(-1)]).toEqual([30, 0]))
+  await vi.waitFor(() => expect(spans).toEqual([30, 0]))
 })

@@ -4,6 +4,9 @@ import { isObject, textOf } from '#libs/values'
 // No pattern for a whole text: one of many megabytes would be too much for the stack.
 const TOKENS = /\\.|"|\s+|[[{]\s*[\]}]|[[\]{}:,]/g
 
+/** Thousands of brackets in each other would ask for gigabytes of blanks, and anybody may send them. */
+const MOST_BLANKS = 4_000_000
+
 /** Whether the text is JSON, and not just nothing written down: null, false, 0 or "". */
 function parsed(text: string): unknown {
   try {
@@ -15,7 +18,8 @@ function parsed(text: string): unknown {
 
 /**
  * JSON text with a line for each value; undefined when it is none. The values themselves stay as they were sent:
- * parsing would round long numbers and drop all but the last of two equal keys.
+ * parsing would round long numbers and drop all but the last of two equal keys. Where the blanks run out, the rest stands
+ * on one line.
  */
 export function indentJson(text: string, width: number): string | undefined {
   const value = parsed(text)
@@ -23,7 +27,11 @@ export function indentJson(text: string, width: number): string | undefined {
   if (!value) return '{}'
   let depth = 0
   let isInText = false
-  const line = () => `\n${' '.repeat(width * depth)}`
+  let blanksLeft = MOST_BLANKS
+  const line = () => {
+    blanksLeft -= width * depth
+    return blanksLeft < 0 ? '' : `\n${' '.repeat(width * depth)}`
+  }
   return text.replace(TOKENS, (token) => {
     if (token === '"') isInText = !isInText
     if (isInText || token === '"') return token

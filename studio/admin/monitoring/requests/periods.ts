@@ -1,5 +1,6 @@
 import type { SearchClause } from '#components/search/compile'
 import { Format } from '#core/format'
+import { isObject } from '#libs/values'
 
 const HOUR = 3600
 const DAY = 24 * HOUR
@@ -15,6 +16,16 @@ export const periodPresets = [
   { value: 'all', label: 'All', seconds: 0 },
 ] as const
 export type Period = (typeof periodPresets)[number]['value']
+
+/** Where nothing else says how far back to look. */
+const FIRST: Period = '1h'
+
+/** The period that this page of the window's history had when it was left, or else that of the link to it. */
+export function firstPeriod(state: unknown, link: unknown): Period {
+  const kept = isObject(state) ? state.period : undefined
+  const named = [kept, link].map((name) => periodPresets.find(({ value }) => value === name)?.value)
+  return named.find(Boolean) ?? FIRST
+}
 
 /** What the records have to match, and the period in words, counted back from `now` in unix seconds. */
 export function periodUntil(now: number, period: Period): { must: readonly SearchClause[]; range: string } {

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { hasParameters, indentJson } from './json-text'
 import { visibleFields } from './modals/user-fields'
+import { firstPeriod } from './periods'
 import * as facts from './request-facts'
 
 it.each([
@@ -17,6 +18,24 @@ it.each([
 it('reads a body of many megabytes', () => {
   const text = JSON.stringify({ file: 'a\\"'.repeat(1_000_000) })
   expect(indentJson(text, 2)).toHaveLength(text.length + 5)
+})
+
+it('a small body cannot ask for endless blanks', () => {
+  const depth = 20_000
+  const text = '['.repeat(depth) + ']'.repeat(depth)
+  const lines = indentJson(text, 4)!
+  expect(lines.length).toBeLessThan(5_000_000)
+  expect(lines.replaceAll(/\s/g, '')).toBe(text)
+})
+
+it('looks as far back as the page did when it was left, or as its link says', () => {
+  const cases = [
+    [null, undefined],
+    [{}, 'all'],
+    [{ period: '7d' }, 'all'],
+    [{ period: 'constructor' }, '90d'],
+  ]
+  expect(cases.map(([state, link]) => firstPeriod(state, link))).toEqual(['1h', 'all', '7d', '1h'])
 })
 
 it('knows query data that holds something', () => {

@@ -8,6 +8,22 @@ afterEach(() => app.unmount())
 
 const labels = () => [...document.querySelectorAll('button')].map((entry) => entry.textContent.trim())
 
+test('the keyboard goes into the list that it opens, and back', async () => {
+  const items = [{ label: 'Filters', submenu: [{ label: 'By IP' }] }, { label: 'Nothing' }]
+  app = createApp(ContextMenu, { x: 1, y: 1, items })
+  app.mount(document.createElement('div'))
+  const press = async (key: string) => {
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+    await nextTick()
+    await nextTick()
+    return document.activeElement!.textContent.trim()
+  }
+  expect(await press('ArrowDown')).toBe('Filters')
+  expect(await press('ArrowRight')).toBe('By IP')
+  expect(await press('ArrowLeft')).toBe('Filters')
+  expect(labels()).toEqual(['Filters', 'Nothing'])
+})
+
 test('an entry opens and closes its own list, or does its work and closes the menu', async () => {
   const close = vi.fn()
   const filter = vi.fn()

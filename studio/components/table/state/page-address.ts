@@ -13,7 +13,9 @@ export function readAddress(address = location.search, limits = LIMITS): { text:
 
 /** Keeps the search in the address, so that a reload, a bookmark or the way back brings it again. */
 export function writeAddress(text: string, limit: number): void {
-  const query = [text && `search=${encodeURIComponent(text)}`, `limit=${limit}`].filter(Boolean).join('&')
+  const query = [text && `search=${encodeURIComponent(text.toWellFormed())}`, `limit=${limit}`]
+    .filter(Boolean)
+    .join('&')
   const route = `${location.pathname}?${query}`
   // The router writes the address that it keeps in the state back when the page is left.
   const state: unknown = history.state && { ...history.state, current: route }

@@ -1,0 +1,24 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest'
+import { createApp, h, nextTick, shallowRef, withDirectives } from 'vue'
+import { vDialogFocus } from './dialog-focus'
+
+test('a dialog that was opened from a menu gives the keyboard back to whoever opened the menu', async () => {
+  document.body.innerHTML = '<button id="row"></button><main></main>'
+  const shown = shallowRef('')
+  const dialog = (name: string) =>
+    shown.value === name &&
+    withDirectives(h('div', { key: name }, h('button', { 'data-autofocus': '' }, name)), [[vDialogFocus]])
+  const app = createApp(() => ['request', 'menu'].map((name) => h('section', [dialog(name)])))
+  app.mount('main')
+  const row = document.querySelector<HTMLElement>('#row')!
+  row.focus()
+  const focused: string[] = []
+  for (const name of ['menu', 'request', '']) {
+    shown.value = name
+    await nextTick()
+    focused.push(document.activeElement!.textContent || document.activeElement!.id)
+  }
+  expect(focused).toEqual(['menu', 'request', 'row'])
+  app.unmount()
+})
