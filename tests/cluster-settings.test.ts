@@ -55,6 +55,91 @@ it('keeps what two people change in the settings at the same time, in one list t
   await own!.locator('.side').getByText('Halden', { exact: true }).waitFor()
 })
 
+it('keeps what three people save at the same moment', async () => {
+  const settings = { ...(await stored()), http_outbound_allowlist: 'a.example' }
+  await cluster.asDemo('_system/node_settings', { settings })
+  const pages = await Promise.all(['a', 'b', 'c'].map(() => openWindow('demo', 'node-settings')))
+  const own = ['Sender Name', 'Contact', 'Account ID']
+  for (const [at, page] of pages.entries()) {
+    await page.getByLabel(own[at]!, { exact: true }).fill(`own ${at}`)
+    await page.getByLabel('Outbound Allowlist').fill(`a.example\n${at}.example`)
+  }
+  // All three have read the settings before the first one writes them.
+  await cluster.control('fail', { method: 'POST', path: '_system/node_settings', delay: 400, times: 3 })
+  await Promise.all(pages.map((page) => page.getByRole('button', { name: 'Save Changes' }).click()))
+  await Promise.all(pages.map((page) => page.getByText('Your changes are saved').waitFor()))
+
+  const after = await stored()
+  expect([after.email_from_name, after.wellknown_security_contact, after.maxmind_account_id]).toEqual([
+    'own 0',
+    'own 1',
+    'own 2',
+  ])
+  expect(after.http_outbound_allowlist.split('\n').toSorted()).toEqual([
+    '0.example',
+    '1.example',
+    '2.example',
+    'a.example',
+  ])
+})
+
+it('asks before a typed value replaces a newer one', async () => {
+  const page = await openWindow('demo', 'node-settings')
+  await page.getByLabel('Mirrored trees').fill('media, clips')
+  await page.getByLabel('Threat Whitelist').fill('10.7.0.0/16')
+  const settings = { ...(await stored()), media_mirror_trees: 'media, stories', threats_blocking_whitelist: '' }
+  await cluster.asDemo('_system/node_settings', { settings })
+
+  const save = () =>
+    page
+      .getByRole('button', { name: /^Save( Changes)?$/ })
+      .last()
+      .click()
+  await save()
+  await page.getByText('Mirrored trees to "media, stories"').waitFor()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
+  await page.getByRole('alert').getByText('somebody else has changed the same setting').waitFor()
+  expect(await stored()).toEqual(settings)
+
+  await save()
+  await page.getByRole('button', { name: 'Replace' }).click()
+  await page.getByRole('button', { name: 'Saved' }).first().waitFor()
+  // The entry was typed and never added by hand.
+  const changes = { media_mirror_trees: 'media, clips', threats_blocking_whitelist: '10.7.0.0/16' }
+  expect(await stored()).toEqual({ ...settings, ...changes })
+})
+
+it('says on the screen why nothing was saved, under rows that were never on it', async () => {
+  const page = await openWindow('demo', 'node-settings')
+  await page.getByLabel('Cluster Name').fill('Refused')
+  await cluster.control('fail', { method: 'POST', path: '_system/node_settings', code: 'INTERNAL_ERROR', times: 1 })
+  await page.getByRole('button', { name: 'Save Changes' }).click()
+  const reason = page.getByText('INTERNAL_ERROR')
+  await reason.waitFor()
+  await page.waitForTimeout(500)
+  const isInSight = (element: Element) => {
+    const { x, y, width, height } = element.getBoundingClientRect()
+    return element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+  }
+  expect(await reason.evaluate(isInSight)).toBe(true)
+})
+
+it('gives no two system settings the same key, and shows a secret to its end', async () => {
+  const value = 'long'.repeat(20)
+  await cluster.asDemo('settings', { label: 'odd.token', value, is_secure: true }, 'PUT')
+  const page = await openWindow('demo', 'settings')
+  await page.locator('.table-bar input').fill('odd.token')
+  await page.getByRole('button', { name: 'Show the value' }).click()
+  const cell = page.locator('td', { hasText: value })
+  expect(await cell.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
+
+  await page.getByRole('link', { name: 'odd.token' }).click()
+  await page.getByLabel('Key').fill('shop.country')
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.getByRole('alert').getByText('"shop.country" exists already').waitFor()
+  expect((await settingOf('odd.token')).label).toBe('odd.token')
+})
+
 it('keeps the defaults that were refused, and loads the window anew once all are stored', async () => {
   const page = await openWindow('demo', 'wizard')
   await page.getByLabel('Divide by').fill('1000')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { layOverSettings, withKnownKeys } from './merge'
+import { contestedSettings, isUndone, layOverSettings, withKnownKeys } from './merge'
 
 test('the stored map stays as colleagues have left it, but for what was changed here', () => {
   const before = { cluster_name: 'Shop', timezone: '', unknown_key: 'a' }
@@ -26,4 +26,27 @@ test.each([
 test('a key that the cluster knows and has no value for gets the empty text; 0 and false are values', () => {
   const stored = { a: 0, b: false, c: null, d: 'x' }
   expect(withKnownKeys(stored, ['a', 'b', 'c', 'e'])).toEqual({ a: 0, b: false, c: '', d: 'x', e: '' })
+})
+
+test.each([
+  ['a name that somebody else has changed', 'cluster_name', ['Shop', 'Store', 'Depot'], true],
+  ['a list in one text', 'media_mirror_trees', ['a', 'a, b', 'a, c'], true],
+  ['a name that somebody else has given the same value', 'cluster_name', ['Shop', 'Store', 'Store'], false],
+  ['a name that nobody else has changed', 'cluster_name', ['Shop', 'Shop', 'Store'], false],
+  ['a list whose entries are laid over', 'http_outbound_allowlist', ['a', 'a,b', 'a,c'], false],
+])('%s is contested: %s', (_, key, [before, stored, typed], isContested) => {
+  const contested = contestedSettings({ [key]: stored }, { [key]: before }, { [key]: typed })
+  expect(contested.map((setting) => setting.key)).toEqual(isContested ? [key] : [])
+})
+
+test.each([
+  ['went back', 'cluster_name', ['Shop', 'Store'], 'Shop', true],
+  ['holds', 'cluster_name', ['Shop', 'Store'], 'Store', false],
+  ['was followed by another one', 'cluster_name', ['Shop', 'Store'], 'Depot', false],
+  ['lost its new entry', 'http_outbound_allowlist', ['a,b', 'a,b,c'], 'a,b,noon', true],
+  ['got a removed entry back', 'threats_blocking_whitelist', ['a,b', 'b'], 'a,b,noon', true],
+  ['holds, written in another way', 'http_outbound_allowlist', ['a,b', 'a\nb\nc'], 'a,b,noon,c', false],
+])('a saved change that %s', (_, key, [before, typed], stored, isGone) => {
+  const was = { [key]: before }
+  expect(isUndone({ [key]: stored }, was, was, { [key]: typed })).toBe(isGone)
 })

@@ -1,6 +1,6 @@
 import { layOver } from '#components/form/lay-over'
 import { textOf } from '#libs/values'
-import { entriesOf, SECTIONS, type NodeSettingsMap } from './catalogue'
+import { entriesOf, SECTIONS, type NodeSettingsMap, type Setting } from './catalogue'
 
 const SETTINGS = new Map(SECTIONS.flatMap(({ settings }) => settings).map((setting) => [setting.key, setting]))
 
@@ -26,4 +26,34 @@ export function layOverSettings(
     return [key, layOver(now, was, is).join(textOf(value).includes('\n') ? '\n' : ',')]
   })
   return { ...stored, ...Object.fromEntries(merged) }
+}
+
+const isList = (key: string): boolean => SETTINGS.has(key) && entriesOf(SETTINGS.get(key)!, '') !== null
+
+/** The settings for which somebody else has stored another value than the one typed here, which would go over it. */
+export function contestedSettings(
+  stored: NodeSettingsMap,
+  before: NodeSettingsMap,
+  changed: NodeSettingsMap,
+): Setting[] {
+  const keys = Object.keys(changed).filter((key) => !isList(key))
+  const contested = keys.filter((key) => ![before[key], changed[key]].includes(stored[key]))
+  return contested.flatMap((key) => SETTINGS.get(key) ?? [])
+}
+
+/**
+ * Whether a change that was saved is gone again: the cluster takes the whole map, and somebody else's save, sent at the
+ * same moment, knew nothing of it. `previous` is the map that was stored before the change.
+ */
+export function isUndone(
+  stored: NodeSettingsMap,
+  previous: NodeSettingsMap,
+  before: NodeSettingsMap,
+  changed: NodeSettingsMap,
+): boolean {
+  return Object.entries(changed).some(([key, value]) => {
+    if (!isList(key)) return stored[key] === previous[key] && stored[key] !== value
+    const [now, was, is] = [stored, before, changed].map((map) => entriesOf(SETTINGS.get(key)!, map[key])!)
+    return layOver(now!, was!, is!).join() !== [...new Set(now)].join()
+  })
 }

@@ -11,6 +11,7 @@ export type CellKind = keyof typeof CELL_KINDS
 const CELL_CLASSES: Partial<Record<CellKind, string>> = {
   'queue-running-since': 'dt-queue-relative',
   'queue-took': 'dt-queue-relative',
+  'setting-value': 'dt-setting-value',
 }
 const CENTERED: readonly CellKind[] = [
   'remove-item',
