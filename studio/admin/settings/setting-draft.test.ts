@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { collectSetting, draftOf, hide, isHidden, recordToSend, reveal } from './setting-draft'
+import { collectSetting, draftOf, hide, isHidden, newerThan, recordToSend, reveal } from './setting-draft'
 
 const SHOWN = '••••••'
 const record = { _meta: { guid: 'a' }, label: 'token', value: SHOWN, description: '', is_secure: true }
@@ -32,4 +32,19 @@ test('a readable value can be changed, but not emptied unseen', () => {
   expect([draft.value, collectSetting(draft).value]).toEqual(['16:00', null])
   draft.value = ''
   expect([isHidden(draft), collectSetting(draft).value]).toEqual([false, ''])
+})
+
+test.each([
+  [
+    'a value that a colleague has changed is asked about',
+    { value: '16:00' },
+    { value: '17:00' },
+    { value: '18:00' },
+    ['17:00'],
+  ],
+  ['one that this save leaves alone is not', { value: '16:00' }, { value: '17:00' }, { description: 'New' }, []],
+  ['nor one that was typed alike', { value: '16:00' }, { value: '17:00' }, { value: '17:00' }, []],
+  ['nor a secret, which nobody compares', { value: '' }, { value: SHOWN, is_secure: true }, { value: 'x' }, []],
+])('%s', (_, opened, stored, changed, asked) => {
+  expect(newerThan(opened, stored, changed).map(({ value }) => value)).toEqual(asked)
 })

@@ -1,6 +1,7 @@
 // What the form of a system setting edits. The value of a secure setting stays with the cluster until the operator asks
 // for it: an empty field then stands for the stored value, and is no change.
 
+import type { NewerValue } from '#components/form/ask-to-replace'
 import type { Row } from '#components/format/row'
 import { textOf } from '#libs/values'
 
@@ -46,4 +47,16 @@ export function recordToSend(stored: Row, changed: Partial<SettingFields>): Row 
   const record: Row = { ...stored, ...changed }
   if (changed.value == null) delete record.value
   return record
+}
+
+const LABELS = { label: 'the key', value: 'the value', description: 'the description' } as const
+
+/** What a colleague has changed since the page was opened, and this save would replace. A secret isn't read to compare. */
+export function newerThan(opened: Row, stored: Row, changed: Partial<SettingFields>): NewerValue[] {
+  return Object.entries(LABELS).flatMap(([key, label]) => {
+    const typed = changed[key as keyof typeof LABELS]
+    const value = textOf(stored[key])
+    const isNewer = typed != null && value !== textOf(opened[key]) && value !== typed
+    return isNewer && !(key === 'value' && stored.is_secure) ? [{ label, value }] : []
+  })
 }

@@ -1,9 +1,9 @@
 // The cluster takes the settings as one whole map, and keeps no track of who has read which. So a save lays its changes
 // over the map as it is by now, and counts only once it was found there again: another save may have been on its way.
 
+import { askToReplace, type NewerValue } from '#components/form/ask-to-replace'
 import { Refused } from '#components/form/refusal'
 import { ClusterSocket } from '#core/cluster-socket'
-import { ask } from '#core/question'
 import { textOf } from '#libs/values'
 import type { NodeSettingsMap, Setting } from './catalogue'
 import { contestedSettings, isUndone, layOverSettings, withKnownKeys } from './merge'
@@ -18,22 +18,12 @@ const CROWDED = 'Others are saving these settings at the same moment. Your chang
 export const readSettings = async (keys: readonly string[] = []): Promise<NodeSettingsMap> =>
   withKnownKeys(await ClusterSocket.request<NodeSettingsMap>('GET', PATH), keys)
 
-/** What somebody else has set, as the page shows it; long values and secrets are not repeated. */
-function newValueOf({ key, label, control }: Setting, stored: NodeSettingsMap): string {
+/** As the page shows it. */
+function newValueOf({ key, label, control }: Setting, stored: NodeSettingsMap): NewerValue {
+  if (control.kind === 'secret') return { label }
   const value = textOf(stored[key])
   const shown = control.kind === 'select' ? control.options.find(([option]) => option === value)?.[1] : value
-  const isPlain = control.kind !== 'secret' && shown && shown.length <= 60
-  return `${label} to ${isPlain ? `"${shown}"` : 'another value'}`
-}
-
-async function askToReplace(contested: Setting[], stored: NodeSettingsMap): Promise<void> {
-  const values = contested.map((setting) => newValueOf(setting, stored)).join(' and ')
-  const isMeant = await ask({
-    title: 'Replace a newer value?',
-    text: `Since you opened this page, somebody else has set ${values}. What you typed will replace it.`,
-    yes: 'Replace',
-  })
-  if (!isMeant) throw new Refused('Nothing was saved: somebody else has changed the same setting.')
+  return { label, value: shown }
 }
 
 /** Gives the settings as they are stored afterwards, with what colleagues have changed. */
@@ -49,7 +39,7 @@ export async function saveSettings(
     const previous = await readSettings(keys)
     const contested = contestedSettings(previous, seen, changed)
     if (contested.length > 0) {
-      await askToReplace(contested, previous)
+      await askToReplace(contested.map((setting) => newValueOf(setting, previous)))
       seen = { ...seen, ...Object.fromEntries(contested.map(({ key }) => [key, previous[key]])) }
       continue // Others have saved on while the question was open.
     }

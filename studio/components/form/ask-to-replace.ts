@@ -1,0 +1,25 @@
+import { ask } from '#core/question'
+import { Refused } from './refusal'
+
+export interface NewerValue {
+  label: string
+  /** Left out where it is a secret. */
+  value?: string
+}
+
+const LONGEST = 60
+
+/** What somebody else has set since the page was opened isn't replaced without a word. */
+export async function askToReplace(newer: readonly NewerValue[]): Promise<void> {
+  if (newer.length === 0) return
+  const values = newer.map(({ label, value }) => {
+    const isPlain = value && value.length <= LONGEST
+    return `${label} to ${isPlain ? `"${value}"` : 'another value'}`
+  })
+  const isMeant = await ask({
+    title: 'Replace a newer value?',
+    text: `Since you opened this page, somebody else has set ${values.join(' and ')}. What you typed will replace it.`,
+    yes: 'Replace',
+  })
+  if (!isMeant) throw new Refused('Nothing was saved: somebody else has changed the same setting.')
+}
