@@ -60,4 +60,9 @@ export const pages: Pages = {
   TrafficInsights: () => import('./admin/monitoring/insights/TrafficInsights.vue'),
   NodeUpdates: () => import('./admin/cluster/updates/NodeUpdates.vue'),
   SystemLogStream: () => import('./admin/cluster/live-logs/SystemLogStream.vue'),
+  AssetsOverview: () => import('./admin/interfaces/assets/AssetsOverview.vue'),
+  TranslationsOverview: () => import('./admin/interfaces/translations/TranslationsOverview.vue'),
+  TranslationForm: () => import('./admin/interfaces/translations/TranslationForm.vue'),
+  PagesOverview: () => import('./admin/interfaces/pages/PagesOverview.vue'),
+  StatemodalsList: () => import('./admin/interfaces/pages/StatemodalsList.vue'),
 }

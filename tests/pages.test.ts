@@ -47,6 +47,8 @@ const RECORDS: Readonly<Record<string, (cluster: Cluster) => Promise<string>>> =
     (await asDemo('_system/authentication-groups/search', { term: { name: 'Office' } }))[0]._meta.guid,
   'redis/keys/:key': async ({ asDemo }) =>
     encodeURIComponent((await asDemo('_system/redis_keys/search', { limit: 1 }))[0].key),
+  'assets/:dir': async () => 'public@products',
+  'translations/edit/:key': async () => '1:order.title:en',
 }
 
 const MISSING = {}

@@ -39,6 +39,7 @@ function contentPolicy(page: string): string {
     `script-src 'self' ${inline.join(' ')}`,
     "style-src 'self' 'unsafe-inline'",
     "img-src 'self' data: blob:",
+    "media-src 'self' blob:",
     "font-src 'self' data:",
     // Clusters: local ones listen on port 8000. Maps come by https as well.
     "connect-src 'self' https: wss: http://*:8000 ws://*:8000",

@@ -68,7 +68,10 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
     },
   })
   const removal = createRemoval({
-    remove: (guid) => request('DELETE', props.removeApi + address`${guid}`),
+    remove(guid) {
+      const row = props.remove && rows.results.find((one) => guidOf(one) === guid)
+      return row ? props.remove!(row) : request('DELETE', props.removeApi + address`${guid}`)
+    },
     nameOf(guid) {
       const row = rows.results.find((one) => guidOf(one) === guid) ?? {}
       return maskEmail(textOf(valueAt(row, props.columns[0]!.name)) || userDisplayName(row)) || guid

@@ -40,6 +40,8 @@ export interface TableProps {
   must?: SearchClause | readonly SearchClause[]
   /** What comes before the guid when a record is deleted, as "users/". Without it nothing can be. */
   removeApi?: string
+  /** Deletes what a row stands for where that is more than its one record. */
+  remove?: (row: Row) => Promise<unknown>
   /** What free words are searched in, as "title^5" for a field that weighs five times. */
   searchFields?: readonly string[]
   searchShould?: (freeText: string) => readonly SearchClause[]

@@ -1,0 +1,83 @@
+import { listOf, numberOf, valueAt } from '#components/format/row'
+import { relativeTime } from '#components/table/cells/values'
+import { isObject, textOf } from '#libs/values'
+
+/** From the name of each directory to those in it. */
+export type Tree = Map<string, Tree>
+
+export interface Directories {
+  readonly tree: Tree
+  /** When a file of a directory was last stored, by the directory's path without the "/" in front. */
+  readonly modified: ReadonlyMap<string, number>
+}
+
+export const PARENT = '..'
+/** How far the clocks of cluster and computer may differ, in seconds. */
+const CLOCK_DIFFERENCE = 3600
+
+export const DIRECTORIES_SEARCH = {
+  aggs: {
+    directories: {
+      terms: { field: 'directory.keyword', size: 100, order: { _count: 'desc' } },
+      aggs: { modified: { max: { field: '_meta.updated' } } },
+    },
+  },
+}
+
+const segmentsOf = (directory: string) => directory.split('/').filter(Boolean)
+
+export function readDirectories(answer: unknown): Directories {
+  const found = isObject(answer) ? (answer.aggregations ?? answer) : {}
+  const tree: Tree = new Map()
+  const modified = new Map<string, number>()
+  for (const bucket of listOf(valueAt(found, 'directories.buckets'))) {
+    const segments = segmentsOf(textOf(valueAt(bucket, 'key')))
+    if (segments.length > 0) modified.set(segments.join('/'), numberOf(valueAt(bucket, 'modified.value')))
+    let level = tree
+    for (const name of segments) {
+      if (!level.has(name)) level.set(name, new Map())
+      level = level.get(name)!
+    }
+  }
+  return { tree, modified }
+}
+
+/** What the list shows above the files: the way back, and the names of the directories. */
+export function entriesOf({ tree }: Directories, directory: string): string[] {
+  const segments = segmentsOf(directory)
+  const node = segments.reduce<Tree | undefined>((level, name) => level?.get(name), tree)
+  return [...(segments.length > 0 ? [PARENT] : []), ...[...(node?.keys() ?? [])].toSorted()]
+}
+
+export function entryPath(directory: string, entry: string): string {
+  const segments = segmentsOf(directory)
+  return `/${(entry === PARENT ? segments.slice(0, -1) : [...segments, entry]).join('/')}`
+}
+
+/** Of the newest file in the directory, or anywhere below it. */
+export function lastModified({ modified }: Directories, directory: string, entry: string): string {
+  const path = entryPath(directory, entry).slice(1)
+  const times = [...modified].filter(([key]) => key === path || key.startsWith(`${path}/`)).map(([, time]) => time)
+  const newest = Math.max(0, ...times)
+  const now = Date.now() / 1000
+  if (entry === PARENT || !newest || newest > now + CLOCK_DIFFERENCE) return ' -- '
+  return relativeTime(Math.min(newest, now))
+}
+
+/** The way from the root to a directory. */
+export const crumbsOf = (directory: string): { name: string; path: string }[] =>
+  segmentsOf(directory).map((name, i, all) => ({ name, path: `/${all.slice(0, i + 1).join('/')}` }))
+
+export const directoryTitle = (directory: string): string => (directory === '/' ? 'Root Directory' : directory)
+
+// In addresses "@" stands for "/". One that belongs to a name is written as "%40" there, and so "%" as "%25".
+export const directoryInAddress = (directory: string): string =>
+  segmentsOf(directory)
+    .map((name) => name.replace(/[%@]/g, encodeURIComponent))
+    .join('@')
+export const directoryFromAddress = (text: unknown): string =>
+  `/${textOf(text)
+    .split('@')
+    .filter(Boolean)
+    .map((name) => name.replace(/%(?:25|40)/g, decodeURIComponent))
+    .join('/')}`

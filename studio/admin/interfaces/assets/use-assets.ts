@@ -1,0 +1,118 @@
+import { address } from '#components/format/address'
+import { useReading } from '#components/reading/use-reading'
+import { createRows } from '#components/table/state/rows'
+import { ClusterRest } from '#core/cluster-rest'
+import { ClusterSocket } from '#core/cluster-socket'
+import { useEvent } from '#core/eventhub'
+import { setWindowTitle } from '#core/window-title'
+import { computed, onBeforeUnmount, ref, watch } from 'vue'
+import { useRoute } from 'vue-router'
+import { readAsset } from './asset'
+import { assetSearch, MOST_SHOWN, toggleFilter, type Filter } from './asset-search'
+import {
+  DIRECTORIES_SEARCH,
+  directoryFromAddress,
+  directoryInAddress,
+  directoryTitle,
+  entriesOf,
+  readDirectories,
+  type Directories,
+} from './directories'
+
+const SEARCH_AFTER_MS = 300
+
+const search = (body: object) => ClusterSocket.request('POST', '_system/assets/search', { body })
+
+/** The files and directories that the page shows: those at its address, or those that were searched for. */
+export function useAssets() {
+  const route = useRoute()
+  const host = ClusterRest.customHost
+  const directory = computed(() => directoryFromAddress(route.params.dir))
+  const text = ref('')
+  const filters = ref<readonly Filter[]>([])
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const tree = useReading<Directories | null>(async () => readDirectories(await search(DIRECTORIES_SEARCH)), null)
+  const rows = createRows({
+    ask: () => search(assetSearch({ directory: directory.value, text: text.value.trim(), filters: filters.value })),
+    transform: (found) => found,
+  })
+  rows.limit = MOST_SHOWN
+  const files = computed(() => rows.results.map(readAsset))
+
+  /** Whether what is shown was searched for everywhere: the list changes its looks together with its rows. */
+  const isSearching = ref(false)
+  /** Until then nobody knows whether the cluster has directories. */
+  const isTreeKnown = computed(() => tree.value !== null || Boolean(tree.error))
+  const entries = computed(() => (tree.value ? entriesOf(tree.value, directory.value) : []))
+
+  async function searchNow(): Promise<void> {
+    clearTimeout(timer)
+    const typed = text.value.trim()
+    const isEverywhere = typed !== '' || filters.value.length > 0
+    setWindowTitle(typed ? `Assets · Search: ${typed}` : 'Assets', host)
+    if (await rows.load()) isSearching.value = isEverywhere
+  }
+
+  function refresh(): void {
+    void tree.load()
+    void searchNow()
+  }
+
+  watch(
+    directory,
+    () => {
+      if (!route.path.startsWith(address`/${host}/assets`)) return // the page is being left
+      text.value = ''
+      filters.value = []
+      isSearching.value = false
+      // Files of one directory never stand under the name of another.
+      Object.assign(rows, { results: [], rawResults: [], hits: 0, answered: false, failure: '' })
+      void searchNow()
+    },
+    { immediate: true },
+  )
+  void tree.load()
+  useEvent('site:online', () => void (rows.failure && searchNow()))
+  onBeforeUnmount(() => {
+    clearTimeout(timer)
+    rows.stop()
+  })
+
+  return {
+    host,
+    directory,
+    text,
+    filters,
+    tree,
+    rows,
+    files,
+    isSearching,
+    entries,
+    isTreeKnown,
+    /** Directories are shown, and the way to them. */
+    isBrowsing: computed(() => !isSearching.value && tree.value !== null),
+    description: computed(() => {
+      const place = directoryTitle(directory.value)
+      const count = isSearching.value ? 0 : entries.value.length
+      const directories = count > 0 && `${count} ${count === 1 ? 'directory' : 'directories'}`
+      const assets = rows.hits > 0 && `${rows.hits} assets`
+      const found = [assets, directories].filter(Boolean).join(' and ')
+      if (found && isTreeKnown.value) return `${found} in ${place}`
+      return rows.answered && isTreeKnown.value ? 'No assets found' : ''
+    }),
+
+    pageOf: (path: string) => address`/${host}/assets/${directoryInAddress(path)}`,
+    searchNow,
+    refresh,
+    type(typed: string): void {
+      text.value = typed
+      clearTimeout(timer)
+      timer = setTimeout(searchNow, SEARCH_AFTER_MS)
+    },
+    toggle(filter: Filter): void {
+      filters.value = toggleFilter(filters.value, filter)
+      void searchNow()
+    },
+  }
+}

@@ -1,0 +1,69 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { cleanUp, ownAddress, startCluster } from './support/studio'
+import { startWindows } from './support/windows'
+
+let cluster: Awaited<ReturnType<typeof startCluster>>
+let openWindow: Awaited<ReturnType<typeof startWindows>>['openWindow']
+
+beforeAll(async () => {
+  cluster = await startCluster(ownAddress())
+  openWindow = (await startWindows(cluster)).openWindow
+})
+afterAll(cleanUp)
+
+it('gives an uploaded file back, byte for byte, at its copied address', async () => {
+  const page = await openWindow('demo', 'assets')
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.getByRole('link', { name: 'public', exact: true }).click()
+  await page.getByRole('link', { name: 'portal', exact: true }).click()
+  await page.getByRole('button', { name: 'logo.svg', exact: true }).waitFor()
+
+  const buffer = Buffer.from(Array.from({ length: 256 }, (_, byte) => byte))
+  const good = { name: 'Größe #1 (50%).bin', mimeType: '', buffer }
+  await page.getByRole('button', { name: 'Upload Asset' }).click()
+  const dialog = page.getByRole('dialog')
+  await dialog.locator('input[type=file]').setInputFiles([good, { ...good, name: 'setup.exe' }])
+  await dialog.getByRole('button', { name: 'Upload Files' }).click()
+  await dialog.getByText('setup.exe: FILE_TYPE_NOT_ALLOWED').waitFor()
+  await dialog.getByRole('button', { name: 'Remove setup.exe' }).click()
+  await dialog.getByRole('button', { name: 'Upload Files' }).click()
+  await dialog.waitFor({ state: 'detached' })
+
+  const row = page.getByRole('row').filter({ hasText: `${good.name} v2` })
+  await row.getByRole('button', { name: 'Copy Path' }).click()
+  await row.getByRole('img', { name: 'Copied' }).waitFor()
+  const copied = await page.evaluate(() => navigator.clipboard.readText())
+  // Only the one on "localhost" is known to speak plain http.
+  const served = copied.replace(`https://${cluster.host}/`, `http://${cluster.host}:8000/`)
+  expect(Buffer.from(await (await fetch(served)).arrayBuffer())).toEqual(buffer)
+
+  await page.goBack()
+  await page.getByRole('button', { name: 'robots.txt', exact: true }).waitFor()
+  expect(await row.count()).toBe(0)
+})
+
+it('writes the changed texts of a key with colons, and deletes all of them with its row', async () => {
+  const textsOf = async (key: string) => {
+    const rows = await cluster.asDemo('_system/language/search', { term: { 'key.keyword': key } })
+    return Object.fromEntries(rows.map((row: Record<string, string>) => [row.language, row.value]))
+  }
+  const page = await openWindow('demo', 'translations/create')
+  await page.getByLabel('Translation Key').fill('aa:order:title')
+  await page.getByPlaceholder('Enter EN translation').fill('Order')
+  await page.getByPlaceholder('Enter FR translation').fill('Commande\ndu jour')
+  await page.getByRole('button', { name: 'Save' }).click()
+
+  await page.getByRole('link', { name: 'aa:order:title' }).click()
+  await page.getByPlaceholder('Enter EN translation').fill('Your order')
+  const theirs = { key: 'aa:order:title', language: 'nl', translation: 'Opdracht' }
+  await cluster.asDemo('_system/language', theirs, 'PUT')
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  const row = page.getByRole('row').filter({ hasText: 'aa:order:title' })
+  await row.getByRole('button', { name: 'Delete' }).waitFor()
+  expect(await textsOf('aa:order:title')).toEqual({ en: 'Your order', nl: 'Opdracht', fr: 'Commande\ndu jour' })
+
+  await row.getByRole('button', { name: 'Delete' }).click()
+  await page.getByRole('row', { name: 'Delete this item?' }).getByRole('button', { name: 'Delete' }).click()
+  await expect.poll(() => textsOf('aa:order:title')).toEqual({})
+  await row.waitFor({ state: 'detached' })
+})
