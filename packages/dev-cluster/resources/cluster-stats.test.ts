@@ -59,6 +59,15 @@ it("tells last night's incident: errors, slow answers, and one cache that grows 
   expect(errors.at(-1).total_sum.value).toBeGreaterThan(1000)
 })
 
+it('ranks the blocks that ran this month, none of them more often than all together', async () => {
+  const window = { metric: 'automations', from: to - 60 * 24 * HOUR, to }
+  const ranking: { count: number }[] = await read('cluster_stats_data/month', { ...window, from: to, limit: 50 })
+  const { total_count } = await read('cluster_stats/monthly_count', window)
+  const counts = ranking.map(({ count }) => count)
+  expect(counts).toEqual(counts.toSorted((a, b) => b - a))
+  expect(counts.reduce((sum, count) => sum + count, 0)).toBeLessThanOrEqual(total_count)
+})
+
 it('has nothing newer of nodes that are not up', async () => {
   const now = Math.floor(Date.now() / 1000)
   const lately = (host: string) =>

@@ -106,17 +106,28 @@ export const clusterStats: Resource = ({ store }) => {
       .filter(({ data }) => data.length > 0)
   }
 
-  function ranking({ metric, body }: Query) {
+  function totalsOf(query: Query): Summary {
+    return startsIn(query, 'day')
+      .map((start) => summaryOf(query.metric, start, 'day'))
+      .reduce(joined, NOTHING)
+  }
+
+  /** Which blocks ran most this month: each has its share of all that ran. */
+  function ranking(query: Query) {
+    const { metric, body } = query
     const guids = blocks
       .all()
       .filter(({ type }) => STARTERS.test(type ?? ''))
       .map(({ _meta }) => _meta.guid)
     const removed = store.random('removed automation').guid()
-    return [removed, ...guids]
-      .map((action_guid) => ({
-        labels: { action_guid },
-        count: store.random(`${metric} ${action_guid}`).int(1, 60_000),
-      }))
+    // A few run all the time, most of them now and then.
+    const weights = [removed, ...guids].map((guid) => [guid, store.random(`${metric} ${guid}`)() ** 12] as const)
+    const all = weights.reduce((sum, [, weight]) => sum + weight, 0)
+    const now = store.seconds()
+    const { count } = totalsOf({ ...query, from: dayjs.unix(now).startOf('month').unix(), to: now })
+    return weights
+      .map(([action_guid, weight]) => ({ labels: { action_guid }, count: Math.floor((count * weight) / all) }))
+      .filter((entry) => entry.count > 0)
       .toSorted((a, b) => b.count - a.count)
       .slice(0, Number(body.limit ?? 50))
   }
@@ -131,8 +142,7 @@ export const clusterStats: Resource = ({ store }) => {
   return {
     'POST _system/cluster_stats/:period': reads((query, call) => bucketsOf(query, periodIn(call))),
     'POST _system/cluster_stats/monthly_count': reads((query) => {
-      const days = startsIn(query, 'day').map((start) => summaryOf(query.metric, start, 'day'))
-      const { count, sum } = days.reduce(joined, NOTHING)
+      const { count, sum } = totalsOf(query)
       return { total_count: count, total_sum: sum, average_value: count ? sum / count : 0 }
     }),
     'POST _system/cluster_stats_series/:period': reads((query, call) => seriesOf(query, periodIn(call))),

@@ -21,7 +21,7 @@ export const running: Resource = (cluster) => {
   const runs = createRuns(cluster, documents)
   const blocks = store.collection<Block>('blueprintactions')
   const captures = store.collection<Capture>('blueprintreplays')
-  const requests = store.collection('apihistory')
+  const requests = store.collection('apihistory', { isLog: true })
   const storages = store.collection<Storage>('storages')
 
   /** Runs and writes down that it ran. */

@@ -15,11 +15,15 @@ export const INCIDENT = {
   delay: 4 * MINUTE,
 } as const
 
-/** When the blueprint was saved, in unix seconds: the last 22:08 that is at least four hours ago. */
+/**
+ * When the blueprint was saved, in unix seconds: the last 22:08 that is at least four hours ago. From the afternoon on it
+ * is 4:08 of that night, or charts of the last 24 hours would soon begin after it.
+ */
 export function incidentStart(store: Store): number {
   const day = new Date(store.ago(4 * HOUR) * 1000)
   const night = new Date(day)
   night.setHours(22, 8, 0, 0)
   if (night > day) night.setDate(night.getDate() - 1)
+  if (night.getTime() / 1000 < store.ago(18 * HOUR)) night.setHours(28)
   return night.getTime() / 1000
 }

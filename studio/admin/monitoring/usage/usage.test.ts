@@ -163,6 +163,24 @@ test('a chart that could not be read never says that there is nothing', async ()
   expect(document.querySelectorAll('.chart')).toHaveLength(1)
 })
 
+test('a screen reader reads the newest values of a chart, and others with the arrow keys', async () => {
+  await open(NodeUsage)
+  seeAll()
+  await settle()
+  const chart = document.querySelector('[role=slider]')!
+  expect(chart.getAttribute('aria-label')).toBe('CPU Usage of a, last 45 minutes')
+  const press = async (key: string) => {
+    chart.dispatchEvent(new KeyboardEvent('keydown', { key }))
+    await settle()
+    return chart.getAttribute('aria-valuetext')
+  }
+  expect([await press('Escape'), await press('Home'), await press('ArrowRight')]).toEqual([
+    '1:00, go 2%',
+    '0:00, go 1%',
+    '1:00, go 2%',
+  ])
+})
+
 test('without an answer about nodes the charts still stand, and the page says what is missing', async () => {
   answers._nodes = () => {
     throw new NoAnswerError()
