@@ -38,6 +38,30 @@ it('a lost connection is news again after each upgrade, also where nobody follow
   await lost.waitFor({ state: 'detached' })
 })
 
+it('the newest log line stays in sight, however high the lines before it are', async () => {
+  const inSight = async (text: string) => {
+    await page.getByText(text, { exact: true }).waitFor()
+    await expect.poll(() => page.getByText(text, { exact: true }).evaluate(isInSight)).toBe(true)
+  }
+  const isInSight = (line: Element) => {
+    const { top, bottom } = line.closest('[role=log]')!.getBoundingClientRect()
+    return line.getBoundingClientRect().top >= top && line.getBoundingClientRect().bottom <= bottom
+  }
+  const say = (...messages: string[]) =>
+    cluster.control('log', { lines: messages.map((message) => ['warn', 'Engine', message]) })
+
+  await page.getByRole('link', { name: 'Live Logs' }).click()
+  await page.getByText('connected', { exact: true }).waitFor()
+  await say('x'.repeat(20_000), 'after the high line')
+  await inSight('after the high line')
+  await page.setViewportSize({ width: 900, height: 600 })
+  await inSight('after the high line')
+  await say('in the narrow window')
+  await inSight('in the narrow window')
+  await page.setViewportSize({ width: 1280, height: 800 })
+  await page.getByRole('link', { name: 'Cluster Updates' }).click()
+})
+
 it('live logs go on after a cut line, leave no stream open, and tell a sixth viewer why there is none', async () => {
   const openLogs = () => page.getByRole('link', { name: 'Live Logs' }).click()
   const leave = () => page.getByRole('link', { name: 'Cluster Updates' }).click()

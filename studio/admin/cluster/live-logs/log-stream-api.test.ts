@@ -89,7 +89,7 @@ it('tells how the connection is, and how long the gap was', () => {
 
 it('a broken line is left out; neither it nor the address with the token is logged', () => {
   const { lines } = follow()
-  source.say('log', '{"message":')
+  for (const broken of ['{"message":', 'null', '"text"']) source.say('log', broken)
   source.say('log', '{"message":"two"}')
   expect(lines).toEqual([{ message: 'two' }])
   const logged = Logger.stringified().join('\n')

@@ -149,13 +149,9 @@ export function createLogStreamApi({ rest, auth, entity, send, openSource, now }
       const hear = <Data>(event: string, take: (data: Data) => void) =>
         source.addEventListener(event, ({ data }: MessageEvent<string>) => {
           if (this.closed) return
-          let parsed: Data
-          try {
-            parsed = JSON.parse(data)
-          } catch {
-            return log.warn(`Could not parse ${event} frame`)
-          }
-          take(parsed)
+          const parsed = parseRecord(data)
+          if (parsed) take(parsed as Data)
+          else log.warn(`Could not parse ${event} frame`)
         })
       source.addEventListener('open', () => {
         const { lastLineAt } = this
@@ -205,6 +201,15 @@ export function createLogStreamApi({ rest, auth, entity, send, openSource, now }
     enableScope: (scope: string, seconds?: number) =>
       request<ScopeState>('POST', '_system/logs/scopes', { scope, ttl_seconds: seconds || undefined }),
     disableScope: (scope: string) => request<ScopeState>('DELETE', `_system/logs/scopes/${encodeURIComponent(scope)}`),
+  }
+}
+
+function parseRecord(text: string): object | null {
+  try {
+    const parsed: unknown = JSON.parse(text)
+    return isObject(parsed) ? parsed : null
+  } catch {
+    return null
   }
 }
 

@@ -42,17 +42,19 @@ interface Evidence {
   now: UpgradeReport
   /** The version text that was asked for. */
   target: string
-  /** The cluster took the request, or the node has told of it since. */
-  hasBegun: boolean
+  /** The cluster had taken the request before it was asked. */
+  isTaken: boolean
 }
 
 /** What a report tells about the upgrade that was asked for after the report `before`. */
-export function judge({ before, now, target, hasBegun }: Evidence): Verdict {
+export function judge({ before, now, target, isTaken }: Evidence): Verdict {
   const { status } = now
-  // Until then the end of an earlier upgrade is still what the node tells.
-  if (status === 'COMPLETED' && hasBegun) return 'completed'
-  if (status === 'FAILED' && hasBegun) return 'failed'
-  if (status && status !== 'RESTARTING' && status !== before.status) return 'working'
+  // Otherwise the node may still tell how an earlier upgrade ended.
+  const isNews = status !== '' && status !== before.status
+  if (status === 'FAILED' && (isTaken || isNews)) return 'failed'
+  // A request that nobody answered may be lost, and the upgrade a colleague's, to another version.
+  if (status === 'COMPLETED' && (isTaken || (isNews && now.active === target))) return 'completed'
+  if (isNews && status !== 'COMPLETED' && status !== 'RESTARTING') return 'working'
   return isActivated(before, now, target) ? 'completed' : 'unclear'
 }
 

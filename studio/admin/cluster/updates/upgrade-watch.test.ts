@@ -13,7 +13,7 @@ type Moment = Partial<typeof OLD> & { isAway?: boolean; isSilent?: boolean }
 interface Story {
   /** What the cluster says at each look, and goes on saying at the end. */
   says: readonly Moment[]
-  /** What it answers to the request for an upgrade. */
+  /** What it answers to the request for an upgrade; "later" waits for `answer`. */
   takes?: unknown
 }
 
@@ -50,6 +50,8 @@ function play({ says, takes = { status: 'UPGRADE_REQUESTED' } }: Story) {
   let moment: Moment = {}
   const calls: string[] = []
   const outage: boolean[] = []
+  let answer: (answer: unknown) => void = () => {}
+  let nodesHeld: Promise<void> | undefined
   const answers: Record<string, () => unknown> = {
     [`_system/core/upgrade_status/${IP}`]: () => ({ status: moment.status }),
     '_system/core/active_version': () => ({ current: moment.active }),
@@ -58,8 +60,14 @@ function play({ says, takes = { status: 'UPGRADE_REQUESTED' } }: Story) {
   async function request(method: string | undefined, path: string): Promise<never> {
     calls.push(`${method} ${path}`)
     if (moment.isSilent) return new Promise(() => {})
-    if (method === 'POST' && takes instanceof Error) throw takes
-    return (method === 'POST' ? takes : answers[path]!()) as never
+    if (method === 'POST') {
+      const taken = takes === 'later' ? await new Promise((resolve) => (answer = resolve)) : takes
+      if (taken instanceof Error) throw taken
+      return taken as never
+    }
+    const said = answers[path]!()
+    if (path === '_system/nodes') await nodesHeld
+    return said as never
   }
   const watch = createUpgradeWatch({
     request,
@@ -75,7 +83,16 @@ function play({ says, takes = { status: 'UPGRADE_REQUESTED' } }: Story) {
   /** The cluster goes from moment to moment, one in the time between two looks. */
   const go = () => void (moment = { ...OLD, ...(moments.length > 1 ? moments.shift() : moments[0]) })
   go()
-  return { watch, calls, outage, pass, go }
+  return {
+    ...{ watch, calls, outage, pass, go },
+    answer: (given: unknown) => answer(given),
+    /** The nodes are told late; the answer lets them go. */
+    holdNodes() {
+      let release = () => {}
+      nodesHeld = new Promise((resolve) => (release = resolve))
+      return () => release()
+    },
+  }
 }
 
 const CONFIRM = expect.stringContaining('could not be confirmed')
@@ -122,9 +139,19 @@ const stories: Record<string, Story & { ends: object; isAsked?: boolean }> = {
     ends: { phase: 'over', message: ERROR, code: 'INSUFFICIENT_PERMISSIONS' },
   },
   'the request got no answer, and had begun': {
-    says: [earlier, AWAY, { status: 'EXTRACTING_ZIP' }, { status: 'RESTARTING' }, AWAY, earlier],
+    says: [earlier, AWAY, { status: 'EXTRACTING_ZIP' }, { status: 'RESTARTING' }, AWAY, { ...NEW, ...earlier }],
     takes: new NoAnswerError(),
     ends: { phase: 'completed' },
+  },
+  'the request got no answer, and the node was upgraded to what somebody else chose': {
+    says: [
+      {},
+      { status: 'EXTRACTING_ZIP' },
+      AWAY,
+      { ...earlier, active: '3.0.0-cccc', version: '3.0.0', hash: 'cccc' },
+    ],
+    takes: new NoAnswerError(),
+    ends: { phase: 'ready', message: CONFIRM },
   },
   'the request got no answer, and the node only tells of an earlier upgrade': {
     says: [earlier, AWAY, earlier],
@@ -157,6 +184,70 @@ it.each(Object.entries(stories))('an upgrade ends: %s', async (_, { ends, isAske
   const before = calls.length
   await pass(60_000)
   expect(calls.length).toBe(before)
+})
+
+it('refused because a colleague was quicker: the upgrade of the colleague is not taken for this one', async () => {
+  const { watch, calls, pass, go, answer } = play({ says: [{}, { status: 'DOWNLOADING_VERSION' }], takes: 'later' })
+  void watch.start(IP, TARGET)
+  await pass(0)
+  go()
+  watch.lookNow()
+  await pass(0)
+  answer(new Error('UPGRADE_ALREADY_RUNNING'))
+  await pass(0)
+  expect(watch.upgrade).toMatchObject({ phase: 'ready', message: expect.stringContaining('already being upgraded') })
+  expect(calls.filter((call) => call.startsWith('POST')).length).toBe(1)
+})
+
+it('what the node told before the cluster took the request is about an earlier upgrade', async () => {
+  const { watch, pass, answer, holdNodes } = play({ says: [earlier], takes: 'later' })
+  void watch.start(IP, TARGET)
+  await pass(0)
+  const release = holdNodes()
+  watch.lookNow()
+  answer({ status: 'UPGRADE_REQUESTED' })
+  await pass(0)
+  release()
+  await pass(0)
+  expect(watch.upgrade.phase).toBe('running')
+})
+
+it('closing the dialog takes nothing back, and nobody asks again while the cluster still owes an answer', async () => {
+  const { watch, calls, outage, pass, go, answer } = play({ says: [{}, { status: 'EXTRACTING_ZIP' }], takes: 'later' })
+  const requests = () => calls.filter((call) => call.startsWith('POST')).length
+  void watch.start(IP, TARGET)
+  watch.stop()
+  await pass(0)
+  expect([requests(), outage]).toEqual([1, [true, false]])
+  void watch.start(IP, TARGET)
+  await pass(10_000)
+  expect([requests(), watch.upgrade.phase]).toEqual([1, 'running'])
+  go()
+  answer({ status: 'UPGRADE_REQUESTED' })
+  await pass(0)
+  expect([requests(), watch.upgrade.message]).toEqual([1, expect.stringContaining('already being upgraded')])
+})
+
+it('asks for nothing once the connection is lost: it would be sent when nobody expects it', async () => {
+  const { watch, calls, pass, go, holdNodes } = play({ says: [{}, AWAY] })
+  const release = holdNodes()
+  void watch.start(IP, TARGET)
+  watch.stop()
+  go()
+  release()
+  await pass(60_000)
+  expect(calls.filter((call) => call.startsWith('POST'))).toEqual([])
+  expect(watch.upgrade.message).toBe(ERROR)
+})
+
+it('a refusal is told even when the dialog was closed before', async () => {
+  const { watch, pass, answer } = play({ says: [{}], takes: 'later' })
+  void watch.start(IP, TARGET)
+  await pass(0)
+  watch.stop()
+  answer({ status: 'UPGRADE_FAILED' })
+  await pass(0)
+  expect(watch.upgrade).toMatchObject({ phase: 'ready', message: expect.stringContaining('Failed to download') })
 })
 
 it('one that takes long is followed to its end, however often the connection is lost', async () => {

@@ -2,7 +2,7 @@ import { address } from '#components/format/address'
 import { valueAt } from '#components/format/row'
 import { isNoAnswer, NoAnswerError } from '#core/cluster-rest'
 import type { ClusterSocket } from '#core/cluster-socket'
-import { messageOf, textOf } from '#libs/values'
+import { isObject, messageOf, textOf } from '#libs/values'
 import { shallowReactive } from 'vue'
 import { isBusy, judge, reportOf, type UpgradeReport } from './upgrade-report'
 import { progressAt, stepAt } from './upgrade-steps'
@@ -16,6 +16,9 @@ export interface CoreVersion {
   timestamp?: number
 }
 
+export const isCoreVersion = (entry: unknown): entry is CoreVersion =>
+  isObject(entry) && typeof entry.file === 'string' && typeof entry.version === 'string'
+
 export interface Clock {
   now(): number
   /** The answer calls it off. */
@@ -24,6 +27,7 @@ export interface Clock {
 
 export interface UpgradeWatchOptions {
   request: typeof ClusterSocket.request
+  /** The one to the cluster where the page was opened. */
   connection: { isOpen(): boolean; renew(): void }
   clock: Clock
   /** While the node restarts, a lost connection is no news. */
@@ -66,8 +70,8 @@ interface Watched {
   ip: string
   target: CoreVersion
   before: UpgradeReport | null
-  /** Whether anything shows that the upgrade began; null while the request for it is open. */
-  hasBegun: boolean | null
+  /** Whether the cluster took the request: null while it owes the answer, false when there will be none. */
+  isTaken: boolean | null
   unclear: number
   asking: Promise<boolean> | null
   cancel(): void
@@ -80,6 +84,8 @@ interface Watched {
 export function createUpgradeWatch({ request, connection, clock, expectOutage }: UpgradeWatchOptions) {
   const upgrade = shallowReactive({ ...AT_REST, message: '', code: '' })
   let current: Watched | null = null
+  /** The latest request for an upgrade of each node: whoever closes the dialog doesn't take it back. */
+  const requests = new Map<string, Promise<void>>()
 
   function show(status: string): void {
     upgrade.progress = progressAt(status, upgrade.progress)
@@ -94,13 +100,15 @@ export function createUpgradeWatch({ request, connection, clock, expectOutage }:
     expectOutage(false)
   }
 
-  function end(how: keyof typeof ENDS, code = ''): void {
-    leave()
-    Object.assign(upgrade, ENDS[how], { code, endedAt: clock.now() })
+  function end(own: Watched, how: keyof typeof ENDS, code = ''): void {
+    if (own === current) {
+      leave()
+      Object.assign(upgrade, ENDS[how], { code, endedAt: clock.now() })
+    } else if (!current) Object.assign(upgrade, { message: ENDS[how].message, code })
   }
 
   /** A refusal is an answer too: then there is nothing to tell. */
-  function ask(path: string): Promise<unknown> {
+  function get(path: string): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const cancel = clock.after(ANSWERED_WITHIN_MS, () => reject(new NoAnswerError()))
       request('GET', path)
@@ -113,9 +121,9 @@ export function createUpgradeWatch({ request, connection, clock, expectOutage }:
     if (!connection.isOpen()) return null
     try {
       const [status, active, nodes] = await Promise.all([
-        ask(address`_system/core/upgrade_status/${ip}`),
-        ask('_system/core/active_version'),
-        ask('_system/nodes'),
+        get(address`_system/core/upgrade_status/${ip}`),
+        get('_system/core/active_version'),
+        get('_system/nodes'),
       ])
       return reportOf(ip, { status, active, nodes })
     } catch {
@@ -125,6 +133,8 @@ export function createUpgradeWatch({ request, connection, clock, expectOutage }:
 
   /** True when the node is at work, false when nobody could tell. */
   async function look(own: Watched): Promise<boolean> {
+    // What is asked for before that may still tell of an earlier upgrade.
+    const isTaken = own.isTaken === true
     const now = await read(own.ip)
     if (own !== current) return true
     if (!now) {
@@ -132,10 +142,8 @@ export function createUpgradeWatch({ request, connection, clock, expectOutage }:
       show('RESTARTING')
       return false
     }
-    if (now.status && now.status !== own.before!.status) own.hasBegun = true
-    const hasBegun = own.hasBegun === true
-    const verdict = judge({ before: own.before!, now, target: own.target.version, hasBegun })
-    if (verdict === 'completed' || verdict === 'failed') end(verdict)
+    const verdict = judge({ before: own.before!, now, target: own.target.version, isTaken })
+    if (verdict === 'completed' || verdict === 'failed') end(own, verdict)
     else if (stepAt(now.status) >= 0 || verdict === 'working') show(now.status)
     return verdict !== 'unclear'
   }
@@ -148,9 +156,33 @@ export function createUpgradeWatch({ request, connection, clock, expectOutage }:
     const isClear = await lookOnce(own)
     if (own !== current) return
     // As long as the request itself is open, the cluster is at it.
-    own.unclear = isClear || own.hasBegun === null ? 0 : own.unclear + 1
-    if (own.unclear >= MOST_UNCLEAR) end('unconfirmed')
+    own.unclear = isClear || own.isTaken === null ? 0 : own.unclear + 1
+    if (own.unclear >= MOST_UNCLEAR) end(own, 'unconfirmed')
     else own.cancel = clock.after(PAUSE_MS, () => void follow(own))
+  }
+
+  async function ask(own: Watched, earlier: Promise<void> | undefined): Promise<void> {
+    const { ip, target } = own
+    if (earlier) {
+      await earlier
+      if (own !== current) return
+    }
+    own.before = await read(ip)
+    // By now the connection may be lost, or the window at another cluster: nothing is left to be sent later.
+    if (!own.before || !connection.isOpen()) return end(own, 'notBegun')
+    if (isBusy(own.before)) return end(own, 'busy')
+    if (own === current) own.cancel = clock.after(PAUSE_MS, () => void follow(own))
+    try {
+      const answer = await request('POST', address`_system/core/upgrade/${ip}`, { body: { version: target } })
+      own.isTaken = true
+      if (textOf(valueAt(answer, 'status')) === 'UPGRADE_FAILED') end(own, 'refused')
+    } catch (error) {
+      own.isTaken = false
+      // Without an answer it may have begun: then the node itself tells.
+      if (isNoAnswer(error)) return
+      const now = await read(ip)
+      end(own, now && isBusy(now) ? 'busy' : 'notBegun', messageOf(error))
+    }
   }
 
   return {
@@ -158,28 +190,14 @@ export function createUpgradeWatch({ request, connection, clock, expectOutage }:
 
     async start(ip: string, target: CoreVersion): Promise<void> {
       if (current) return
-      const fresh = { before: null, hasBegun: null, unclear: 0, asking: null, cancel: () => {} }
+      const fresh = { before: null, isTaken: null, unclear: 0, asking: null, cancel: () => {} }
       const own: Watched = (current = { ip, target, ...fresh })
       Object.assign(upgrade, AT_REST, { phase: 'running', target, message: '', code: '', startedAt: clock.now() })
       show('UPGRADE_REQUESTED')
       expectOutage(true)
-
-      own.before = await read(ip)
-      if (own !== current) return
-      if (!own.before) return end('notBegun')
-      if (isBusy(own.before)) return end('busy')
-      own.cancel = clock.after(PAUSE_MS, () => void follow(own))
-      try {
-        const answer = await request('POST', address`_system/core/upgrade/${ip}`, { body: { version: target } })
-        if (own !== current) return
-        own.hasBegun = true
-        if (textOf(valueAt(answer, 'status')) === 'UPGRADE_FAILED') end('refused')
-      } catch (error) {
-        if (own !== current) return
-        // Without an answer it may have begun: then the node itself tells, as it may have done by now.
-        own.hasBegun ??= false
-        if (!own.hasBegun && !isNoAnswer(error)) end('notBegun', messageOf(error))
-      }
+      const asked = ask(own, requests.get(ip))
+      requests.set(ip, asked)
+      await asked
     },
 
     /** Something has happened that may concern the node. */
