@@ -64,7 +64,11 @@ it('what a colleague has revoked stays revoked', async () => {
   const rules = await recordOf(RULES, 'Office')
   const pages = await bothOpen(`authentication-groups/${rules._meta.guid}`)
   await pages[1].getByRole('button', { name: 'Remove 10.0.2.0' }).click()
-  await pages[0].getByRole('button', { name: 'IP whitelist' }).click()
+  const whitelist = pages[0].getByRole('button', { name: 'IP whitelist' })
+  await whitelist.click()
+  await pages[0].keyboard.type('10.')
+  await pages[0].keyboard.press('Escape') // thought better of it
+  await whitelist.click()
   await pages[0].keyboard.type('10.0.2.7')
   for (const page of pages.toReversed()) {
     await page.getByRole('button', { name: 'Save', exact: true }).click()
@@ -99,4 +103,15 @@ it('a client whose secret nobody has seen is told of, and never made twice', asy
   await page.getByRole('link', { name: "I've saved the credentials" }).click()
   await page.getByRole('cell', { name: 'Label app' }).last().waitFor()
   expect(await cluster.asDemo(CLIENTS, {}, 'GET')).toHaveLength(before.length + 2)
+})
+
+it('whoever leaves before the answer hears that there is a new client', async () => {
+  const page = await openWindow('demo', 'auth/applications/add-client')
+  await page.getByLabel('Application name').fill('Left behind')
+  await page.getByLabel('Redirect URL').fill('https://left.example/back')
+  await cluster.control('fail', { method: 'POST', path: CLIENTS, delay: 1000, times: 1 })
+  await page.getByRole('button', { name: 'Add client' }).click()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByText('This client was added. Nobody has seen its secret.').waitFor()
+  await page.getByRole('cell', { name: 'Left behind' }).waitFor()
 })

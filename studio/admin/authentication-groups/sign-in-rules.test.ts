@@ -32,6 +32,14 @@ test.each<[string, (rules: SignInRules) => void, object, object]>([
   expect(sent(edit, stored)).toMatchObject({ _meta: { guid: 'g' }, note: 'x', ...expected })
 })
 
+test('two who each remove the address that the other leaves do not open the door to everybody', () => {
+  const before = { ip_whitelist: ['a', 'b'] }
+  const save = (stored: string[], typed: string[]) =>
+    rulesToSave(rulesOf({ ip_whitelist: stored }), before, { ip_whitelist: typed }).ip_whitelist
+  expect(() => save(['a'], ['b'])).toThrow('Colleagues have removed the other addresses')
+  expect([save(['a'], []), save(['a'], ['b', 'c'])]).toEqual([[], ['c']])
+})
+
 test('an address that is typed again moves to the end', () => {
   expect(withAddress(['a', '', 'b'], 'a')).toEqual(['b', 'a'])
 })

@@ -1,4 +1,5 @@
 import { layArranged } from '#components/form/lay-over'
+import { Refused } from '#components/form/refusal'
 import { listOf, type Row } from '#components/format/row'
 import { textOf } from '#libs/values'
 
@@ -13,6 +14,9 @@ export interface SignInRules extends Row {
   ip_whitelist?: string[]
   skip_two_factor_ips?: string[]
 }
+
+const NONE_LEFT =
+  'Colleagues have removed the other addresses of the IP whitelist meanwhile. Without any, users could sign in from everywhere: add one first.'
 
 const LISTS = ['ip_whitelist', 'skip_two_factor_ips'] as const
 const LENGTHS = ['expiry_seconds', 'inactivity_seconds'] as const
@@ -34,7 +38,11 @@ export function fieldsOf({ _meta, ...rules }: SignInRules): Row {
 /** `stored` is the record as colleagues have left it by now: an address that they took away stays away. */
 export function rulesToSave(stored: SignInRules, before: Row, changed: Row): SignInRules {
   const lists = LISTS.filter((field) => field in changed).map((field) => {
-    return [field, layArranged(stored[field] ?? [], listOf(before[field]), listOf(changed[field]))]
+    const typed = listOf(changed[field])
+    const merged = layArranged(stored[field] ?? [], listOf(before[field]), typed)
+    // Two who each leave the other's address in place don't want to open the door to everybody.
+    if (field === 'ip_whitelist' && typed.length > 0 && merged.length === 0) throw new Refused(NONE_LEFT)
+    return [field, merged]
   })
   return { ...stored, ...changed, ...Object.fromEntries(lists) }
 }

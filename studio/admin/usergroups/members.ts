@@ -1,4 +1,5 @@
 import { address } from '#components/format/address'
+import { refusalOf, type Refusal } from '#components/form/refusal'
 import { listOf, type Row } from '#components/format/row'
 import { useList, type ListReading } from '#components/reading/use-list'
 import { ClusterSocket, isNoAnswer } from '#core/cluster-socket'
@@ -11,9 +12,10 @@ export interface Member {
 }
 
 export interface Members extends ListReading<Member> {
-  add(user: Member): Promise<boolean>
-  /** Asks the cluster only. */
-  remove(member: Member): Promise<unknown>
+  /** To the group for which this was decided: the page may show another by now, or be gone. Answers why it was refused. */
+  add(user: Member, group: string): Promise<Refusal | undefined>
+  /** Asks the cluster only; `path` is that of the list. */
+  remove(member: Member, path: string): Promise<unknown>
 }
 
 /** So many are asked for before the page may do something else. */
@@ -39,9 +41,9 @@ export function useMembers(group: () => string): Members {
     }
   }
 
-  const path = () => group() && address`_system/usergroups/${group()}/users`
+  const pathOf = (guid: string) => guid && address`_system/usergroups/${guid}/users`
   const members = useList<Member>({
-    path,
+    path: () => pathOf(group()),
     async read(at) {
       const guids = [...new Set(listOf(await ClusterSocket.request('GET', at)).map(textOf))]
       const found: Promise<Member>[] = []
@@ -53,13 +55,23 @@ export function useMembers(group: () => string): Members {
     },
   })
 
-  return Object.assign(members, {
-    add(user: Member) {
-      const request = () => ClusterSocket.request('POST', `${path()}/add`, { body: { user_guid: user.guid } })
-      return members.change(`add ${user.guid}`, request, (all) => [...all, user])
-    },
-    remove: ({ guid }: Member) => ClusterSocket.request('DELETE', address`_system/usergroups/${group()}/users/${guid}`),
-  })
+  async function add(user: Member, to: string): Promise<Refusal | undefined> {
+    let refusal: Refusal | undefined
+    async function request(path: string): Promise<void> {
+      try {
+        await ClusterSocket.request('POST', `${path}/add`, { body: { user_guid: user.guid } })
+      } catch (error) {
+        refusal = refusalOf(error)
+        throw error
+      }
+    }
+    if (to === group()) await members.change(`add ${user.guid}`, request, (all) => [...all, user])
+    else await request(pathOf(to)).catch(() => {})
+    return refusal
+  }
+
+  const remove = ({ guid }: Member, path: string) => ClusterSocket.request('DELETE', `${path}/${address`${guid}`}`)
+  return Object.assign(members, { add, remove })
 }
 
 /** As "Ines Duarte"; empty unless the user has both names. */

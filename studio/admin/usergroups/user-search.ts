@@ -1,3 +1,6 @@
+import { textOf } from '#libs/values'
+import type { Member } from './members'
+
 export const MOST_FOUND = 20
 
 const PARTS = ['username', 'email', 'firstname', 'lastname']
@@ -8,4 +11,13 @@ export function userSearch(text: string): object {
   const parts = PARTS.map((field) => ({ wildcard: { [field]: { value: `*${text}*`, case_insensitive: true } } }))
   const whole = WHOLE.map((field) => ({ term: { [field]: { value: text, boost: 3 } } }))
   return { bool: { should: [...parts, ...whole], minimum_should_match: 1 }, limit: MOST_FOUND }
+}
+
+/** Where among those found the one is who alone can have been meant, or -1. */
+export function indexOfMeant(people: readonly Member[], text: string): number {
+  if (people.length === 1) return 0
+  // A username may be somebody else's address.
+  const isCalled = ({ user }: Member) =>
+    [user?.username, user?.email].some((name) => textOf(name).toLowerCase() === text.toLowerCase())
+  return people.filter(isCalled).length === 1 ? people.findIndex(isCalled) : -1
 }

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { ClusterSocket, NoAnswerError } from '#core/cluster-socket'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { createApp, h, type App } from 'vue'
+import { createApp, h, ref, type App } from 'vue'
 import AddUsersModal from './AddUsersModal.vue'
 import { useMembers, type Members } from './members'
 import { addTo, groupToSave, tidied } from './scopes'
@@ -24,6 +24,8 @@ test('a scope that a colleague revoked stays away', () => {
 describe('members', () => {
   let app: App
   let members: Members
+  /** The group that the page shows. */
+  const group = ref('g')
   /** What the cluster has. */
   let guids: string[]
   let answers: Record<string, (body: unknown) => unknown>
@@ -39,6 +41,7 @@ describe('members', () => {
 
   beforeEach(async () => {
     guids = ['ines', 'gone']
+    group.value = 'g'
     answers = {
       'GET _system/usergroups/g/users': () => guids,
       'GET users/ines': () => userOf('ines'),
@@ -50,8 +53,8 @@ describe('members', () => {
     document.body.innerHTML = '<div id="app"></div>'
     app = createApp({
       setup() {
-        members = useMembers(() => 'g')
-        return () => h(AddUsersModal, { members })
+        members = useMembers(() => group.value)
+        return () => (group.value === 'g' ? h(AddUsersModal, { members, group: 'g' }) : null)
       },
     })
     app.mount('#app')
@@ -63,7 +66,8 @@ describe('members', () => {
     field().value = value
     field().dispatchEvent(new Event('input', { bubbles: true }))
   }
-  const enter = () => field().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  const press = (key: string) => field().dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+  const enter = () => press('Enter')
   const added = () => request.mock.calls.filter(([, path]) => path.endsWith('/add')).map(([, , more]) => more?.body)
 
   test('somebody without a record stays a member, but a lost answer leaves nobody out', async () => {
@@ -89,6 +93,11 @@ describe('members', () => {
     enter()
     await settle()
     expect([added().length, text()]).toEqual([1, expect.stringContaining('"le" was not added. Several users')])
+    // Nor when they are on the screen already.
+    enter()
+    await settle()
+    expect(added()).toHaveLength(1)
+    press('ArrowDown')
     enter()
     await settle()
     expect(text()).not.toContain('was not added')
@@ -96,6 +105,64 @@ describe('members', () => {
     enter()
     await settle()
     expect(added()).toHaveLength(2)
+  })
+
+  test('of several the one whose whole name was typed is meant', async () => {
+    answers['POST users/search'] = () => [userOf('ottoline'), userOf('otto')]
+    type('Otto')
+    await settle()
+    enter()
+    await settle()
+    expect(added()).toEqual([{ user_guid: 'otto' }])
+
+    const imposter = { ...userOf('otto@x'), _meta: { guid: 'imposter' } }
+    answers['POST users/search'] = () => [imposter, { ...userOf('ottoline'), email: 'otto@x' }]
+    type('otto@x')
+    await settle()
+    enter()
+    await settle()
+    expect(added()).toHaveLength(1)
+  })
+
+  test('whoever was still being added when the page went on gets into the group that was meant', async () => {
+    const answer: Record<string, () => void> = {}
+    const late = (name: string, value: unknown) => () => new Promise((resolve) => (answer[name] = () => resolve(value)))
+    answers['POST users/search'] = () => [userOf('otto')]
+    answers['POST _system/usergroups/g/users/add'] = late('first', {})
+    type('otto')
+    await settle()
+    enter()
+    answers['POST users/search'] = () => [userOf('lena')]
+    type('lena')
+    await settle()
+    enter()
+    answers['POST users/search'] = late('search', [userOf('piet')])
+    type('piet')
+    enter()
+    await settle()
+    group.value = 'other'
+    await settle()
+    for (const name of ['first', 'search']) {
+      answer[name]!()
+      await settle()
+    }
+    const paths = request.mock.calls.map(([, path]) => path).filter((path) => path.endsWith('/add'))
+    expect([paths, added().length]).toEqual([Array(3).fill('_system/usergroups/g/users/add'), 3])
+  })
+
+  test('where the members cannot be read, the one just added does not pass for all of them', async () => {
+    answers['GET _system/usergroups/g/users'] = () => {
+      throw new Error('INTERNAL_ERROR')
+    }
+    members.reset()
+    answers['POST users/search'] = () => [userOf('otto')]
+    type('otto')
+    await settle()
+    enter()
+    await settle()
+    await settle()
+    expect([members.value, members.error]).toEqual([null, new Error('INTERNAL_ERROR')])
+    expect(text()).toContain('Added')
   })
 
   test('an answer to an earlier text is dropped, a failed search said', async () => {
@@ -125,6 +192,12 @@ describe('members', () => {
     enter()
     await settle()
     expect(text()).toContain('otto was not added. Your account may not change this.')
+    answers['POST _system/usergroups/g/users/add'] = () => {
+      throw new NoAnswerError()
+    }
+    enter()
+    await settle()
+    expect(text()).toContain('otto may not have been added.')
     answers['POST _system/usergroups/g/users/add'] = add
     enter()
     await settle()

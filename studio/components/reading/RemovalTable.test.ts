@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { NoAnswerError } from '#core/cluster-rest'
+import { eventhub } from '#core/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, h, type App } from 'vue'
 import RemovalTable from './RemovalTable.vue'
@@ -50,7 +51,7 @@ afterEach(() => app.unmount())
 test('a press removes one, and the second of a double click nobody else', async () => {
   await press(0)
   await press(0, 2)
-  expect([rows(), remove.mock.calls]).toEqual([['otto', 'mira'], [['ines']]])
+  expect([rows(), remove.mock.calls]).toEqual([['otto', 'mira'], [['ines', 'members']]])
 })
 
 test('until the list was read again no other button acts', async () => {
@@ -70,6 +71,18 @@ test('who was removed is gone also when the list cannot be read again; a refused
   remove.mockRejectedValueOnce(new Error('INSUFFICIENT_PERMISSIONS'))
   await press(0)
   expect([rows(), text()]).toEqual([['otto', 'mira'], expect.stringContaining('INSUFFICIENT_PERMISSIONS')])
+})
+
+test('whoever closed the list before the answer hears that nobody was removed', async () => {
+  const told = vi.fn<(notice: { body: unknown }) => void>()
+  eventhub.on('notifications:open', told as never)
+  let refuse: (error: Error) => void = () => {}
+  remove.mockReturnValueOnce(new Promise((_, reject) => (refuse = reject)))
+  await press(0)
+  app.unmount()
+  refuse(new Error('INSUFFICIENT_PERMISSIONS'))
+  await settle()
+  expect(String(told.mock.calls[0]?.[0].body)).toMatch(/ines was not removed.*INSUFFICIENT_PERMISSIONS/)
 })
 
 test('only the cluster says that there is nobody', async () => {

@@ -1,13 +1,15 @@
 import { useRecord, type RecordOptions, type RecordReading } from './use-record'
 
 type Rows<Entry> = readonly Entry[]
+type Request = (path: string) => Promise<unknown>
 
 export interface ListReading<Entry> extends RecordReading<Rows<Entry>> {
   /**
-   * Changes the list on the cluster, then shows it as it is there by now; `expected` is what to show where it can't be
-   * read again. As `run`, but changes of several names wait for each other.
+   * Changes the list on the cluster, then shows it as it is there by now; `expected` is what to show until it can be
+   * read again. As `run`, but changes of several names wait for each other: by its turn the page may show another list,
+   * so `request` is told the path of the one that was meant.
    */
-  change(name: string, request: () => Promise<unknown>, expected: (list: Rows<Entry>) => Rows<Entry>): Promise<boolean>
+  change(name: string, request: Request, expected: (list: Rows<Entry>) => Rows<Entry>): Promise<boolean>
 }
 
 /** A list that the cluster gives whole, and of which single entries are added and removed. */
@@ -16,15 +18,23 @@ export function useList<Entry>(options: RecordOptions<Rows<Entry>>): ListReading
   let last: Promise<unknown> = Promise.resolve()
 
   return Object.assign(list, {
-    change: (name: string, request: () => Promise<unknown>, expected: (list: Rows<Entry>) => Rows<Entry>) =>
-      list.run(name, () => {
+    async change(name: string, request: Request, expected: (list: Rows<Entry>) => Rows<Entry>) {
+      let isKnown = true
+      const isDone = await list.run(name, () => {
         const path = options.path()
         const change = last.then(async () => {
-          await request()
-          return options.read(path).catch(() => expected(list.value ?? []))
+          await request(path)
+          return options.read(path).catch(() => {
+            isKnown = false
+            return list.value ? expected(list.value) : undefined
+          })
         })
         last = change.catch(() => {})
         return change
-      }),
+      })
+      // What is only expected doesn't pass for the whole list: the next reading brings it, or says that it failed.
+      if (isDone && !isKnown) void list.load()
+      return isDone
+    },
   })
 }

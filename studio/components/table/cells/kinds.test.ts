@@ -206,6 +206,10 @@ test('whatever a field holds, every kind draws something', () => {
   expect(failed.mock.calls).toEqual([])
 })
 
+test('a cache key that a browser would take for the folder above has a page all the same', () => {
+  expect(look('redis-key-name', { key: '..' })).toBe('[..](/h/redis/keys/..%20)')
+})
+
 test('the words of the search box are marked, and the text around them stays text', () => {
   expect(draw('setting-title', { label: '<b>Order</b>' }).innerHTML).toContain('&lt;b&gt;<mark>Ord</mark>er&lt;/b&gt;')
 })

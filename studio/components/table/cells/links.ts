@@ -49,7 +49,8 @@ export const links = {
     (row) => textOf(row.name) || '- No name given',
   ),
   'redis-key-name': opens(
-    ({ row }) => address`/redis/keys/${row.key}`,
+    // An address can't hold "." or ".." by themselves; blanks around a key don't count.
+    ({ row }) => address`/redis/keys/${textOf(row.key).replace(/^\.\.?$/, '$& ')}`,
     (row) => typingKeyReplacer(row.key),
   ),
   'templates-name': (cell) => link(cell, filesPage(cell), marked(cell, textOf(cell.row.name))),
