@@ -32,7 +32,7 @@ const FREE = [
 const EDITOR = 'studio/editor'
 const FLOORS = {
   base: 'lifetime listeners cluster help-texts hold-pointer people use-editor model',
-  ground: 'BlockIcon test-blocks blocks selection text-width types state shapes foundation journal',
+  ground: 'BlockIcon test-blocks blocks selection text-width types state components shapes foundation journal',
   edits: 'drafts functions',
   surface: 'canvas console history',
   flow: 'loading wiring',

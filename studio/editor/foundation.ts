@@ -3,6 +3,7 @@ import type { Eventhub } from '#core/eventhub'
 import { createNotify } from '#core/notify'
 import { shallowReactive, type Component } from 'vue'
 import { createBlocks } from './blocks'
+import { createComponents } from './components/components'
 import { createSelection } from './selection'
 import { createTextWidth } from './text-width'
 import type { Cluster } from './cluster'
@@ -44,6 +45,7 @@ export function createFoundation({ cluster, hub, auth, colors, coreVersion, embe
   const types = createActionTypes(cluster)
   const blocks = createBlocks()
   const selection = createSelection()
+  const components = createComponents({ blocks, types, state })
   const shapes = createShapes({
     blocks,
     typeOf: (type) => types.types[type],
@@ -75,6 +77,7 @@ export function createFoundation({ cluster, hub, auth, colors, coreVersion, embe
       people,
       types,
       blocks,
+      components,
       selection,
       shapes,
     },

@@ -5,6 +5,7 @@ import { shallowRef } from 'vue'
 import type { Foundation } from '../foundation'
 import { diffFields } from '../journal/fields'
 import type { Journal } from '../journal/journal'
+import { typesOf } from '../model/component-blocks'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import type { Authors } from './authors'
@@ -123,7 +124,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
           heard.set(guid, { kind: 'stays', who: block.modified_user, name: news.nameOf(block) })
         taken.set(guid, { block, write: writes.writeOf(guid), isReset: method === 'undo' })
       }
-      if (type && (typeHash || !kinds.has(type))) kinds.set(type, typeHash)
+      const needed = block ? typesOf(block) : []
+      for (const name of type ? [type, ...needed] : needed)
+        if (!kinds.has(name) || (name === type && typeHash)) kinds.set(name, name === type ? typeHash : undefined)
     }
 
     news.tellAll(heard)

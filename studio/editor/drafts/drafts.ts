@@ -12,6 +12,7 @@ import { createBroadcasts } from './broadcasts'
 import { createChangedElsewhere } from './changed-elsewhere'
 import { createColleagueNews } from './colleague-news'
 import { createEdits } from './edits'
+import { createFollowDefinitions } from './follow-definitions'
 import { createHeldBlocks } from './held-blocks'
 import { createKeptEdits } from './kept-edits'
 import { createLeftWork } from './left-work'
@@ -46,12 +47,13 @@ export function createDrafts(options: DraftsOptions) {
   })
   const activation = createActivation({ ...options, ...edits })
   const { storeAction, isAdding } = createStoreAction({
-    ...{ ...options, isAtHome, isConnected: () => isConnected, isOpen: () => isOpen },
+    ...{ ...options, ...edits, isAtHome, isConnected: () => isConnected, isOpen: () => isOpen },
   })
   const forgetSettled = (_: unknown, before: readonly string[]) =>
     kept.forget(before.filter((guid) => !writes.isPending(guid)))
   lifetime.own(watch(() => heldGuids(validation), forgetSettled))
   lifetime.own(authors.dispose)
+  lifetime.own(createFollowDefinitions({ ...options, writes }).dispose)
 
   lifetime.follow(hub, 'connection:socket:changed', broadcasts.noteSocket)
   lifetime.follow(hub, 'bp:restore:started', broadcasts.noteOwnRestore)

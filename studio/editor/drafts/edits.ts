@@ -1,5 +1,6 @@
 import type { Foundation } from '../foundation'
 import type { EditKind, Journal, Step } from '../journal/journal'
+import { withResultsOf } from '../model/component-blocks'
 import type { ActionRecord, Position } from '../model/records'
 import { wiredGuids } from '../model/wires'
 import type { Authors } from './authors'
@@ -7,7 +8,7 @@ import { newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
 import { replacedValues } from './join-edits'
 import type { Writes } from './writes'
 
-export type EditsOptions = Pick<Foundation, 'blocks' | 'state' | 'username' | 'mayEdit'> & {
+export type EditsOptions = Pick<Foundation, 'blocks' | 'components' | 'state' | 'username' | 'mayEdit'> & {
   journal: Pick<Journal, 'record' | 'isAsSaved' | 'savePoint'>
   queueChanges: Writes['queueChanges']
   authors: Pick<Authors, 'authorOf'>
@@ -26,13 +27,15 @@ export interface EditOptions {
 }
 
 /** The one way in which the operator's changes reach the canvas, the undo journal and the cluster. */
-export function createEdits({ blocks, state, username, mayEdit, journal, queueChanges, authors, news }: EditsOptions) {
+export function createEdits(options: EditsOptions) {
+  const { blocks, components, state, username, mayEdit, journal, queueChanges, authors, news } = options
   const isRemovedByOther = ({ is_removed, modified_user: by }: ActionRecord) => is_removed && by && by !== username()
 
   /** A block that is again as it was saved is nobody's change, and the cluster drops its draft. */
   function signed(edited: ActionRecord): ActionRecord {
     const { modified_user: _, ...block } = edited
-    return journal.isAsSaved(block) ? block : { ...block, modified_user: username() }
+    if (!journal.isAsSaved(block)) return { ...block, modified_user: username() }
+    return withResultsOf(journal.savePoint.savedCopy(block._meta.guid)!, block)
   }
 
   /** The removal took its wires off the blocks at their other ends too. */
@@ -51,7 +54,8 @@ export function createEdits({ blocks, state, username, mayEdit, journal, queueCh
     const changes = changed.flatMap((block) => {
       const before = blocks.records.get(block._meta.guid)
       if (!before) return []
-      return [{ before, after: signed(isRemovedByOther(before) ? withoutRemoval(block) : block) }]
+      const kept = isRemovedByOther(before) ? withoutRemoval(block) : block
+      return [{ before, after: signed(components.rebuilt(kept, before)) }]
     })
     // A block that has gone meanwhile would leave the others with half of the change.
     if (changes.length < changed.length) return false

@@ -1,22 +1,23 @@
 import { isObject, textOf } from '#libs/values'
 import { diffFields, isIn, isSameValue, isWorkOn } from '../journal/fields'
-import type { ActionRecord, PinDef, PinEntry, Side } from '../model/records'
+import { settingsOf } from '../model/component-blocks'
+import type { ActionRecord, PinEntry, Side } from '../model/records'
 import { maskSecret } from '#core/secrets'
 import { isPinLiteral } from '../model/wires'
 
 /**
  * The block as somebody else left it, with what was done here on top. `base` is the copy that both began from. Of two
- * values for the same field the one from here counts.
+ * values for the same field the one from here counts. A component block is to be built again then.
  */
 export function joinEdits(base: ActionRecord, here: ActionRecord, theirs: ActionRecord): ActionRecord {
   if (!base.is_removed && !here.is_removed !== !theirs.is_removed && isWorkOn(base, here.is_removed ? theirs : here))
     return joinEdits(base, withoutRemoval(base, here), withoutRemoval(base, theirs))
-  const fields = diffFields(base, here).map(({ key, newValue }) => {
+  const fields = diffFields(base, here).map(({ key }) => {
     const side = key === 'in_pins' ? 'in' : key === 'out_pins' ? 'out' : null
     if (side) return [key, joinPins(side, base, here, theirs)]
     const lists = [base[key], here[key], theirs[key]].map((list) => list ?? [])
-    const areOfBoth = !isSameValue(base[key], theirs[key]) && lists.every(isPinList)
-    return [key, areOfBoth ? joinOwnPins(lists as PinLists) : newValue]
+    const areOfBoth = !isSameValue(base[key], theirs[key]) && lists.every(isNamedList)
+    return [key, areOfBoth ? joinLists(lists as Lists) : here[key]]
   })
   const joined = { ...theirs, ...Object.fromEntries(fields) }
   // The pins of a block that calls a function are those of that function, not of both that were chosen.
@@ -40,21 +41,23 @@ export function replacedValues(base: ActionRecord, now: ActionRecord, theirs: Ac
   return lost.map(({ key }) => maskSecret(key, others[key]))
 }
 
-const PIN_LISTS = ['custom_pins', 'custom_in_pins', 'custom_out_pins'] as const
+const LOOKS = ['attributes', 'styling'] as const
+const NAMED_LISTS = ['custom_pins', 'custom_in_pins', 'custom_out_pins', ...LOOKS] as const
 const OF_PIN = /^custom_\w+ /
 
 type Values = Readonly<Record<string, unknown>>
 
-function valuesOf({ l10n, ...block }: ActionRecord): Values {
+function valuesOf(whole: ActionRecord): Values {
+  const { l10n, ...block } = settingsOf(whole)
   const literals = block.in_pins.filter(isPinLiteral).map(({ in_id, value }) => [`pin ${in_id}`, value])
-  const fields = Object.entries(block).filter(([key]) => !OF_THE_CANVAS.test(key))
+  const fields = Object.entries(block).filter(([key]) => !OF_THE_CANVAS.test(key) && !LOOKS.includes(key as never))
   // Each language has a path of its own.
   const paths = (Array.isArray(l10n) ? l10n : []).filter(isObject)
   const pathsByLanguage = paths.map(({ language, url }) => [`path ${textOf(language)}`, url])
-  // What a pin is called, and what is said of it.
-  const words = PIN_LISTS.flatMap((list) =>
-    (block[list] ?? []).flatMap(({ id, ...pin }) =>
-      Object.entries(pin).map(([field, value]) => [`${list} ${id} ${field}`, value]),
+  // What a pin is called, and what is said of it; what each attribute and style of a component is.
+  const words = NAMED_LISTS.flatMap((list) =>
+    (block[list] ?? []).flatMap((entry: Entry) =>
+      Object.entries(entry).map(([field, value]) => [`${list} ${textOf(nameOf(entry))} ${field}`, value]),
     ),
   )
   return Object.fromEntries([...fields, ...literals, ...words, ...pathsByLanguage])
@@ -67,21 +70,29 @@ function withoutRemoval({ custom_pins }: ActionRecord, block: ActionRecord): Act
   return { ...kept, ...(custom_pins && { custom_pins }) } as ActionRecord
 }
 
-type PinLists = [base: readonly PinDef[], here: readonly PinDef[], theirs: readonly PinDef[]]
+type Entry = Readonly<Record<string, unknown>>
+type Lists = [base: readonly Entry[], here: readonly Entry[], theirs: readonly Entry[]]
 
-const isPinList = (list: unknown): boolean =>
-  Array.isArray(list) && list.every((pin) => isObject(pin) && pin.id !== undefined)
+/** Of a pin, of what a component shows, or of an attribute or style of one of its elements. */
+function nameOf({ id, content, element = 'main', key }: Entry): unknown {
+  return id ?? content ?? (key === undefined ? undefined : `${textOf(element)} ${textOf(key)}`)
+}
 
-/** Pins that a block was given, as the values that a function returns: those that either added stay. */
-function joinOwnPins([base, here, theirs]: PinLists): PinDef[] {
-  const [before, own, others] = [base, here, theirs].map((pins) => new Map(pins.map((pin) => [pin.id, pin])))
-  const isOwnChange = (id: PinDef['id']) => !isSameValue(before!.get(id), own!.get(id))
-  const left = theirs.flatMap((pin) => (isOwnChange(pin.id) ? (own!.get(pin.id) ?? []) : pin))
-  const joined = [...left, ...here.filter(({ id }) => !others!.has(id) && isOwnChange(id))]
-  const orderOf = (pins: readonly PinDef[]) => pins.flatMap(({ id }) => (before!.has(id) && own!.has(id) ? id : []))
+const isNamedList = (list: unknown): boolean =>
+  Array.isArray(list) && list.every((entry) => isObject(entry) && nameOf(entry) !== undefined)
+
+/** Entries that a block was given, as the values that a function returns: those that either added stay. */
+function joinLists([base, here, theirs]: Lists): Entry[] {
+  const byName = (list: readonly Entry[]) => new Map<unknown, Entry>(list.map((entry) => [nameOf(entry), entry]))
+  const [before, own, others] = [base, here, theirs].map(byName)
+  const isOwnChange = (name: unknown) => !isSameValue(before!.get(name), own!.get(name))
+  const standing = theirs.map((entry) => (isOwnChange(nameOf(entry)) ? own!.get(nameOf(entry)) : entry))
+  const left = standing.filter((entry) => entry !== undefined)
+  const joined = [...left, ...here.filter((entry) => !others!.has(nameOf(entry)) && isOwnChange(nameOf(entry)))]
+  const orderOf = (list: readonly Entry[]) => list.map(nameOf).filter((name) => before!.has(name) && own!.has(name))
   if (isSameValue(orderOf(base), orderOf(here))) return joined
-  const places = new Map(here.map(({ id }, place) => [id, place]))
-  const placeOf = ({ id }: PinDef) => places.get(id) ?? here.length
+  const places = new Map(here.map((entry, place) => [nameOf(entry), place]))
+  const placeOf = (entry: Entry) => places.get(nameOf(entry)) ?? here.length
   return joined.toSorted((one, other) => placeOf(one) - placeOf(other))
 }
 

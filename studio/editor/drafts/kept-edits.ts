@@ -4,6 +4,7 @@ import { openDB, type DBSchema, type IDBPDatabase } from 'idb'
 import { diffFields, type FieldChange } from '../journal/fields'
 import type { Edit } from '../journal/journal'
 import { isOperation, type Changed } from '../journal/take-back'
+import { settingsOf } from '../model/component-blocks'
 import type { ActionRecord } from '../model/records'
 
 export interface KeptEditsOptions {
@@ -204,5 +205,6 @@ function changesOf(stored: ActionRecord, here: ActionRecord): FieldChange[] {
   const changes = diffFields(stored, here)
   if (!here.is_removed || stored.is_removed) return changes
   const all = new Set([...changes, ...diffFields({}, stored)].map(({ key }) => key))
-  return [...all].map((key) => ({ key, previousValue: stored[key], newValue: here[key] }))
+  const [before, now] = [settingsOf(stored), settingsOf(here)]
+  return [...all].map((key) => ({ key, previousValue: before[key], newValue: now[key] }))
 }

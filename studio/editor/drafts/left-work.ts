@@ -4,6 +4,7 @@ import { isObject } from '#libs/values'
 import type { Foundation } from '../foundation'
 import { isSameValue } from '../journal/fields'
 import type { Journal } from '../journal/journal'
+import { settingsOf } from '../model/component-blocks'
 import type { Authors } from './authors'
 import { SOMEBODY, type ColleagueNews, type News } from './colleague-news'
 
@@ -45,7 +46,8 @@ export function createLeftWork(
       if ('is_removed' in before) return null
       return 'type' in before ? { kind: 'away', who: SOMEBODY, name } : { kind: 'gone', name }
     }
-    const isBack = Object.entries(before).some(([field, value]) => isSameValue(block[field] ?? null, value))
+    const settings = settingsOf(block)
+    const isBack = Object.entries(before).some(([field, value]) => isSameValue(settings[field] ?? null, value))
     return isBack && block.modified_user !== user ? { kind: 'away', who: SOMEBODY } : null
   }
 

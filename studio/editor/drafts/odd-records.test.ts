@@ -33,6 +33,9 @@ const called = {
   ...{ _meta: { guid: 'near' }, event: 'shop.order', is_public: true, blueprint_guid: 'bp' },
   ...{ function_return_pins: [few], custom_out_pins: [few], unsaved: { event: 'shop.order', blueprint_guid: 'bp' } },
 }
+const attribute = {
+  ...{ element: 'main', key: 'title', attribute: 'title', exposed: false, custom: true, type: 'value', value: 'a' },
+}
 const BLOCK: Omit<Record<Named<ActionRecord>, unknown>, 'type'> = {
   _meta: { guid: 'odd', entity: 1, created: 1_700_000_000, updated: 1_700_000_000, removed: 0, update_hash: 'a' },
   ...{ blueprint_guid: 'bp', active: true, position: [0, 0], width: 300, height: 200 },
@@ -42,7 +45,9 @@ const BLOCK: Omit<Record<Named<ActionRecord>, unknown>, 'type'> = {
   ],
   out_pins: [wire('near', 'flow', 'flow', 'flow')],
   ...{ custom_pins: [pin], custom_in_pins: [few], custom_out_pins: [few], pre_custom_out_pins: [few] },
-  ...{ custom_function_required_pins: [few], content_pins: [{ extended_pins: 1, duplicate_count: 1 }] },
+  custom_function_required_pins: [few],
+  ...{ sub_type: 'component_text', html: '<p></p>', attributes: [attribute], styling: [attribute] },
+  content_pins: [{ content: 'a', type: 'value', state: 'A', extended_pins: 1, duplicate_count: 1 }],
   ...{ extended_pins: 1, out_extended_pins: 1, options: ['one'], function: called, modal: called },
   selected_functions: [called, null],
   bp_fields: [{ field: 'name', type: 'value', type_subtype: 'value', guid: 'f', state: 'Name' }],
@@ -61,6 +66,8 @@ const TYPE: Omit<Record<Named<ActionTypeDefinition>, unknown>, 'type'> = {
   ...{ field_selector_type_pin_custom_function_required_pins: [few], field_render_in_pins_per_field: [few] },
   ...{ field_allow_multiple: true, choose_functions_max: 3, require_storage_selector: true },
   ...{ require_field_selector: true, field_forced_type: ['file'], available_types: ['value'] },
+  ...{ html: '<p bp-element="main"></p>', attributes: [attribute], styling: [attribute] },
+  contents: [{ content: 'a', type: 'value', state: 'A', element: 'main' }],
 }
 
 /** Copies of the value, each with something odd in another place. */

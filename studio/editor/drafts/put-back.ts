@@ -1,6 +1,7 @@
 import type { Foundation } from '../foundation'
 import { isSameValue, type FieldChange } from '../journal/fields'
 import { takeBack, type Changed } from '../journal/take-back'
+import { settingsOf } from '../model/component-blocks'
 import type { ActionRecord } from '../model/records'
 import { firstText, type ColleagueNews, type News } from './colleague-news'
 import type { Edits } from './edits'
@@ -29,8 +30,10 @@ export function createPutBack(options: PutBackOptions) {
     const authors = new Map(steps.map(({ actionGuid: guid }) => [guid, blocks.records.get(guid)?.modified_user]))
     const { blocks: changed } = takeBack(steps, records)
     if (changed.length && !updateActions(changed, { skipUndo: true })) return false
-    const lostOf = ({ actionGuid, changes }: Changed) =>
-      changes.filter(({ key, previousValue }) => !isSameValue(blocks.records.get(actionGuid)?.[key], previousValue))
+    const lostOf = ({ actionGuid, changes }: Changed) => {
+      const now = settingsOf(blocks.records.get(actionGuid)!)
+      return changes.filter(({ key, previousValue }) => !isSameValue(now[key], previousValue))
+    }
     const isGone = ({ actionGuid }: Changed) => !blocks.records.has(actionGuid)
     const wasRemoval = ({ changes }: Changed) =>
       changes.some(({ key, previousValue }) => key === 'is_removed' && previousValue)
@@ -63,14 +66,15 @@ function onto(blocks: ReadonlyMap<string, ActionRecord>, operations: readonly Ch
   const records = new Map<string, ActionRecord>()
   const steps = operations.map(({ actionGuid, changes }): Changed => {
     const block = blocks.get(actionGuid)
+    const settings = block && settingsOf(block)
     const keys = [...new Set(changes.map(({ key }) => key))]
     const fields = keys.map((key) =>
       asStep(
         changes.filter((change) => change.key === key),
-        block?.[key],
+        settings?.[key],
       ),
     )
-    const isUntouched = () => fields.every(({ key, newValue }) => isSameValue(block?.[key], newValue))
+    const isUntouched = () => fields.every(({ key, newValue }) => isSameValue(settings?.[key], newValue))
     // A removal takes the whole block with it, so all of that must be as it was.
     const isFree = keys.includes('is_removed') ? isUntouched() : !block?.is_removed
     if (block && isFree) records.set(actionGuid, block)

@@ -3,6 +3,7 @@ import type { Foundation } from '../foundation'
 import type { Journal, Step } from '../journal/journal'
 import { readBlock } from '../model/read-block'
 import { CENTER_POINT, type ActionRecord } from '../model/records'
+import type { Edits } from './edits'
 import { notifyRefusal } from './refusal-notice'
 import { cleanForWrite } from './writes'
 
@@ -11,9 +12,10 @@ export type UnstoredAction = Partial<ActionRecord> & Pick<ActionRecord, 'type'>
 
 export type StoreActionOptions = Pick<
   Foundation,
-  'blocks' | 'canEdit' | 'cluster' | 'notify' | 'state' | 'types' | 'username'
+  'blocks' | 'canEdit' | 'cluster' | 'components' | 'notify' | 'state' | 'types' | 'username'
 > & {
   journal: Pick<Journal, 'record'>
+  updateActions: Edits['updateActions']
   isAtHome(): boolean
   isConnected(): boolean
   /** The page is still there. */
@@ -31,8 +33,8 @@ function ownSettings({ type, group, searchvalue }: UnstoredAction): Partial<Acti
 
 /** Creates a block as a draft. The canvas shows it as the cluster answered, not as it was sent. */
 export function createStoreAction(options: StoreActionOptions) {
-  const { blocks, canEdit, cluster, journal, notify, state, types, username } = options
-  const { isAtHome, isConnected, isOpen } = options
+  const { blocks, canEdit, cluster, components, journal, notify, state, types, username } = options
+  const { isAtHome, isConnected, isOpen, updateActions } = options
   /** The cluster hasn't answered yet. */
   let adding = 0
 
@@ -73,7 +75,13 @@ export function createStoreAction(options: StoreActionOptions) {
       notify({ text: 'Blocks can only be added with a connection to the cluster.', tone: 'yellow' })
       return undefined
     }
-    const { _meta: _, searchvalue: _searched, ...fields } = block
+    await types.loadTypesFromCache([block.type]).catch(() => {})
+    const { _meta: _, searchvalue: _searched, ...settings } = block
+    const fields = await components.selectComponent(settings)
+    if (!fields) {
+      notify({ text: 'The block could not be added: its component could not be read.', tone: 'red' })
+      throw new Error('Could not find component')
+    }
     const body = cleanForWrite({
       ...fields,
       ...ownSettings(block),
@@ -82,7 +90,6 @@ export function createStoreAction(options: StoreActionOptions) {
       active: blueprint.active === true,
       unsaved: { is_created: true },
     })
-    await types.loadTypesFromCache([block.type]).catch(() => {})
     adding++
     try {
       const stored = readBlock(await create(body))
@@ -90,6 +97,10 @@ export function createStoreAction(options: StoreActionOptions) {
       // Its broadcast may have come first, and the operator may have gone on from there.
       const { guid } = stored._meta
       if (!blocks.records.has(guid)) blocks.put([stored])
+      // Its markup may name it, and it had no name until now.
+      const shown = blocks.records.get(guid)!
+      const built = components.rebuilt(shown)
+      if (built !== shown) updateActions([built], { skipUndo: true })
       // To undo it is to remove the block.
       journal.record({ kind: 'create', changes: [{ before: { ...stored, is_removed: true }, after: stored }], step })
       return blocks.records.get(guid)

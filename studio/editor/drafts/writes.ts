@@ -28,7 +28,7 @@ const [RETRY_MS, LONGEST_RETRY_MS] = [5000, 60_000]
 
 const log = new Logger('BlueprintView')
 
-export interface WritesOptions extends Pick<Foundation, 'isReadOnly'> {
+export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOnly'> {
   blocks: Pick<Blocks, 'records' | 'put' | 'remove'>
   cluster: Pick<Cluster, 'request'>
   validation: ValidationState
@@ -44,7 +44,7 @@ export interface WritesOptions extends Pick<Foundation, 'isReadOnly'> {
  * at a time: a cluster that works on two at once may keep the older copy.
  */
 export function createWrites(options: WritesOptions) {
-  const { blocks, cluster, isReadOnly, validation, kept, news, isAtHome, isConnected } = options
+  const { blocks, cluster, components, isReadOnly, validation, kept, news, isAtHome, isConnected } = options
   /** Copies, not guids: what was changed is written even when the canvas is gone by then. */
   const waiting = new Map<string, ActionRecord>()
   /** On their way, with what others did to them since. */
@@ -192,7 +192,7 @@ export function createWrites(options: WritesOptions) {
     const here = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
     if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, copy))
     if (!here) return null
-    const joined = joinEdits(base, here, copy)
+    const joined = components.rebuilt(joinEdits(base, here, copy), copy)
     const isOthers = copy.modified_user !== here.modified_user
     if (!isSameWork(cleanForWrite(here), cleanForWrite(joined))) {
       blocks.put([joined])

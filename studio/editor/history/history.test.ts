@@ -39,7 +39,8 @@ async function openEditor(username: string) {
       mayEdit: () => true,
       notify: ({ text }: Notice) => notices.push(text!),
     },
-    types: { types: {}, loadTypesFromCache: async () => {}, getType: async () => null },
+    types: { types: {}, loadTypesFromCache: async () => {}, getType: async () => null, onChange: () => () => {} },
+    components: { rebuilt: (block: ActionRecord) => block },
     shapes: { refresh() {} },
     people: createPeople(),
   } as unknown as Foundation

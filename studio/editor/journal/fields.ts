@@ -1,3 +1,4 @@
+import { settingsOf } from '../model/component-blocks'
 import type { ActionRecord, PinEntry } from '../model/records'
 
 /** One field of a block, before and after; undefined where the block had none. */
@@ -17,7 +18,9 @@ export const isSameValue = (one: unknown, other: unknown): boolean => one === ot
 
 type Fields = Partial<ActionRecord>
 
-export function diffFields(previous: Fields, next: Fields): FieldChange[] {
+/** Of component blocks only the settings count: the rest follows from these. */
+export function diffFields(before: Fields, after: Fields): FieldChange[] {
+  const [previous, next] = [settingsOf(before), settingsOf(after)]
   const keys = new Set([...Object.keys(previous), ...Object.keys(next)])
   return [...keys]
     .filter((key) => !NO_WORK.test(key) && !isSameValue(previous[key], next[key]))

@@ -1,4 +1,5 @@
 import type { BlockChange } from '../blocks'
+import { isBuilt } from '../model/component-blocks'
 import type { ActionRecord } from '../model/records'
 import { diffFields, isSameWork } from './fields'
 import type { RevisionOperation } from './journal'
@@ -25,8 +26,10 @@ export function createSavePoint() {
 
     /** Sees every block that comes to the canvas. One without unsaved work names nobody. */
     follow(changes: readonly BlockChange[]): void {
-      for (const { guid, after } of changes) {
+      for (const { guid, before, after } of changes) {
         if (!after) seen.delete(guid)
+        // Only built anew, for its component has changed: the cluster has it as it was.
+        else if (isBuilt(after) && before && !before.modified_user && before._meta === after._meta) continue
         else if (!after.modified_user || (!seen.has(guid) && !after.is_created)) seen.set(guid, after)
       }
     },

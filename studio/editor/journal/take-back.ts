@@ -1,4 +1,5 @@
 import { isObject } from '#libs/values'
+import { settingsOf, withResultsOf } from '../model/component-blocks'
 import type { ActionRecord, PinEntry } from '../model/records'
 import { diffFields, isSameValue, isWorkOn, type FieldChange } from './fields'
 
@@ -18,9 +19,12 @@ const isAboutPins = ({ key }: FieldChange) => key.endsWith('pins')
  */
 export function takeBack(
   operations: readonly Changed[],
-  records: ReadonlyMap<string, ActionRecord>,
+  whole: ReadonlyMap<string, ActionRecord>,
   isShared: (guid: string) => boolean = () => false,
 ) {
+  const records = new Map(
+    operations.flatMap(({ actionGuid: guid }) => (whole.has(guid) ? [[guid, settingsOf(whole.get(guid)!)]] : [])),
+  )
   function isNeeded({ actionGuid, changes, made }: Changed): boolean {
     if (!changes.some(({ key, previousValue }) => key === 'is_removed' && previousValue === true)) return false
     const block = records.get(actionGuid)
@@ -58,7 +62,7 @@ export function takeBack(
       } else fields[key] = previousValue
     }
     const changed = fields as unknown as ActionRecord
-    return diffFields(block, changed).length ? [changed] : []
+    return diffFields(block, changed).length ? [withResultsOf(whole.get(actionGuid)!, changed)] : []
   })
   return { blocks, isWhole }
 }

@@ -96,6 +96,8 @@ export function createLoading(
 
   function paint({ actions }: Copy): void {
     state.servingFromCache = true
+    // Component blocks can be edited before the cluster says it.
+    noteVersion(state.currentCoreVersion || types.knownVersion())
     blocks.put(actions)
     show()
   }

@@ -3,6 +3,7 @@ import { isObject } from '#libs/values'
 import type { Cluster } from '../cluster'
 import type { Writes } from '../drafts/writes'
 import type { Foundation } from '../foundation'
+import { typesOf } from '../model/component-blocks'
 import { readBlock } from '../model/read-block'
 import { reconcileCachedActions } from './reconcile'
 
@@ -50,7 +51,7 @@ export async function getActions(
   const waiting = new Set([...before.keys()].filter(isPending))
   const rows = await asked
   const fresh = rows.flatMap((row) => readBlock(row) ?? [])
-  await types.loadTypesFromCache([...DEFAULT_TYPES, ...fresh.map(({ type }) => type)])
+  await types.loadTypesFromCache([...DEFAULT_TYPES, ...fresh.flatMap(typesOf)])
   const isOurs = (guid: string) => waiting.has(guid) || isPending(guid) || blocks.records.get(guid) !== before.get(guid)
   const { apply, removeGuids } = reconcileCachedActions(blocks.records, fresh, isOurs)
   blocks.put(apply)

@@ -1,7 +1,8 @@
+import { isBuilt } from './component-blocks'
 import { isFormat } from './pin-format'
 import { incomingText, type Neighbours } from './pin-labels'
 import type { ActionRecord, ActionTypeDefinition, FieldRef, PinDef, PinEntry, Side } from './records'
-import { entriesOf, idOf, isPinLiteral } from './wires'
+import { entriesOf, idOf, isPinLiteral, isWire } from './wires'
 
 /** A pin as its block shows it. */
 export interface VisiblePin extends PinDef {
@@ -57,6 +58,7 @@ export function getPinsAtAction(side: Side, context: PinContext): VisiblePin[] {
   if (block.type === FROM_TRIGGER) pins = pins.filter(({ type }) => isFreeFromTrigger(type, side, block))
   pins = withChosenType(side, context, pins)
   pins.push(...fieldPins(side, context, isHeld))
+  if (isBuilt(block)) pins.push(...pinsThatWent(entries, side, pins))
 
   return pins.flatMap((pin) => {
     const connected = entries.find((entry) => idOf(entry, side) === String(pin.id)) ?? null
@@ -66,6 +68,15 @@ export function getPinsAtAction(side: Side, context: PinContext): VisiblePin[] {
     if (side === 'out' || !connected) return { ...pin, label, connected, inline: null, incoming: '' }
     const inline = isPinLiteral(connected) ? { value: connected.value } : null
     return { ...pin, label, connected, inline, incoming: incomingText(pin, connected, neighbours) }
+  })
+}
+
+/** Another component, or another version of it, may lack a pin that is wired: the wire stays to be seen, and removed. */
+function pinsThatWent(entries: readonly PinEntry[], side: Side, pins: readonly PinDef[]): PinDef[] {
+  const known = new Set(pins.map(({ id }) => String(id)))
+  return entries.filter(isWire).flatMap((wire) => {
+    const id = idOf(wire, side)!
+    return known.size < known.add(id).size ? [{ id, state: id, type: wire.type }] : []
   })
 }
 

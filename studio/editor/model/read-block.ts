@@ -12,7 +12,17 @@ import {
   text,
   type Reader,
 } from './readers'
-import type { ActionRecord, ContentPin, FieldRef, FunctionRef, PinDef, PinEntry, Position, RecordMeta } from './records'
+import type {
+  ActionRecord,
+  ComponentAttribute,
+  ContentPin,
+  FieldRef,
+  FunctionRef,
+  PinDef,
+  PinEntry,
+  Position,
+  RecordMeta,
+} from './records'
 
 /** More of them than anybody wires would take the page down. */
 export const MOST_PINS = 1000
@@ -87,6 +97,18 @@ const called = record<FunctionRef>({
   unsaved: record<NonNullable<FunctionRef['unsaved']>>({ event: text, blueprint_guid: text }),
 })
 
+export const attributes = list(
+  record<ComponentAttribute>({
+    element: text,
+    key: text,
+    attribute: text,
+    exposed: flag,
+    custom: flag,
+    type: text,
+    value: anything,
+  }),
+)
+
 const block = record<ActionRecord>({
   _meta: always(meta, { guid: '' }),
   type: name,
@@ -102,7 +124,13 @@ const block = record<ActionRecord>({
   custom_out_pins: pins,
   pre_custom_out_pins: pins,
   custom_function_required_pins: pins,
-  content_pins: list(record<ContentPin>({ extended_pins: number, duplicate_count: number })),
+  sub_type: text,
+  attributes,
+  styling: attributes,
+  content_pins: list(
+    record<ContentPin>({ content: text, type: text, state: text, extended_pins: count, duplicate_count: count }),
+  ),
+  html: text,
   extended_pins: count,
   out_extended_pins: count,
   options: texts,

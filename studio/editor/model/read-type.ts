@@ -1,7 +1,7 @@
 import { isObject } from '#libs/values'
-import { meta, pins } from './read-block'
-import { asStored, flag, list, number, oneOf, readWhole, record, text } from './readers'
-import type { ActionTypeDefinition } from './records'
+import { attributes, meta, pins } from './read-block'
+import { always, asStored, flag, list, number, oneOf, readWhole, record, text } from './readers'
+import type { ActionTypeDefinition, ComponentContent } from './records'
 
 export type NamedType = ActionTypeDefinition & { readonly type: string }
 
@@ -33,6 +33,10 @@ const definition = record<ActionTypeDefinition>({
   choose_functions_max: number,
   require_storage_selector: flag,
   require_field_selector: flag,
+  html: text,
+  contents: list(record<ComponentContent>({ content: always(text, ''), type: text, state: text, element: text })),
+  attributes,
+  styling: attributes,
 })
 
 /** A block type as the cluster or this device describes it; null for a row that is none. */

@@ -79,7 +79,7 @@ export function asStored<T extends object>(read: Reader<unknown>, whole: T): T {
   return (isObject(odd) ? unreadAgain(fields, read(odd), odd) : fields) as T
 }
 
-const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+export const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
 /** A value that is still as it was read becomes what it was read from. */
 function unreadAgain(now: unknown, read: unknown, stored: unknown): unknown {
@@ -99,7 +99,7 @@ const byName = (entries: readonly unknown[]) => new Map(entries.map((entry) => [
 /** Tells the entries of a list apart, whatever else is changed in them. */
 function nameOf(entry: unknown): string {
   if (!isObject(entry)) return `${text(entry)}`
-  const { _meta, id, field, action_guid, in_id, out_id } = entry
+  const { _meta, id, field, action_guid, in_id, out_id, content, element, key } = entry
   const guid = isObject(_meta) && _meta.guid
-  return [guid, id, field, action_guid, in_id, out_id].map((part) => text(part) ?? '').join('\n')
+  return [guid, id, field, action_guid, in_id, out_id, content, element, key].map((part) => text(part) ?? '').join('\n')
 }

@@ -89,10 +89,32 @@ export interface FunctionRef {
   readonly [field: string]: unknown
 }
 
-/** How often a part of a UI component is there. */
+/** What a UI component shows in one place, and how often that is there. */
 export interface ContentPin {
+  /** Names the place. */
+  readonly content?: string
+  readonly type?: string
+  /** The label. */
+  readonly state?: string
   readonly extended_pins?: number
   readonly duplicate_count?: number
+  readonly [field: string]: unknown
+}
+
+/** An attribute or a style of one element of a UI component. */
+export interface ComponentAttribute {
+  /** Without one it is the main element's. */
+  readonly element?: string
+  readonly key?: string
+  /** What the attribute is called in markup, where that is something else. */
+  readonly attribute?: string
+  /** The value comes through a pin. */
+  readonly exposed?: boolean
+  /** Somebody added it; the component's definition knows nothing of it. */
+  readonly custom?: boolean
+  /** "stringified": the value is written as JSON. */
+  readonly type?: string
+  readonly value?: unknown
   readonly [field: string]: unknown
 }
 
@@ -112,7 +134,12 @@ export interface ActionRecord {
   readonly custom_out_pins?: readonly PinDef[]
   readonly pre_custom_out_pins?: readonly PinDef[]
   readonly custom_function_required_pins?: readonly PinDef[]
+  /** The component that the block is built of. */
+  readonly sub_type?: string
+  readonly attributes?: readonly ComponentAttribute[]
+  readonly styling?: readonly ComponentAttribute[]
   readonly content_pins?: readonly ContentPin[]
+  readonly html?: string
   readonly extended_pins?: number
   readonly out_extended_pins?: number
   readonly options?: readonly string[]
@@ -133,6 +160,16 @@ export interface ActionRecord {
   readonly modified_user?: string
   readonly is_created?: boolean
   readonly is_removed?: boolean
+  readonly [field: string]: unknown
+}
+
+/** What a UI component can show. */
+export interface ComponentContent {
+  readonly content: string
+  readonly type?: string
+  readonly state?: string
+  /** The element that shows it. */
+  readonly element?: string
   readonly [field: string]: unknown
 }
 
@@ -167,6 +204,11 @@ export interface ActionTypeDefinition {
   readonly choose_functions_max?: number
   readonly require_storage_selector?: boolean
   readonly require_field_selector?: boolean
+  /** Of a UI component: its markup, and what can be set in it. */
+  readonly html?: string
+  readonly contents?: readonly ComponentContent[]
+  readonly attributes?: readonly ComponentAttribute[]
+  readonly styling?: readonly ComponentAttribute[]
   readonly [field: string]: unknown
 }
 

@@ -18,20 +18,24 @@ export const editedFields = (opened: ActionRecord, fields: Fields): Fields =>
 /**
  * What a popup does to its block: it changes fields of the record as it is at that moment, so a colleague's change of
  * the others stays. Fields that are so already are written by nobody: the draft keeps its author. Answers whether the
- * block has them now.
+ * block has them now. With `takesPins` the wires of pins that go with the change go too, off both blocks.
  */
 export function useBlockChange(props: { readonly action: ActionRecord }) {
-  const { blocks, drafts } = useEditor()
+  const { blocks, components, drafts } = useEditor()
   const current = () => blocks.records.get(props.action._meta.guid)
   let begun = current()
-  return (change: Fields | ((block: ActionRecord) => Fields)): boolean => {
+  return (change: Fields | ((block: ActionRecord) => Fields), { takesPins = false } = {}): boolean => {
     // A popup that waited for the cluster may be closed by now: then its `action` is an old record.
     const block = current()
     if (!block) return false
     const isWorkedOut = typeof change === 'function'
     const fields = isWorkedOut ? change(block) : change
     if (Object.entries(fields).every(([key, value]) => isSameValue(block[key], value))) return true
-    const isDone = drafts.updateActionWithData(withFields(block, fields), isWorkedOut ? {} : { begun })
+    const edited = withFields(block, fields)
+    const options = isWorkedOut ? {} : { begun }
+    const isDone = takesPins
+      ? drafts.updateActions(components.withoutLostWires(edited), options)
+      : drafts.updateActionWithData(edited, options)
     begun = current()
     return isDone
   }

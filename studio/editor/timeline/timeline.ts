@@ -14,7 +14,7 @@ import { describeSave, readSaves, type TimelineEntry } from './saves'
 
 export type TimelineOptions = Pick<
   Foundation,
-  'blocks' | 'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'panels' | 'state'
+  'blocks' | 'cluster' | 'components' | 'hub' | 'isReadOnly' | 'notify' | 'panels' | 'state'
 > & {
   drafts: Pick<Drafts, 'drain' | 'hasUnsent'>
   layout: Pick<Layout, 'closeLayoutBar'>
@@ -32,7 +32,7 @@ const log = new Logger('BlueprintView')
 
 /** Shows on the canvas what the blueprint was like after each of its saves. */
 export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state, ...options }: TimelineOptions) {
-  const { drafts, layout, loading, notify } = options
+  const { components, drafts, layout, loading, notify } = options
   const lifetime = createLifetime()
   const timelineRevisions = shallowRef<readonly TimelineEntry[]>([])
   const timelineCurrentIndex = shallowRef(0)
@@ -117,7 +117,8 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
   function timelineSeek(index: number): void {
     if (!timelineRevisions.value[index]) return
     timelineCurrentIndex.value = index
-    show(blocksBefore(timelineRevisions.value.slice(index + 1), today))
+    const past = blocksBefore(timelineRevisions.value.slice(index + 1), today)
+    show(past.map((block) => components.rebuilt(block, today.get(block._meta.guid))))
   }
   const timelinePrevious = (): void => timelineSeek(timelineCurrentIndex.value - 1)
   const timelineNext = (): void => timelineSeek(timelineCurrentIndex.value + 1)

@@ -88,6 +88,9 @@ export function createActionTypes(
     /** Blocks of these types may look different now. */
     onChange: changed.add,
 
+    /** The cluster's version when this browser last heard of it; 0 before that. */
+    knownVersion: (): number => Number(storage.getItem(versionKey)) || 0,
+
     /** Another version of the cluster describes its types anew. */
     async refresh(coreVersion: number | '?'): Promise<void> {
       if (coreVersion === '?') return

@@ -55,6 +55,14 @@ test('it is wired to the pin that it was made for, and brings its companions, ea
   expect([steps.length, new Set(steps).size]).toEqual([6, 1])
 })
 
+test('a component shows what it was made for', async () => {
+  const a = block('a')
+  const { wiring } = setUpWiring({ ...types, component_row: type([], []) }, [a])
+  const fields = { custom_pins: ['class', 'body'].map((id) => ({ id, type: id })) }
+  const made = await wiring.createAction(end(a, 'out', 'part', 'body'), [0, 0], { type: 'component_row', fields })
+  expect(made?.in_pins).toEqual([wire('a', 'part', 'body', 'body')])
+})
+
 test('its companions cover no block that is there already', async () => {
   const there = block('there', { position: [1900, 1600] })
   const { wiring, scene } = setUpWiring(types, [there])

@@ -15,7 +15,7 @@ import {
 import { entriesOf, isWire, opposite } from '../model/wires'
 import type { ChainPins } from './chain-pins'
 import { cornerFor, freePlace } from './free-place'
-import { meetingPin, takenOver, type NewBlockType, type SubBlock } from './new-block'
+import { meetingPin, ownPin, takenOver, type NewBlockType, type SubBlock } from './new-block'
 
 export interface NewAction {
   /** The block's type; without one, that of the pin it is made for. */
@@ -127,7 +127,7 @@ export function createCreateAction(options: CreateOptions) {
     if (!block) return undefined
     log.debug('Created action', block._meta.guid, type)
 
-    const pin = end && meetingPin(end, definition, record, connectPin)
+    const pin = end && (meetingPin(end, definition, record, connectPin) ?? ownPin(end, block))
     if (pin) chainPins(end, { action: block, method: opposite(end.method), pin }, step)
     for (const pin of definition.in_pins ?? [])
       if (Array.isArray(pin.autoconnect_types)) connectWithActionsUpper(block, pin, pin.autoconnect_types, step)

@@ -1,3 +1,4 @@
+import { isBuilt } from '../model/component-blocks'
 import type { ActionRecord, ActionTypeDefinition, FieldRef, PinDef, PinEnd, Side } from '../model/records'
 import { opposite } from '../model/wires'
 
@@ -65,3 +66,9 @@ export function meetingPin(
   if (type === 'object_field_getter' && bp_field_type) return { type: bp_field_type, id: bp_field_type }
   return method === 'in' && feedsChosenType(pin, definition) ? { type: pin.type, id: pin.type } : wanted
 }
+
+/** Of a component: its type names none of the pins that follow from what it shows. */
+export const ownPin = ({ pin, method }: PinEnd, block: ActionRecord): Pin | undefined =>
+  isBuilt(block)
+    ? block[method === 'out' ? 'custom_pins' : 'custom_out_pins']?.find(({ type }) => type === pin.type)
+    : undefined

@@ -24,7 +24,7 @@ describe('the first blueprints', () => {
     for (const { title } of ofEvery(site)) sizes.set(title, (sizes.get(title) ?? 0) + 1)
     expect(Object.fromEntries(sizes)).toMatchObject({
       ...{ 'Order intake': 34, 'Invoice mail': 9, 'Return labels': 14, 'Stock sync': 28, 'Price rules': 61 },
-      'Customer portal': 48,
+      'Customer portal': 51,
       'Shared functions': 40,
       'Warehouse scanner': 150,
       'Night reports': 22,

@@ -5,26 +5,51 @@ const main = (tag: string, inner = '') => `<${tag} bp-element="main">${inner}</$
 const ofRow = { custom_function_required_pins: pinsIn('row:object') }
 const ROW_FUNCTIONS = { rowrender: ofRow, 'export-rowrender': ofRow }
 
+const entry = (key: string, type: string, more: object = {}) => ({ element: 'main', key, name: key, type, ...more })
+const options = (...pairs: string[]) =>
+  pairs.map((pair) => pair.split(' ')).map(([name = '', value = '']) => ({ name, value }))
+
+const inputs = (...kinds: string[]): Extras =>
+  Object.fromEntries(
+    kinds.map((kind) => [
+      `component_input_${kind}`,
+      {
+        html: `<input type="${kind}" bp-element="main" bp-inputevent="change">`,
+        attributes: [entry('value', 'date'), entry('name', 'text'), entry('required', 'checkbox', { value: false })],
+      },
+    ]),
+  )
+
 /** Markup with the marks by which the page renderer finds elements, events and places for content. */
 const EXTRAS: Extras = {
   component_text: {
     html: main('p'),
     contents: [content('content', 'value')],
-    styling: [{ element: 'main', key: 'color', type: 'color', value: '' }],
+    attributes: [entry('title', 'text')],
+    styling: [
+      entry('font-weight', 'datalist', { options: options('Normal normal', 'Bold 700', 'Light 300') }),
+      entry('color', 'color', { info: 'Color of the text' }),
+    ],
   },
-  component_translate_key: { html: main('span') },
-  component_paragraph_translation: { html: main('p') },
-  component_input_array: { html: main('fieldset') },
-  component_input_fields: { html: main('fieldset') },
+  component_number: { html: main('span'), contents: [content('content', 'number')] },
+  component_date: { html: main('time'), contents: [content('content', 'date')] },
+  component_translate_key: { html: '<span bp-element="main" bp-translate="value"></span>' },
+  component_paragraph_translation: { html: '<p bp-element="main" bp-translate="value"></p>' },
   component_button: {
     html: '<button type="button" bp-element="main" bp-clickevent="click"></button>',
     contents: [content('label', 'value')],
-    attributes: [{ element: 'main', key: 'disabled', type: 'checkbox', value: false }],
+    attributes: [
+      entry('disabled', 'checkbox', { value: false }),
+      entry('class', 'datalist', { name: 'Look', options: options('Plain btn', 'Green btn-success'), value: 'btn' }),
+    ],
   },
   component_img_asset: {
     html: '<img bp-element="main" alt="">',
-    attributes: [{ element: 'main', key: 'alt', type: 'text', value: '' }],
+    attributes: [entry('alt', 'text', { value: '' }), entry('width', 'number')],
   },
+  ...inputs('date', 'datetime-local', 'month', 'time', 'week'),
+  component_input_array: { html: main('fieldset'), attributes: [entry('name', 'text')] },
+  component_input_fields: { html: main('fieldset'), attributes: [entry('name', 'text')] },
   component_table_row: {
     html: main('tr', '<td bp-element="cell"></td>'),
     contents: [content('cell', 'value', 'cell')],
@@ -36,7 +61,10 @@ const EXTRAS: Extras = {
   },
   component_searchbar: {
     html: '<input type="search" bp-element="main" bp-inputevent="search">',
-    attributes: [{ element: 'main', key: 'placeholder', type: 'text', value: 'Search' }],
+    attributes: [
+      entry('placeholder', 'text', { value: 'Search' }),
+      entry('autocomplete', 'text', { value: 'off', exposable: false }),
+    ],
   },
   component_bootstrap_grid_row_with_columns: {
     html: main('div', '<div class="col" bp-element="column"></div>'),
@@ -45,7 +73,11 @@ const EXTRAS: Extras = {
   component_datatable: { html: main('table', '<tbody bp-element="rows"></tbody>'), pins: ROW_FUNCTIONS },
   component_table_fields: { html: main('table', '<tbody bp-element="rows"></tbody>'), pins: ROW_FUNCTIONS },
   component_custom_order_card: {
-    html: main('article', '<h3>{{ bp-value-number }}</h3><div bp-element="body" bp-expose-class></div>'),
+    html: main(
+      'article',
+      '<h3>{{ bp-value-number }}</h3><a bp-element="more" bp-generalevent="open">More</a>' +
+        '<div bp-element="body" bp-expose-class="true"></div>',
+    ),
     contents: [content('body', 'uicomponent', 'body')],
   },
   uicomponent_foreach: {
@@ -80,17 +112,24 @@ state_react_order_overview | order overview | title:value?, orders:array? -> sta
 iteratestate_component | React component | object -> state | require_custom_component_selector
 
 [component]
-component_text | text | uiclass?, uistyle? -> uicomponent || A line or a paragraph.
+component_text | text | -> uicomponent || A line or a paragraph.
+component_number | number | -> uicomponent
+component_date | date | -> uicomponent
 component_translate_key | translated text | -> uicomponent | requires_translation
-component_paragraph_translation | translated paragraph | uiclass? -> uicomponent | requires_translation
-component_button | button | uiclass?, onevent? -> uicomponent
-component_img_asset | image | uiclass? -> uicomponent
-component_table_row | table row | uiclass? -> uicomponent
-component_select | choice | onevent? -> uicomponent
-component_searchbar | search field | onevent? -> uicomponent
-component_input_array | list field | onevent? -> uicomponent | field_selector
-component_input_fields | fields to fill in | onevent? -> uicomponent | field_selector
-component_bootstrap_grid_row_with_columns | row of columns | uiclass? -> uicomponent
+component_paragraph_translation | translated paragraph | -> uicomponent | requires_translation
+component_button | button | -> uicomponent
+component_img_asset | image | -> uicomponent
+component_table_row | table row | -> uicomponent
+component_select | choice | -> uicomponent
+component_searchbar | search field | -> uicomponent
+component_input_date | date field | -> uicomponent
+component_input_datetime-local | date and time field | -> uicomponent
+component_input_month | month field | -> uicomponent
+component_input_time | time field | -> uicomponent
+component_input_week | week field | -> uicomponent
+component_input_array | list field | -> uicomponent | field_selector
+component_input_fields | fields to fill in | -> uicomponent | field_selector
+component_bootstrap_grid_row_with_columns | row of columns | -> uicomponent
 component_datatable | data table | array!, rowrender:inpinfunction, export-rowrender:inpinfunction?,
 + co-fields-columns:fielddefinitions -> uicomponent
 component_table_fields | table of fields | array!, rowrender:inpinfunction, fielddefinitions -> uicomponent
@@ -100,7 +139,7 @@ component_custom_order_card | order card | object -> uicomponent
 uicomponent_render_page | show components | flow, connection:httpconnection!, uicomponent -> flow
 uicomponent_foreach | for each | flow, array! -> flow, uicomponent, execute_function
 uicomponent_foreach_return | return component | flow, uicomponent
-uicomponent_rowrender_return | return row | flow, uicomponent | field_allow_multiple, field_selector_type=in
+uicomponent_rowrender_return | return row | flow | field_allow_multiple
 uicomponent_export_return | return export row | flow | field_allow_multiple, field_selector_type=in
 uicomponent_modal | modal | flow, uicomponent, uniqueid:value? -> flow
 uicomponent_notification | notification | flow, value! -> flow
@@ -114,12 +153,13 @@ datatablefilter_select | choice filter | array -> datatablefilter
 uiclass_custom | class | -> uiclass
 uiclass_fontawesome | icon class | -> uiclass | requires_class
 uistyle_custom | style | -> uistyle
-clickevent_bind_keys | keys | inpinfunction -> onevent
-generalevent_page_link | link to page | -> onevent | require_page_selector
+clickevent_bind_keys | keys | inpinfunction -> clickevent
+inputevent_run_function | run on input | inpinfunction -> inputevent
+generalevent_page_link | link to page | -> generalevent | require_page_selector
 inpinfunction_redirect_page | go to page | -> inpinfunction | require_page_selector
 inpinfunction_select_modal | select modal | -> inpinfunction | choose_modal
 function_execute_state_modal | show modal | flow, object? -> flow | choose_modal
-generalevent_api_link | link to endpoint | -> onevent | require_api_selector
+generalevent_api_link | link to endpoint | -> generalevent | require_api_selector
 `,
   EXTRAS,
 )

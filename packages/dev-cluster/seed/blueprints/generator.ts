@@ -8,6 +8,7 @@
 
 import type { BlockFields, BlockType, Pin, PinEntry } from '../../blueprints/records'
 import type { Random } from '../../store/random'
+import { componentFields, isComponent } from './components'
 import { inColumns, inRows, snapped, type Node, type Placed } from './layout'
 import { listIn, pinsIn } from './notation'
 import { pinsOf } from './pins'
@@ -127,7 +128,12 @@ export function blueprintOf(plan: Part, home: Home, library: Library, random: Ra
     const block: BlockFields = { ...empty, ...settingsOf(type, settings) }
     const extra = Object.keys(wires).filter((id) => id.includes('_extended_')).length
     // Each further case of a value has two pins: when, and what.
-    if (extra > 0) block.extended_pins = typeName === 'value_elseif' ? extra / 2 : extra
+    if (isComponent(typeName)) {
+      const component = library.types.get(
+        typeName === 'uicomponent_rowrender_return' ? 'component_table_row' : typeName,
+      )!
+      Object.assign(block, componentFields(component, block, Object.keys(wires)))
+    } else if (extra > 0) block.extended_pins = typeName === 'value_elseif' ? extra / 2 : extra
     const guid = random.guid()
     const sources: Member[] = []
     for (const [in_id, from] of Object.entries(wires)) {

@@ -5,11 +5,14 @@ const address = (event: string, nl: string) => ({ event, l10n: [{ language: 'nl'
 const row: readonly Step[] = [
   ['start', 'trigger_custom_function', {}, { event: 'order_row', context: 'row:object' }],
   ['order', 'object_field_getter_multiple', { object: 'start.row' }, { fields: 'number, status, total' }],
+  ['number', 'component_text', { content: 'order.number' }],
+  ['status', 'component_text', { content: 'order.status' }],
+  ['total', 'component_number', { content: 'order.total' }],
   [
     'done',
     'uicomponent_rowrender_return',
-    { flow: 'start', number: 'order.number', status: 'order.status', total: 'order.total' },
-    { fields: 'number, status, total', sub_type: 'component_table_row' },
+    { flow: 'start', number: 'number', status: 'status', total: 'total' },
+    { fields: 'number, status, total' },
   ],
 ]
 
@@ -32,8 +35,7 @@ const orders: readonly Step[] = [
   [
     'grid',
     'component_bootstrap_grid_row_with_columns',
-    { column: 'title', column_extended_0001: 'find', column_extended_0002: 'table' },
-    { pins: 'column:uicomponent, column_extended_0001:uicomponent, column_extended_0002:uicomponent' },
+    { column: 'title', column_extended_0000: 'find', column_extended_0001: 'table' },
   ],
   ['show', 'uicomponent_render_page', { flow: 'search', connection: 'page', uicomponent: 'grid' }],
 ]
