@@ -65,4 +65,8 @@ export const pages: Pages = {
   TranslationForm: () => import('./admin/interfaces/translations/TranslationForm.vue'),
   PagesOverview: () => import('./admin/interfaces/pages/PagesOverview.vue'),
   StatemodalsList: () => import('./admin/interfaces/pages/StatemodalsList.vue'),
+  ReactComponents: () => import('./admin/interfaces/react-components/ReactComponents.vue'),
+  ReactComponentForm: () => import('./admin/interfaces/react-components/ReactComponentForm.vue'),
+  ReactComponentEditor: () => import('./admin/interfaces/react-components/ReactComponentEditor.vue'),
+  CodeEditor: () => import('./admin/interfaces/code/CodeEditor.vue'),
 }

@@ -49,6 +49,11 @@ const RECORDS: Readonly<Record<string, (cluster: Cluster) => Promise<string>>> =
     encodeURIComponent((await asDemo('_system/redis_keys/search', { limit: 1 }))[0].key),
   'assets/:dir': async () => 'public@products',
   'translations/edit/:key': async () => '1:order.title:en',
+  'components/edit/:guid': async ({ asDemo }) =>
+    (await asDemo('_system/react/components/search', { limit: 1 }))[0]._meta.guid,
+  'components/editor/:guid': async ({ asDemo }) =>
+    (await asDemo('_system/react/components/search', { limit: 1 }))[0]._meta.guid,
+  'codeeditor/:guid': async () => 'a-block',
 }
 
 const MISSING = {}

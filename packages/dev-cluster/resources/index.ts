@@ -8,6 +8,7 @@ import { blocks } from './blocks'
 import { blueprintLibrary } from './blueprint-library'
 import { blueprints } from './blueprints'
 import { clusterStats } from './cluster-stats'
+import { codeEditor } from './code-editor'
 import { coreUpgrade } from './core-upgrade'
 import { entity } from './entity'
 import { hints } from './hints'
@@ -57,6 +58,7 @@ export const resources: readonly Resource[] = [
   hints,
   running,
   reactComponents,
+  codeEditor,
   localDevices,
   homeAutomation,
   oauth,

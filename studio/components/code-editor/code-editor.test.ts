@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import { EditorView } from '@codemirror/view'
+import { Text } from '@codemirror/state'
 import { afterEach, expect, it } from 'vitest'
 import { createApp } from 'vue'
+import { markOf } from './code-errors'
 import EditComponent from './EditComponent.vue'
 
 let dispose = () => {}
@@ -20,4 +22,15 @@ it('hands a text back with the line ends that it came with', () => {
   view.dispatch({ changes: { from: 0, insert: 'a' } })
   view.dispatch({ changes: { from: 0, to: 1 } })
   expect(handed).toEqual(['<p>\r\none</p>\n', 'a<p>\r\none</p>\r\n', '<p>\r\none</p>\n'])
+})
+
+it.each([
+  ['the word', { line: 2, column: 2 }, 'useEffect'],
+  ['the sign', { line: 2, column: 11 }, '(()'],
+  ['a line that was deleted since', { line: 9, column: 4 }, ''],
+  ['no place at all', {}, 'const'],
+])('marks %s that an error is about', (_, place, marked) => {
+  const text = Text.of(['const a', '  useEffect(() => {', ''])
+  const { from, to } = markOf({ message: '', ...place } as Parameters<typeof markOf>[0], text)
+  expect(text.sliceString(from, to)).toBe(marked)
 })

@@ -4,12 +4,14 @@ import { search } from '@codemirror/search'
 import { Compartment, EditorState, Prec, type Extension } from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
 import { basicSetup } from 'codemirror'
+import { markOf, type CodeError } from './code-errors'
 
 /** The same with every theme, all of which are dark. */
 const frame = EditorView.theme({
   '&': { height: '100%', fontSize: '13px' },
   '&.cm-focused': { outline: 'none' },
   '.cm-scroller': { fontFamily: 'var(--mono)', lineHeight: '20px', backgroundColor: 'inherit' },
+  '.cm-scroller::-webkit-scrollbar-corner': { background: 'transparent' },
   // A long line that is scrolled goes under the numbers.
   '.cm-gutters': { color: 'var(--text-faint)', backgroundColor: 'inherit', border: 'none' },
   '.cm-panels, .cm-tooltip': {
@@ -45,6 +47,7 @@ export function createCodeEditor(options: CodeEditorOptions) {
   const { parent, label, language, theme, commands = {}, changed } = options
   const access = new Compartment()
   const look = new Compartment()
+  const speech = new Compartment()
   const accessOf = (isReadOnly = false) => EditorState.readOnly.of(isReadOnly)
   const bindings = Object.entries(commands).map(([key, command]) => ({
     ...{ key, preventDefault: true },
@@ -57,7 +60,7 @@ export function createCodeEditor(options: CodeEditorOptions) {
       Prec.highest(keymap.of(bindings)),
       basicSetup,
       ...[keymap.of([indentWithTab]), search({ top: true })],
-      ...[language, look.of(theme), frame, access.of(accessOf(options.isReadOnly))],
+      ...[speech.of(language), look.of(theme), frame, access.of(accessOf(options.isReadOnly))],
       // In a dialog it has the keyboard first, and Tab comes back to it.
       EditorView.contentAttributes.of({ 'aria-label': label, 'data-autofocus': '', tabindex: '0' }),
       EditorView.updateListener.of(({ docChanged }) => docChanged && changed()),
@@ -72,8 +75,16 @@ export function createCodeEditor(options: CodeEditorOptions) {
       view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text } })
     },
     setMarks: (marks: readonly Diagnostic[]): void => view.dispatch(setDiagnostics(view.state, marks)),
+    setErrors: (errors: readonly CodeError[]): void =>
+      view.dispatch(
+        setDiagnostics(
+          view.state,
+          errors.map((error) => markOf(error, view.state.doc)),
+        ),
+      ),
     setReadOnly: (isReadOnly: boolean): void => view.dispatch({ effects: access.reconfigure(accessOf(isReadOnly)) }),
     setTheme: (next: Extension): void => view.dispatch({ effects: look.reconfigure(next) }),
+    setLanguage: (next: Extension): void => view.dispatch({ effects: speech.reconfigure(next) }),
     focus: (): void => view.focus(),
     dispose: (): void => view.destroy(),
   }

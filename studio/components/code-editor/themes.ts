@@ -13,12 +13,18 @@ export const CODE_THEMES = { githubDark, dracula, tokyoNight, tokyoNightStorm, s
 >
 export type CodeTheme = keyof typeof CODE_THEMES
 
-const KEY = 'kelm:code:preferences:theme'
+/** Where the choice is kept on this device, and what the themes are called there. */
+export interface ThemeChoice {
+  key: string
+  titles?: Readonly<Record<CodeTheme, string>>
+}
 
-/** One choice for all editors of this device. */
-export function chosenCodeTheme(): CodeTheme {
-  const name = readPreference(KEY) ?? ''
+/** One choice for all editors that have none of their own. */
+export const SHARED_CHOICE: ThemeChoice = { key: 'kelm:code:preferences:theme' }
+
+export function chosenCodeTheme({ key } = SHARED_CHOICE): CodeTheme {
+  const name = readPreference(key) ?? ''
   return Object.hasOwn(CODE_THEMES, name) ? (name as CodeTheme) : 'githubDark'
 }
 
-export const rememberCodeTheme = (name: CodeTheme): void => writePreference(KEY, name)
+export const rememberCodeTheme = (name: CodeTheme, { key } = SHARED_CHOICE): void => writePreference(key, name)

@@ -10,6 +10,8 @@ export interface Refusal {
   fields?: readonly string[]
   /** Where the operator finds out what has become of it. */
   page?: string
+  /** All that is wrong, a line each. */
+  lines?: readonly string[]
 }
 
 /** Thrown by a page that has a better word for it than the cluster's code. */
@@ -18,6 +20,7 @@ export class Refused extends Error {
     message: string,
     readonly code?: string,
     readonly page?: string,
+    readonly lines?: readonly string[],
   ) {
     super(message)
   }
@@ -38,7 +41,10 @@ const SENTENCES = new Map([
 
 export function refusalOf(error: unknown): Refusal {
   if (isNoAnswer(error)) return { sentence: NO_ANSWER }
-  if (error instanceof Refused) return { sentence: error.message, code: error.code, page: error.page }
+  if (error instanceof Refused) {
+    const { message: sentence, code, page, lines } = error
+    return { sentence, code, page, lines }
+  }
   const code = messageOf(error)
   const fields: unknown = isObject(error) && error.fields
   return {
@@ -46,6 +52,13 @@ export function refusalOf(error: unknown): Refusal {
     code,
     fields: Array.isArray(fields) ? fields.map(String) : [],
   }
+}
+
+/** What failed in the page's own words, such as "Save failed:", and the reason below them. */
+export function failure(what: string, error: unknown): Refused {
+  if (error instanceof Refused) return error
+  const { sentence, code } = refusalOf(error)
+  return new Refused(what, [sentence, code].filter(Boolean).join(' '))
 }
 
 /**

@@ -48,28 +48,29 @@ export interface FormOptions<Draft extends object, Fields extends object> {
    * After a save, unless the operator went elsewhere or typed on meanwhile. Until it is done, the form is not saved again.
    */
   saved?(): unknown
+  /** How long a save is told as done, in milliseconds. */
+  savedFor?: number
 }
 
-const SAVED_FOR_MS = 2000
-
 export function useForm<Draft extends object, Fields extends object>(options: FormOptions<Draft, Fields>) {
-  const { check, collect, incomplete = 'Please fill all required fields.', saved } = options
+  const { check, collect, incomplete = 'Please fill all required fields.', saved, savedFor = 2000 } = options
   const original = shallowRef({} as Fields)
   /** Counts the records that the page went to: what was asked for an earlier one no longer counts. */
   let current = 0
   let savedTimer: ReturnType<typeof setTimeout> | undefined
 
-  /** As it is now, whatever is typed later. */
+  /** As it is now, whatever is typed later. Texts, which may be long, are compared and copied as they are. */
   function fieldsOf(draft: Draft): Fields {
-    const copyOf = (value: unknown): unknown => value && JSON.parse(JSON.stringify(value))
+    const copyOf = (value: unknown): unknown => (typeof value === 'object' ? JSON.parse(JSON.stringify(value)) : value)
     return Object.fromEntries(Object.entries(collect(draft)).map(([name, value]) => [name, copyOf(value)])) as Fields
   }
 
   const changed = computed((): Partial<Fields> => {
-    const before = Object.entries(original.value)
-    const texts = new Map(before.map(([name, value]) => [name, JSON.stringify(value)]))
+    const before = new Map<string, unknown>(Object.entries(original.value))
+    const isSame = (a: unknown, b: unknown) =>
+      Object.is(a, b) || (typeof a === 'object' && JSON.stringify(a) === JSON.stringify(b))
     const fields = Object.entries(form.draft ? fieldsOf(form.draft) : {})
-    return Object.fromEntries(fields.filter(([name, value]) => JSON.stringify(value) !== texts.get(name))) as Fields
+    return Object.fromEntries(fields.filter(([name, value]) => !isSame(value, before.get(name)))) as Fields
   })
 
   const form = shallowReactive({
@@ -120,7 +121,7 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
         original.value = sent
         form.wasSaved = true
         clearTimeout(savedTimer)
-        savedTimer = setTimeout(() => (form.wasSaved = false), SAVED_FOR_MS)
+        savedTimer = setTimeout(() => (form.wasSaved = false), savedFor)
         if (form.changed.length === 0) await saved?.()
       } catch (error) {
         if (own !== current) return

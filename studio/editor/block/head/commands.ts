@@ -1,3 +1,4 @@
+import { openCodeWindow } from '#components/code-editor/code-window'
 import { ClusterRest } from '#core/cluster-rest'
 import { Logger } from '#core/logger'
 import { isObject, messageOf, textOf } from '#libs/values'
@@ -14,7 +15,7 @@ export function createCommands({ cluster, hub, startRecordingKey }: CommandsOpti
     startRecordingKey: ({ _meta }) => startRecordingKey(_meta.guid),
     showHistory: (block) => hub.emit('bp:historymodal', block),
     showStorageEventTriggers: (action) => hub.emit('modals:blueprints:storage-event-triggers', { action }),
-    openCodeEditor: ({ _meta }) => openEditorWindow('codeeditor', _meta.guid),
+    openCodeEditor: ({ _meta }) => openCodeWindow('codeeditor', _meta.guid),
     openReactEditor: (_, identifier = '') => void openReactEditor(identifier),
     openClusterSettings: () => void window.open(`/${ClusterRest.customHost}/settings`, '_blank'),
   }
@@ -25,7 +26,7 @@ export function createCommands({ cluster, hub, startRecordingKey }: CommandsOpti
       const answer = await cluster.request('POST', '_system/react/components/search', { body })
       const [found] = Array.isArray(answer) ? answer : []
       const guid = isObject(found) && isObject(found._meta) ? textOf(found._meta.guid) : ''
-      if (guid) openEditorWindow('components/editor', guid)
+      if (guid) openCodeWindow('components/editor', guid)
       else log.error('Could not edit react component. Guid not found.')
     } catch (error) {
       log.error('Could not find react component to edit due to', messageOf(error))
@@ -33,12 +34,4 @@ export function createCommands({ cluster, hub, startRecordingKey }: CommandsOpti
   }
 
   return commands
-}
-
-function openEditorWindow(page: string, guid: string): void {
-  const width = Math.max(540, screen.width * devicePixelRatio - 800)
-  const height = Math.max(960, screen.height * devicePixelRatio - 600)
-  const features = `resizable,scrollbars,status,width=${width},height=${height},screenY=300,screenX=400`
-  const address = `/${ClusterRest.customHost}/${page}/${encodeURIComponent(guid)}?hidesidebar=true`
-  window.open(address, '_blank', features)
 }

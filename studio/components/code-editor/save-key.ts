@@ -1,0 +1,13 @@
+import { onBeforeUnmount, onMounted } from 'vue'
+
+/** Ctrl+S, or Command+S, anywhere in the window while the component is shown. */
+export function useSaveKey(save: () => unknown): void {
+  function onKeydown(event: KeyboardEvent): void {
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.key.toLowerCase() !== 's') return
+    event.preventDefault()
+    event.stopPropagation()
+    if (!event.repeat) save()
+  }
+  onMounted(() => window.addEventListener('keydown', onKeydown, { capture: true }))
+  onBeforeUnmount(() => window.removeEventListener('keydown', onKeydown, { capture: true }))
+}

@@ -1,0 +1,110 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { cleanUp, ownAddress, startCluster } from './support/studio'
+import { startWindows } from './support/windows'
+
+let cluster: Awaited<ReturnType<typeof startCluster>>
+let openWindow: Awaited<ReturnType<typeof startWindows>>['openWindow']
+
+beforeAll(async () => {
+  cluster = await startCluster(ownAddress())
+  openWindow = (await startWindows(cluster)).openWindow
+})
+afterAll(cleanUp)
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const component = async (name: string) =>
+  (await cluster.asDemo('_system/react/components/search', { term: { name } }))[0]
+const code = (page: Page) => page.getByRole('textbox', { name: 'Code' })
+
+async function typeFirst(page: Page, text: string): Promise<void> {
+  await code(page).press('Control+Home')
+  await page.keyboard.insertText(text)
+}
+
+it('deploys what the cluster could build, and closes its window only when nothing else was typed', async () => {
+  const before = await component('StockChart')
+  const path = `_system/react/components/${before._meta.guid}`
+  const set = (key: string, value: string) => cluster.asDemo(path, [{ type: 'set.field', key, value }], 'PUT')
+  const form = await openWindow('demo', `components/edit/${before._meta.guid}`)
+  const opening = form.waitForEvent('popup')
+  await button(form, 'Edit code').click()
+  const page = await opening
+
+  await typeFirst(page, '/*lint!*/')
+  await button(page, 'Deploy').click()
+  await page.getByText('This does not pass at 1:1').waitFor()
+  await code(page).press('Control+z')
+  expect((await component('StockChart')).last_deploy).toBe(before.last_deploy)
+
+  // Meanwhile a colleague renames it, and changes the code as well.
+  await set('name', 'StockLevels')
+  await set('component', '// theirs')
+  await typeFirst(page, '/*mine*/')
+  await button(page, 'Deploy').click()
+  await page.getByText('This code was changed elsewhere').waitFor()
+  expect((await component('StockLevels')).component_code).toBe('// theirs')
+
+  await cluster.control('fail', { method: 'POST', path: 'blueprints/deploy-selected', delay: 5000, times: 1 })
+  await button(page, 'Deploy').click()
+  await button(page, 'Deploying').waitFor()
+  await typeFirst(page, '/*more*/')
+  await button(page, 'Deploy').waitFor()
+  expect((await component('StockLevels')).component_code).toBe(`/*mine*/${before.component_code}`)
+  expect((await component('StockLevels')).last_deploy).toBeGreaterThan(0)
+
+  const closing = page.waitForEvent('close')
+  await button(page, 'Deploy').click()
+  await closing
+  expect((await component('StockLevels')).component_code).toBe(`/*more*//*mine*/${before.component_code}`)
+})
+
+it('keeps the code of a block in its window until it is stored', async () => {
+  const path = '_system/codeeditor/a-block'
+  await cluster.control('fail', { method: 'GET', path, code: 'INTERNAL_ERROR', times: 1 })
+  const page = await openWindow('demo', 'codeeditor/a-block?hidesidebar=true')
+  await button(page, 'Try again').waitFor()
+  expect(await button(page, 'Save').count()).toBe(0)
+  await button(page, 'Try again').click()
+
+  await page.getByLabel('Language').selectOption('Plain Text')
+  await typeFirst(page, 'typed')
+  await cluster.control('fail', { method: 'POST', path, code: 'INTERNAL_ERROR', times: 1 })
+  await page.keyboard.press('Control+s')
+  await page.getByText('Save failed:').waitFor()
+
+  const asked = page.waitForEvent('dialog')
+  void page.close({ runBeforeUnload: true })
+  await (await asked).dismiss()
+  await page.keyboard.press('Control+s')
+  await button(page, 'Saved').waitFor()
+  expect(await cluster.asDemo(path, {}, 'GET')).toMatchObject({ code: 'typed', language: 'text', name: 'code' })
+  const closing = page.waitForEvent('close')
+  void page.close({ runBeforeUnload: true })
+  await closing
+})
+
+it('makes a component once, however often it is saved before the list comes back', async () => {
+  const page = await openWindow('demo', 'components/create')
+  await page.getByLabel('Name').fill('BookList')
+  await page.getByLabel('Description').fill('All books')
+  await typeFirst(page, '/*mine*/')
+  await button(page, 'Cancel').click()
+  await button(page, 'Stay').click()
+  await button(page, 'Add another inpin').click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByLabel('Name').fill('Book')
+  await dialog.getByLabel('ID').fill('Book Name!')
+  await dialog.getByLabel('Type').selectOption('UI Class')
+  await page.keyboard.press('Enter')
+  await button(page, 'Save changes').click()
+  await button(page, 'Updated').waitFor()
+  await page.getByLabel('Description').fill('All books of a shop')
+  await button(page, 'Save changes').click()
+  await page.getByRole('link', { name: 'BookList' }).waitFor()
+
+  const found = await cluster.asDemo('_system/react/components/search', { term: { name: 'BookList' } })
+  const inpins = [{ id: 'bookname', name: 'Book', type: 'uiclass' }]
+  expect(found).toMatchObject([{ description: 'All books of a shop', component_inpins: inpins }])
+  expect(found[0].component_code).toMatch(/^\/\*mine\*\/const [^]+export default function CustomComponent\(/)
+})
