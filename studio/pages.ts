@@ -69,4 +69,9 @@ export const pages: Pages = {
   ReactComponentForm: () => import('./admin/interfaces/react-components/ReactComponentForm.vue'),
   ReactComponentEditor: () => import('./admin/interfaces/react-components/ReactComponentEditor.vue'),
   CodeEditor: () => import('./admin/interfaces/code/CodeEditor.vue'),
+  TemplatesPageOverview: () => import('./admin/interfaces/templates/TemplatesPageOverview.vue'),
+  PageRevisions: () => import('./admin/interfaces/templates/PageRevisions.vue'),
+  TemplatesPageEdit: () => import('./admin/interfaces/templates/TemplatesPageEdit.vue'),
+  TemplatePageInpins: () => import('./admin/interfaces/templates/TemplatePageInpins.vue'),
+  TemplateFilePages: () => import('./admin/interfaces/templates/TemplateFilePages.vue'),
 }

@@ -18,6 +18,9 @@ declare global {
 
 type Cluster = Awaited<ReturnType<typeof startEditors>>
 
+const templateOf = async ({ asDemo }: Cluster): Promise<string> =>
+  (await asDemo('blueprinttemplates/search', { term: { 'name.keyword': 'Order page' } }))[0]._meta.guid
+
 /** What pages about one record show: a page whose address ends in another `:name` needs its line here. */
 const RECORDS: Readonly<Record<string, (cluster: Cluster) => Promise<string>>> = {
   'blueprints/view/:guid': ({ guidOf }) => guidOf('Order intake'),
@@ -54,6 +57,11 @@ const RECORDS: Readonly<Record<string, (cluster: Cluster) => Promise<string>>> =
   'components/editor/:guid': async ({ asDemo }) =>
     (await asDemo('_system/react/components/search', { limit: 1 }))[0]._meta.guid,
   'codeeditor/:guid': async () => 'a-block',
+  'templates/:guid': templateOf,
+  'templates/revisions/:guid': templateOf,
+  'templates/:guid/inpins': templateOf,
+  'templates/:guid/pages': async ({ asDemo }) =>
+    (await asDemo('_system/state/templatefiles/search', { limit: 1 }))[0]._meta.guid,
 }
 
 const MISSING = {}

@@ -1,4 +1,6 @@
+import { updatesOf, type DraftChange } from '../blueprints/blocks'
 import type { Block, BlockType } from '../blueprints/records'
+import type { Cluster } from '../cluster'
 import { collection, recordIn, type Resource } from '../routes'
 
 /** Types whose blocks give a blueprint something to switch on and off. */
@@ -42,5 +44,20 @@ export const blockTypes: Resource = ({ store }) => {
       const suggestions = found.map(([type, count]) => ({ type, share: count / total }))
       return { total, suggestions: suggestions.slice(0, Number(query.limit ?? 25)) }
     },
+  }
+}
+
+/** Makes or changes a type, and tells those who have blocks of it open. */
+export function changeBlockType({ store, channels }: Cluster, name: string, fields: Partial<BlockType>): void {
+  const types = store.collection<BlockType>('blueprintactiontypes')
+  const before = types.all().find(({ type }) => type === name)
+  const after = { ...before, ...fields, type: name } as BlockType
+  const { update_hash } = (before ? types.replace(before._meta.guid, after) : types.create(after))._meta
+
+  for (const data of store.collection<Block>('blueprintactions').all()) {
+    if (data.type !== name) continue
+    const type = { component_type: name, component_update_hash: update_hash }
+    const change: DraftChange = { method: 'component-updated', data, ...type }
+    channels.publish(updatesOf(data.blueprint_guid), 'guid-unsaved', change)
   }
 }

@@ -59,7 +59,6 @@ export const blueprintLibrary: Resource = ({ store }) => {
         }
       },
     }),
-    ...collection({ path: 'blueprinttemplates', records: store.collection('blueprinttemplates'), writes: edits }),
     ...collection<CacheKey>({
       path: '_system/redis_keys',
       records: store.collection('redis_keys'),

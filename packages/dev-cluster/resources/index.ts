@@ -29,6 +29,7 @@ import { settings } from './settings'
 import { snapshots } from './snapshots'
 import { storages } from './storages'
 import { systemLogs } from './system-logs'
+import { templates } from './templates'
 import { textForm } from './text-form'
 import { translations } from './translations'
 import { userActivity } from './user-activity'
@@ -71,4 +72,5 @@ export const resources: readonly Resource[] = [
   usergroups,
   applications,
   userActivity,
+  templates,
 ]

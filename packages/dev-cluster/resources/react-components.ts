@@ -1,8 +1,7 @@
-import { updatesOf, type DraftChange } from '../blueprints/blocks'
-import type { Block, BlockType } from '../blueprints/records'
 import type { Cluster } from '../cluster'
 import { collection, type Answer, type Resource } from '../routes'
 import type { Store } from '../store'
+import { changeBlockType } from './block-types'
 
 export interface ReactComponent {
   name: string
@@ -57,21 +56,11 @@ function codeIn(body: unknown): string {
 }
 
 /** From now on its blocks have the pins that it was given. */
-export function deployReactComponent({ store, channels }: Cluster, guid: string): void {
+export function deployReactComponent(cluster: Cluster, guid: string): void {
+  const { store } = cluster
   const records = reactComponentsOf(store)
   const component = records.replace(guid, { ...records.get(guid), last_deploy: store.seconds() })
-  const types = store.collection<BlockType>('blueprintactiontypes')
-  const name = `state_react_${component.component_identifier}`
-  const before = types.all().find(({ type }) => type === name)
-  const after = { ...before, ...blockTypeOf(component), type: name }
-  const { update_hash } = (before ? types.replace(before._meta.guid, after) : types.create(after))._meta
-
-  for (const data of store.collection<Block>('blueprintactions').all()) {
-    if (data.type !== name) continue
-    const type = { component_type: name, component_update_hash: update_hash }
-    const change: DraftChange = { method: 'component-updated', data, ...type }
-    channels.publish(updatesOf(data.blueprint_guid), 'guid-unsaved', change)
-  }
+  changeBlockType(cluster, `state_react_${component.component_identifier}`, blockTypeOf(component))
 }
 
 const blockTypeOf = ({ name, description, component_inpins }: ReactComponent) => ({

@@ -19,6 +19,7 @@ import { seedRequests } from './requests'
 import { seedSettings } from './settings'
 import { seedSnapshots } from './snapshots'
 import { seedSystemLogs } from './system-logs'
+import { seedTemplateFiles } from './templates'
 import { seedTranslations } from './translations'
 import { seedUsers } from './users'
 
@@ -34,6 +35,7 @@ const SEEDS: readonly ((cluster: Cluster) => void)[] = [
   seedHomeDevices,
   seedReactComponents,
   seedBlueprints,
+  seedTemplateFiles,
   seedSnapshots,
   seedHints,
   seedReplays,

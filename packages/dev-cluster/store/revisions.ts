@@ -19,7 +19,8 @@ export function revisionOf(before: object, after: object, secrets: ReadonlySet<s
   const next = new Map(Object.entries(after))
   const changes: Record<string, { old: unknown; new: unknown }> = {}
   for (const key of new Set([...old.keys(), ...next.keys()])) {
-    if (key === '_meta' || JSON.stringify(old.get(key)) === JSON.stringify(next.get(key))) continue
+    if (key === '_meta' || key === 'last_modified_by' || JSON.stringify(old.get(key)) === JSON.stringify(next.get(key)))
+      continue
     changes[key] = secrets.has(key) ? { old: HIDDEN, new: HIDDEN } : { old: old.get(key), new: next.get(key) }
   }
   const changes_count = Object.keys(changes).length

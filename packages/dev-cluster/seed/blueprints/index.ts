@@ -2,6 +2,7 @@ import { changeOf, type Change } from '../../blueprints/changes'
 import type { Block, BlockFields, Blueprint } from '../../blueprints/records'
 import type { Cluster } from '../../cluster'
 import { fullName, personOf } from '../../rights'
+import { STATE_PAGE } from '../../resources/template-defaults'
 import { DAY, HOUR, MINUTE } from '../../store'
 import { INCIDENT, incidentStart } from '../incident'
 import { blueprintOf, type FunctionRef, type Made, type Target } from './generator'
@@ -110,7 +111,7 @@ function seedDefaults({ store }: Cluster, functions: ReadonlyMap<string, Functio
   store.collection('blueprinttemplates').seed(
     {
       ...{ name: 'Order page', type: 'uistate', login: false, stylesheet: '', script: '', csp: {} },
-      html: '<h1>{{ inpins.title }}</h1><p>{{{ inpins.amount }}}</p>',
+      html: STATE_PAGE.replace('</main>', '<p>{{{ inpins.amount }}} {{ inpins.note }}</p></main>'),
       in_pins: [
         { id: 'title', type: 'value', default_value: 'Your order' },
         { id: 'amount', type: 'function', ...called, default_function_bp_guid: blueprint_guid },

@@ -4,6 +4,7 @@ import { keyPins, type CacheKey, type Field } from '../../resources/blueprint-li
 import { PROVIDER } from '../../resources/oauth'
 import type { Storage } from '../../resources/storages'
 import { DAY, type Stored } from '../../store'
+import { seedTemplates } from '../templates'
 import { COMPONENT_TYPES } from './component-types'
 import type { FieldRef, Library } from './generator'
 import { indexed, pinsIn } from './notation'
@@ -60,23 +61,11 @@ const KEYS = {
   'import:running': 0,
 }
 
-const TEMPLATES: readonly [name: string, type?: string][] = [
-  ['Customer portal', 'uistate'],
-  ['Shop page', 'web'],
-  ['Club page', 'web'],
-  ['Back office', 'ui'],
-  ['Invoice mail', 'email'],
-  ['Order received', 'email'],
-  ...['login', 'security', 'passwordreset', 'passwordresetemail'].map((type): [string, string] => [type, type]),
-  // Older than the types.
-  ['Price list'],
-]
-
 /** Tags, fields, block types and whatever else the pickers offer; the answer is what blueprints are made of. */
-export function seedLibrary({
-  store,
-  origins,
-}: Cluster): Omit<Library, 'functions' | 'targets'> & { tags: Map<string, Stored<Tag>> } {
+export function seedLibrary(
+  cluster: Cluster,
+): Omit<Library, 'functions' | 'targets'> & { tags: Map<string, Stored<Tag>> } {
+  const { store, origins } = cluster
   const created = store.ago(300 * DAY)
   const tags = store.collection<Tag>('blueprinttags')
   const tagged = Object.entries(TAGS).map(([name, color]) => [name, tags.seed({ name, color }, { created })] as const)
@@ -105,11 +94,7 @@ export function seedLibrary({
     keys.seed({ key, cache_hit_count, pins: keyPins(key) }, { created })
   }
 
-  const templates = store.collection('blueprinttemplates')
-  const empty = { login: false, html: '', stylesheet: '', script: '', csp: {} }
-  const [portal] = TEMPLATES.map(([name, type]) =>
-    templates.seed({ name, ...(type && { type }), ...empty }, { created }),
-  )
+  const [portal] = seedTemplates(cluster)
   const types = store.collection<BlockType>('blueprintactiontypes')
   const provider = { authorize_endpoint: `${origins.cluster}${PROVIDER}` }
   for (const type of [...LOGIC_TYPES, ...COMPONENT_TYPES]) {

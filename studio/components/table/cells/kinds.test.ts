@@ -83,7 +83,7 @@ const CASES: Record<CellKind, [full: Row, shows: string, empty: string]> = {
   ],
   'redis-key-name': [{ key: 'C:{Id:Number}' }, '[c:{id}](/h/redis/keys/C:%7BId:Number%7D)', '[](/h/redis/keys/)'],
   'templates-name': [{ ...meta, name: 'Order' }, '[Order](/h/templates/a%2Fb/files)', '[](/h/templates//files)'],
-  'templates-type': [{ ...meta, type: 'page' }, '[PAGE](/h/templates/a%2Fb/files)', '[](/h/templates//files)'],
+  'templates-type': [{ ...meta, type: 'page' }, '[PAGE](/h/templates/a%2Fb/files)', ''],
   'templates-edit-settings': [meta, '[Edit settings](/h/templates/a%2Fb)', '[Edit settings](/h/templates/)'],
   'templates-revisions': [meta, '[Revisions](/h/templates/revisions/a%2Fb)', '[Revisions](/h/templates/revisions/)'],
   'blueprintfields-name': [{ ...meta, field: 'f' }, '[f](/h/bpfields/a%2Fb)', '[](/h/bpfields/)'],

@@ -54,7 +54,9 @@ export const links = {
     (row) => typingKeyReplacer(row.key),
   ),
   'templates-name': (cell) => link(cell, filesPage(cell), marked(cell, textOf(cell.row.name))),
-  'templates-type': (cell) => link(cell, filesPage(cell), marked(cell, textOf(cell.row.type).toUpperCase())),
+  // Old ones have no type.
+  'templates-type': (cell) =>
+    cell.row.type ? link(cell, filesPage(cell), marked(cell, textOf(cell.row.type).toUpperCase())) : null,
   'templates-edit-settings': (cell) =>
     link(cell, address`/templates/${cell.guid}`, 'Edit settings', { class: 'dt-columns-btn btn btn-small' }),
   'templates-revisions': opensByIcon(revisionsPage, Undo2, 'Revisions'),

@@ -1,0 +1,67 @@
+import { listOf, type Row } from '#components/format/row'
+import { SelectorUtils } from '#components/inputs/selector-utils'
+import { isObject, textOf } from '#libs/values'
+
+/** What a page gets for a pin that its block leaves open. Each kind has default fields of its own. */
+export interface TemplateInPin {
+  readonly id: string
+  type: 'value' | 'number' | 'function'
+  default_value?: string
+  /** The empty text while its input is empty. */
+  default_number?: number | ''
+  default_function_guid?: string
+  default_function_name?: string
+  default_function_bp_guid?: string
+}
+
+export const PIN_KINDS = { value: 'Value', number: 'Number', function: 'Function' } as const
+
+/** What the cluster fills in itself. */
+const OWN_NAMES = new Set(['language', 'content', 'nonce'])
+
+/** "{{inpins.title}}" and its like; the end of a part, "{{/inpins.title}}", counts too. */
+const MARKS = /\{{2,3}\s*\/?inpins\.([^}]+)\}{2,3}/gi
+
+/** The pins with a default, and then those that the markup names besides. */
+export function pinsOf({ in_pins, html }: Row): TemplateInPin[] {
+  const stored = listOf(in_pins).filter(isObject) as unknown as TemplateInPin[]
+  const pins = new Map(stored.map((pin) => [pin.id, { ...pin }]))
+  for (const [, name = ''] of textOf(html).matchAll(MARKS)) {
+    const id = name.trim()
+    if (id && !OWN_NAMES.has(id) && !pins.has(id)) pins.set(id, { id, type: 'value' })
+  }
+  return [...pins.values()]
+}
+
+/** The pin as it is stored, with the default of its own kind only; null when it has none. */
+export function storedPin({ id, type, ...pin }: TemplateInPin): TemplateInPin | null {
+  const { default_value, default_number, default_function_guid, default_function_name, default_function_bp_guid } = pin
+  if (type === 'value') return default_value === undefined ? null : { id, type, default_value }
+  if (type === 'number') return typeof default_number === 'number' ? { id, type, default_number } : null
+  if (!default_function_guid) return null
+  return { id, type, default_function_guid, default_function_name, default_function_bp_guid }
+}
+
+/** The stored pins with what was changed here laid over them: a pin by its id, or null for one that has no default now. */
+export function pinsToStore(
+  stored: readonly TemplateInPin[],
+  changed: Readonly<Record<string, TemplateInPin | null>>,
+): TemplateInPin[] {
+  const pins = new Map(stored.map((pin): [string, TemplateInPin | null] => [pin.id, pin]))
+  for (const [id, pin] of Object.entries(changed)) pins.set(id, pin)
+  return [...pins.values()].flatMap((pin) => (pin && storedPin(pin)) ?? [])
+}
+
+const PINS = ['custom_out_pins', 'function_return_pins', 'event_pins']
+const FIELDS = [
+  ...['name', 'event', 'unsaved.event', 'blueprint_guid', 'blueprint_title'],
+  ...PINS.flatMap((name) => [name, `unsaved.${name}`]),
+  'pre_custom_out_pins',
+]
+
+/** The functions that every blueprint may call. */
+export function functionSearch(text: string): object {
+  const { limit, bool } = SelectorUtils.returnSearchQuery({ value: text, fields: FIELDS, limit: 50 })
+  const types = { terms: { 'type.keyword': ['trigger_function', 'trigger_custom_function'] } }
+  return { limit, bool: { ...bool, must: [types, { term: { is_public: { value: true } } }] } }
+}

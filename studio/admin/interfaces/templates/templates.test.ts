@@ -1,0 +1,78 @@
+import { describe, expect, it, test } from 'vitest'
+import { search } from '../../../../packages/dev-cluster/search'
+import { functionSearch, pinsOf, pinsToStore, storedPin, type TemplateInPin } from './in-pins'
+import { pageSearch } from './page-search'
+import { collectTemplate, draftOf, fieldsToSend } from './template-draft'
+import { firstHtml } from './template-types'
+
+describe('the pins of a template', () => {
+  it.each([
+    ['{{inpins.title}} {{ inpins.title }} {{{INPINS.title}}} {{/inpins.title}}', ['title']],
+    ['{{{inpins.content}}} {{{ inpins.content }}} {{inpins.nonce}} {{inpins.language}}', []],
+    ['{{inpins.a} {{inpins.b}} {{inpins.B}} {{inpins. }}', ['b', 'B']],
+  ])('%s', (html, ids) => expect(pinsOf({ html }).map(({ id }) => id)).toEqual(ids))
+
+  it('keeps the default of a pin that the markup no longer names', () => {
+    const old = { id: 'old', type: 'number', default_number: 0 }
+    expect(pinsOf({ in_pins: [old], html: '{{inpins.new}}' })).toEqual([old, { id: 'new', type: 'value' }])
+  })
+
+  const all = { default_value: '', default_number: 4, default_function_guid: 'f', default_function_name: 'sum' }
+  it.each<[TemplateInPin, object | null]>([
+    [{ id: 'a', type: 'value', ...all }, { default_value: '' }],
+    [{ id: 'a', type: 'number', ...all }, { default_number: 4 }],
+    [
+      { id: 'a', type: 'function', ...all },
+      { default_function_guid: 'f', default_function_name: 'sum' },
+    ],
+    [{ id: 'a', type: 'number', default_number: '' }, null],
+    [{ id: 'a', type: 'value', default_number: 4 }, null],
+  ])('of %j only its own kind of default is stored', (pin, fields) =>
+    expect(storedPin(pin)).toEqual(fields && { id: 'a', type: pin.type, ...fields }),
+  )
+
+  it("leaves colleagues' pins as they are by now", () => {
+    const text = (id: string, default_value: string): TemplateInPin => ({ id, type: 'value', default_value })
+    const stored = [text('theirs', 'new'), text('mine', 'old'), text('gone', 'x')]
+    const changed = { mine: text('mine', 'new'), gone: null, more: text('more', '1') }
+    expect(pinsToStore(stored, changed)).toEqual([text('theirs', 'new'), text('mine', 'new'), text('more', '1')])
+  })
+})
+
+test('only what was changed of the policy is laid over the stored one', () => {
+  const draft = draftOf({ name: 'Shop', type: 'uistate', csp: { img: 'a', old: 'x' } })
+  const before = collectTemplate(draft)
+  draft.csp.script = 'b'
+  const changed = Object.entries(collectTemplate(draft)).filter(([name, value]) => value !== before[name])
+  const stored = { csp: { img: 'by a colleague', old: 'x' }, html: 'long' }
+  expect(fieldsToSend(Object.fromEntries(changed), stored)).toEqual({
+    csp: { img: 'by a colleague', old: 'x', script: 'b' },
+  })
+})
+
+test.each([
+  ['web', ''],
+  ['ui', 'last'],
+  ['login', 'in'],
+  ['email', ''],
+])('a new %s template begins with "%s"', (type, html) => {
+  const defaults = [{ type: 'base', html: 'first' }, { type: 'login', html: 'in' }, { type: 'ui', html: 'last' }, {}]
+  expect(firstHtml(type, defaults)).toBe(html)
+})
+
+const BLOCKS = {
+  open: { type: 'trigger_function', event: 'sum up', is_public: true },
+  own: { type: 'trigger_function', event: 'sum up', is_public: false },
+  shop: { type: 'state_page', event: 'shop', l10n: [{ url: 'winkel' }] },
+  club: { type: 'state_page', event: 'club' },
+  nameless: { type: 'state_page' },
+}
+test.each([
+  ['functions, of which only public ones', functionSearch('sum'), ['open']],
+  ['all pages with a name', pageSearch('', []), ['shop', 'club']],
+  ['pages by their address', pageSearch('Wink', []), ['shop']],
+  ['pages that were not chosen yet', pageSearch('', ['shop']), ['club']],
+])('finds %s', (_, body, found) => {
+  const stored = Object.entries(BLOCKS).map(([guid, fields]) => ({ _meta: { guid }, ...fields }))
+  expect((search(stored, body) as typeof stored).map(({ _meta }) => _meta.guid)).toEqual(found)
+})
