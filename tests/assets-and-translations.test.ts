@@ -25,7 +25,12 @@ it('gives an uploaded file back, byte for byte, at its copied address', async ()
   await dialog.locator('input[type=file]').setInputFiles([good, { ...good, name: 'setup.exe' }])
   await dialog.getByRole('button', { name: 'Upload Files' }).click()
   await dialog.getByText('setup.exe: FILE_TYPE_NOT_ALLOWED').waitFor()
+  await page.getByRole('button', { name: good.name, exact: true }).waitFor()
   await dialog.getByRole('button', { name: 'Remove setup.exe' }).click()
+  expect(await page.evaluate(() => document.activeElement?.textContent?.trim())).toBe('Add More Files')
+  await dialog.getByPlaceholder('images/products').fill('portal/../logos')
+  expect(await dialog.getByRole('button', { name: 'Upload Files' }).isDisabled()).toBe(true)
+  await dialog.getByPlaceholder('images/products').fill('portal')
   await dialog.getByRole('button', { name: 'Upload Files' }).click()
   await dialog.waitFor({ state: 'detached' })
 
@@ -63,7 +68,30 @@ it('writes the changed texts of a key with colons, and deletes all of them with 
   expect(await textsOf('aa:order:title')).toEqual({ en: 'Your order', nl: 'Opdracht', fr: 'Commande\ndu jour' })
 
   await row.getByRole('button', { name: 'Delete' }).click()
-  await page.getByRole('row', { name: 'Delete this item?' }).getByRole('button', { name: 'Delete' }).click()
+  const question = page.getByRole('row', { name: 'Delete this item? Its texts in all languages are deleted.' })
+  await question.getByRole('button', { name: 'Delete' }).click()
   await expect.poll(() => textsOf('aa:order:title')).toEqual({})
   await row.waitFor({ state: 'detached' })
+})
+
+it('asks before a text replaces what a colleague has written since', async () => {
+  const english = async () =>
+    (await cluster.asDemo('_system/languages/cart.add', {}, 'GET')).find(
+      ({ language }: Record<string, string>) => language === 'en',
+    ).value
+  const page = await openWindow('demo', 'translations')
+  await page.getByRole('link', { name: 'cart.add', exact: true }).click()
+  await page.getByPlaceholder('Enter EN translation').fill('Mine')
+  await cluster.asDemo('_system/language', { key: 'cart.add', language: 'en', translation: 'Theirs' }, 'PUT')
+  const [save, dialog] = [page.getByRole('button', { name: 'Save', exact: true }), page.getByRole('alertdialog')]
+  await save.click()
+  await dialog.getByText('somebody else has set EN to "Theirs"').waitFor()
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByText('Nothing was saved').first().waitFor()
+  expect(await english()).toBe('Theirs')
+
+  await save.click()
+  await dialog.getByRole('button', { name: 'Replace' }).click()
+  await page.getByRole('link', { name: 'Create Translation' }).waitFor()
+  expect(await english()).toBe('Mine')
 })

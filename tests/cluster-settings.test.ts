@@ -98,7 +98,7 @@ it('asks before a typed value replaces a newer one', async () => {
   await save()
   await page.getByText('Mirrored trees to "media, stories"').waitFor()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
-  await page.getByRole('alert').getByText('somebody else has changed the same setting').waitFor()
+  await page.getByRole('alert').getByText('somebody else has changed the same value').waitFor()
   expect(await stored()).toEqual(settings)
 
   await save()

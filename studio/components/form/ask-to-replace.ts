@@ -21,5 +21,5 @@ export async function askToReplace(newer: readonly NewerValue[]): Promise<void> 
     text: `Since you opened this page, somebody else has set ${values.join(' and ')}. What you typed will replace it.`,
     yes: 'Replace',
   })
-  if (!isMeant) throw new Refused('Nothing was saved: somebody else has changed the same setting.')
+  if (!isMeant) throw new Refused('Nothing was saved: somebody else has changed the same value.')
 }

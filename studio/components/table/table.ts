@@ -171,6 +171,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
     rows,
     isSearched,
     removal,
+    removeNote: props.removeNote,
     menu,
     cells,
     executeSearch,

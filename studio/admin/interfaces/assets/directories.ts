@@ -46,7 +46,8 @@ export function readDirectories(answer: unknown): Directories {
 export function entriesOf({ tree }: Directories, directory: string): string[] {
   const segments = segmentsOf(directory)
   const node = segments.reduce<Tree | undefined>((level, name) => level?.get(name), tree)
-  return [...(segments.length > 0 ? [PARENT] : []), ...[...(node?.keys() ?? [])].toSorted()]
+  const names = [...(node?.keys() ?? [])].filter((name) => name !== PARENT).toSorted()
+  return [...(segments.length > 0 ? [PARENT] : []), ...names]
 }
 
 export function entryPath(directory: string, entry: string): string {
