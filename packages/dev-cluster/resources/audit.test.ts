@@ -27,7 +27,7 @@ it('shows every kind of event from the start, to Cluster Admins alone', async ()
   }
 })
 
-it('writes down who got full access, read a secret or deleted a storage, and counts what is repeated', async () => {
+it('writes down who got full access, read a secret or deleted a storage or lifted a ban, and counts what is repeated', async () => {
   // Repeats are counted by the hour.
   const now = Date.UTC(2026, 4, 5, 12, 30)
   await play(cluster.url, 'reset', { now })
@@ -50,6 +50,7 @@ it('writes down who got full access, read a secret or deleted a storage, and cou
   const page = await openWindow(cluster.url, demo)
   await page.request('DELETE', `_system/storages/${carts}`, { body: { confirm_name: 'carts' } })
   page.close()
+  await call('DELETE', `_system/ip_bans/${await first('_system/ip_bans', { term: { ip: '192.0.2.200' } })}`)
 
   const written = await log({ bool: { must: [{ range: { '_meta.created': { gte: now / 1000 } } }] } })
   const about = { username: 'new', user_guid: _meta.guid }
@@ -62,5 +63,6 @@ it('writes down who got full access, read a secret or deleted a storage, and cou
     ['demo', 'removed_user', { username: 'new' }],
     ['demo', 'view_secure', { label: 'postmark_token', count: 3 }],
     ['demo', 'removed_storage', { storage: 'carts', documents: 0, index_dropped: true }],
+    ['demo', 'cleared_banned_ip', { ip: '192.0.2.200' }],
   ])
 })

@@ -1,4 +1,5 @@
 import { collection, type Resource } from '../routes'
+import { audit } from './audit'
 
 export interface BannedIp {
   ip: string
@@ -14,4 +15,7 @@ export const bannedIps: Resource = ({ store }) =>
     path: '_system/ip_bans',
     records: store.collection('ip_bans'),
     calls: ['search', 'get', 'delete'],
+    wrote({ user }, after, before) {
+      if (before && !after) audit(store, user, 'cleared_banned_ip', { ip: before.ip })
+    },
   })

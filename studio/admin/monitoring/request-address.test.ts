@@ -10,6 +10,7 @@ it.each([
   ['/4711/users', '/4711/users', '/4711/users'],
   ['/4711/api/a', '/a', '/api/a'],
   ['//a/b/c', '/b/c', '//a/b/c'],
+  ['@evil.example/login', '@evil.example/login', '/@evil.example/login'],
 ])('%s is shown as %s and copied as %s', (uri, shown, copied) => {
   expect([requestPath(uri), publicAddress('shop.example', uri)]).toEqual([shown, `https://shop.example${copied}`])
 })

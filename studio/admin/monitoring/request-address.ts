@@ -19,9 +19,13 @@ export const logAddress = (
 
 const AREAS: Record<string, string> = { api: '/api/', frontend: '/' }
 
-/** Where the cluster answers the request again. Always https: it is for others, too. */
+/**
+ * Where the cluster answers the request again. Always https: it is for others, too. Clients may ask for anything, also
+ * for what would lead to another host: "@evil.example/".
+ */
 export function publicAddress(host: string, uri: string): string {
   const [, entity, area = '', ...rest] = uri.split('/')
   const base = rest.length > 0 && !Number.isNaN(Number(entity)) && Object.hasOwn(AREAS, area) ? AREAS[area] : undefined
-  return `https://${host}${base ? base + rest.join('/') : uri}`
+  const path = base ? base + rest.join('/') : uri
+  return `https://${host}${path.startsWith('/') ? '' : '/'}${path}`
 }

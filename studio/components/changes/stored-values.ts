@@ -25,9 +25,7 @@ export function formatJsonValue(text: unknown): string | undefined {
   const value = parseJson(text)
   if (!Array.isArray(value)) return formatValue(value)
   if (!value.length) return undefined
-  const [first] = value
-  const hasPins = isObject(first) && Boolean(first.out_id || first.in_id)
-  return hasPins ? value.map(pinName).join(', ') : formatValue(value)
+  return value.every(pinName) ? value.map(pinName).join(', ') : formatValue(value)
 }
 
 /** A constant in an in-pin has no out-pin. */

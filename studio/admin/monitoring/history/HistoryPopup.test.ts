@@ -66,3 +66,14 @@ test('another block takes the place of the first at once; what is neither block 
   await sees('No history yet')
   expect(request).toHaveBeenCalledTimes(2)
 })
+
+test('a long history says that it goes further back', async () => {
+  const save = { blueprint_guid: 'bp', noticeable_changes: [{ action_guid: 'b1', type: 'changed_value' }] }
+  request.mockResolvedValueOnce(Array.from({ length: 99 }, () => save))
+  const router = await open('/h/history/b1/action')
+  await sees('changed_value')
+  expect(document.body.textContent).not.toContain('newest 100 saves')
+  request.mockResolvedValueOnce(Array.from({ length: 100 }, () => save))
+  await router.push('/h/history/b1/blueprint')
+  await sees('newest 100 saves')
+})

@@ -52,6 +52,8 @@ test.each<[string, object, string[]]>([
   ['removed_action', { action_type: 'storage_event' }, ['kind storage removed_action']],
   ['active_state', { action_type: 'web_page', current_value: 'false' }, ['web_page']],
   ['changed_value', json('a', 'b'), ['b']],
+  ['changed_value', json('', [{ out_id: 'a' }, { in_id: 'b' }]), ['a, b']],
+  ['changed_value', json('', [{ out_id: 'a' }, 'spring']), ['[{"out_id":"a"},"spring"]']],
   ['changed_value', { current_value: 'no JSON' }, ['no JSON']],
   ['changed_value', {}, ['-'.repeat(27)]],
 ])('%s, %j', (type, change, shown) => expect(pieces({ type, ...change })).toEqual(shown))

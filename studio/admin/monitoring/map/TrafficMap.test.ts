@@ -2,7 +2,7 @@
 import { ClusterRest } from '#core/cluster-rest'
 import { eventhub } from '#core/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createApp, type App } from 'vue'
+import { createApp, nextTick, type App } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import TrafficMap from './TrafficMap.vue'
 
@@ -33,14 +33,18 @@ const sees = (...parts: string[]) =>
 const press = (name: string) =>
   [...document.querySelectorAll('button')].find((one) => one.textContent!.includes(name))!.click()
 
+function newPage(): void {
+  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/:any(.*)*', component: {} }] })
+  app = createApp(TrafficMap).use(router)
+}
 beforeEach(() => {
   ClusterRest.customHost = 'localhost'
   vi.stubGlobal('fetch', async () => new Response(DRAWING))
-  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/:any(.*)*', component: {} }] })
-  app = createApp(TrafficMap).use(router)
+  newPage()
 })
 afterEach(() => {
   app.unmount()
+  history.replaceState(null, '')
   document.body.innerHTML = ''
   vi.useRealTimers()
   vi.unstubAllGlobals()
@@ -79,6 +83,24 @@ test('no list stands under a country that it does not belong to', async () => {
   press('Belgium')
   await sees('INTERNAL_ERROR')
   expect(text()).not.toMatch(/dutch|german|Bremen|No requests recorded/)
+})
+
+test('the way back from the request log leads to the same country and city', async () => {
+  answer = (search) => (placeOf(search) === 'everywhere' ? from('nl', 2) : [asked(`/from/${placeOf(search)}`)])
+  open()
+  await sees('Netherlands')
+  press('7d')
+  await nextTick()
+  await sees('Netherlands')
+  press('Netherlands')
+  await sees('Cities in')
+  press('Delft')
+  await sees('/from/nl/Delft')
+  app.unmount()
+  newPage()
+  open()
+  await sees('/from/nl/Delft')
+  expect(document.querySelector('[aria-checked="true"], [aria-pressed="true"]')?.textContent).toContain('7d')
 })
 
 test('a failed count is no quiet month, and leaves the last one of its period', async () => {

@@ -3,10 +3,15 @@ import { getApiDuration } from '#components/format/times'
 import { isObject, textOf } from '#libs/values'
 import { indentJson, readHeaders, type Header } from './json-text'
 
-const TIME = new Intl.DateTimeFormat('sv', { timeZone: 'Europe/Amsterdam', dateStyle: 'short', timeStyle: 'medium' })
+const timeIn = (timeZone?: string) =>
+  new Intl.DateTimeFormat('sv', { timeZone, dateStyle: 'short', timeStyle: 'medium' })
+const [AMSTERDAM, HERE] = [timeIn('Europe/Amsterdam'), timeIn()]
 
-/** As "2026-12-30 14:00:12", in the time of Amsterdam. */
-export const exactTime = (seconds: number): string => TIME.format(seconds * 1000)
+/** As "2026-12-30 14:00:12", in the time of Amsterdam. Lists show the computer's own: where that differs, it says so. */
+export function exactTime(seconds: number): string {
+  const time = AMSTERDAM.format(seconds * 1000)
+  return time === HERE.format(seconds * 1000) ? time : `${time} Amsterdam`
+}
 
 const METHODS: Record<string, string> = { post: 'ok', get: 'info', put: 'purple', patch: 'purple', delete: 'bad' }
 export const methodBadge = (method: unknown): string => METHODS[textOf(method).toLowerCase()] ?? 'warn'

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
+import { eventhub } from '#core/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, defineComponent, h, ref, useTemplateRef, type App, type Component } from 'vue'
 import ClusterUsage from './ClusterUsage.vue'
@@ -257,4 +258,21 @@ test('months are those of the calendar, and the year begins today on its first d
   vi.useFakeTimers({ now: january })
   expect(daysOf('ytd')).toBe(0)
   vi.useRealTimers()
+})
+
+test('the figures of a new month have its name, though the page was opened in the last one', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-12-31T23:50:00Z') })
+  await open(ClusterUsage)
+  expect(text()).toContain('Automations December')
+  vi.setSystemTime(new Date('2027-01-01T07:00:00Z'))
+  eventhub.emit('site:online')
+  await settle()
+  expect(text()).toContain('Automations January')
+  vi.useRealTimers()
+})
+
+test('the keyboard passes no chart because it was not read yet', async () => {
+  await open(ClusterUsage)
+  const cards = [...document.querySelectorAll('.charts > section')]
+  expect(cards.filter((card) => card.querySelector('[tabindex="0"]'))).toHaveLength(19)
 })

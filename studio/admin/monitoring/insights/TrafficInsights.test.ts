@@ -1,0 +1,32 @@
+// @vitest-environment happy-dom
+import { ClusterSocket } from '#core/cluster-socket'
+import { eventhub } from '#core/eventhub'
+import { afterEach, expect, test, vi } from 'vitest'
+import { createApp, type App } from 'vue'
+import TrafficInsights from './TrafficInsights.vue'
+
+let app: App
+afterEach(() => {
+  app.unmount()
+  vi.useRealTimers()
+})
+
+test('after a night without a connection the last day is the day until now', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-12-30T22:10:00Z') })
+  const request = vi.spyOn(ClusterSocket, 'request').mockResolvedValue({ hits: 0, results: [] })
+  const page = document.body.appendChild(document.createElement('div'))
+  app = createApp(TrafficInsights)
+  app.mount(page)
+  await vi.waitFor(() => expect(page.textContent).toContain('0 endpoints'))
+  expect(page.textContent).toContain('Dec 29, 10pm (UTC) - Dec 30, 10pm (UTC)')
+
+  const morning = new Date('2026-12-31T08:10:00Z')
+  vi.setSystemTime(morning)
+  eventhub.emit('site:online')
+  await vi.waitFor(() => expect(page.textContent).toContain('Dec 30, 8am (UTC) - Dec 31, 8am (UTC)'))
+  const end = morning.getTime() / 1000
+  const must = [{ range: { '_meta.created': { gte: end - 86_400, lte: end } } }]
+  expect(request).toHaveBeenLastCalledWith('POST', 'apihistory/search', {
+    body: expect.objectContaining({ bool: { must } }),
+  })
+})
