@@ -109,6 +109,25 @@ it('asks before a typed value replaces a newer one', async () => {
   expect(await stored()).toEqual({ ...settings, ...changes })
 })
 
+it('treats the sender address of the entity as the other settings, though it is saved by itself', async () => {
+  const label = 'email_default_from'
+  const page = await openWindow('demo', 'node-settings')
+  const sender = page.getByLabel(label, { exact: true })
+  await expect.poll(() => sender.inputValue(), { timeout: 20_000 }).not.toBe('')
+  await sender.fill('own@shop.example')
+  await page.getByLabel('Cluster Name').fill('Typed')
+  await cluster.asDemo('settings', { label, value: 'colleague@shop.example' }, 'PUT')
+  await page.getByRole('button', { name: 'Save key' }).click()
+  await page.getByText(`${label} to "colleague@shop.example"`).waitFor()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
+  expect((await settingOf(label)).value).toBe('colleague@shop.example')
+
+  // Both that and the name are unsaved: one question is enough.
+  await page.getByRole('link', { name: 'Cluster Updates' }).click()
+  await page.getByRole('button', { name: 'Leave' }).click()
+  await page.getByRole('heading', { name: 'Cluster Updates' }).waitFor()
+})
+
 it('says on the screen why nothing was saved, under rows that were never on it', async () => {
   const page = await openWindow('demo', 'node-settings')
   await page.getByLabel('Cluster Name').fill('Refused')
@@ -220,6 +239,17 @@ it('leaves no secret behind that was stored, shown and replaced', async () => {
   // The window loads anew, and no longer knows it.
   await expect.poll(() => page.getByLabel('Postmark token').inputValue(), { timeout: 20_000 }).toBe('')
   expect(await secretOf('postmark_token')).toBe('marked-secret-5')
+  await look()
+
+  await page.getByRole('link', { name: 'Service Providers' }).click()
+  const mail = page.getByRole('listitem').filter({ hasText: 'postmark-production' })
+  await mail.getByRole('button', { name: 'postmark-production' }).first().click()
+  await mail.getByRole('button', { name: 'Replace' }).click()
+  await mail.getByRole('button', { name: 'Show' }).click()
+  await mail.getByLabel('Server token').fill('marked-secret-6')
+  await look()
+  await mail.getByRole('button', { name: 'Save changes' }).click()
+  await mail.getByText('Saved. Test it').waitFor()
   await look()
 
   await studio.quit()

@@ -122,6 +122,38 @@ it('changes of a domain only what was chosen, and none before it was read', asyn
   await page.getByRole('button', { name: 'Save', exact: true }).waitFor()
 })
 
+it('asks before a provider or a domain loses what a colleague has chosen meanwhile', async () => {
+  const page = await openWindow('demo', 'service-providers')
+  const mail = row(page, 'postmark-production')
+  const answer = (word: string) => page.getByRole('alertdialog').getByRole('button', { name: word }).click()
+  await mail.getByRole('button', { name: 'postmark-production' }).first().click()
+  await mail.getByRole('textbox', { name: 'From address' }).fill('own@haldenmoss.example')
+  const { _meta } = await providerNamed('postmark-production')
+  await cluster.asDemo(`${PROVIDERS}/${_meta.guid}`, { fields: { from: 'tomas@haldenmoss.example' } }, 'PATCH')
+  // The lists are read again, and the field goes on showing what was typed.
+  await mail.getByRole('button', { name: 'Test connection' }).click()
+  await mail.getByText('Connection verified.').waitFor()
+  await mail.getByRole('button', { name: 'Save changes' }).click()
+  await page.getByText('to "tomas@haldenmoss.example"').waitFor()
+  await answer('Cancel')
+  await mail.getByText('somebody else has changed the same setting').waitFor()
+  expect((await providerNamed('postmark-production')).config.from).toBe('tomas@haldenmoss.example')
+  await mail.getByRole('button', { name: 'Save changes' }).click()
+  await answer('Replace')
+  await mail.getByText('Saved. Test it').waitFor()
+  expect((await providerNamed('postmark-production')).config.from).toBe('own@haldenmoss.example')
+
+  const name = 'portal.haldenmoss.example'
+  await page.getByRole('link', { name: 'Manage Domains' }).click()
+  await page.getByRole('link', { name }).click()
+  await page.getByLabel('Login', { exact: true }).selectOption({ index: 1 })
+  await cluster.asDemo('_system/entity/domains', { name, template_login: 'chosen-by-a-colleague' }, 'PUT')
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.getByText('Login to another value').waitFor()
+  await answer('Replace')
+  await page.getByRole('link', { name: 'Add domain' }).waitFor()
+})
+
 it('shows a job without the session that made it, also when it cannot be read again', async () => {
   const page = await openWindow('demo', 'queue/overview')
   const job = page.getByRole('link', { name: 'Rebuild the price list' })

@@ -44,7 +44,14 @@ test.each([
   ],
   ['one that this save leaves alone is not', { value: '16:00' }, { value: '17:00' }, { description: 'New' }, []],
   ['nor one that was typed alike', { value: '16:00' }, { value: '17:00' }, { value: '17:00' }, []],
-  ['nor a secret, which nobody compares', { value: '' }, { value: SHOWN, is_secure: true }, { value: 'x' }, []],
+  ['nor a secret that is as it was', { is_secure: true }, { value: SHOWN, is_secure: true }, { value: 'x' }, []],
+  [
+    'a secret that was replaced is, and not told',
+    { value: SHOWN, is_secure: true, _meta: { update_hash: 'a' } },
+    { value: SHOWN, is_secure: true, _meta: { update_hash: 'b' } },
+    { value: 'x' },
+    [undefined],
+  ],
 ])('%s', (_, opened, stored, changed, asked) => {
   expect(newerThan(opened, stored, changed).map(({ value }) => value)).toEqual(asked)
 })

@@ -4,6 +4,7 @@
 import type { NewerValue } from '#components/form/ask-to-replace'
 import type { Row } from '#components/format/row'
 import { textOf } from '#libs/values'
+import { markOf } from './secure-settings'
 
 export interface SettingDraft {
   label?: string
@@ -51,12 +52,12 @@ export function recordToSend(stored: Row, changed: Partial<SettingFields>): Row 
 
 const LABELS = { label: 'the key', value: 'the value', description: 'the description' } as const
 
-/** What a colleague has changed since the page was opened, and this save would replace. A secret isn't read to compare. */
+/** What a colleague has changed since the page was opened, and this save would replace. */
 export function newerThan(opened: Row, stored: Row, changed: Partial<SettingFields>): NewerValue[] {
   return Object.entries(LABELS).flatMap(([key, label]) => {
     const typed = changed[key as keyof typeof LABELS]
-    const value = textOf(stored[key])
-    const isNewer = typed != null && value !== textOf(opened[key]) && value !== typed
-    return isNewer && !(key === 'value' && stored.is_secure) ? [{ label, value }] : []
+    const [was, now] = [opened, stored].map((record) => (key === 'value' ? markOf(record) : textOf(record[key])))
+    if (typed == null || now === was || now === typed) return []
+    return [key === 'value' && stored.is_secure ? { label } : { label, value: now }]
   })
 }

@@ -1,4 +1,6 @@
 import { ask } from '#core/question'
+import { textOf } from '#libs/values'
+import type { Row } from '../format/row'
 import { Refused } from './refusal'
 
 export interface NewerValue {
@@ -8,6 +10,13 @@ export interface NewerValue {
 }
 
 const LONGEST = 60
+
+/** Of the changed fields those that somebody else has set to another value since they were read as `before`. */
+export const contestedFields = (stored: Row, before: Row, changed: Row): string[] =>
+  Object.keys(changed).filter((name) => {
+    const value = textOf(stored[name])
+    return value !== textOf(before[name]) && value !== textOf(changed[name])
+  })
 
 /** What somebody else has set since the page was opened isn't replaced without a word. */
 export async function askToReplace(newer: readonly NewerValue[]): Promise<void> {

@@ -1,12 +1,20 @@
 import { askToLeave } from '#core/question'
 import { onBeforeUnmount } from 'vue'
-import { onBeforeRouteLeave, onBeforeRouteUpdate } from 'vue-router'
+import { onBeforeRouteLeave, onBeforeRouteUpdate, type RouteLocationNormalized } from 'vue-router'
+
+/** Where the operator has agreed to go: other parts of the page, with changes of their own, don't ask again. */
+let agreedTo: RouteLocationNormalized | null = null
 
 /** Typed changes are not lost to a slip: who goes to another page, signs out, reloads or closes the window is asked first. */
 export function useLeaveQuestion(hasChanges: () => boolean): void {
-  const mayLeave = () => !hasChanges() || askToLeave('Your changes are not saved yet.')
+  async function mayLeave(to: RouteLocationNormalized): Promise<boolean> {
+    if (!hasChanges() || agreedTo === to) return true
+    const isMeant = await askToLeave('Your changes are not saved yet.')
+    if (isMeant) agreedTo = to
+    return isMeant
+  }
   onBeforeRouteLeave(mayLeave)
-  onBeforeRouteUpdate((to, from) => to.path === from.path || mayLeave())
+  onBeforeRouteUpdate((to, from) => to.path === from.path || mayLeave(to))
 
   const onUnload = (event: Event) => hasChanges() && event.preventDefault()
   window.addEventListener('beforeunload', onUnload)

@@ -1,5 +1,6 @@
+import { askToReplace, contestedFields } from '#components/form/ask-to-replace'
 import { address } from '#components/format/address'
-import { listOf, valueAt } from '#components/format/row'
+import { listOf, valueAt, type Row } from '#components/format/row'
 import { Refused, refusalOf, type Refusal } from '#components/form/refusal'
 import { useReading } from '#components/reading/use-reading'
 import { isNoAnswer } from '#core/cluster-rest'
@@ -33,6 +34,8 @@ export interface ProviderRow {
   refusal?: Refusal
   /** Not saved yet. */
   entered?: Entered
+  /** What was stored in the fields that were entered, when that began. */
+  before?: Row
 }
 
 const log = new Logger('Service Providers')
@@ -94,6 +97,16 @@ export function useProviders(request: Request) {
   const row = (guid: string): ProviderRow => rows.get(guid) ?? {}
   const note = (guid: string, news: ProviderRow) => void rows.set(guid, { ...row(guid), ...news })
 
+  function enter(guid: string, entered: Entered): void {
+    const earlier = row(guid)
+    const config = lists.value?.providers.find(({ _meta }) => _meta.guid === guid)?.config ?? {}
+    const before = Object.keys(entered).map((name) => {
+      const isKnown = Object.hasOwn(earlier.entered ?? {}, name)
+      return [name, (isKnown ? earlier.before : config)?.[name]]
+    })
+    note(guid, { entered, before: Object.fromEntries(before) })
+  }
+
   /** What `action` answers is said at the provider. True when the cluster took it. */
   async function act(guid: string, busy: ProviderRow['busy'], action: () => Promise<ProviderRow>): Promise<boolean> {
     note(guid, { ...(busy && { busy }), message: '', refusal: undefined })
@@ -116,7 +129,7 @@ export function useProviders(request: Request) {
     row,
     load: () => Promise.all([lists.load(), health.load()]),
     typeOf,
-    enter: (guid: string, entered: Entered) => note(guid, { entered }),
+    enter,
     hasChanges: () => (lists.value?.providers ?? []).some(({ _meta }) => isEntered(row(_meta.guid).entered ?? {})),
 
     test: ({ _meta: { guid } }: ServiceProviderRecord) =>
@@ -134,17 +147,21 @@ export function useProviders(request: Request) {
 
     async save(provider: ServiceProviderRecord): Promise<void> {
       const { guid } = provider._meta
-      const { entered = {} } = row(guid)
+      const { entered = {}, before = {} } = row(guid)
       const isSaved = await act(guid, 'save', async () => {
         // The fields go out together: a colleague may have changed others of them since the page was opened.
         const { type, config = {} } = (await readProviders()).find(({ _meta }) => _meta.guid === guid) ?? provider
-        const fields = valuesOf(typeOf(type)?.fields ?? [], config, entered)
+        const known = typeOf(type)?.fields ?? []
+        const contested = contestedFields(config, before, entered)
+        const newer = known.filter(({ name, secret }) => !secret && contested.includes(name))
+        await askToReplace(newer.map(({ name, label = name }) => ({ label, value: textOf(config[name]) })))
+        const fields = valuesOf(known, config, entered)
         await request('PATCH', address`_system/service-providers/${guid}`, { body: { fields } })
         return { message: 'Saved. Test it to confirm the new credentials.' }
       })
       if (!isSaved) return
       const typedOn = Object.entries(row(guid).entered ?? {}).filter(([name, value]) => value !== entered[name])
-      note(guid, { entered: Object.fromEntries(typedOn) })
+      note(guid, { entered: Object.fromEntries(typedOn), before: { ...before, ...entered } })
     },
 
     turn: ({ _meta: { guid }, enabled }: ServiceProviderRecord) =>
