@@ -227,10 +227,18 @@ const cases: [name: string, action: Fields, component: ActionTypeDefinition, htm
     null,
     ['at-title-main'],
   ],
+  [
+    'pins of a known type, whatever its definition says',
+    { type: 'component_x', attributes: [text('title', '', { exposed: true })] },
+    { type: 'component_x', attributes: [text('title', '', { type: 'constructor' })] },
+    null,
+    ['class-main', 'style-main', 'at-title-main'],
+  ],
 ]
 test.each(cases)('a component has %s', async (_, action, component, html, pins) => {
   const block = await built(action, component)
   expect(idsOf(block)).toEqual(pins)
+  expect(block.custom_pins?.filter(({ type }) => typeof type !== 'string')).toEqual([])
   if (html) expect(inOrder(block.html)).toBe(inOrder(html))
 })
 
@@ -252,4 +260,28 @@ test('a new block begins with what its component gives it, and one of another co
   const other = await built({ ...fresh, outlet: 'main', in_pins: wired('title') }, COLUMNS)
   expect(other).toMatchObject({ sub_type: 'component_grid', attributes: [], in_pins: wired('title') })
   expect([other.outlet, other.custom_out_pins?.[0]?.id]).toEqual([undefined, 'foreach-column'])
+})
+
+test('a row that names no component yet keeps what was set in it', async () => {
+  const custom_pins = [{ id: 'template-name', type: 'value' }]
+  const set = { outlet: 'rows', attributes: [text('id', 'a')], custom_pins }
+  const row = await built({ type: 'uicomponent_rowrender_return', ...set }, { ...COLUMNS, styling: [text('top', '0')] })
+  expect(row).toMatchObject({
+    ...set,
+    custom_pins: expect.arrayContaining(custom_pins),
+    sub_type: 'component_grid',
+    styling: [{ key: 'top' }],
+  })
+})
+
+test('copies of copies that no page could show are not made', async () => {
+  const names = ['c', 'b', 'a']
+  const html = '<i bp-element="a"><i bp-element="b"><i bp-element="c"></i></i></i>'
+  const content_pins = names.map((content) => ({ content, duplicate_count: 1000 }))
+  const made = await page.evaluate((args) => build.selectComponentFallback(...args), [
+    { type: 'component_x', content_pins },
+    { type: 'component_x', html },
+    200401,
+  ] as const)
+  expect(made).toBeNull()
 })

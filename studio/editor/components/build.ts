@@ -1,4 +1,5 @@
 import type { ActionRecord, ActionTypeDefinition, ComponentAttribute, ContentPin } from '../model/records'
+import { MOST_PINS } from '../model/read-block'
 import { isSame } from '../model/readers'
 import { CLEAN_MARKUP, isSince, NAMED_ELEMENTS, renderMarkup, type CoreVersion } from './markup'
 import { componentPins } from './pins'
@@ -23,13 +24,14 @@ export function getDefaults(definition: ActionTypeDefinition, list: 'attributes'
   })
 }
 
-/** As a new block of that component begins. */
+/** As a new block of that component begins. One that names no component yet has its settings for this one. */
 function basedOn(block: Block, definition: ActionTypeDefinition): Block {
-  const kept = Object.fromEntries(Object.entries(block).filter(([field]) => !OF_COMPONENT.includes(field)))
+  const isMeant = (field: string) => !block.sub_type || !OF_COMPONENT.includes(field)
+  const kept = Object.fromEntries(Object.entries(block).filter(([field]) => isMeant(field)))
   const component_name = definition.name || definition.text
   return {
-    ...kept,
     ...{ attributes: getDefaults(definition, 'attributes'), styling: getDefaults(definition, 'styling') },
+    ...kept,
     ...{ sub_type: definition.type, ...(component_name ? { component_name } : {}) },
   }
 }
@@ -41,6 +43,23 @@ function contentPinsOf({ content_pins }: Block, { contents = [] }: ActionTypeDef
     }))
   const isZero = ([field, value]: [string, unknown]) => /^(extended_pins|duplicate_count)$/.test(field) && !value
   return content_pins.map((pin) => Object.fromEntries(Object.entries(pin).filter((entry) => !isZero(entry))))
+}
+
+/** Blocks were stored without a list of what they show, and wired all the same: those pins are theirs. */
+export function withHeldPins<B extends Block>(block: B, definition: ActionTypeDefinition): B {
+  if (block.content_pins?.length) return block
+  const ids = (block.in_pins ?? []).flatMap(({ in_id }) => in_id ?? [])
+  /** By the last that holds something. */
+  const count = (prefix: string, first: number) => {
+    const numbers = ids.filter((id) => id.startsWith(prefix)).map((id) => Number(id.slice(prefix.length)) + 1 - first)
+    return Math.max(0, ...numbers.filter((number) => number <= MOST_PINS))
+  }
+  const content_pins = contentPinsOf(block, definition).map((pin) => ({
+    ...pin,
+    ...{ extended_pins: count(`${pin.content}_extended_`, 0), duplicate_count: count(`${pin.content}_duplicate_`, 1) },
+  }))
+  const holdsMore = content_pins.some((pin) => pin.extended_pins || pin.duplicate_count)
+  return holdsMore ? { ...block, content_pins } : block
 }
 
 /**

@@ -5,7 +5,7 @@ import type { ActionRecord, ActionTypeDefinition, PinDef } from '../model/record
 import { entriesOf, idOf, isWire, partBlocks, withEntries } from '../model/wires'
 import type { EditorState } from '../state'
 import type { ActionTypes } from '../types/action-types'
-import { selectComponentFallback } from './build'
+import { selectComponentFallback, withHeldPins } from './build'
 
 export interface ComponentsOptions {
   blocks: Pick<Blocks, 'records'>
@@ -19,11 +19,14 @@ const log = new Logger('UI Components - Render')
 
 /** Works out what component blocks are beside their settings. */
 export function createComponents({ blocks, types, state }: ComponentsOptions) {
-  /** Null, and a line in the log, where the component isn't known or has no element. */
+  /** Null, and a line in the log, where the component isn't known or can't be built. */
   function build<B extends Block>(block: B, definition: ActionTypeDefinition | null | undefined): B | null {
     if (!definition) log.error('selectComponent: Could not find component', componentOf(block))
-    const built = definition && selectComponentFallback(block, definition, state.currentCoreVersion || '?')
-    if (definition && !built) log.warn('selectComponent: Component does not contain any elements', definition.type)
+    const built =
+      definition &&
+      selectComponentFallback(withHeldPins(block, definition), definition, state.currentCoreVersion || '?')
+    if (definition && !built)
+      log.warn('selectComponent: Component does not contain any elements, or too many', definition.type)
     return built ?? null
   }
 

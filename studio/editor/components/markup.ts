@@ -65,7 +65,7 @@ function filledPins({ in_pins = [] }: Partial<ActionRecord>): ReadonlySet<string
   return new Set([...ids, ...ids.map((id) => id.replace(/_extended_\d+/g, ''))])
 }
 
-/** Null where the definition has no element. Nothing in the markup runs or is fetched: it is never part of a page. */
+/** Null where there is no element, or far too many. Nothing in the markup runs or is fetched: it is never part of a page. */
 export function renderMarkup(
   block: Partial<ActionRecord>,
   { html, contents = [] }: ActionTypeDefinition,
@@ -82,6 +82,7 @@ export function renderMarkup(
   if (!fragment.firstElementChild) return null
 
   const copies = addCopies(fragment, block.content_pins)
+  if (!copies) return null
   const filled = filledPins(block)
   const groups: Groups = new Map()
   const elements = new Map<string, Offered>()
@@ -91,7 +92,9 @@ export function renderMarkup(
     const isOffered = (part: string) =>
       !offersFew(type) || Boolean(element.getAttribute(`bp-expose-${part}`)) || filled.has(`${part}-${name}`)
     const offered = { class: isOffered('class'), style: isOffered('style') }
-    groups.set(name, [...(groups.get(name) ?? []), element])
+    const group = groups.get(name)
+    if (group) group.push(element)
+    else groups.set(name, [element])
     elements.set(name, offered)
     const placeholder = `var(--element-${name}-placeholder)`
     if (namesElements && offered.class) addClasses(element, placeholder)
@@ -131,11 +134,17 @@ type Groups = Map<string, HTMLElement[]>
 const marked = (fragment: DocumentFragment, mark: string) => [...fragment.querySelectorAll<HTMLElement>(`[bp-${mark}]`)]
 const nameOf = (element: Element): string => element.getAttribute('bp-element') ?? ''
 
-/** Puts the copies of an element behind it. Each shows a content of its own. */
-function addCopies(fragment: DocumentFragment, pins: readonly ContentPin[] = []): ComponentContent[] {
-  return pins.flatMap(({ content = '', duplicate_count = 0 }) => {
+/** Copies of what holds copies itself soon are more than any page shows, and would hold up the window. */
+const MOST_COPIED = 10_000
+
+/** Puts the copies of an element behind it. Each shows a content of its own. Null: these are too many. */
+function addCopies(fragment: DocumentFragment, pins: readonly ContentPin[] = []): ComponentContent[] | null {
+  let copied = 0
+  const contents = pins.flatMap(({ content = '', duplicate_count = 0 }) => {
     const source = duplicate_count > 0 && marked(fragment, 'element').find((element) => nameOf(element) === content)
     if (!source) return []
+    copied += duplicate_count * (1 + source.querySelectorAll('*').length)
+    if (copied > MOST_COPIED) return []
     const copies = Array.from({ length: duplicate_count }, (_, index) => {
       const copy = source.cloneNode(true) as HTMLElement
       copy.setAttribute('bp-element', copyName(content, index + 1))
@@ -144,6 +153,7 @@ function addCopies(fragment: DocumentFragment, pins: readonly ContentPin[] = [])
     source.after(...copies)
     return copies.map(nameOf).map((name) => ({ content: name, element: name }))
   })
+  return copied > MOST_COPIED ? null : contents
 }
 
 /** Writes the block's attributes and styles on its elements. */

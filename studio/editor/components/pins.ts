@@ -24,6 +24,11 @@ interface LookOptions {
 }
 
 const optional = { optional: true, required: false }
+/** Of what comes through the pin of an attribute or a style, by how that is typed in. */
+const TYPES = new Map([
+  ['checkbox', 'condition'],
+  ['number', 'number'],
+])
 
 function placeholderPins(html: string): PinDef[] {
   const texts = html.match(/\{\{\s*bp-(?:value|number)-[^}]+\}\}/gi) ?? []
@@ -37,7 +42,7 @@ function placeholderPins(html: string): PinDef[] {
 function exposedPins(block: Partial<ActionRecord>, definition: ActionTypeDefinition): PinDef[] {
   const typeOf = (list: 'attributes' | 'styling', { key, element, custom }: ComponentAttribute) => {
     const own = !custom && definition[list]?.find((entry) => entry.key === key && entry.element === element)
-    return (own && { checkbox: 'condition', number: 'number' }[own.type ?? '']) || 'value'
+    return (own && TYPES.get(own.type ?? '')) || 'value'
   }
   return (['attributes', 'styling'] as const).flatMap((list) =>
     (block[list] ?? [])

@@ -135,6 +135,17 @@ test('who takes a pin away takes its wires off both blocks, and nobody else does
   ])
 })
 
+test('a block from before components had a list of what they show keeps all its pins', async () => {
+  const { edit, pins, shown } = await setUp()
+  const { content_pins: _, ...old } = shown()
+  edit({
+    ...old,
+    content_pins: undefined,
+    in_pins: [wire('b', 'o', 'body_extended_0001'), wire('b', 'o', 'body_duplicate_0001')],
+  })
+  expect(pins()).toEqual(expect.arrayContaining(['body_extended_0000', 'body_extended_0001', 'body_duplicate_0001']))
+})
+
 test('a wire whose pin is gone stays to be seen', () => {
   const card = block('a', { type: 'component_card', in_pins: [wire('b', 'o', 'class-gone', 'uiclass')] })
   const context = { block: card, definition: type(['value'], []), coreVersion: 110112, active: false }

@@ -9,6 +9,11 @@ const x = (value: unknown) => ({ in_id: 'x', value })
 const own = (...ids: string[]) => ({ custom_pins: ids.map((id) => ({ id, type: 'value' })) })
 const calls = (guid: string, pin: string) => ({ function: { _meta: { guid } }, ...own(pin) })
 
+const looks = (...values: string[]) => ({
+  attributes: values.map((value) => ({ element: 'main', key: 'class', value })),
+})
+const shows = (pin: object) => ({ content_pins: [{ content: 'column', ...pin }] })
+
 const cases: [name: string, fields: [base: object, here: object, theirs: object], joined: Partial<ActionRecord>][] = [
   ['fields of both', [{}, { value: 1 }, { label: 'l' }], { value: 1, label: 'l' }],
   ['the field from here', [{ value: 0 }, { value: 1 }, { value: 2 }], { value: 1 }],
@@ -19,6 +24,12 @@ const cases: [name: string, fields: [base: object, here: object, theirs: object]
   ['its pins in the new order', [own('a', 'b'), own('b', 'a'), own('a', 'c', 'b')], own('b', 'a', 'c')],
   ['the pins that either gave it', [own('a', 'b'), own('b', 'c'), own('a', 'b', 'd')], own('b', 'd', 'c')],
   ['the pins of the function that is called', [{}, calls('f', 'a'), calls('g', 'b')], calls('f', 'a')],
+  ['each of two classes', [looks('a', 'b'), looks('a', 'c'), looks('d', 'b')], looks('d', 'c')],
+  [
+    'the copies and the further pins',
+    [shows({}), shows({ duplicate_count: 1 }), shows({ extended_pins: 2 })],
+    shows({ duplicate_count: 1, extended_pins: 2 }),
+  ],
   ['one entry for a pin', [{ in_pins: [x(0)] }, { in_pins: [x(1)] }, { in_pins: [x(2), b] }], { in_pins: [b, x(1)] }],
 ]
 test.each(cases)('two edits of one block leave %s', (_, fields, joined) => {

@@ -3,6 +3,7 @@ import { diffFields, isIn, isSameValue, isWorkOn } from '../journal/fields'
 import { settingsOf } from '../model/component-blocks'
 import type { ActionRecord, PinEntry, Side } from '../model/records'
 import { maskSecret } from '#core/secrets'
+import { byName } from '../model/readers'
 import { isPinLiteral } from '../model/wires'
 
 /**
@@ -71,6 +72,7 @@ function withoutRemoval({ custom_pins }: ActionRecord, block: ActionRecord): Act
 }
 
 type Entry = Readonly<Record<string, unknown>>
+type Named = ReadonlyMap<string, Entry>
 type Lists = [base: readonly Entry[], here: readonly Entry[], theirs: readonly Entry[]]
 
 /** Of a pin, of what a component shows, or of an attribute or style of one of its elements. */
@@ -83,17 +85,35 @@ const isNamedList = (list: unknown): boolean =>
 
 /** Entries that a block was given, as the values that a function returns: those that either added stay. */
 function joinLists([base, here, theirs]: Lists): Entry[] {
-  const byName = (list: readonly Entry[]) => new Map<unknown, Entry>(list.map((entry) => [nameOf(entry), entry]))
-  const [before, own, others] = [base, here, theirs].map(byName)
-  const isOwnChange = (name: unknown) => !isSameValue(before!.get(name), own!.get(name))
-  const standing = theirs.map((entry) => (isOwnChange(nameOf(entry)) ? own!.get(nameOf(entry)) : entry))
-  const left = standing.filter((entry) => entry !== undefined)
-  const joined = [...left, ...here.filter((entry) => !others!.has(nameOf(entry)) && isOwnChange(nameOf(entry)))]
-  const orderOf = (list: readonly Entry[]) => list.map(nameOf).filter((name) => before!.has(name) && own!.has(name))
-  if (isSameValue(orderOf(base), orderOf(here))) return joined
-  const places = new Map(here.map((entry, place) => [nameOf(entry), place]))
-  const placeOf = (entry: Entry) => places.get(nameOf(entry)) ?? here.length
-  return joined.toSorted((one, other) => placeOf(one) - placeOf(other))
+  // An element can have the same attribute from its component and from the operator.
+  const [before, own, others] = [base, here, theirs].map((list) => byName(list, (entry) => textOf(nameOf(entry)))) as [
+    Named,
+    Named,
+    Named,
+  ]
+  const isOwnChange = (name: string) => !isSameValue(before.get(name), own.get(name))
+  const standing = [...others].flatMap(([name, entry]) => {
+    if (!isOwnChange(name)) return [[name, entry] as const]
+    const changed = own.get(name)
+    return changed ? [[name, joinEntries(before.get(name), changed, entry)] as const] : []
+  })
+  const joined = [...standing, ...[...own].filter(([name]) => !others.has(name) && isOwnChange(name))]
+  const orderOf = (list: Named) => [...list.keys()].filter((name) => before.has(name) && own.has(name))
+  if (!isSameValue(orderOf(before), orderOf(own))) {
+    const places = new Map([...own.keys()].map((name, place) => [name, place]))
+    const placeOf = ([name]: readonly [string, Entry]) => places.get(name) ?? here.length
+    joined.sort((one, other) => placeOf(one) - placeOf(other))
+  }
+  return joined.map(([, entry]) => entry)
+}
+
+/** Who adds a copy of a column takes no pin from it that somebody else adds at the same time. */
+function joinEntries(base: Entry = {}, here: Entry, theirs: Entry): Entry {
+  const fields = [...new Set([...Object.keys(theirs), ...Object.keys(here)])].map((field) => {
+    const isOwn = !isSameValue(base[field], here[field])
+    return [field, (isOwn ? here : theirs)[field]] as const
+  })
+  return Object.fromEntries(fields.filter(([, value]) => value !== undefined))
 }
 
 /** Wires of both stay: each stands on another block too. An in-pin has room for one. */

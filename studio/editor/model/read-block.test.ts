@@ -19,6 +19,7 @@ test.each([null, {}, { _meta }, { _meta, type: '' }, { type: 'value_default' }])
 
 const note = { id: 'note', type: 'value', state: null }
 const more = { id: 'more', type: 'value' }
+const look = { element: 'main', key: 'class' }
 type Edit = (block: ActionRecord) => Partial<ActionRecord>
 
 test.each<[what: string, stored: object, edit: Edit, written: object]>([
@@ -45,6 +46,12 @@ test.each<[what: string, stored: object, edit: Edit, written: object]>([
     { custom_pins: [note] },
     () => ({ custom_pins: [{ ...more, id: 'note', state: 'Note' }] }),
     { custom_pins: [{ ...note, state: 'Note' }] },
+  ],
+  [
+    'a list with two entries of one name',
+    { attributes: [look, { ...look, custom: 1 }] },
+    ({ attributes = [] }) => ({ attributes: [...attributes, { key: 'id' }] }),
+    { attributes: [look, { ...look, custom: 1 }, { key: 'id' }] },
   ],
   ['the entry itself, by taking it away', { custom_pins: [note] }, () => ({ custom_pins: [] }), { custom_pins: [] }],
 ])('what cannot be read goes back as it was after an edit of %s', (_, stored, edit, written) => {

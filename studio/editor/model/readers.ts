@@ -85,16 +85,29 @@ export const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === 
 function unreadAgain(now: unknown, read: unknown, stored: unknown): unknown {
   if (isSame(now, read)) return stored
   if (Array.isArray(now) && Array.isArray(read) && Array.isArray(stored)) {
-    const [known, origins] = [byName(read), byName(stored)]
-    const entries = now.map((entry) => unreadAgain(entry, known.get(nameOf(entry)), origins.get(nameOf(entry))))
-    return [...entries, ...stored.filter((entry) => !known.has(nameOf(entry)))]
+    const [known, origins] = [byName(read, nameOf), byName(stored, nameOf)]
+    const entries = [...byName(now, nameOf)].map(([name, entry]) =>
+      unreadAgain(entry, known.get(name), origins.get(name)),
+    )
+    return [...entries, ...[...origins].flatMap(([name, entry]) => (known.has(name) ? [] : [entry]))]
   }
   if (!isObject(now) || !isObject(read) || !isObject(stored)) return now
   const fields = Object.keys(stored).map((field) => [field, unreadAgain(now[field], read[field], stored[field])])
   return { ...now, ...Object.fromEntries(fields) }
 }
 
-const byName = (entries: readonly unknown[]) => new Map(entries.map((entry) => [nameOf(entry), entry]))
+/** In their order. Of several with the same name each counts by itself. */
+export function byName<T>(entries: readonly T[], nameOf: (entry: T) => string): ReadonlyMap<string, T> {
+  const counts = new Map<string, number>()
+  return new Map(
+    entries.map((entry) => {
+      const name = nameOf(entry)
+      const count = counts.get(name) ?? 0
+      counts.set(name, count + 1)
+      return [`${count} ${name}`, entry]
+    }),
+  )
+}
 
 /** Tells the entries of a list apart, whatever else is changed in them. */
 function nameOf(entry: unknown): string {
