@@ -90,6 +90,7 @@ it('a client whose secret nobody has seen is told of, and never made twice', asy
   await cluster.control('fail', { method: 'POST', path: CLIENTS, delay: 1000, times: 1 })
   await add.dblclick()
   await cluster.control('drop')
+  await expect.poll(() => cluster.asDemo(CLIENTS, {}, 'GET'), { timeout: 10_000 }).toHaveLength(before.length + 1)
   const [list] = await Promise.all([
     page.context().waitForEvent('page'),
     page.getByRole('link', { name: 'Look at the list' }).click(),
@@ -100,6 +101,9 @@ it('a client whose secret nobody has seen is told of, and never made twice', asy
   await add.click()
   const secret = await page.getByLabel('Client Secret').inputValue()
   expect(secret).toMatch(/^[0-9a-f]{48}$/)
+  await page.getByRole('link', { name: 'User Groups' }).click() // a slip
+  await page.getByRole('button', { name: 'Stay' }).click()
+  expect(await page.getByLabel('Client Secret').inputValue()).toBe(secret)
   await page.getByRole('link', { name: "I've saved the credentials" }).click()
   await page.getByRole('cell', { name: 'Label app' }).last().waitFor()
   expect(await cluster.asDemo(CLIENTS, {}, 'GET')).toHaveLength(before.length + 2)
@@ -114,4 +118,17 @@ it('whoever leaves before the answer hears that there is a new client', async ()
   await page.getByRole('button', { name: 'Cancel' }).click()
   await page.getByText('This client was added. Nobody has seen its secret.').waitFor()
   await page.getByRole('cell', { name: 'Left behind' }).waitFor()
+})
+
+it('a session that ends takes nobody along who was not added', async () => {
+  const { _meta } = await recordOf(GROUPS, 'Visitors')
+  const page = await openWindow('demo', `usergroups/${_meta.guid}`)
+  await page.getByRole('button', { name: 'Add Users' }).click()
+  await page.keyboard.type('yara')
+  await page.getByRole('row', { name: 'yara' }).waitFor()
+  await cluster.control('expire', { user: 'demo', code: 'TOKEN_EXPIRED' })
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Stay' }).click()
+  await page.getByText('yara was not added').waitFor()
+  await cluster.control('calm')
 })

@@ -20,9 +20,12 @@ export const PRESETS = {
 }
 export type Preset = keyof typeof PRESETS
 
+/** The second before the next day: where clocks go back at midnight, 23:59:59 comes twice. */
+const lastOf = (day: Dayjs): number => day.add(1, 'day').startOf('day').unix() - 1
+
 const whole = (day: Dayjs, unit: 'day' | 'isoWeek' | 'month'): Required<Period> => ({
   start: day.startOf(unit as 'day').unix(),
-  end: day.endOf(unit as 'day').unix(),
+  end: lastOf(day.endOf(unit as 'day')),
 })
 
 /** By this machine's clock. The operator's own range begins with the period that was `chosen` before. */
@@ -35,7 +38,7 @@ export function periodOf(preset: Preset, chosen: Period = {}, now = dayjs()): Pe
     thisMonth: () => whole(now, 'month'),
     custom: () => ({
       start: chosen.start ?? now.subtract(7, 'day').startOf('day').unix(),
-      end: chosen.end ?? now.endOf('day').unix(),
+      end: chosen.end ?? lastOf(now),
     }),
   }
   return periods[preset]()
@@ -44,7 +47,7 @@ export function periodOf(preset: Preset, chosen: Period = {}, now = dayjs()): Pe
 /** Whole days, from dates as "2024-03-05"; an empty one leaves that end open. */
 export const periodBetween = (first: string, last: string): Period => ({
   start: first ? dayjs(first).startOf('day').unix() : undefined,
-  end: last ? dayjs(last).endOf('day').unix() : undefined,
+  end: last ? lastOf(dayjs(last)) : undefined,
 })
 
 export const dateText = (seconds?: number): string =>

@@ -29,6 +29,13 @@ test('dates of the operator count whole days, and an open end leaves the period 
   expect(clausesOf(periodBetween('2024-03-31', ''))).toEqual([])
 })
 
+test('a day keeps its last hour where the clocks go back at midnight', () => {
+  process.env.TZ = 'America/Santiago'
+  const ends = [periodBetween('2024-04-06', '2024-04-06'), periodOf('today', {}, dayjs('2024-04-06T12:00'))]
+  process.env.TZ = 'Europe/Amsterdam'
+  expect(ends.map(({ end }) => end)).toEqual(Array(2).fill(seconds('2024-04-06T23:59:59-04:00')))
+})
+
 test.each([
   [0, 'No activity'],
   [0.4, 'Less than a second'],

@@ -5,11 +5,14 @@ import { onBeforeRouteLeave, onBeforeRouteUpdate, type RouteLocationNormalized }
 /** Where the operator has agreed to go: other parts of the page, with changes of their own, don't ask again. */
 let agreedTo: RouteLocationNormalized | null = null
 
-/** Typed changes are not lost to a slip: who goes to another page, signs out, reloads or closes the window is asked first. */
-export function useLeaveQuestion(hasChanges: () => boolean): void {
+/**
+ * What only this page holds is not lost to a slip: who goes to another page, signs out, reloads or closes the window is
+ * asked first. `text` says what would be lost.
+ */
+export function useLeaveQuestion(hasChanges: () => boolean, text = 'Your changes are not saved yet.'): void {
   async function mayLeave(to: RouteLocationNormalized): Promise<boolean> {
     if (!hasChanges() || agreedTo === to) return true
-    const isMeant = await askToLeave('Your changes are not saved yet.')
+    const isMeant = await askToLeave(text)
     if (isMeant) agreedTo = to
     return isMeant
   }

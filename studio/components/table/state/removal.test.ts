@@ -1,3 +1,4 @@
+import { NoAnswerError } from '#core/cluster-rest'
 import { expect, test, vi } from 'vitest'
 import { createRemoval } from './removal'
 
@@ -20,4 +21,11 @@ test('deleting stops at the first refusal, and what is gone by then, or was befo
   removal.cancel()
   await removal.deleteResult(['c'])
   expect([gone, removal.deleteRow.guid, done.mock.calls.length]).toEqual([['a', 'c'], '', 1])
+})
+
+test('what was asked for without an answer may be gone', async () => {
+  const remove = () => Promise.reject(new NoAnswerError())
+  const removal = createRemoval({ remove, nameOf: (guid) => `Item ${guid}`, removed: vi.fn(), done: vi.fn() })
+  await removal.deleteResult(['a', 'b'])
+  expect(removal.error).toBe('0 of 2 deleted. Item a may not have been: NO_ANSWER')
 })

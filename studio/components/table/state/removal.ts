@@ -1,3 +1,4 @@
+import { isNoAnswer } from '#core/cluster-rest'
 import { Logger } from '#core/logger'
 import { messageOf } from '#libs/values'
 import { shallowReactive } from 'vue'
@@ -65,7 +66,10 @@ export function createRemoval({ remove, nameOf, removed, done }: RemovalOptions)
         const error = messageOf(failure)
         log.error('Could not delete due', error)
         if (removal.deleteRow.guid) removal.deleteRow = { ...removal.deleteRow, error }
-        else removal.error = `${count} of ${guids.length} deleted. ${nameOf(guids[count]!)} could not be: ${error}`
+        else {
+          const fate = isNoAnswer(failure) ? 'may not have been' : 'could not be'
+          removal.error = `${count} of ${guids.length} deleted. ${nameOf(guids[count]!)} ${fate}: ${error}`
+        }
       } finally {
         removal.deleting = false
         removal.askingSelection = false
