@@ -136,7 +136,7 @@ it('asks before a provider or a domain loses what a colleague has chosen meanwhi
   await mail.getByRole('button', { name: 'Save changes' }).click()
   await page.getByText('to "tomas@haldenmoss.example"').waitFor()
   await answer('Cancel')
-  await mail.getByText('somebody else has changed the same setting').waitFor()
+  await mail.getByText('somebody else has changed the same value').waitFor()
   expect((await providerNamed('postmark-production')).config.from).toBe('tomas@haldenmoss.example')
   await mail.getByRole('button', { name: 'Save changes' }).click()
   await answer('Replace')

@@ -30,8 +30,12 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
   /** Of the blueprint that an address names; empty for a short id that this device doesn't know yet. */
   const guidOf = (name: string): string => (isBlueprintGuid(name) ? name : (readPreference(shortIdKey(name)) ?? ''))
 
+  /** What waits for a quiet moment, by blueprint: the newest, since each finds its own. */
+  const waiting = new Map<string, object>()
+
   /** For a page that may be gone in a moment. */
   async function keepNow(blueprint: BlueprintRecord, actions: Record<string, unknown>[]): Promise<void> {
+    waiting.delete(blueprint._meta.guid)
     if (!shouldCache({ isReadOnly: isReadOnly.value, actionCount: actions.length, blueprint })) return
     await putCachedFlow(host, toCacheRecord(blueprint, actions))
     if (blueprint.short_id) writePreference(shortIdKey(blueprint.short_id), blueprint._meta.guid)
@@ -55,8 +59,9 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
 
     /** The blocks as the cluster sent them; in a quiet moment, since copying thousands takes a while. */
     async keep(blueprint: BlueprintRecord, actions: Record<string, unknown>[]): Promise<void> {
+      waiting.set(blueprint._meta.guid, actions)
       await stillness()
-      await keepNow(blueprint, actions)
+      if (waiting.get(blueprint._meta.guid) === actions) await keepNow(blueprint, actions)
     },
 
     /** Copies of what is used stay, and the background sync takes this blueprint first. */
