@@ -20,7 +20,7 @@ beforeAll(async () => {
       socket.onMessage((message) => {
         const { uri, requestid } = JSON.parse(String(message))
         if (uri !== '/api/v1/apihistory/search') return server.send(message)
-        return socket.send(JSON.stringify({ requestid, code: 200, result: requests() }))
+        return socket.send(JSON.stringify({ requestid, code: 200, result: { hits: ENDPOINTS, results: requests() } }))
       })
     })
     await page.goto(new URL(`/${cluster.host}/${route}`, page.url()).href)
