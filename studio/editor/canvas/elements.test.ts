@@ -14,7 +14,7 @@ test('elements come a few at a time, the first wanted first, and go when there a
     for (const guid of elements.shown.value)
       if (!elements.has(guid)) elements.attach(drawn(guid), document.createElement('i'))
   }
-  expect(elements.approach(blocks(0, 100), 5)).toBe(true)
+  expect(elements.approach(blocks(0, 30), 5)).toBe(true)
   expect(elements.shown.value).toEqual(['0', '1', '2', '3', '4'])
   for (show(); elements.approach(blocks(0, 100), 30);) show()
   expect(elements.shown.value).toHaveLength(100)
@@ -23,13 +23,19 @@ test('elements come a few at a time, the first wanted first, and go when there a
   expect(elements.shown.value).toEqual(expect.arrayContaining(blocks(200, 210).map(({ guid }) => guid)))
 })
 
+test('of very many an eighth comes at once, since each batch costs something by itself', () => {
+  const elements = createElements({ clock: () => 0 })
+  elements.approach(blocks(0, 400), 5)
+  expect(elements.shown.value).toHaveLength(50)
+})
+
 test('a frame in which the machine had other work makes the next ones hardly smaller', async () => {
   let now = 0
   const elements = createElements({ clock: () => now })
   const batches: number[] = []
   for (const took of [20, 500, 500, 20]) {
     const before = elements.shown.value.length
-    elements.approach(blocks(before, before + 1000), 20)
+    elements.approach(blocks(before, before + 100), 20)
     now += took
     await nextTick()
     batches.push(elements.shown.value.length - before)

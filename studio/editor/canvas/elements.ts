@@ -49,7 +49,8 @@ export function createElements({ clock = () => performance.now(), isKept = (_gui
       const missing = wanted.filter(({ guid }) => !elements.has(guid))
       // Only as many go as come: what is just out of view is soon back, and emptying the page isn't free either.
       const spare = shown.value.length - wanted.length - SPARE
-      const room = Math.max(1, Math.floor(budget / perBlock))
+      // Each batch costs something by itself: where many are missing, few a frame would make all frames late.
+      const room = Math.max(1, Math.floor(budget / perBlock), Math.floor(missing.length / 8))
       const near = new Set(spare > 0 ? wanted.map(({ guid }) => guid) : [])
       const gone = spare > 0 ? shown.value.filter((guid) => !near.has(guid) && !isInUse(guid)) : []
       const leaving = new Set(gone.slice(0, Math.min(spare, room)))

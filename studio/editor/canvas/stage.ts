@@ -20,7 +20,7 @@ const MARGIN = 200
 /** So much more than the window shows is painted for a pan, which then only moves it. In window pixels. */
 const AHEAD = 256
 /** What new elements may take of a frame, in milliseconds. */
-const BUDGET = { moving: 8, still: 50 }
+const BUDGET = { moving: 3, still: 50 }
 
 export interface StageElements {
   /** Fills the page and takes the pointer. */
@@ -58,6 +58,8 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
   let size = { width: 0, height: 0, ratio: 1 }
   /** What the canvas holds around the window: nothing until the blueprint is drawn, since taking the memory is slow. */
   let margin = 0
+  /** The browser keeps several pictures of a canvas in turn. So many of them have no memory for the margin yet. */
+  let unready = 4
   let stopWaiting = () => {}
   let background = ''
   /** What the canvas shows, as long as that is still so: the view, so much around it, and the blocks without an element. */
@@ -90,6 +92,10 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     // Last: the canvas asks for the page's style when it draws text, and that should be settled then.
     moveWorld(view)
     if (!isCovered && motion.now !== 'zooming') bringElements(view, isNew)
+    if (unready && !frame && scene.blocks.size) {
+      stopWaiting()
+      stopWaiting = whenIdle(widen, { needed: 10 })
+    }
   }
 
   function isStillPainted({ x, y, zoom }: View): boolean {
@@ -101,7 +107,8 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
   }
 
   function paint(view: View): void {
-    const ahead = motion.now === 'panning' ? margin : 0
+    const ahead = motion.now === 'panning' || unready ? margin : 0
+    if (ahead && unready) unready--
     const seen = seenBox(ahead)
     const blocks = scene.blocksIn(seen)
     const bare = isCovered ? blocks : blocks.filter(({ guid }) => !elements.has(guid))
@@ -201,15 +208,13 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     redraw()
   }
 
-  /** The browser keeps three pictures of a canvas in turn: the first pan shouldn't wait for the memory of any. */
-  function widen(pictures = 3): void {
-    if (!page || !pictures) return
-    if (margin) redraw()
-    else {
-      margin = AHEAD
-      measure()
-    }
-    requestAnimationFrame(() => widen(pictures - 1))
+  /** Neither the opening nor the first pan waits for the memory: each picture takes its own while nothing moves. */
+  function widen(): void {
+    // The end of the motion draws, and leads here again.
+    if (!page || motion.now !== 'still') return
+    if (margin) return redraw()
+    margin = AHEAD
+    measure()
   }
 
   function restyle(): void {
@@ -219,11 +224,6 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     redraw()
   }
 
-  const stopFirst = camera.onMove(() => {
-    stopFirst()
-    // When no frame is due.
-    stopWaiting = whenIdle(() => widen(), { needed: 17, limit: 3000 })
-  })
   const stop = camera.onMove(({ zoom }, how) => {
     if (motion.now !== 'zooming') zoomedFrom = zoom
     if (how !== 'jumping') motion.note(how)

@@ -18,7 +18,10 @@ export interface Copy {
 const FRAME_MS = 1000 / 60
 
 /** Ends when no frame is due: nobody drags or pans. */
-const stillness = () => new Promise<void>((resolve) => void whenIdle(resolve, { needed: FRAME_MS, limit: 2000 }))
+async function stillness(): Promise<void> {
+  do await new Promise<void>((resolve) => void whenIdle(resolve, { needed: FRAME_MS, limit: 2000 }))
+  while (document.body.classList.contains('is-canvas-moving'))
+}
 
 type CopiesOptions = Pick<Foundation, 'isReadOnly' | 'types'> & { host: string }
 
