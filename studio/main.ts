@@ -7,11 +7,15 @@ import { pressOnce } from '#core/held-enter'
 import { whenIdle } from '#core/idle'
 import { createStudioRouter } from '#core/router'
 import { createApp, type Directive } from 'vue'
+import { loadRouteLocation } from 'vue-router'
 import { pages } from './pages'
 
 pressOnce(window)
+const router = createStudioRouter(pages)
+// The page's own code is on its way while everything around it starts.
+loadRouteLocation(router.resolve(location.pathname)).catch(() => {})
 const app = createApp(App)
-app.use(createStudioRouter(pages))
+app.use(router)
 for (const [name, directive] of Object.entries(directives)) app.directive(name, directive as Directive)
 app.mount('#app')
 // The icons that a cluster's records name by class: many rules, and the first screen shows none of them.
