@@ -1,14 +1,17 @@
 import vue from '@vitejs/plugin-vue'
 import { cpSync } from 'node:fs'
 import { join } from 'node:path'
-import { defineConfig } from 'vite'
+import type { CodeSplittingGroup } from 'rolldown'
+import { defineConfig, type Rolldown } from 'vite'
 
 /** What several pages use comes in a few files: a page that fetched it in a hundred small ones would wait for each. */
-const SHARED = [
-  { name: 'base', test: /[\\/](libs|studio[\\/]core|vue|@vue|vue-router|@lucide|dayjs)[\\/]/, minShareCount: 2 },
-  { name: 'editor', test: /[\\/]studio[\\/]editor[\\/]/, minShareCount: 2 },
+const SHARED: CodeSplittingGroup[] = [
+  { name: 'base', tags: ['$initial'], priority: 3 },
+  { name: 'icons', test: /[\\/]@lucide[\\/]/, priority: 2, minShareCount: 2 },
+  { name: 'editor', priority: 1, test: /[\\/]studio[\\/]editor[\\/]/, minShareCount: 2 },
   {
     name: 'components',
+    priority: 2,
     test: /[\\/]studio[\\/]components[\\/](?!code-editor)/,
     minShareCount: 3,
     maxModuleSize: 10_000,
@@ -25,6 +28,22 @@ export default defineConfig({
       writeBundle({ dir = 'dist' }) {
         cpSync('static', join(dir, 'static'), { recursive: true })
         cpSync('node_modules/flag-icons/flags/4x3', join(dir, 'static/flags'), { recursive: true })
+      },
+    },
+    {
+      // The editor is the largest page: where the address asks for it, it is fetched along with the first scripts.
+      name: 'early-editor',
+      apply: 'build',
+      transformIndexHtml: {
+        order: 'post',
+        handler(_html, { bundle = {} }) {
+          const editor = Object.values(bundle).find(({ name }) => name === 'BlueprintView') as Rolldown.OutputChunk
+          const files = JSON.stringify([editor.fileName, ...editor.imports].map((name) => `/${name}`))
+          const children = `if (location.pathname.includes('/blueprints/view/'))
+      for (const href of ${files})
+        document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }))`
+          return [{ tag: 'script', children, injectTo: 'head' }]
+        },
       },
     },
   ],

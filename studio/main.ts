@@ -19,4 +19,4 @@ app.use(router)
 for (const [name, directive] of Object.entries(directives)) app.directive(name, directive as Directive)
 app.mount('#app')
 // The icons that a cluster's records name by class: many rules, and the first screen shows none of them.
-whenIdle(() => void import('@fortawesome/fontawesome-free/css/all.min.css'))
+whenIdle(() => void import('@fortawesome/fontawesome-free/css/all.min.css'), { needed: 40, limit: 3000 })

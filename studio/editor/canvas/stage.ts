@@ -202,8 +202,11 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     const { main, canvas } = page!
     size = { width: main.clientWidth, height: main.clientHeight, ratio: devicePixelRatio }
     const [width, height] = [size.width + 2 * margin, size.height + 2 * margin]
-    canvas.width = width * size.ratio
-    canvas.height = height * size.ratio
+    const [across, down] = [Math.floor(width * size.ratio), Math.floor(height * size.ratio)]
+    // The observer tells the first size once more.
+    if (canvas.width === across && canvas.height === down) return
+    canvas.width = across
+    canvas.height = down
     Object.assign(canvas.style, { width: `${width}px`, height: `${height}px`, inset: `${-margin}px` })
     redraw()
   }
