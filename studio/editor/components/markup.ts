@@ -76,9 +76,7 @@ export function renderMarkup(
   const isClean = isSince(coreVersion, CLEAN_MARKUP)
   const isMarked = !isClean && coreVersion !== '?'
 
-  const template = document.createElement('template')
-  template.innerHTML = (type !== 'uistyle_custom' && html) || '<div bp-element="main"></div>'
-  const { content: fragment } = template
+  const fragment = fragmentOf((type !== 'uistyle_custom' && html) || '<div bp-element="main"></div>')
   if (!fragment.firstElementChild) return null
 
   const copies = addCopies(fragment, block.content_pins)
@@ -133,6 +131,17 @@ type Groups = Map<string, HTMLElement[]>
 
 const marked = (fragment: DocumentFragment, mark: string) => [...fragment.querySelectorAll<HTMLElement>(`[bp-${mark}]`)]
 const nameOf = (element: Element): string => element.getAttribute('bp-element') ?? ''
+
+function fragmentOf(html: string): DocumentFragment {
+  const template = document.createElement('template')
+  template.innerHTML = html
+  return template.content
+}
+
+/** The elements that markup names, in its order. */
+export const elementNames = (html = ''): string[] => [
+  ...new Set(marked(fragmentOf(html), 'element').map(nameOf).filter(Boolean)),
+]
 
 /** Copies of what holds copies itself soon are more than any page shows, and would hold up the window. */
 const MOST_COPIED = 10_000
@@ -196,7 +205,7 @@ function attributeValue(entry: ComponentAttribute): string | null {
   return typeof value === 'number' ? String(value) : ''
 }
 
-function storedValue({ type, value }: ComponentAttribute): unknown {
+export function storedValue({ type, value }: ComponentAttribute): unknown {
   if (type !== 'stringified' || typeof value !== 'string') return value
   try {
     return JSON.parse(value)

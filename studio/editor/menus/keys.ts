@@ -1,5 +1,5 @@
 import { keyboardHeld } from '#core/desktop'
-import { isTypedOn } from '../block/body/use-typed'
+import { isTypedOn } from '../use-typed'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
 import type { History } from '../history/history'

@@ -73,4 +73,5 @@ export const POPUPS: Readonly<Record<string, Component>> = {
   bpfieldsType: later(() => import('./fields/BpfieldsType.vue')),
   copyFields: later(() => import('./fields/CopyFieldsSelector.vue')),
   type: later(() => import('./fields/TypeSelector.vue')),
+  uicomponentsAttributes: later(() => import('./attributes/AttributesPopup.vue')),
 }
