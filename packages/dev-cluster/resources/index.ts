@@ -11,6 +11,7 @@ import { clusterStats } from './cluster-stats'
 import { codeEditor } from './code-editor'
 import { coreUpgrade } from './core-upgrade'
 import { entity } from './entity'
+import { fieldValidations } from './field-validations'
 import { hints } from './hints'
 import { homeAutomation } from './home-automation'
 import { layout } from './layout'
@@ -73,4 +74,5 @@ export const resources: readonly Resource[] = [
   applications,
   userActivity,
   templates,
+  fieldValidations,
 ]

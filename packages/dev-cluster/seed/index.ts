@@ -6,6 +6,7 @@ import { seedBannedIps } from './banned-ips'
 import { seedBlueprints } from './blueprints'
 import { seedCoreVersions } from './core-versions'
 import { seedDomains } from './domains'
+import { seedFieldValidations } from './field-validations'
 import { seedHints } from './hints'
 import { seedHomeDevices } from './home-devices'
 import { seedLocalDevices } from './local-devices'
@@ -48,6 +49,7 @@ const SEEDS: readonly ((cluster: Cluster) => void)[] = [
   seedSystemLogs,
   seedCoreVersions,
   seedAccess,
+  seedFieldValidations,
 ]
 
 export function fill(cluster: Cluster): void {

@@ -1,4 +1,5 @@
 import { isSameValue } from '../journal/fields'
+import type { Step } from '../journal/journal'
 import type { ActionRecord } from '../model/records'
 import { useEditor } from '../use-editor'
 
@@ -12,8 +13,13 @@ export const withFields = (block: ActionRecord, fields: Fields): ActionRecord =>
 const filled = (value: unknown) => (value === false || value === '' ? undefined : value)
 
 /** Of a form's fields those that are not as the form found them when it opened: a colleague may have changed the others. */
-export const editedFields = (opened: ActionRecord, fields: Fields): Fields =>
+export const editedFields = (opened: Fields, fields: Fields): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([key, value]) => !isSameValue(filled(opened[key]), filled(value))))
+
+interface ChangeOptions {
+  readonly takesPins?: boolean
+  readonly step?: Step
+}
 
 /**
  * What a popup does to its block: it changes fields of the record as it is at that moment, so a colleague's change of
@@ -24,7 +30,10 @@ export function useBlockChange(props: { readonly action: ActionRecord }) {
   const { blocks, components, drafts } = useEditor()
   const current = () => blocks.records.get(props.action._meta.guid)
   let begun = current()
-  return (change: Fields | ((block: ActionRecord) => Fields), { takesPins = false } = {}): boolean => {
+  return (
+    change: Fields | ((block: ActionRecord) => Fields),
+    { takesPins = false, step }: ChangeOptions = {},
+  ): boolean => {
     // A popup that waited for the cluster may be closed by now: then its `action` is an old record.
     const block = current()
     if (!block) return false
@@ -32,7 +41,7 @@ export function useBlockChange(props: { readonly action: ActionRecord }) {
     const fields = isWorkedOut ? change(block) : change
     if (Object.entries(fields).every(([key, value]) => isSameValue(block[key], value))) return true
     const edited = withFields(block, fields)
-    const options = isWorkedOut ? {} : { begun }
+    const options = { step, begun: isWorkedOut ? undefined : begun }
     const isDone = takesPins
       ? drafts.updateActions(components.withoutLostWires(edited), options)
       : drafts.updateActionWithData(edited, options)

@@ -1,6 +1,7 @@
 import { defineAsyncComponent, type AsyncComponentLoader, type Component } from 'vue'
 import ActionJson from './ActionJson.vue'
 import AddValueToArray from './AddValueToArray.vue'
+import { CONTENT_POPUPS } from './components/content-counts'
 import ActionMenu from './menu/ActionMenu.vue'
 import { TEXT_POPUPS } from './text/text-popups'
 import TextPopup from './text/TextPopup.vue'
@@ -20,6 +21,7 @@ function later(load: AsyncComponentLoader): Component {
 /** So that a popup stands at the press, and takes the letters that follow it. */
 export const loadPopups = (): Promise<unknown> => Promise.allSettled(loaders.map((load) => load()))
 
+const contentCount = later(() => import('./components/ContentCount.vue'))
 const functionSelector = later(() => import('./functions/FunctionSelector.vue'))
 const limit = later(() => import('./limits/LimitPopup.vue'))
 const PagePicker = later(() => import('./page/PagePicker.vue'))
@@ -69,6 +71,10 @@ export const POPUPS: Readonly<Record<string, Component>> = {
   webActionName: later(() => import('./web/WebActionName.vue')),
   url: later(() => import('./web/UrlPopup.vue')),
   urlLocalization: later(() => import('./web/UrlLocalization.vue')),
+  ...Object.fromEntries(Object.keys(CONTENT_POPUPS).map((type) => [type, contentCount])),
+  uicomponentsClassFontawesome: later(() => import('./components/IconClass.vue')),
+  uicomponentsStyles: later(() => import('./components/CustomStyles.vue')),
+  fieldvalidation: later(() => import('./validation/FieldValidation.vue')),
   bpfields: later(() => import('./fields/BpfieldsSelector.vue')),
   bpfieldsType: later(() => import('./fields/BpfieldsType.vue')),
   copyFields: later(() => import('./fields/CopyFieldsSelector.vue')),

@@ -174,7 +174,7 @@ fieldfunctions_get_single | function of a field | inpinfunction -> fieldfunction
 fieldfunctions_get_multiple | functions of fields | inpinfunction -> fieldfunctions
 + | field_selector, field_allow_multiple
 fieldvalidation_get_single | validation | -> fieldvalidation | validation_selector
-fieldvalidation_get_multiple | validations | -> fieldvalidation | validation_selector, field_allow_multiple
+fieldvalidation_get_multiple | validations | -> fieldvalidation | validation_selector, validation_allow_multiple
 fieldvalidation_filetype | file types | -> fieldvalidation || Lets through files of these types only.
 
 [user]

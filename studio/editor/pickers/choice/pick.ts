@@ -34,6 +34,8 @@ export interface Pick {
    * after Enter, while the search still went on.
    */
   choose(since?: string): unknown
+  /** What a press on the row does, where that is something else than Enter. */
+  press?(): unknown
 }
 
 export interface PickPin {

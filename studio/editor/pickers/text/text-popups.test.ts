@@ -26,3 +26,18 @@ it.each<[popup: string, text: string, changed: object | null, namespace?: string
 it('shows a function without the namespace of its blueprint', () => {
   expect(TEXT_POPUPS.functionname!.read(block('a', old))).toBe('old')
 })
+
+it.each([
+  ['component_text', 'data-form', { outlet: 'data-form', position: [373, 200] }],
+  ['component_text', '', { position: [427, 200] }],
+  ['uicomponent_modal', 'data-form', { outlet: 'data-form', position: [400, 200] }],
+])('the outlet of a %s is "%s", and its pins stay in their places', (type, text, changed) => {
+  const { outlet, sub_outlets, ...own } = block('a', {
+    type,
+    outlet: 'old',
+    sub_outlets: ['old-a'],
+    position: [400, 200],
+  })
+  const fields = TEXT_POPUPS.uicomponentsOutlet!.save(text, {}, { ...own, outlet, sub_outlets })
+  expect(withFields({ ...own, outlet, sub_outlets }, fields!)).toEqual({ ...own, ...changed })
+})

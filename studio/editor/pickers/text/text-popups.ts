@@ -16,7 +16,7 @@ export interface TextPopup {
   readonly read: (block: ActionRecord) => unknown
   /** The fields to change; an undefined one goes. Null: this text can't be saved. */
   readonly save: (text: string, blueprint: { namespace?: string }, block: ActionRecord) => Fields | null
-  /** The field that a button takes away. */
+  /** The field that a button takes away, as saving no text does. */
   readonly removable?: string
   /** The type of block that the text belongs to. Others only show it. */
   readonly editedOn?: string
@@ -42,6 +42,16 @@ const description = {
   read: (block) => block.description,
   save: (text) => (text ? { description: text } : null),
 } satisfies Partial<TextPopup>
+
+/** On a component block the outlet has a line of its own, above the pins. */
+const OUTLET_LINE = 27
+
+function withOutlet(outlet: string, { type, position }: ActionRecord): Fields {
+  const fields = { outlet: outlet || undefined, sub_outlets: undefined }
+  if (!type.startsWith('component_') || !position) return fields
+  const [top, left] = position
+  return { ...fields, position: [top + (outlet ? -OUTLET_LINE : OUTLET_LINE), left] }
+}
 
 /** By popup type. */
 export const TEXT_POPUPS: Readonly<Record<string, TextPopup>> = {
@@ -110,6 +120,15 @@ export const TEXT_POPUPS: Readonly<Record<string, TextPopup>> = {
     read: (block) => block.language,
     save: (text) => ({ language: text || undefined }),
     removable: 'language',
+  },
+  uicomponentsOutlet: {
+    heading: 'Custom outlet',
+    label: 'Outlet',
+    hint: 'A unique identifier for this component',
+    placeholder: 'e.g. data-form',
+    read: (block) => block.outlet,
+    save: (text, _, block) => withOutlet(text, block),
+    removable: 'outlet',
   },
   pinAddSwitch: {
     heading: 'Switch: Add Case',

@@ -1,4 +1,4 @@
-// Makes the lists in this folder anew: node studio/editor/block-tools/names/make-names.mjs
+// Makes the lists in this folder anew: node studio/editor/pickers/components/names/make-names.mjs
 //
 // Pages that are built with these names run on clusters, so the lists are those of the clusters' own generation: the
 // style properties of early 2021, and the icons of the icon font's version 5.

@@ -1,0 +1,70 @@
+import { copyName } from '../../components/markup'
+import type { ActionRecord, ContentPin } from '../../model/records'
+import type { Fields } from '../block-change'
+
+/** A popup that gives a content of a component one pin or one copy more, or takes the last one away. */
+export interface ContentPopup {
+  readonly heading: string
+  readonly hint: string
+  readonly counts: 'extended_pins' | 'duplicate_count'
+  readonly by: 1 | -1
+  /** The step to undo. */
+  readonly done: string
+}
+
+const pins = { counts: 'extended_pins' } as const
+const copies = { counts: 'duplicate_count' } as const
+
+/** By popup type. */
+export const CONTENT_POPUPS: Readonly<Record<string, ContentPopup>> = {
+  uicomponentsAddContentPin: {
+    ...{ ...pins, by: 1, heading: 'UI Components: Add Content Pin' },
+    done: 'Added content pin',
+    hint: 'Select the content you want to extend',
+  },
+  uicomponentsRemoveContentPin: {
+    ...{ ...pins, by: -1, heading: 'UI Components: Remove Content Pin' },
+    done: 'Removed content pin',
+    hint: 'Select the content you want to remove a pin from',
+  },
+  uicomponentsAddDuplicateContent: {
+    ...{ ...copies, by: 1, heading: 'UI Components: Duplicate Content' },
+    done: 'Duplicated content',
+    hint: 'Select the content you want to duplicate',
+  },
+  uicomponentsRemoveDuplicateContent: {
+    ...{ ...copies, by: -1, heading: 'UI Components: Remove Content Pin' },
+    done: 'Removed duplicated content',
+    hint: 'Select the content you want to remove a pin from',
+  },
+}
+
+const canChange =
+  ({ counts, by }: ContentPopup) =>
+  (pin: ContentPin) =>
+    by > 0 || (pin[counts] ?? 0) > 0
+
+/** The contents that there is something to add to, or to take from. */
+export const contentsFor = ({ content_pins = [] }: ActionRecord, popup: ContentPopup): string[] =>
+  content_pins.filter(canChange(popup)).flatMap(({ content }) => content ?? [])
+
+/** With the last copy goes what was set on its elements. */
+export function changeContent(block: ActionRecord, popup: ContentPopup, content: string): Fields {
+  const { content_pins = [] } = block
+  const at = content_pins.findIndex((pin) => pin.content === content && canChange(popup)(pin))
+  if (at < 0) return {}
+  const { [popup.counts]: count = 0, ...pin } = content_pins[at]!
+  const left = count + popup.by
+  const fields = { content_pins: content_pins.with(at, left > 0 ? { ...pin, [popup.counts]: left } : pin) }
+  return popup.counts === 'duplicate_count' && popup.by < 0
+    ? { ...fields, ...withoutElement(block, copyName(content, count)) }
+    : fields
+}
+
+function withoutElement(block: ActionRecord, element: string): Fields {
+  const without = (list: 'attributes' | 'styling') => {
+    const left = block[list]?.filter((entry) => entry.element !== element)
+    return { [list]: left?.length ? left : undefined }
+  }
+  return { ...without('attributes'), ...without('styling') }
+}
