@@ -50,6 +50,8 @@ const RECORDS: Readonly<Record<string, (cluster: Cluster) => Promise<string>>> =
     (await asDemo('_system/authentication-groups/search', { term: { name: 'Office' } }))[0]._meta.guid,
   'redis/keys/:key': async ({ asDemo }) =>
     encodeURIComponent((await asDemo('_system/redis_keys/search', { limit: 1 }))[0].key),
+  'home-automation/devices/:id': async ({ asDemo }) =>
+    encodeURIComponent((await asDemo('_system/homeassist/devices', {}, 'GET')).devices[0].id),
   'assets/:dir': async () => 'public@products',
   'translations/edit/:key': async () => '1:order.title:en',
   'components/edit/:guid': async ({ asDemo }) =>

@@ -1,6 +1,7 @@
 import { createBlocks } from '../blueprints/blocks'
 import type { Block, Blueprint, PinEntry } from '../blueprints/records'
 import type { Cluster } from '../cluster'
+import { ApiError } from '../errors'
 import { personOf, type UserRecord } from '../rights'
 import type { Store } from '../store'
 
@@ -13,8 +14,10 @@ const WIRES: readonly [from: number, to: number, pin: string][] = [
 ]
 
 /** An ordinary blueprint of three blocks, which answers at the address; its guid. */
-export function makeDashboard(cluster: Cluster, user: UserRecord, uri: string, title: string): string {
+export function makeDashboard(cluster: Cluster, user: UserRecord, uri: string, name: string): string {
   const { store } = cluster
+  const title = name || 'Home'
+  if (dashboardAt(store, uri)) throw new ApiError('PAGE_ADDRESS_TAKEN', { fields: ['uri'] })
   const blocks = store.collection<Block>('blueprintactions')
   const created_by = { user: personOf(user), user_guid: user._meta.guid }
   const short_id = store.random(`${uri} ${store.seconds()}`).hex(8)

@@ -6,9 +6,15 @@ import { dashboardAt } from '../home-automation/dashboard'
 import { PROFILES } from '../seed/profiles'
 import { createSite, type Site } from '../site'
 
-const open = (profile = PROFILES[0]) => createSite({ profile, seed: 'one', now: Date.now, quiet: true })
+/** A Wednesday at work. */
+const START = new Date(2026, 2, 4, 11).getTime()
+let now = START
+const open = (profile = PROFILES[0]) => createSite({ profile, seed: 'one', now: () => now, quiet: true })
 const site = open()
-beforeEach(() => site.reset())
+beforeEach(() => {
+  now = START
+  site.reset()
+})
 afterAll(() => site.end())
 
 interface Device {
@@ -30,7 +36,9 @@ const home = async () => (await ask('GET', 'devices')).devices
 it('shows the adopted devices, and the others when asked', async () => {
   const all = (await ask('GET', 'devices?include_unadopted=1')).devices
   expect([(await home()).length, all.length]).toEqual([10, 14])
-  expect(new Set((await home()).map(({ room }) => room))).toEqual(new Set(['Warehouse', 'Workshop', 'Office', '']))
+  expect(new Set((await home()).map(({ room }) => room))).toEqual(
+    new Set(['Loading dock', 'Cold store', 'Packing hall', '']),
+  )
   const second = open(PROFILES[1])
   expect(await ask('GET', 'devices', undefined, second)).toEqual({ error: 'HOMEASSIST_NOT_AVAILABLE' })
   second.end()
@@ -41,12 +49,17 @@ it('lets a light obey, tells everybody, and remembers it', async () => {
   const heard: { broadcast?: { message: unknown } }[] = []
   const { connection, close } = site.channels.connect((frame) => heard.push(frame))
   connection.channels.add(`homeassistdevices:updates:${light.id}`)
-  expect(light.state.power).toBe(false)
-  expect(await ask('POST', `devices/${light.id}/command`, { capability: 'power', value: true })).toEqual({})
-  const message = { capability: 'power', value: true, changed: true, device: { id: light.id, state: { power: true } } }
+  expect(light.state.power).toBe(true)
+  expect(await ask('POST', `devices/${light.id}/command`, { capability: 'power', value: false })).toEqual({})
+  const message = {
+    capability: 'power',
+    value: false,
+    changed: true,
+    device: { id: light.id, state: { power: false } },
+  }
   await vi.waitFor(() => expect(heard.at(-1)).toMatchObject({ broadcast: { event: 'homeassist_device', message } }))
   close()
-  expect(await ask('GET', `devices/${light.id}`)).toMatchObject({ state: { power: true } })
+  expect(await ask('GET', `devices/${light.id}`)).toMatchObject({ state: { power: false } })
 })
 
 it('sends no command to a device that is away or not adopted', async () => {
@@ -57,21 +70,39 @@ it('sends no command to a device that is away or not adopted', async () => {
   expect(await refusal(all.find(({ adopted }) => !adopted))).toEqual({ error: 'HOMEASSIST_DEVICE_NOT_ADOPTED' })
 })
 
-it('has a history as long as it looks through at once, and a meter that only rises', async () => {
-  const now = site.cluster.store.seconds()
-  type History = { truncated: boolean; buckets: { at: number; max: number; delta: number }[] }
-  const history = (id: string, capability: string, days: number, buckets: number) =>
-    ask<History>(
-      'GET',
-      `devices/${id}/history?capability=${capability}&from=${now - days * 86_400}&to=${now}&buckets=${buckets}`,
-    )
-  const meter = (await home()).find(({ state }) => 'energy_kwh' in state)!
-  const week = await history(meter.id, 'energy_kwh', 7, 7)
-  expect([week.truncated, week.buckets.length, week.buckets.every(({ delta }) => delta > 1)]).toEqual([false, 7, true])
-  expect((await history(meter.id, 'energy_kwh', 30, 30)).truncated).toBe(true)
+const DAY = 86_400
+async function history(id: string, capability: string, seconds: number, buckets: number) {
+  const to = now / 1000
+  const window = `capability=${capability}&from=${to - seconds}&to=${to}&buckets=${buckets}`
+  type History = { truncated: boolean; buckets: { at: number; avg: number; max: number; delta: number }[] }
+  return ask<History>('GET', `devices/${encodeURIComponent(id)}/history?${window}`)
+}
+const withState = async (capability: string) => (await home()).find(({ state }) => capability in state)!
 
-  CONTROLS.device!(site, { id: meter.id, capability: 'power_watts', value: 9_999 })
-  expect((await home()).find(({ id }) => id === meter.id)!.state.power_watts).toBe(9_999)
+it('draws curves that end where the device stands', async () => {
+  const { id, state } = await withState('temperature')
+  expect((await history(id, 'battery', 60, 60)).buckets).toEqual([]) // it has not changed within that minute
+  const day = await history(id, 'temperature', DAY, 96)
+  expect(day.buckets.length).toBe(96)
+  expect(Math.abs(day.buckets.at(-1)!.avg - Number(state.temperature))).toBeLessThan(1)
+  const away = (await home()).find(({ available }) => !available)!
+  expect((await history(away.id, 'battery', 30 * DAY, 30)).buckets.length).toBe(28)
+})
+
+it('has meters that rise by what is drawn, and stand still while the plug is off', async () => {
+  const { id } = await withState('energy_kwh')
+  const play = (capability: string, value: unknown) => CONTROLS.device!(site, { id, capability, value })
+  play('power_watts', 1500)
+  now += 3_600_000
+  play('power', false)
+  expect((await ask<Device>('GET', `devices/${id}`)).state).toMatchObject({ power: false, power_watts: 0 })
+  now += 3_600_000
+  const hours = await history(id, 'energy_kwh', 7200, 2)
+  expect(hours.buckets.map(({ delta }) => Number(delta.toFixed(2)))).toEqual([1.5, 0])
+
+  const week = await history(id, 'energy_kwh', 7 * DAY, 7)
+  expect(week.buckets.every(({ delta }) => delta >= 0)).toBe(true)
+  expect((await history(id, 'power_watts', 30 * DAY, 120)).truncated).toBe(true)
 })
 
 it.each(PROFILES)('reports by itself where there is something to report: %o', (profile) => {

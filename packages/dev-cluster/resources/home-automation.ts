@@ -1,7 +1,8 @@
 import type { Cluster } from '../cluster'
 import { ApiError } from '../errors'
 import { makeDashboard } from '../home-automation/dashboard'
-import { CAPABILITIES, historyOf, readingOf, type Device } from '../home-automation/readings'
+import { CAPABILITIES } from '../home-automation/capabilities'
+import { historyOf, readingOf, stateOf, type Device, type Value } from '../home-automation/readings'
 import { requirePermission } from '../rights'
 import { recordIn, type Answer, type Resource } from '../routes'
 import { CATALOG, INTEGRATIONS } from '../seed/integrations'
@@ -24,31 +25,49 @@ const deviceOf = (store: Store, id: string): Stored<Device> => {
 }
 
 /** A device as pages see it. */
-function shown(device: Stored<Device>, now: number) {
-  const { _meta, told: _told, gone_since, ...record } = device
-  const last_seen = device.available ? now : (gone_since ?? now)
-  const values = device.capabilities.map((capability) => [capability, readingOf(device, capability, last_seen)])
-  return { ...record, last_seen, state: Object.fromEntries(values) as Record<string, unknown> }
+function shown(device: Stored<Device>) {
+  const { _meta, told: _told, heard, habit: _habit, since: _since, ...record } = device
+  return { ...record, state: stateOf(device), last_seen: Math.max(0, ...Object.values(heard)) }
 }
 
-/** Tells everybody who follows the device. Without a capability only the record has changed. */
-export function reportDevice({ store, channels }: Cluster, id: string, capability?: string, changed = true): void {
+const change = (store: Store, { _meta, ...device }: Stored<Device>, fields: Partial<Device>) =>
+  void homeDevicesOf(store).replace(_meta.guid, { ...device, ...fields })
+
+/**
+ * Tells everybody who follows the device what it measures now. Without a capability only the record has changed. `last`
+ * is what they know, where that can't be seen any more.
+ */
+export function reportDevice({ store, channels }: Cluster, id: string, capability = '', last?: Value): void {
   const at = store.seconds()
-  const device = shown(deviceOf(store, id), at)
-  const message = { device, at, changed, ...(capability && { capability, value: device.state[capability] }) }
+  const before = deviceOf(store, id)
+  const known = last ?? stateOf(before)[capability]
+  if (capability) change(store, before, { heard: { ...before.heard, [capability]: at } })
+  const device = shown(deviceOf(store, id))
+  const value = device.state[capability]
+  const changed = !capability || value !== known
+  const message = { device, at, changed, ...(capability && { capability, value }) }
   for (const channel of ['all', id])
     channels.publish(`homeassistdevices:updates:${channel}`, 'homeassist_device', message)
 }
 
+const METERED = new Set(['power_watts', 'energy_kwh'])
+
+/** The device is now as it was told to be, and says so. A plug that is switched also reads its meter. */
+function obey(cluster: Cluster, id: string, capability: string, value: Value): void {
+  const { store } = cluster
+  const device = deviceOf(store, id)
+  const known = stateOf(device)
+  change(store, device, { told: [...device.told, { capability, value, at: store.seconds() }] })
+  const follows = capability === 'power' ? device.capabilities.filter((one) => METERED.has(one)) : []
+  for (const reported of [capability, ...follows]) reportDevice(cluster, id, reported, known[reported])
+}
+
 /** A device does what somebody at it would have done. */
 export function playDevice(cluster: Cluster, { id, capability, value, available }: Fields): void {
-  const { store } = cluster
-  const { _meta, ...device } = deviceOf(store, String(id))
-  const told = capability ? [{ capability: String(capability), value: value as string, at: store.seconds() }] : []
-  const there = available === undefined ? device.available : available === true
-  const gone_since = there ? undefined : store.seconds()
-  homeDevicesOf(store).replace(_meta.guid, { ...device, told: [...device.told, ...told], available: there, gone_since })
-  reportDevice(cluster, device.id, told[0]?.capability)
+  const device = deviceOf(cluster.store, String(id))
+  if (available !== undefined) change(cluster.store, device, { available: available === true })
+  if (capability) obey(cluster, device.id, String(capability), value as Value)
+  else reportDevice(cluster, device.id)
 }
 
 /** The house that the cluster's own radios reach. */
@@ -70,8 +89,6 @@ export const homeAutomation: Resource = (cluster) => {
       requirePermission(call.user, WRITES)
       return answer(call)
     })
-  const change = ({ _meta, ...device }: Stored<Device>, fields: Partial<Device>) =>
-    void devices.replace(_meta.guid, { ...device, ...fields })
   /** A room that nobody chose stays the one of the device's own hub. */
   const roomIn = (room: unknown): Partial<Device> => (room ? { room: String(room), room_source: 'operator' } : {})
   const reachable = (id: string) => {
@@ -83,11 +100,16 @@ export const homeAutomation: Resource = (cluster) => {
   const numberIn = (text: string | undefined, otherwise: number) => Number(text) || otherwise
 
   const pick = <One>(list: readonly One[]) => list[Math.floor(Math.random() * list.length)]
+  /** A door that opens is told before all that only goes on. */
+  const isNews = (device: Device, capability: string) =>
+    CAPABILITIES[capability]?.binary && readingOf(device, capability, store.seconds()) !== stateOf(device)[capability]
   traffic.every(
     () => 2_000 + Math.random() * 4_000,
     () => {
-      const device = pick(devices.all().filter(({ available }) => available))
-      if (device) reportDevice(cluster, device.id, pick(device.capabilities), Math.random() > 1 / 3)
+      const awake = devices.all().filter(({ available, habit }) => available && habit !== 'asleep')
+      const all = awake.flatMap((device) => device.capabilities.map((capability) => ({ device, capability })))
+      const next = all.find(({ device, capability }) => isNews(device, capability)) ?? pick(all)
+      if (next) reportDevice(cluster, next.device.id, next.capability)
     },
   )
 
@@ -99,7 +121,9 @@ export const homeAutomation: Resource = (cluster) => {
     const made = { id, native_id: `0x${number}`, name: '', room: '', room_source: '', adapter }
     const about = { manufacturer: 'Nordlicht', model: 'Motion S2', type: 'sensor', profile: 'motion' }
     const capabilities = ['occupancy', 'illuminance', 'battery']
-    devices.create({ ...made, ...about, capabilities, available: true, adopted: false, told: [] })
+    const now = store.seconds()
+    const life = { available: true, adopted: false, since: now, new_battery: now, habit: '', heard: {}, told: [] }
+    devices.create({ ...made, ...about, capabilities, ...life })
     reportDevice(cluster, id)
   }
 
@@ -111,9 +135,9 @@ export const homeAutomation: Resource = (cluster) => {
     })),
     'GET devices': there(({ query }) => {
       const asked = devices.all().filter(({ adopted }) => adopted || query.include_unadopted === '1')
-      return { devices: asked.map((device) => shown(device, store.seconds())) }
+      return { devices: asked.map((device) => shown(device)) }
     }),
-    'GET devices/:id': there(({ params }) => shown(deviceOf(store, params.id!), store.seconds())),
+    'GET devices/:id': there(({ params }) => shown(deviceOf(store, params.id!))),
     'GET devices/:id/history': there(({ params, query }) => {
       const device = deviceOf(store, params.id!)
       const { capability = '' } = query
@@ -125,7 +149,7 @@ export const homeAutomation: Resource = (cluster) => {
     'GET capabilities': there(() => {
       const known = Object.entries(CAPABILITIES)
       return {
-        capabilities: Object.fromEntries(known.map(([name, { value: _value, ...about }]) => [name, about])),
+        capabilities: CAPABILITIES,
         recorded: known.flatMap(([name, { record }]) => (record ? [name] : [])),
         device_types: [...new Set(devices.all().map(({ type }) => type))],
         sensor_capabilities: known.flatMap(([name, { kind }]) => (kind === 'state' ? [] : [name])),
@@ -147,31 +171,31 @@ export const homeAutomation: Resource = (cluster) => {
       ) {
         throw new ApiError('INVALID_BODY', { fields: ['capability', 'value'] })
       }
-      later(OBEYS_AFTER, () => {
-        const told = { capability: String(capability), value: value as string, at: store.seconds() }
-        change(deviceOf(store, device.id), { told: [...device.told, told] })
-        reportDevice(cluster, device.id, told.capability)
-      })
+      later(OBEYS_AFTER, () => obey(cluster, device.id, String(capability), value as Value))
     }),
     'POST devices/:id/adopt': writing((call) => {
-      change(deviceOf(store, call.params.id!), { adopted: true, ...roomIn(recordIn(call).room) })
+      change(store, deviceOf(store, call.params.id!), { adopted: true, ...roomIn(recordIn(call).room) })
       reportDevice(cluster, call.params.id!)
     }),
     'POST devices/adopt': writing((call) => {
       const { ids, assign_room } = recordIn(call)
       const asked = (Array.isArray(ids) ? ids : []).map(String)
       const known = new Map(devices.all().map((device) => [device.id, device]))
-      for (const id of asked) if (known.has(id)) change(known.get(id)!, { adopted: true, ...roomIn(assign_room) })
+      for (const id of asked.filter((one) => known.has(one))) {
+        change(store, known.get(id)!, { adopted: true, ...roomIn(assign_room) })
+        reportDevice(cluster, id)
+      }
       return { failed: asked.flatMap((id) => (known.has(id) ? [] : [`${id}: no such device`])) }
     }),
     'POST devices/:id/rename': writing((call) => {
-      const { name = '', room = '' } = recordIn(call)
-      const own = { name: String(name), room: String(room), room_source: room ? 'operator' : '' }
-      change(deviceOf(store, call.params.id!), own)
+      const device = deviceOf(store, call.params.id!)
+      const [name, room] = [recordIn(call).name ?? '', recordIn(call).room ?? ''].map(String)
+      const moved = room === device.room ? {} : { room, room_source: room && 'operator' }
+      change(store, device, { name, ...moved })
       reportDevice(cluster, call.params.id!)
     }),
     'DELETE devices/:id': writing(({ params }) => {
-      change(deviceOf(store, params.id!), { adopted: false })
+      change(store, deviceOf(store, params.id!), { adopted: false, name: '', room: '', room_source: '' })
       reportDevice(cluster, params.id!)
     }),
     'POST dashboard': there((call) => {

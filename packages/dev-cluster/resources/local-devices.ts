@@ -1,3 +1,4 @@
+import { ApiError } from '../errors'
 import { collection, recordIn, type Resource } from '../routes'
 
 export interface LocalDevice {
@@ -11,6 +12,8 @@ export interface LocalDevice {
 
 const PATH = '_system/local_devices'
 const KINDS = ['dobot', 'zebra_printer'] as const
+/** One address, a network as "10.0.4.0/24", or a span as "10.0.4.10-10.0.4.40". */
+const ADDRESSES = /^[\da-f.:]+(?:\/\d{1,3}|-[\da-f.:]+)?$/i
 
 /** Robot arms and label printers in the cluster's own network, and where it looks for them. */
 export const localDevices: Resource = ({ store, now }) => {
@@ -23,6 +26,7 @@ export const localDevices: Resource = ({ store, now }) => {
     accept(fields) {
       const { data } = recordIn({ body: fields })
       const range = recordIn({ body: data })
+      if (!ADDRESSES.test(String(range.ip_range))) throw new ApiError('INVALID_BODY', { fields: ['ip_range'] })
       return { ...range, type: range.device_type }
     },
   })

@@ -1,24 +1,27 @@
 import type { Cluster } from '../cluster'
-import type { Device } from '../home-automation/readings'
+import { BATTERY_PERCENT, type Device } from '../home-automation/readings'
 import { homeDevicesOf } from '../resources/home-automation'
 import { DAY, HOUR } from '../store'
 
-/** adapter | name | room | type | manufacturer, model | capabilities | battery, "away", "new" for one not adopted yet */
+/**
+ * adapter | name | room | type | manufacturer, model | capabilities | marks: the battery's charge, what happens around it,
+ * "away", "asleep", "silent" for one that has said nothing yet, "new" for one not adopted yet
+ */
 const DEVICES = `
-zigbee | Dock door | Warehouse | sensor | Nordlicht, Contact S1 | contact, battery | 87
-zigbee | Packing table | Warehouse | sensor | Nordlicht, Motion S2 | occupancy, illuminance, battery | 15
-zigbee | Cold store | Warehouse | sensor | Nordlicht, Climate S3 | temperature, humidity, battery | 8, away
-zigbee | Label printer plug | Warehouse | switch | Ohmwerk, Plug 16 | power, power_watts, energy_kwh |
-zigbee | Heat gun plug | Workshop | switch | Ohmwerk, Plug 16 | power, power_watts, energy_kwh |
-zigbee | Workshop air | Workshop | sensor | Nordlicht, Air S5 | co2, temperature, humidity |
-hue | Desk lamp | Office | light | Lumen, Arc | power, brightness, color_temp |
-hue | Ceiling | Office | light | Lumen, Panel | power, brightness |
-daikin_cloud | Office climate | Office | climate | Polar, Split 35 | temperature, target_temperature, hvac_mode |
-zigbee | | | button | Nordlicht, Button B1 | battery | 64
-zigbee | | | sensor | Nordlicht, Water S4 | water_leak, battery | 99, new
-hue | Hall | Hall | light | Lumen, Arc | power, brightness | new
-hue | | | light | Lumen, Spot | power, brightness | new
-zigbee | | | cover | Ohmwerk, Shade 2 | position | away, new
+zigbee | Dock door 1 | Loading dock | door | Nordlicht, Contact S1 | contact, battery | 87
+zigbee | Forklift charger | Loading dock | switch | Ohmwerk, Plug 32 | power, power_watts, energy_kwh | charger
+zigbee | Cold store door | Cold store | door | Nordlicht, Contact S1 | contact, battery | 71
+zigbee | Cold store temperature | Cold store | sensor | Nordlicht, Climate S3 | temperature, humidity, battery | 15 cold
+zigbee | Cold store compressor | Cold store | switch | Ohmwerk, Heavy Duty 40A | power, power_watts, energy_kwh | compressor
+zigbee | Leak sensor, evaporator tray | Cold store | sensor | Nordlicht, Water S4 | water_leak, battery | 8 away
+hue | Packing hall lamps | Packing hall | light | Lumen, Panel | power, brightness, color_temp |
+hue | Label bench | Packing hall | light | Lumen, Arc | power, brightness, color_hex |
+daikin_cloud | Packing hall climate | Packing hall | climate | Polar, Split 35 | power, temperature, target_temperature, hvac_mode |
+zigbee | | | button | Nordlicht, Button B1 | press, battery, link_quality | 64 asleep
+zigbee | | | sensor | Nordlicht, Motion S2 | occupancy, illuminance, battery | 99 new
+zigbee | | | sensor | , Water S4 | water_leak, battery | new silent asleep
+hue | Yard light | Yard | light | Lumen, Flood | power, brightness | new
+hue | | | light | Lumen, Spot | power, brightness | new away
 `
 
 export function seedHomeDevices({ store, profile }: Cluster): void {
@@ -28,16 +31,23 @@ export function seedHomeDevices({ store, profile }: Cluster): void {
     const [adapter = '', name = '', room = '', type = '', maker = '', can = '', marks = ''] = line
       .split('|')
       .map((cell) => cell.trim())
-    const [manufacturer = '', model = ''] = maker.split(', ')
+    const [manufacturer = '', model = ''] = maker.split(',').map((part) => part.trim())
+    const is = (mark: string) => marks.includes(mark)
+    const capabilities = can.split(', ')
     const number = random.hex(12)
     const battery = Number.parseInt(marks)
+    const last = store.ago(is('away') ? 3 * DAY : is('asleep') ? 5 * HOUR : 0)
+    const heard = is('silent') ? {} : Object.fromEntries(capabilities.map((capability) => [capability, last]))
     const device: Device = {
-      ...{ id: `${adapter}-${number}`, native_id: `0x${number}`, name, room, adapter, manufacturer, model, type },
-      ...{ room_source: adapter === 'hue' ? 'hue' : room && 'operator', profile: model.toLowerCase() },
-      ...{ capabilities: can.split(', '), adopted: !marks.includes('new'), available: !marks.includes('away') },
-      ...(marks.includes('away') && { gone_since: store.ago(9 * HOUR) }),
-      told: battery ? [{ capability: 'battery', value: battery, at: 0 }] : [],
+      // A hub may name its devices as it likes.
+      id: type === 'button' ? `${adapter}/hall ${number}` : `${adapter}-${number}`,
+      ...{ native_id: `0x${number}`, name, room, adapter, manufacturer, model, type, capabilities },
+      ...{ room_source: room && (adapter === 'hue' ? 'hue' : 'operator'), profile: model.toLowerCase() },
+      ...{ adopted: !is('new'), available: !is('away'), heard, since: store.ago(120 * DAY) },
+      habit: /cold|compressor|charger|asleep/.exec(marks)?.[0] ?? '',
+      new_battery: store.ago((100 - (battery || 100)) * BATTERY_PERCENT),
+      told: [],
     }
-    homeDevicesOf(store).seed(device, { created: store.ago(120 * DAY) })
+    homeDevicesOf(store).seed(device, { created: device.since })
   }
 }

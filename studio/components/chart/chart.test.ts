@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest'
-import { betweenColumns, indexAt, labelled, partsOf, pathsOf, scaleFor, stack } from './geometry'
+import { expect, test, vi } from 'vitest'
+import { betweenColumns, indexAt, labelled, partsOf, pathsOf, scaleAround, scaleFor, stack, stepsOf } from './geometry'
 import { contentOfBuckets, contentOfRows, meanOf } from './series'
 import { partOf, sheetOf } from './sheet'
+import { roundTimes } from './time-axis'
 import { formatValue } from './values'
 
 test.each([
@@ -181,4 +182,29 @@ test('charts of one sheet share its times and its scale, and are drawn again onl
   // A node that came up just now answers first: the time moves on for all, and stays as long.
   const next = sheetOf([...old, answer('go', 5, 6, 130)], names, 100, sheet)
   expect([keysOf(next), next.scale.high]).toEqual([[2, 3, 4, 5, 6], 200])
+})
+
+test.each([
+  [[16, 20.1], {}, [16, 18, 20, 22]],
+  [[4, 4], { least: 0.1 }, [3.9, 4, 4.1]],
+  [[-0.4, 0.3], {}, [-0.4, -0.2, 0, 0.2, 0.4]],
+  [[40, 52], { low: 0, high: 100 }, [0, 25, 50, 75, 100]],
+  [[20, 21], { least: 1 }, [20, 21]],
+])('the axis around %j', (values, ends, ticks) => expect(scaleAround(values, ends).ticks).toEqual(ticks))
+
+test('a value stands until the next one, and the last to the end', () => {
+  const at = (x: number, y: number) => ({ x, y, base: 9 })
+  expect(stepsOf([at(0, 5), at(10, 2)], 30).line).toBe('M0.0 5.0H10.0V2.0H30.0')
+})
+
+test('times below a chart are round on the clock, also when the clocks change', () => {
+  vi.stubEnv('TZ', 'Europe/Amsterdam')
+  const from = new Date(2026, 2, 28, 14, 20).getTime()
+  const times = (hours: number, most: number) =>
+    roundTimes(from, from + hours * 3_600_000, most).map((time) => `${time.getDate()}/${time.getHours()}`)
+  // That night has no hour from two to three.
+  expect(times(24, 8)).toEqual([...['28/15', '28/18', '28/21', '29/0', '29/3', '29/6', '29/9', '29/12', '29/15']])
+  expect(times(7 * 24, 8)).toEqual(['29/0', '30/0', '31/0', '1/0', '2/0', '3/0', '4/0'])
+  expect(times(30 * 24, 9).every((time) => time.endsWith('/0'))).toBe(true)
+  vi.unstubAllEnvs()
 })

@@ -44,6 +44,29 @@ export function scaleFor(values: readonly number[], of?: 'bytes' | 'counts'): Sc
   return { low, high, ticks }
 }
 
+/**
+ * A value axis around the values, with three to six round numbers on it. `low` and `high` say where it ends; between two
+ * numbers lies no less than `least`.
+ */
+export function scaleAround(
+  values: readonly number[],
+  { low, high, least = 0 }: Partial<Scale> & { least?: number },
+): Scale {
+  const lowest = low ?? Math.min(...values, high ?? Infinity)
+  const highest = Math.max(high ?? Math.max(...values), lowest)
+  const range = highest - lowest || 4 * least || 1
+  const power = 10 ** Math.floor(Math.log10(range / 4))
+  const step = Math.max(STEPS.find((one) => one * power >= (range / 4) * 0.999)! * power, least)
+  // What never changes lies in the middle.
+  const margin = highest === lowest ? step : 0
+  const bottom = low ?? Math.floor((lowest - margin) / step + 1e-9) * step
+  const top = high ?? Math.ceil((highest + margin) / step - 1e-9) * step
+  const first = Math.ceil(bottom / step - 1e-9)
+  const count = Math.floor(top / step + 1e-9) - first
+  const ticks = Array.from({ length: count + 1 }, (_, i) => Number(((first + i) * step).toPrecision(12)))
+  return { low: bottom, high: top, ticks }
+}
+
 /** The axis that many small charts share: from zero to the next round number, with one line between. */
 export function sheetScale(highest: number): Scale {
   const power = 10 ** Math.floor(Math.log10(highest || 1))
@@ -127,6 +150,15 @@ function curve(points: readonly { x: number; y: number }[]): string {
       return `C${leaving} ${place(x - third, y - third * tangents[i]!)} ${place(x, y)}`
     })
     .join('')
+}
+
+/** Each value stands until the next one, the last until `end`. */
+export function stepsOf(points: readonly Point[], end: number): { line: string; area: string } {
+  const [first, last] = [points[0], points.at(-1)]
+  if (!first || !last) return { line: '', area: '' }
+  const rest = points.slice(1).map(({ x, y }) => `H${x.toFixed(1)}V${y.toFixed(1)}`)
+  const line = `M${place(first.x, first.y)}${rest.join('')}H${Math.max(end, last.x).toFixed(1)}`
+  return { line, area: `${line}V${last.base.toFixed(1)}H${first.x.toFixed(1)}Z` }
 }
 
 /**

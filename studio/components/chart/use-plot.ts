@@ -1,10 +1,13 @@
 import { computed, reactive, ref } from 'vue'
 import { betweenColumns, indexAt, labelled, xOf, yOf, type Plot, type Scale } from './geometry'
+import { nearest, timeLabels, type TimeAxis } from './time-axis'
 
 export interface PlotOptions {
   height(): number
-  /** What stands below the chart, from left to right. */
+  /** What the tip calls each point or bar. Without a time axis it stands below the chart too. */
   categories(): readonly string[]
+  /** Places every point at its time. */
+  time?(): TimeAxis
   /** How many points or bars there are. */
   count(): number
   scale(): Scale
@@ -15,8 +18,17 @@ export interface PlotOptions {
   isSmall?: boolean
 }
 
+/** What stands below the chart. */
+export interface AxisLabel {
+  x: number
+  text: string
+  anchor: 'start' | 'middle' | 'end'
+  /** A line goes up from it. */
+  hasLine?: boolean
+}
+
 /** Where a chart draws what, and which of its categories the operator points at. `ChartFrame` shows it. */
-export function usePlot({ height, categories, count, scale, format, marks, isSmall = false }: PlotOptions) {
+export function usePlot({ height, categories, time, count, scale, format, marks, isSmall = false }: PlotOptions) {
   const width = ref(0)
   const pointed = ref<number | null>(null)
   /** What is drawn glides to new values, but follows the window's edge at once. */
@@ -31,10 +43,26 @@ export function usePlot({ height, categories, count, scale, format, marks, isSma
       : { left: Math.max(44, longest * 7 + 16), right: width.value - 12, top: 12, bottom: height() - 28 }
   })
   const inner = computed(() => (marks === 'bars' ? betweenColumns(area.value, count()) : area.value))
-  const labels = computed(() => {
+
+  /** Bars stand in the middle of the time that they speak of. */
+  const atTime = (at: number) => {
+    const { from, to, span } = time!()
+    const middle = marks === 'bars' ? span / 2 : 0
+    return area.value.left + ((at + middle - from) / (to - from)) * (area.value.right - area.value.left)
+  }
+  const x = (index: number) => (time ? atTime(time().at[index]!) : xOf(index, count(), inner.value))
+  const columnWidth = computed(() => {
+    const room = area.value.right - area.value.left
+    return time ? (room * time().span) / (time().to - time().from) : room / count()
+  })
+
+  const labels = computed<AxisLabel[]>(() => {
     const all = categories()
     if (!width.value || all.length === 0) return []
-    return isSmall ? [...new Set([0, all.length - 1])] : labelled(all, inner.value, marks === 'bars')
+    if (time) return timeLabels(time(), area.value)
+    const shown = isSmall ? [...new Set([0, all.length - 1])] : labelled(all, inner.value, marks === 'bars')
+    const anchorOf = (index: number) => (!isSmall ? 'middle' : index === 0 ? 'start' : 'end')
+    return shown.map((index) => ({ x: x(index), text: all[index]!, anchor: anchorOf(index) }))
   })
 
   const plot = reactive({
@@ -49,10 +77,10 @@ export function usePlot({ height, categories, count, scale, format, marks, isSma
     categories: computed(categories),
     count: computed(count),
     isSmall,
-    columnWidth: computed(() => (area.value.right - area.value.left) / count()),
-    x: (index: number) => xOf(index, count(), inner.value),
+    columnWidth,
+    x,
     y: (value: number) => yOf(value, scale(), area.value),
-    indexAt: (x: number) => indexAt(x, count(), inner.value),
+    indexAt: (place: number) => (time ? nearest(time().at.map(atTime), place) : indexAt(place, count(), inner.value)),
     /** Before other values are drawn. Of many charts at once none glides: that would take too long. */
     glide(): void {
       isGliding.value = width.value > 0 && !isSmall

@@ -40,7 +40,7 @@ export interface FormOptions<Draft extends object, Fields extends object> {
   collect(draft: Draft): Fields
   /** The names of the inputs that are missing or wrong. It may also tidy the draft. */
   check?(draft: Draft): readonly string[]
-  /** Said when there are such inputs. */
+  /** Said when there are such inputs; with '' their marks alone tell it. */
   incomplete?: string
   /** Saves the changed fields; `before` is what all of them were when they were read. */
   write(changed: Partial<Fields>, before: Fields, draft: Draft): Promise<unknown>

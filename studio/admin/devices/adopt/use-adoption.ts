@@ -1,0 +1,84 @@
+import { computed, reactive, ref } from 'vue'
+import { ClusterHome, reasonOf } from '../model/cluster-home'
+import type { Device } from '../model/records'
+import type { Home } from '../model/use-home'
+
+/** Puts devices into service, one by one or all that are ticked. */
+export function useAdoption(home: Home) {
+  /** Also of devices that the filter hides: those are neither counted nor sent. */
+  const ticked = reactive(new Set<string>())
+  const inWork = reactive(new Set<string>())
+  /** The rooms typed on the cards, by device. */
+  const rooms = reactive<Record<string, string>>({})
+  const adapter = ref('')
+  const room = ref('')
+  const isAdoptingAll = ref(false)
+  const failure = ref('')
+
+  const visible = computed(() =>
+    adapter.value ? home.unadopted.filter((device) => device.adapter === adapter.value) : home.unadopted,
+  )
+  const chosen = computed(() => visible.value.flatMap(({ id }) => (ticked.has(id) ? id : [])))
+  const isAllChosen = computed(() => visible.value.length > 0 && chosen.value.length === visible.value.length)
+  const adapters = computed(() => {
+    const names = home.unadopted.flatMap((device) => device.adapter || [])
+    return [...new Set(names)].toSorted().map((name) => ({ name, count: names.filter((one) => one === name).length }))
+  })
+
+  /** What goes wrong stands on the page until the next attempt. */
+  async function attempt(act: () => Promise<unknown>): Promise<void> {
+    failure.value = ''
+    try {
+      await act()
+    } catch (error) {
+      failure.value = reasonOf(error)
+    }
+  }
+
+  return reactive({
+    visible,
+    adapter,
+    adapters,
+    chosen,
+    isAllChosen,
+    rooms,
+    room,
+    isAdoptingAll,
+    failure,
+    attempt,
+    isTicked: (id: string) => ticked.has(id),
+    isInWork: (id: string) => inWork.has(id),
+
+    tick(id: string, isOn: boolean): void {
+      if (isOn) ticked.add(id)
+      else ticked.delete(id)
+    },
+    toggleAll(): void {
+      const isOn = !isAllChosen.value
+      for (const { id } of visible.value) this.tick(id, isOn)
+    },
+
+    async adoptChosen(): Promise<void> {
+      if (isAdoptingAll.value || chosen.value.length === 0) return
+      isAdoptingAll.value = true
+      await attempt(async () => {
+        const failed = await ClusterHome.adoptAll(chosen.value, room.value)
+        failure.value = failed.join('; ')
+        ticked.clear()
+        room.value = ''
+        await home.load()
+      })
+      isAdoptingAll.value = false
+    },
+
+    async adopt({ id }: Device): Promise<void> {
+      if (inWork.has(id)) return
+      inWork.add(id)
+      await attempt(async () => {
+        await ClusterHome.adopt(id, rooms[id] ?? '')
+        await home.load()
+      })
+      inWork.delete(id)
+    },
+  })
+}

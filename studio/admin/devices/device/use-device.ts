@@ -1,0 +1,62 @@
+import { useRecord } from '#components/reading/use-record'
+import { followChannel, untilHeard } from '#core/channels'
+import { NoAnswerError } from '#core/cluster-rest'
+import { ClusterInfo } from '#core/cluster-info'
+import { computed, reactive, shallowRef, watch } from 'vue'
+import { ClusterHome } from '../model/cluster-home'
+import { reportFrom, type Device, type DeviceReport } from '../model/records'
+import { useGlow } from '../model/use-glow'
+
+const MOST_REPORTS = 200
+const LIT_MS = 1_200
+
+/** One device as it is now, with what it has reported since the page came to it. */
+export function useDevice(id: () => string) {
+  const channelOf = (of: string) => `homeassistdevices:updates:${of}`
+  /** Newer than what was read last, when it has reported since. */
+  const device = shallowRef<Device | null>(null)
+  const reports = shallowRef<readonly DeviceReport[]>([])
+  const hasHomeAutomation = shallowRef(true)
+  const tiles = useGlow(LIT_MS)
+
+  function leave(): void {
+    device.value = null
+    reports.value = []
+  }
+  watch(id, leave, { flush: 'sync' })
+  followChannel(() => id() && channelOf(id()), {
+    hear(broadcast) {
+      const report = reportFrom(broadcast)
+      if (report?.device.id !== id()) return
+      device.value = report.device
+      if (!report.capability) return
+      reports.value = [report, ...reports.value].slice(0, MOST_REPORTS)
+      tiles.light(report.capability)
+    },
+  })
+
+  async function read(of: string): Promise<Device> {
+    hasHomeAutomation.value = await ClusterInfo.hasHomeAutomation()
+    if (!hasHomeAutomation.value && !ClusterInfo.info) throw new NoAnswerError()
+    await untilHeard(channelOf(of))
+    const before = device.value
+    const answer = await ClusterHome.device(of)
+    return device.value && device.value !== before ? device.value : answer
+  }
+  /** Only what was read: a refusal stands until that changes, and a thermometer changes by the minute. */
+  const record = useRecord({ path: id, read })
+  watch(
+    () => record.value,
+    (value) => (device.value = value),
+    { flush: 'sync' },
+  )
+
+  return reactive({
+    device,
+    reports,
+    isLit: tiles.isLit,
+    hasHomeAutomation,
+    isNotFound: computed(() => /not.?found/i.test(String(record.error))),
+    record,
+  })
+}

@@ -1,0 +1,119 @@
+import { useReading } from '#components/reading/use-reading'
+import { openRecordAddress } from '#core/record-address'
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { integrationErrorText } from './error-text'
+import { isComplete, payloadOf, typedFrom, type Typed } from './integration-form'
+import type { IntegrationDefinition, IntegrationRecord } from './integrations'
+import { integrationsService } from './integrations-service'
+
+const POLL_MS = 2_000
+const NOTHING: Typed = { values: {}, held: new Set() }
+
+interface DialogOptions {
+  /** The one to change; without it a new one is connected. */
+  integration?: IntegrationRecord | null
+  /** Something was written. */
+  saved(): void
+  service?: Pick<typeof integrationsService, 'catalog' | 'create' | 'update' | 'get'>
+}
+
+/** The way from choosing a kind to its connection: "pick", "form", where its provider asks for it "oauth", and "done". */
+export function useIntegrationDialog({ integration, saved, service = integrationsService }: DialogOptions) {
+  const stage = ref<'pick' | 'form' | 'oauth' | 'done'>('pick')
+  const catalog = useReading<readonly IntegrationDefinition[]>(service.catalog, [])
+  const definition = shallowRef<IntegrationDefinition | null>(null)
+  const name = ref('')
+  const typed = ref<Typed>(NOTHING)
+  const busy = ref(false)
+  const error = ref('')
+  const authorizeUrl = ref('')
+  const polls = ref(0)
+  let timer: ReturnType<typeof setInterval> | undefined
+  let isGone = false
+
+  function choose(kind: IntegrationDefinition, stored?: IntegrationRecord): void {
+    definition.value = kind
+    name.value = stored?.name || kind.label
+    typed.value = typedFrom(kind, stored?.config)
+    error.value = ''
+    stage.value = 'form'
+  }
+
+  watch(
+    () => catalog.value,
+    (kinds) => {
+      const own = integration && kinds.find(({ type }) => type === integration.type)
+      if (own && !definition.value) choose(own, integration)
+    },
+  )
+  void catalog.load()
+
+  async function submit(): Promise<void> {
+    const kind = definition.value
+    if (!kind || busy.value || !isComplete(kind, typed.value)) return
+    busy.value = true
+    error.value = ''
+    const config = payloadOf(kind, typed.value)
+    try {
+      const answer = integration
+        ? await service.update(integration.id, { name: name.value, config })
+        : await service.create(kind.type, name.value, config)
+      if (isGone) return
+      if ('authorize_url' in answer) waitForProvider(answer)
+      else stage.value = 'done'
+      saved()
+    } catch (reason) {
+      error.value = integrationErrorText(reason)
+    } finally {
+      busy.value = false
+    }
+  }
+
+  function waitForProvider({ id, authorize_url }: { id: string; authorize_url: string }): void {
+    authorizeUrl.value = authorize_url
+    stage.value = 'oauth'
+    openRecordAddress(authorize_url)
+    clearInterval(timer)
+    timer = setInterval(() => void poll(id), POLL_MS)
+  }
+
+  async function poll(id: string): Promise<void> {
+    polls.value++
+    const own = timer
+    // Without an answer the next turn asks again.
+    const record = await service.get(id).catch(() => null)
+    if (!record || record.status === 'unauthorized' || own !== timer) return
+    stop()
+    saved()
+    if (record.status === 'connected') return void (stage.value = 'done')
+    error.value = record.detail || 'The provider did not complete the sign in.'
+    stage.value = 'form'
+  }
+
+  function stop(): void {
+    clearInterval(timer)
+    timer = undefined
+  }
+
+  /** Typed secrets go with the dialog. */
+  function end(): void {
+    stop()
+    typed.value = NOTHING
+  }
+  onScopeDispose(() => {
+    isGone = true
+    end()
+  })
+
+  return {
+    ...{ stage, catalog, definition, name, typed, busy, error, authorizeUrl, polls },
+    isComplete: computed(() => definition.value !== null && isComplete(definition.value, typed.value)),
+    choose,
+    submit,
+    end,
+    back(): void {
+      error.value = ''
+      stage.value = 'pick'
+    },
+  }
+}

@@ -1,0 +1,60 @@
+// Where the cluster looks for devices: what a new range says for each kind of them.
+
+export type DeviceKind = 'dobot' | 'zebra_printer'
+
+interface Port {
+  field: string
+  label: string
+  usual: number
+}
+
+export const KINDS: Readonly<Record<DeviceKind, { title: string; ports: readonly Port[] }>> = {
+  dobot: {
+    title: 'Dobot',
+    ports: [
+      { field: 'status_port', label: 'Status port', usual: 22000 },
+      { field: 'communication_port', label: 'Communication port', usual: 29999 },
+      { field: 'dobot_high_feedback_port', label: 'High feedback port', usual: 30004 },
+      { field: 'dobot_low_feedback_port', label: 'Low feedback port', usual: 30005 },
+    ],
+  },
+  zebra_printer: {
+    title: 'Zebra printer',
+    ports: [
+      { field: 'status_port', label: 'Status port', usual: 80 },
+      { field: 'zebra_port', label: 'Zebra port', usual: 9200 },
+    ],
+  },
+}
+
+interface TypedRange {
+  ip_range?: string
+  /** An emptied input holds no number. */
+  ports: Record<string, number | ''>
+}
+
+/** Each kind has a range of its own, so that a look at the other kind costs nothing that was typed. */
+export interface RangeDraft {
+  kind: DeviceKind
+  ranges: Record<DeviceKind, TypedRange>
+}
+
+const newRange = (kind: DeviceKind): TypedRange => ({
+  ip_range: '',
+  ports: Object.fromEntries(KINDS[kind].ports.map(({ field, usual }) => [field, usual])),
+})
+
+export const newRangeDraft = (): RangeDraft => ({
+  kind: 'dobot',
+  ranges: { dobot: newRange('dobot'), zebra_printer: newRange('zebra_printer') },
+})
+
+/** As the cluster takes it. */
+export function rangeOf({ kind, ranges }: RangeDraft) {
+  const { ip_range, ports } = ranges[kind]
+  return { ip_range, device_type: kind, ...ports }
+}
+
+/** The names of the inputs that are empty or zero. */
+export const missingIn = (draft: RangeDraft): string[] =>
+  Object.entries(rangeOf(draft)).flatMap(([field, value]) => (value ? [] : [field]))

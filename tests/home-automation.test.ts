@@ -1,0 +1,132 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { cleanUp, ownAddress, startCluster } from './support/studio'
+import { startWindows } from './support/windows'
+
+let cluster: Awaited<ReturnType<typeof startCluster>>
+let openWindow: Awaited<ReturnType<typeof startWindows>>['openWindow']
+
+beforeAll(async () => {
+  cluster = await startCluster(ownAddress())
+  openWindow = (await startWindows(cluster)).openWindow
+})
+afterAll(cleanUp)
+
+interface Device {
+  id: string
+  name: string
+  type: string
+}
+const HOME = '_system/homeassist'
+const allDevices = async (): Promise<Device[]> =>
+  (await cluster.asDemo(`${HOME}/devices?include_unadopted=1`, {}, 'GET')).devices
+const named = async (name: string) => (await allDevices()).find((device) => device.name === name)!
+const cardOf = (page: Page, name: string) => page.getByRole('article').filter({ hasText: name })
+const chip = (page: Page, name: string, text: string) => cardOf(page, name).locator('.chips').getByText(text)
+
+async function sent(path: string) {
+  const { calls } = await (await fetch(`http://${cluster.host}:8000/dev/calls`)).json()
+  return calls.flatMap((call: { method: string; path: string; body: unknown }) =>
+    call.method !== 'GET' && call.path.startsWith(`${HOME}/${path}`) ? [call.body] : [],
+  )
+}
+
+it('shows in every window what the building does, also after a lost connection', async () => {
+  const door = await named('Dock door 1')
+  const [list, device] = await Promise.all([
+    openWindow('demo', 'home-automation/devices'),
+    openWindow('demo', `home-automation/devices/${door.id}`),
+  ])
+  const tile = device.locator('dl > div').filter({ hasText: 'Contact' })
+  await cardOf(list, 'Dock door 1').waitFor()
+  await tile.waitFor()
+  for (const [value, text] of [
+    [true, 'Open'],
+    [false, 'Closed'],
+    [true, 'Open'],
+  ] as const) {
+    await cluster.control('device', { id: door.id, capability: 'contact', value })
+    await chip(list, 'Dock door 1', text).waitFor()
+    await tile.getByText(text).waitFor()
+  }
+
+  await cluster.control('drop', { ms: 1500 })
+  await cluster.control('device', { id: door.id, capability: 'contact', value: false })
+  await cluster.control('device', { id: (await named('Label bench')).id, capability: 'brightness', value: 37 })
+  await cluster.control('device', { id: (await named('Cold store door')).id, available: false })
+  await tile.getByText('Closed').waitFor()
+  await chip(list, 'Dock door 1', 'Closed').waitFor()
+  await cardOf(list, 'Label bench').getByText('37%').waitFor()
+  await cardOf(list, 'Cold store door').getByText('Not responding').waitFor()
+})
+
+it('puts a new lamp into service without a mouse', async () => {
+  const page = await openWindow('demo', 'home-automation/adopt')
+  const press = (name: string | RegExp, within: Pick<Page, 'getByRole'> = page) =>
+    within.getByRole('button', { name }).press('Enter')
+  const before = (await allDevices()).length
+  await cardOf(page, 'Yard light').waitFor()
+  await press('Open pairing')
+  await page.getByText('Pairing is open on Zigbee').waitFor()
+  await expect.poll(() => page.getByRole('article').count(), { timeout: 20_000 }).toBe(5)
+  expect((await allDevices()).length).toBe(before + 1)
+  await press('Stop pairing')
+  await page.getByRole('button', { name: 'Open pairing' }).waitFor()
+
+  const lamp = cardOf(page, 'Yard light')
+  await press('Identify', lamp)
+  await page.getByText('Yard light was asked to flash.').waitFor()
+  await lamp.getByLabel('Room for Yard light').fill('Gate')
+  await press('Adopt', lamp)
+  await lamp.waitFor({ state: 'detached' })
+
+  await page.getByRole('link', { name: 'Rooms' }).press('Enter')
+  await press(/^Gate/)
+  await page.getByRole('link', { name: 'Open' }).press('Enter')
+  const name = page.getByLabel('Name')
+  await name.fill('Gate lamp')
+  // What the lamp says meanwhile leaves alone what is being typed.
+  const { id } = await named('Yard light')
+  await cluster.control('device', { id, capability: 'brightness', value: 12 })
+  await page.getByText('12 %').first().waitFor()
+  await name.press('Enter')
+  await page.getByRole('heading', { name: 'Gate lamp', level: 1 }).waitFor()
+
+  const brightness = page.getByLabel('Brightness')
+  await brightness.press('End')
+  await page.getByText('100 %').first().waitFor()
+  await brightness.press('Home')
+  await page.getByRole('cell', { name: '0 %', exact: true }).waitFor()
+  await press('On')
+  await page.getByRole('button', { name: 'On', exact: true }).and(page.locator('.is-on')).waitFor()
+  expect(await sent(`devices/${id}/command`)).toEqual([
+    { capability: 'power', value: true },
+    { capability: 'brightness', value: 100 },
+    { capability: 'power', value: false },
+    { capability: 'brightness', value: 0 },
+    { capability: 'power', value: true },
+  ])
+
+  await press('Forget device')
+  await press('Forget device', page.getByRole('alertdialog'))
+  await page.getByRole('heading', { name: 'Devices', level: 1 }).waitFor()
+  expect(await cardOf(page, 'Gate lamp').count()).toBe(0)
+})
+
+it('says what was refused, and what is not known', async () => {
+  const { id } = await named('Leak sensor, evaporator tray')
+  await cluster.control('fail', { method: 'GET', path: `${HOME}/devices`, code: 'INTERNAL_ERROR' })
+  const page = await openWindow('demo', 'home-automation/alerts')
+  await page.getByRole('alert').getByText('INTERNAL_ERROR').waitFor()
+  expect(await page.getByText('Everything is reporting').count()).toBe(0)
+  await cluster.control('calm')
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await cardOf(page, 'Leak sensor').getByText('Battery 8%').waitFor()
+
+  await cluster.control('fail', { method: 'DELETE', path: HOME, code: 'INSUFFICIENT_PERMISSIONS' })
+  await page.goto(page.url().replace(/alerts$/, `devices/${id}`))
+  await page.getByRole('button', { name: 'Forget device' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Forget device' }).click()
+  await page.getByRole('alert').getByText('INSUFFICIENT_PERMISSIONS').waitFor()
+  await cluster.control('calm')
+})
