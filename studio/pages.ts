@@ -77,6 +77,7 @@ export const pages: Pages = {
   TemplatesPageOverview: () => import('./admin/interfaces/templates/TemplatesPageOverview.vue'),
   PageRevisions: () => import('./admin/interfaces/templates/PageRevisions.vue'),
   TemplatesPageEdit: () => import('./admin/interfaces/templates/TemplatesPageEdit.vue'),
+  TemplateFilesOverview: () => import('./admin/interfaces/templates/TemplateFilesOverview.vue'),
   TemplatePageInpins: () => import('./admin/interfaces/templates/TemplatePageInpins.vue'),
   TemplateFilePages: () => import('./admin/interfaces/templates/TemplateFilePages.vue'),
   IPRangesOverview: () => import('./admin/devices/local/IPRangesOverview.vue'),

@@ -61,6 +61,7 @@ const RECORDS: Readonly<Record<string, (cluster: Cluster) => Promise<string>>> =
   'codeeditor/:guid': async () => 'a-block',
   'templates/:guid': templateOf,
   'templates/revisions/:guid': templateOf,
+  'templates/:guid/files': templateOf,
   'templates/:guid/inpins': templateOf,
   'templates/:guid/pages': async ({ asDemo }) =>
     (await asDemo('_system/state/templatefiles/search', { limit: 1 }))[0]._meta.guid,

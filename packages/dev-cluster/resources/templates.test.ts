@@ -35,7 +35,7 @@ it('one change of a template is one revision of one change, whoever made it', as
   const path = `blueprinttemplates/${_meta.guid}`
   await ask('PUT', path, [{ type: 'set.field', key: 'name', value: 'Portal' }], 'tomas')
   expect(await ask('PUT', `${path}/reactroot`, { content: 'a\n  build!' })).toEqual({
-    errors: [{ message: expect.any(String), line: 2, column: 3 }],
+    errors: [{ message: expect.any(String), line: 2, column: 2 }],
   })
   const all = await ask('GET', `${path}/revisions`, { limit: 100, include_hits: true })
   expect(all).toMatchObject([

@@ -85,8 +85,8 @@ export const templates: Resource = (cluster) => {
       const template = records.get(call.params.guid!)
       const reactroot = String(recordIn(call).content ?? '')
       const errors = reactroot.split('\n').flatMap((text, at) => {
-        const column = text.indexOf('build!') + 1
-        return column ? [{ message: 'Unexpected token', line: at + 1, column }] : []
+        const column = text.indexOf('build!')
+        return column < 0 ? [] : [{ message: 'Unexpected token', line: at + 1, column }]
       })
       if (errors.length) return { errors }
       return records.replace(template._meta.guid, signed({ ...template, reactroot }, call), { by: personOf(call.user) })

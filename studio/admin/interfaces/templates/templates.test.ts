@@ -1,5 +1,6 @@
 import { describe, expect, it, test } from 'vitest'
 import { search } from '../../../../packages/dev-cluster/search'
+import { checkCore, type CoreFileKey } from './core-files'
 import { functionSearch, pinsOf, pinsToStore, storedPin, type TemplateInPin } from './in-pins'
 import { pageSearch } from './page-search'
 import { collectTemplate, draftOf, fieldsToSend } from './template-draft'
@@ -75,4 +76,21 @@ test.each([
 ])('finds %s', (_, body, found) => {
   const stored = Object.entries(BLOCKS).map(([guid, fields]) => ({ _meta: { guid }, ...fields }))
   expect((search(stored, body) as typeof stored).map(({ _meta }) => _meta.guid)).toEqual(found)
+})
+
+const form = '${ nonce } data-system="inputUsername" data-system="inputPassword" data-system="btnLogin"'
+test.each<[CoreFileKey, string, string, string[] | undefined]>([
+  ['html', 'uistate', '{{inpins.title}}', ['{{{inpins.content}}} missing!']],
+  ['html', 'uistate', '{{inpins.title}}{{{bind}}}{{{inpins.content}}}', undefined],
+  ['html', 'ui', '${ tags }', ['${ body } tags are required!']],
+  ['html', 'login', '', ['${ nonce } missing!']],
+  ['html', 'login', form, [expect.stringContaining('submit button missing')]],
+  ['html', 'login', `${form} type="submit"`, undefined],
+  ['reactroot', 'login', 'export default ({ children }) => children', ['a react return seem to be missing!']],
+  ['html', 'web', '', undefined],
+  ['script', 'uistate', '', undefined],
+])('what %s of type %s can not do without: %s', (key, type, text, lines) => {
+  const check = () => checkCore(key, type, text)
+  if (lines) expect(check).toThrow(expect.objectContaining({ lines }))
+  else check()
 })

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import type { ComponentAttribute, ContentPin } from '../../model/records'
 import { block } from '../../test-blocks'
+import { weekDays, weekText } from './date-kinds'
 import { rowsOf, withEntry, withoutEntry, type EntryState } from './entries'
 
 const title = { element: 'main', key: 'title' }
@@ -108,4 +109,13 @@ it('lists each entry once: what the component offers, then what somebody added',
     ['styling', 'top', true],
   ])
   expect(seen([{}, {}]).at(-1)).toEqual(['styling', 'main element: top', true])
+})
+
+it.each([
+  ['2027-01-02', '2026-W53', '2026-12-28'],
+  ['2024-12-30', '2025-W01', '2024-12-30'],
+  ['2026-05-17', '2026-W20', '2026-05-11'],
+])('the week of %s is %s, which begins on %s', (day, week, monday) => {
+  expect(weekText([new Date(`${day}T12:00`)])).toBe(week)
+  expect(weekDays(week)![0]).toEqual(new Date(`${monday}T00:00`))
 })
