@@ -1,7 +1,7 @@
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 
-// Unit tests stand beside their module; the end-to-end tests need the built product and run one after another.
+// Unit tests stand beside their module; the end-to-end tests need the built product, and run after them, two at a time.
 export default defineConfig({
   plugins: [vue()],
   test: {
@@ -20,7 +20,8 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['tests/*.test.ts'],
-          fileParallelism: false,
+          maxWorkers: 2,
+          sequence: { groupOrder: 1 },
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },
