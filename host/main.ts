@@ -6,11 +6,13 @@ import { createEvents } from '#libs/events'
 import { messageOf } from '#libs/values'
 import { createDesktopRuntime } from '#runtime/index'
 import { productName, version } from '../package.json'
+import { createAgents } from './agents'
 import { createClusters } from './clusters'
 import { grantFor } from './clusters/cluster-grants'
 import { createDesktop } from './desktop'
 import { createDebugLog } from './desktop/debug-log/debug-log'
 import { linkIn, SCHEME } from './desktop/links/deep-links'
+import { trayIconPath } from './desktop/menu/tray'
 import { createStudioWindows } from './desktop/windows'
 import { createAppScheme } from './desktop/windows/app-scheme'
 import { createHostBridge } from './lib/bridge'
@@ -86,12 +88,23 @@ const bridge = createHostBridge({
   logger: createLogger,
 })
 const clusters = createClusters({ runtime, bridge, events, dataFile, releaseWindow: manager.release })
+const agents = createAgents({
+  runtime,
+  bridge,
+  events,
+  settings,
+  clusters,
+  appDir,
+  dataFile,
+  icon: unseen ? null : trayIconPath(platform, join(appDir, 'host/icons')),
+})
 const { updater, surfaces, deepLinks } = createDesktop({
   runtime,
   bridge,
   events,
   windows: studioWindows,
   clusters,
+  agentAccess: agents.access,
   debugLog,
   appDir,
   home,
@@ -111,6 +124,7 @@ app.on('second-instance', (argv) => {
 app.on('open-url', deepLinks.handle)
 app.on('before-quit', openWindows.quitBegins)
 app.on('will-quit', () => {
+  agents.stop()
   clusters.health.stop()
   updater.stop()
   clusters.sessions.stop()
@@ -135,6 +149,7 @@ runtime.menus.setAbout([
   'The visual flow editor and administration studio for Kelm clusters.',
 ])
 surfaces.refresh()
+void agents.restore()
 if (!unseen) {
   app
     .registerScheme(SCHEME)

@@ -57,7 +57,7 @@ export interface DesktopBridge {
   agentsSetShared(host: string, shared: boolean): Promise<R.AgentAccessStatus>
   agentsCopyConfig(host: string): Promise<boolean>
   agentsRotateToken(): Promise<boolean>
-  agentsOpenWorkspace(host: string): Promise<{ path: string } | { error: string } | null>
+  agentsOpenWorkspace(host: string): Promise<R.AgentWorkspace | null>
   agentsShowAudit(): Promise<boolean>
 
   notifyEvent(event: R.NotificationEvent): Promise<R.NotificationResult | null>

@@ -98,6 +98,15 @@ export interface AgentAccessStatus {
   lastError: string | null
 }
 
+/** The folder in which an outside agent finds its instructions. */
+export interface AgentWorkspace {
+  path: string
+  /** It was not there before. */
+  created: boolean
+  /** Why it could not be written. */
+  error?: string
+}
+
 export interface NotificationEvent {
   type: string
   host: string

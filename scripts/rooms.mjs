@@ -7,7 +7,10 @@ const ROOMS = [
   ['runtime', ['libs']],
   ['host/lib', ['libs', 'runtime/types']],
   ['host/clusters', ['libs', 'runtime/types', 'host/lib']],
-  ['host/desktop', ['libs', 'runtime/types', 'host/lib', 'host/clusters']],
+  // What runs in the agent process, beside the host.
+  ['host/agents/process/entry.ts', ['libs', 'host/agents', 'packages/kelm-core-ai']],
+  ['host/agents', ['libs', 'runtime/types', 'host/lib', 'host/clusters']],
+  ['host/desktop', ['libs', 'runtime/types', 'host/lib', 'host/clusters', 'host/agents']],
   ['studio/core', ['libs']],
   ['studio/components', ['libs', 'studio/core']],
   ['studio/editor', ['libs', 'studio/core', 'studio/components']],
@@ -15,7 +18,7 @@ const ROOMS = [
   ['studio/admin', ['libs', 'studio/core', 'studio/components']],
   ['studio', ['libs']],
   ['packages/dev-cluster', ['libs/records']],
-  ['packages/kelm-core-ai', ['libs/records']],
+  ['packages/kelm-core-ai', ['libs']],
 ]
 // The composition roots know everything that they put together; `use-editor.ts` names the type of the whole editor, and
 // `events.ts` what its rooms tell each other. Tests and scripts may look anywhere.

@@ -32,7 +32,9 @@ const PRODUCTS = {
     from: ['index.html', 'vite.config.ts', 'package-lock.json', 'libs', 'studio', 'static'],
     build: async () => (await import('vite')).build({ root, logLevel: 'warn' }),
   },
-  host: bundle('host', 'host/main.ts', ['libs', 'runtime', 'host']),
+  // The host starts the agent process by its file.
+  host: { ...bundle('host', 'host/main.ts', ['libs', 'runtime', 'host']), needs: ['agent'] },
+  agent: bundle('agent', 'host/agents/process/entry.ts', ['libs', 'host/agents', 'packages/kelm-core-ai']),
   cluster: bundle('cluster', 'packages/dev-cluster/main.ts', ['libs', 'packages/dev-cluster']),
   demo: bundle('demo', 'scripts/demo-session.ts', ['libs', 'runtime', 'host', 'scripts/demo-session.ts']),
 }
@@ -60,11 +62,12 @@ function bundle(name, input, from) {
   }
 }
 
-/** Builds each named product whose sources changed since it was built last. */
+/** Builds each named product whose sources changed since it was built last, and what it needs. */
 export async function buildStale(...names) {
   mkdirSync(join(root, 'build'), { recursive: true })
+  const wanted = new Set(names.flatMap((name) => [name, ...(PRODUCTS[name].needs ?? [])]))
   await Promise.all(
-    names.map(async (name) => {
+    [...wanted].map(async (name) => {
       const { from, build } = PRODUCTS[name]
       const stamp = join(root, 'build', `${name}.stamp`)
       const now = fingerprint(from)

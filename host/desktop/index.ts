@@ -1,5 +1,6 @@
 import type { DesktopRuntime } from '#runtime/types'
 import { release } from 'node:os'
+import type { AgentAccessControls } from '../agents'
 import type { Clusters } from '../clusters'
 import type { HostEventHub } from '../lib/events'
 import { createLogger } from '../lib/logger'
@@ -23,6 +24,7 @@ export function createDesktop({
   events,
   windows: { manager, state },
   clusters: { registry, vault, sessions, cache, health },
+  agentAccess,
   debugLog,
   appDir,
   home,
@@ -34,6 +36,7 @@ export function createDesktop({
   events: HostEventHub
   windows: Pick<StudioWindows, 'manager' | 'state'>
   clusters: Pick<Clusters, 'registry' | 'vault' | 'sessions' | 'cache' | 'health'>
+  agentAccess: AgentAccessControls
   debugLog: DebugLog
   appDir: string
   home: string
@@ -80,7 +83,18 @@ export function createDesktop({
   registerNotifications(bridge, notifications)
   events.on('notice', notifications.notify)
 
-  const surfaces = createSurfaces({ runtime, appDir, bridge, manager, registry, cache, updater, health, isDev })
+  const surfaces = createSurfaces({
+    runtime,
+    appDir,
+    bridge,
+    manager,
+    registry,
+    cache,
+    updater,
+    health,
+    agentAccess,
+    isDev,
+  })
   events.on('windows-changed', surfaces.refresh)
   events.on('clusters-changed', surfaces.refresh)
   events.on('surfaces-outdated', surfaces.refresh)

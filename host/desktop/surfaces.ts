@@ -2,11 +2,13 @@ import { DOCUMENTATION_URL } from '#libs/product'
 import { messageOf } from '#libs/values'
 import type { DesktopRuntime } from '#runtime/types'
 import { join } from 'node:path'
+import type { AgentAccessControls } from '../agents'
 import type { BlueprintCache } from '../clusters/cache/blueprint-cache'
 import type { ClusterRegistry } from '../clusters/clusters'
 import type { HealthPoll } from '../clusters/health-poll'
 import { afterBurst } from '../lib/after-burst'
 import { createLogger } from '../lib/logger'
+import { agentAccessFor } from './menu/agent-access'
 import { createDockRecents } from './menu/dock'
 import { createMenu } from './menu/menu'
 import { createRecents } from './menu/recents'
@@ -29,6 +31,7 @@ export function createSurfaces({
   cache,
   updater,
   health,
+  agentAccess,
   isDev,
 }: {
   runtime: DesktopRuntime
@@ -39,6 +42,7 @@ export function createSurfaces({
   cache: BlueprintCache
   updater: Updater
   health: HealthPoll
+  agentAccess: AgentAccessControls
   isDev: boolean
 }) {
   const { menus, shell, tray: trays, windows } = runtime
@@ -53,7 +57,7 @@ export function createSurfaces({
     registry,
     recents,
     updater,
-    agentAccess: null,
+    agentAccess: agentAccessFor(agentAccess, runtime),
     isDev,
     platform,
     log: menuLog,

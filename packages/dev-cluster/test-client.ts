@@ -20,6 +20,8 @@ export async function ask(url: string, method: string, path: string, options: As
     agent: false,
     headers: {
       'content-type': 'application/json',
+      // Without it a DELETE loses its body.
+      ...(text !== undefined && { 'content-length': String(Buffer.byteLength(text)) }),
       ...(token && { 'x-authtoken': token }),
       ...(host && { host }),
       ...headers,

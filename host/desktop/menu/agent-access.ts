@@ -1,5 +1,7 @@
 import type { AgentAccessStatus, ClusterRecord } from '#libs/records'
+import { messageOf } from '#libs/values'
 import type { DesktopRuntime, Dialogs, MenuItem } from '#runtime/types'
+import type { AgentAccessControls } from '../../agents'
 import { NO_CLUSTERS, orNone } from './choices'
 
 /** What the menu asks of the surface through which agents of other programs reach the clusters. */
@@ -97,4 +99,30 @@ export async function confirmNewToken(dialogs: Pick<Dialogs, 'message'>): Promis
     cancelId: 0,
   })
   return button === 1
+}
+
+/** The door for agents of other programs as the menu uses it: with its questions, and what it has to tell. */
+export function agentAccessFor(
+  controls: AgentAccessControls,
+  runtime: Pick<DesktopRuntime, 'clipboard' | 'dialogs'>,
+): AgentAccess {
+  const orSay =
+    <Args extends unknown[]>(message: string, action: (...args: Args) => Promise<unknown>) =>
+    async (...args: Args): Promise<void> => {
+      try {
+        await action(...args)
+      } catch (error) {
+        await runtime.dialogs.message({ kind: 'warning', message, detail: messageOf(error), buttons: ['OK'] })
+      }
+    }
+  return {
+    ...controls,
+    copyConfig: orSay('The connection details could not be copied.', async (host: string) =>
+      copyConnectionDetails(host, controls.clientConfig(host), runtime),
+    ),
+    rotateToken: orSay(
+      'The access token could not be replaced, so the old one still works.',
+      async () => (await confirmNewToken(runtime.dialogs)) && controls.rotateToken(),
+    ),
+  }
 }

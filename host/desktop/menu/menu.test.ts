@@ -1,10 +1,11 @@
 import { AGENT_ACCESS_OFF } from '#libs/bridge'
 import type { MenuItem } from '#runtime/types'
 import { expect, test, vi } from 'vitest'
+import type { AgentAccessControls } from '../../agents'
 import { recordingLog } from '../../lib/test-tools'
 import type { RecentBlueprint } from './recents'
 import { createFakeRuntime } from '../../lib/runtime-fake'
-import { confirmNewToken, copyConnectionDetails } from './agent-access'
+import { agentAccessFor, confirmNewToken, copyConnectionDetails } from './agent-access'
 import type { AgentAccess } from './agent-access'
 import { createDockRecents } from './dock'
 import { createMenu } from './menu'
@@ -97,6 +98,22 @@ test('connection details go to the clipboard alone, and a new token needs a yes'
   expect(JSON.stringify(boxes)).not.toContain('abc')
   answers.push(1)
   expect([await confirmNewToken(runtime.dialogs), await confirmNewToken(runtime.dialogs)]).toEqual([true, false])
+})
+
+test('who wanted a new token hears that the old one still works', async () => {
+  const { runtime, boxes, answers } = createFakeRuntime()
+  const rotateToken = () => {
+    throw new Error('disk full')
+  }
+  const access = agentAccessFor({ rotateToken } as Partial<AgentAccessControls> as AgentAccessControls, runtime)
+  await access.rotateToken()
+  expect(boxes).toHaveLength(1)
+  answers.push(1)
+  await access.rotateToken()
+  expect(boxes.at(-1)).toMatchObject({
+    message: expect.stringContaining('the old one still works'),
+    detail: 'disk full',
+  })
 })
 
 test('the recent blueprints reach the dock of macOS and the jump list of Windows', async () => {

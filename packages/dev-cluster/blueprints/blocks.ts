@@ -4,15 +4,16 @@ import { ApiError } from '../errors'
 import type { UserRecord } from '../rights'
 import type { Stored } from '../store'
 import { changeOf, noticeableChanges, revisionsIn, type Change } from './changes'
-import { committed, created, isDraftOf, isNeverSaved, isTombstone, savedOnly, written } from './drafts'
+import { committed, created, isDraftOf, isNeverSaved, isTombstone, savedOnly, signatureOf, written } from './drafts'
 import { mappingConflict, shapeFindings, wiringFindings } from './findings'
 import type { Block, BlockFields, BlockType, Blueprint, Draft } from './records'
 import { danglingWires, duplicates, guidOf, orphanWires, shapeErrors, type WrittenBlock } from './validation'
 
-/** Who asks: the user, and the connection that broadcasts name as their cause. */
+/** Who asks: the user, the connection that broadcasts name as their cause, and in the query whether it is an agent. */
 export interface Author {
   user: UserRecord
   websocketId: string
+  query?: Record<string, string>
 }
 
 export interface DraftChange {
@@ -33,7 +34,7 @@ export interface SaveOrder {
 export const updatesOf = (blueprint: string): string => `blueprintactions:updates:${blueprint}`
 
 /** The blocks of all blueprints: who changes one here also tells every window that shows it. */
-export function createBlocks({ store, channels }: Cluster) {
+export function createBlocks({ store, channels, profile }: Cluster) {
   const blocks = store.collection<Block>('blueprintactions')
   const types = store.collection<BlockType>('blueprintactiontypes')
   const blueprints = store.collection<Blueprint>('blueprints')
@@ -62,6 +63,17 @@ export function createBlocks({ store, channels }: Cluster) {
       if (list.length > 1) channels.publish(updatesOf(blueprint), 'bulk-unsaved', list, cause)
       else channels.publish(updatesOf(blueprint), 'guid-unsaved', list[0], cause)
     }
+  }
+
+  /**
+   * Refuses when one of these blocks is no longer as whoever asks has seen it. What goes into the answer says that it
+   * was looked at: an older core takes any state, and says nothing.
+   */
+  function checkDrafts(expected: unknown): { draft_checked?: true } {
+    if (!profile.checksDrafts || typeof expected !== 'object' || expected === null) return {}
+    const old = Object.entries(expected).filter(([guid, hash]) => blocks.find(guid)?._meta.update_hash !== hash)
+    if (old.length > 0) throw new ApiError('DRAFT_CHANGED', { guids: old.map(([guid]) => guid) }, 409)
+    return { draft_checked: true }
   }
 
   /** The block goes, its guid and the time stay. */
@@ -94,9 +106,10 @@ export function createBlocks({ store, channels }: Cluster) {
 
   /**
    * Takes whole blocks as drafts and asks nothing about what they hold: a layout also moves blocks with old faults.
-   * A block that no longer exists fails.
+   * A block that no longer exists fails. An agent is told the hash of each write, by which it knows its work again.
    */
-  function stage(copies: readonly (Draft & WrittenBlock)[], { user, websocketId }: Author) {
+  function stage(copies: readonly (Draft & WrittenBlock)[], { user, websocketId, query }: Author) {
+    const signature = signatureOf(user, query)
     const failed: Record<string, string> = {}
     const made = copies.flatMap((copy): DraftChange[] => {
       const guid = guidOf(copy)
@@ -104,11 +117,13 @@ export function createBlocks({ store, channels }: Cluster) {
       if (!block) failed[guid] = 'message=This block no longer exists.'
       // A removal that is sent again after its save finds its work done.
       if (!block || (isTombstone(block) && copy.is_removed)) return []
-      const draft = written(block, headerOf(block.blueprint_guid), copy, user.username)
+      const draft = written(block, headerOf(block.blueprint_guid), copy, user.username, signature)
       return [{ method: 'updated', data: blocks.replace(guid, draft, { removed: 0 }) }]
     })
     announce(made, websocketId)
-    return { updated: made.length, failed }
+    const hashes = made.map(({ data }) => [data._meta.guid, (data as Stored<Block>)._meta.update_hash])
+    const told = signature === user.username ? {} : { update_hashes: Object.fromEntries(hashes) }
+    return { updated: made.length, failed, ...told }
   }
 
   return {
@@ -117,6 +132,7 @@ export function createBlocks({ store, channels }: Cluster) {
     stage,
     announce,
     bury,
+    checkDrafts,
 
     /** What a write of these blocks would be refused for. */
     check,
@@ -142,7 +158,7 @@ export function createBlocks({ store, channels }: Cluster) {
       announce([{ method: 'updated', data }])
     },
 
-    create(body: Draft, { user, websocketId }: Author): Stored<Block> {
+    create(body: Draft, { user, websocketId, query }: Author): Stored<Block> {
       const blueprint = String(body.blueprint_guid ?? '')
       if (!blueprints.find(blueprint)) throw new ApiError('INVALID_BODY', { fields: ['blueprint_guid'] })
       // Its wires are not followed: a pasted block has those of its original until the next write gives it its own.
@@ -150,13 +166,19 @@ export function createBlocks({ store, channels }: Cluster) {
       if (validation_errors.length > 0) {
         throw new ApiError('VALIDATION_FAILED', { index: 0, key: body.type, validation_errors })
       }
-      const data = blocks.create(created(body, headerOf(blueprint), user.username))
+      const data = blocks.create(created(body, headerOf(blueprint), signatureOf(user, query)))
       announce([{ method: 'created', data }], websocketId)
       return data
     },
 
-    /** Takes whole blocks as drafts, all of them or, where one is refused, none. */
+    /**
+     * Takes whole blocks as drafts, all of them or, where one is refused, none. With `guarded=1` in the query also
+     * none when a block has changed since its copy was read.
+     */
     write(copies: readonly (Draft & WrittenBlock)[], author: Author) {
+      if (author.query?.guarded === '1') {
+        checkDrafts(Object.fromEntries(copies.map(({ _meta }) => [_meta?.guid, _meta?.update_hash])))
+      }
       const { results, graph_errors } = check(copies)
       const items = results.flatMap(({ errors }, index) =>
         errors.length > 0 ? [{ guid: guidOf(copies[index]!), index, errors }] : [],
@@ -170,21 +192,17 @@ export function createBlocks({ store, channels }: Cluster) {
           return reason ? [[guidOf(copy), reason]] : []
         }),
       )
-      const { updated, failed } = stage(
+      const { failed, ...made } = stage(
         copies.filter((copy) => !unfit[guidOf(copy)]),
         author,
       )
-      return { updated, warnings: wiring(copies, current), failed: { ...failed, ...unfit }, conflicts: [] }
+      return { ...made, warnings: wiring(copies, current), failed: { ...failed, ...unfit }, conflicts: [] }
     },
 
     /** Makes drafts of the caller, and of the caller's agent, the saved state. May be asked twice. */
     save(blueprint: string, order: SaveOrder, { user }: Author) {
-      const { guids = [], commit_message = '', expected_update_hashes = {} } = order
-      const old = Object.entries(expected_update_hashes)
-        .filter(([guid, hash]) => blocks.find(guid)?._meta.update_hash !== hash)
-        .map(([guid]) => guid)
-      if (old.length > 0) throw new ApiError('DRAFT_CHANGED', { guids: old }, 409)
-
+      const { guids = [], commit_message = '' } = order
+      const checked = checkDrafts(order.expected_update_hashes)
       const failed: Record<string, string> = {}
       const drafts = [...new Set(guids)].flatMap((guid) => {
         const block = blocks.find(guid)
@@ -211,7 +229,7 @@ export function createBlocks({ store, channels }: Cluster) {
 
       const own = (change: Change) =>
         change.blueprint_guid === blueprint && change.created_by.user_guid === user._meta.guid
-      if (made.length === 0) return { change_doc: changes.all().findLast(own) ?? null, failed }
+      if (made.length === 0) return { change_doc: changes.all().findLast(own) ?? null, failed, ...checked }
       const change_doc = record(blueprint, user, {
         message: commit_message,
         action_guids: made.map(({ data }) => data._meta.guid),
@@ -220,14 +238,16 @@ export function createBlocks({ store, channels }: Cluster) {
         revisions: revisionsIn(order.revisions),
       })
       announce(made)
-      return { change_doc, failed }
+      return { change_doc, failed, ...checked }
     },
 
-    /** Drops the caller's drafts. */
-    reset(blueprint: string, { user, websocketId }: Author): void {
+    /** Drops the drafts of the caller, or of the caller's agent: all, or those that are named. */
+    reset(blueprint: string, { user, websocketId, query }: Author, guids?: readonly string[]): void {
+      const signature = signatureOf(user, query)
       const drafts = blocks
         .all()
-        .filter((block) => block.blueprint_guid === blueprint && block.unsaved?.modified_user === user.username)
+        .filter((block) => block.blueprint_guid === blueprint && block.unsaved?.modified_user === signature)
+        .filter(({ _meta }) => !guids || guids.includes(_meta.guid))
       const made = drafts.map((block): DraftChange => {
         if (isNeverSaved(block)) return bury(block)
         const { unsaved: _, ...saved } = block

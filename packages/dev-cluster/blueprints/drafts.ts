@@ -8,6 +8,10 @@ import type { Block, BlockFields, Draft, PinEntry } from './records'
 /** What an agent writes behind the name of the user for whom it works. */
 const AGENT = ' - AI'
 
+/** Whose work a draft is: the user's, or with `agent=1` in the query that of the user's agent. */
+export const signatureOf = (user: { username: string }, query: Record<string, string> = {}): string =>
+  query.agent === '1' ? user.username + AGENT : user.username
+
 type Header = Pick<Block, 'blueprint_guid' | 'blueprint_title'>
 
 /** A draft of the user, or of an agent that works for the user. */
@@ -33,8 +37,14 @@ export function created(body: Draft, header: Header, modified_user: string): Blo
 }
 
 /** Takes over a whole block as a page wrote it. The last write wins, whatever state its copy began from. */
-export function written(block: Stored<Block>, header: Header, copy: Draft, username: string): Block {
-  const modified_user = copy.modified_user === username + AGENT ? copy.modified_user : username
+export function written(
+  block: Stored<Block>,
+  header: Header,
+  copy: Draft,
+  username: string,
+  signature = username,
+): Block {
+  const modified_user = copy.modified_user === username + AGENT ? copy.modified_user : signature
   if (isTombstone(block) || isNeverSaved(block)) return created(copy, header, modified_user)
   const { _meta, unsaved: _, ...saved } = block
   const { is_created: _created, ...draft } = workingCopy(copy)

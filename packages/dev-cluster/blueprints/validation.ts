@@ -25,7 +25,7 @@ export interface GraphIssue {
 }
 
 export type Types = (type: string) => BlockType | undefined
-export type WrittenBlock = BlockFields & { _meta?: { guid?: string } }
+export type WrittenBlock = BlockFields & { _meta?: { guid?: string; update_hash?: string } }
 
 const SIDES = ['in_pins', 'out_pins'] as const
 const CUSTOM = ['custom_pins', 'custom_in_pins', 'custom_out_pins']

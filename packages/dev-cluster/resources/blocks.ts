@@ -66,8 +66,14 @@ export const blocks: Resource = (cluster) => {
       return actions.save(blueprints.get(call.params.guid!)._meta.guid, recordIn(call) as SaveOrder, call)
     },
     'DELETE blueprintactions/unsaved/:guid': editing((call) => {
-      if (recordIn(call).user !== 'me') throw new ApiError('INVALID_BODY', { fields: ['user'] })
-      actions.reset(blueprints.get(call.params.guid!)._meta.guid, call)
+      const { user, guids, expected_update_hashes } = recordIn(call)
+      if (user !== 'me') throw new ApiError('INVALID_BODY', { fields: ['user'] })
+      actions.checkDrafts(expected_update_hashes)
+      actions.reset(
+        blueprints.get(call.params.guid!)._meta.guid,
+        call,
+        guids === undefined ? undefined : textsIn(guids),
+      )
     }),
   }
 }

@@ -1,5 +1,6 @@
 import { createBlocks } from '../blueprints/blocks'
 import { canvasOf, withFields, type Shown } from '../blueprints/canvas'
+import { signatureOf } from '../blueprints/drafts'
 import type { Block, BlockType, Blueprint } from '../blueprints/records'
 import { ApiError } from '../errors'
 import { withFirstPlaces } from '../layout/first-places'
@@ -29,10 +30,14 @@ export const layout: Resource = (cluster) => {
   const types = store.collection<BlockType>('blueprintactiontypes')
   const actions = createBlocks(cluster)
 
-  function shown(blueprint: string, { user }: Call, sizes: Order['sizes'] = {}): Placeable[] {
+  /** For an agent the unsaved work of its own user is somebody else's, too: only its own is there to be dropped. */
+  function shown(blueprint: string, { user, query }: Call, sizes: Order['sizes'] = {}): Placeable[] {
     const byName = new Map(types.all().map((type) => [type.type, type]))
+    const isHeld = ({ record: { unsaved } }: Shown) =>
+      query.agent === '1' && unsaved !== undefined && unsaved.modified_user !== signatureOf(user, query)
     return canvasOf(records.all(), blueprint, user.username).map((one) => ({
       ...one,
+      isForeign: one.isForeign || isHeld(one),
       ...{ type: byName.get(one.block.type!), measure: sizes[one.guid] },
     }))
   }
@@ -54,7 +59,7 @@ export const layout: Resource = (cluster) => {
 
   const stage = (changes: readonly Change[], call: Call) =>
     actions.stage(
-      changes.map(({ one, fields }) => withFields(one, fields, call.user.username)),
+      changes.map(({ one, fields }) => withFields(one, fields, signatureOf(call.user, call.query))),
       call,
     )
 
@@ -68,8 +73,8 @@ export const layout: Resource = (cluster) => {
       blocks.filter(({ guid }) => scope.has(guid)),
       boxes,
     )
-    const { updated } = stage(changes, call)
-    return { staged: updated, moved: changes.length, skipped_foreign: foreign.map(({ guid }) => guid) }
+    const { updated: staged, failed: _, ...told } = stage(changes, call)
+    return { staged, moved: changes.length, skipped_foreign: foreign.map(({ guid }) => guid), ...told }
   }
 
   return {
@@ -88,10 +93,11 @@ export const layout: Resource = (cluster) => {
       const [frames, others] = [true, false].map((isFrame) =>
         changes.filter(({ one }) => (one.block.type === 'group') === isFrame),
       ) as [Change[], Change[]]
-      const failed = dry_run || changes.length === 0 ? {} : stage(changes, call).failed
+      const { failed, update_hashes } = dry_run ? { failed: {}, update_hashes: undefined } : stage(changes, call)
       const frame = newFrame && { type: 'group', name: FRAME_NAME, ...frameOf(newFrame) }
       const header = { blueprint_guid: _meta.guid, active, in_pins: [], out_pins: [] }
       const made = frame && !dry_run ? { staged: true, document: actions.create({ ...header, ...frame }, call) } : null
+      const { guid: own, update_hash } = made?.document._meta ?? {}
 
       const strangers = [...(scope ?? [])].filter((guid) => !boxes.has(guid)).length
       const picture = render && comparison({ items, wires, after: boxes, newFrame, width: render_width })
@@ -105,6 +111,7 @@ export const layout: Resource = (cluster) => {
         new_frames: frame ? [made ?? { staged: false, ...frame }] : [],
         pin_model_drift: blocks.flatMap(unknownPins),
         warnings: strangers > 0 ? [`${strangers} of the named blocks are not in this blueprint`] : [],
+        ...(update_hashes && { update_hashes: { ...update_hashes, ...(own && { [own]: update_hash }) } }),
         ...(picture && { render: { type: 'image/svg+xml', data: Buffer.from(picture).toString('base64') } }),
       }
     },

@@ -1,3 +1,4 @@
+import { createBlocks } from '../blueprints/blocks'
 import type { Block } from '../blueprints/records'
 import { ApiError } from '../errors'
 import { SERVING_NODE } from '../logs'
@@ -19,6 +20,7 @@ export const running: Resource = (cluster) => {
   const { store, users, channels, logs, profile } = cluster
   const documents = createDocuments(store)
   const runs = createRuns(cluster, documents)
+  const { checkDrafts } = createBlocks(cluster)
   const blocks = store.collection<Block>('blueprintactions')
   const captures = store.collection<Capture>('blueprintreplays')
   const requests = store.collection('apihistory', { isLog: true })
@@ -58,10 +60,7 @@ export const running: Resource = (cluster) => {
   const running = (path: string, production: boolean) => async (call: Call) => {
     if (production) requirePermission(call.user, 'blueprints_allow_run_prod_button')
     const { action_guids, simulation_user, simulating_body, target_node_ip, expected_update_hashes } = recordIn(call)
-    const changed = Object.entries(objectOf(expected_update_hashes)).filter(
-      ([guid, hash]) => blocks.find(guid)?._meta.update_hash !== hash,
-    )
-    if (changed.length > 0) throw new ApiError('DRAFT_CHANGED', { guids: changed.map(([guid]) => guid) }, 409)
+    const checked = checkDrafts(expected_update_hashes)
     const guids = listOf(action_guids).map(String)
     if (guids.length === 0) throw new ApiError('INVALID_BODY', { fields: ['action_guids'] })
     const given = Object.entries(objectOf(simulating_body))
@@ -73,7 +72,7 @@ export const running: Resource = (cluster) => {
     const user = simulation_user ? users.get(String(simulation_user)) : undefined
     const report = await run(call, path, { starts, production, user, node: String(target_node_ip ?? '') })
     for (const one of report.captures) capture(one)
-    return report.result
+    return { ...report.result, ...checked }
   }
 
   function captured({ params }: Call): Stored<Capture> {

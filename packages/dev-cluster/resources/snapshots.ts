@@ -53,6 +53,7 @@ export const snapshots: Resource = (cluster) => {
     'POST blueprints/snapshot/:guid/restore': (call) => {
       requirePermission(call.user, 'setting_save_blueprints')
       if (recordIn(call).confirm !== true) throw new ApiError('INVALID_BODY', { fields: ['confirm'] })
+      actions.checkDrafts(recordIn(call).expected_update_hashes)
       const snapshot = records.get(call.params.guid!)
       const { _meta, title } = blueprints.get(snapshot.blueprint_guid)
       const header = { blueprint_guid: _meta.guid, blueprint_title: title }

@@ -1,5 +1,6 @@
 import { createBlocks } from '../blueprints/blocks'
 import { canvasOf, withFields, type Shown } from '../blueprints/canvas'
+import { signatureOf } from '../blueprints/drafts'
 import type { Block, BlockType, Blueprint, Draft } from '../blueprints/records'
 import { ApiError } from '../errors'
 import { requirePermission } from '../rights'
@@ -68,6 +69,7 @@ export const textForm: Resource = (cluster) => {
   }
 
   function stage({ create, update, remove }: Compiled, blueprint: Stored<Blueprint>, call: Call) {
+    const signature = signatureOf(call.user, call.query)
     const guids = new Map<string, string>()
     for (const { guid, block } of create) {
       const bare = { ...block, in_pins: [], out_pins: [], blueprint_guid: blueprint._meta.guid }
@@ -80,12 +82,12 @@ export const textForm: Resource = (cluster) => {
       })
     const copies = [...create, ...update].map(({ guid, block }) => {
       const pins = { in_pins: wired(block.in_pins), out_pins: wired(block.out_pins) }
-      return withFields({ guid: guids.get(guid) ?? guid, block }, pins, call.user.username)
+      return withFields({ guid: guids.get(guid) ?? guid, block }, pins, signature)
     })
     const gone = { is_removed: true, in_pins: [], out_pins: [] }
-    const removals = remove.map((one) => withFields(one, gone, call.user.username))
-    const { updated, failed } = actions.write([...copies, ...removals], call)
-    return { staged: updated, failed: Object.keys(failed), conflicts: [], rolled_back: false, rollback_failed: [] }
+    const removals = remove.map((one) => withFields(one, gone, signature))
+    const { updated: staged, failed, warnings: _, ...told } = actions.write([...copies, ...removals], call)
+    return { staged, failed: Object.keys(failed), ...told, rolled_back: false, rollback_failed: [] }
   }
 
   return {

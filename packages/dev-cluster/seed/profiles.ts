@@ -3,6 +3,8 @@ export interface Profile {
   host: string
   name: string
   color: string
+  /** Saves and runs hold blocks to the hashes that came with them. Older cores don't, nor do they say so. */
+  checksDrafts: boolean
   /** What `GET info` says beside host, colour and the caller's address. */
   info: { core: { version: string }; production: boolean; flags: Record<string, boolean> }
 }
@@ -12,6 +14,7 @@ export const PROFILES: readonly [Profile, ...Profile[]] = [
     host: 'localhost',
     name: 'Halden & Moss',
     color: '#14b8a6',
+    checksDrafts: true,
     info: {
       core: { version: 'v20.4.1' },
       production: false,
@@ -22,6 +25,7 @@ export const PROFILES: readonly [Profile, ...Profile[]] = [
     host: '127.0.0.1',
     name: 'Halden & Moss Live',
     color: '#dc2626',
+    checksDrafts: false,
     info: {
       core: { version: 'v11.1.12' },
       production: true,

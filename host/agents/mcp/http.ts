@@ -1,0 +1,113 @@
+import { messageOf } from '#libs/values'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Logger } from '../../lib/types'
+import { bearerFrom, clusterFromPath, contentTypeIsJson, hostAllowed, originRejected, tokensMatch } from './guards'
+import { errorReply, PARSE_ERROR } from './protocol'
+import type { Reply } from './protocol'
+
+/** Keeps a body without end out of the memory; far above what any tool is sent. */
+const MAX_BODY_BYTES = 16 * 1024 * 1024
+
+const HEADERS = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store', 'X-Content-Type-Options': 'nosniff' }
+
+/** Whom a request speaks for. */
+export type Authentication<Subject> = { subject: Subject } | { refuse: 401 } | { refuse: 404; message?: string }
+
+/** One token for all clusters, and the path says which one is meant. */
+export function byClusterPath({
+  tokenFor,
+  clusterAllowed,
+}: {
+  tokenFor(): string
+  clusterAllowed(host: string): boolean
+}) {
+  return ({ headersDistinct, url }: IncomingMessage): Authentication<string> => {
+    if (!tokensMatch(bearerFrom(headersDistinct), tokenFor())) return { refuse: 401 }
+    const host = clusterFromPath(url)
+    // A cluster that isn't shared looks like a path that doesn't exist.
+    if (host && clusterAllowed(host)) return { subject: host }
+    return { refuse: 404, message: 'no such endpoint, expected /mcp/<cluster host>' }
+  }
+}
+
+/** Answers one request with one message. Everything is asked for anew each time, so that a change holds at once. */
+export function createRequestHandler<Subject>({
+  handle,
+  authenticate,
+  portFor,
+  log,
+  maxBodyBytes = MAX_BODY_BYTES,
+}: {
+  handle(subject: Subject, message: unknown): Promise<Reply | null>
+  authenticate(request: IncomingMessage): Authentication<Subject>
+  /** The port that is listened on. */
+  portFor(): number | null
+  log: Logger
+  maxBodyBytes?: number
+}) {
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { headersDistinct: headers, method } = request
+    const refuse = (status: number, error: string, extra?: Record<string, string>) =>
+      send(response, status, { error }, extra)
+
+    // Until the sender is known nothing is read, and a refusal says no more than that it is one.
+    if (!hostAllowed(headers, portFor())) return refuse(403, 'forbidden')
+    if (originRejected(headers)) return refuse(403, 'this endpoint does not serve browser origins')
+    if (method !== 'POST') return refuse(405, 'only POST is supported', { Allow: 'POST' })
+    const sender = authenticate(request)
+    if ('refuse' in sender) {
+      if (sender.refuse === 401) return refuse(401, 'unauthorized', { 'WWW-Authenticate': 'Bearer' })
+      return refuse(404, sender.message ?? 'no such endpoint')
+    }
+    if (!contentTypeIsJson(headers)) return refuse(415, 'expected content-type: application/json')
+
+    let body: string | null
+    try {
+      body = await readBody(request, maxBodyBytes)
+    } catch (error) {
+      return log.warn('MCP request failed while reading its body:', messageOf(error))
+    }
+    if (body === null) {
+      response.once('finish', () => request.destroy())
+      return refuse(413, 'request body is too large', { Connection: 'close' })
+    }
+    let message: unknown
+    try {
+      message = JSON.parse(body)
+    } catch {
+      return send(response, 400, errorReply(null, PARSE_ERROR, 'request body is not valid JSON'))
+    }
+    const reply = await handle(sender.subject, message)
+    send(response, reply ? 200 : 202, reply)
+  }
+
+  return (request: IncomingMessage, response: ServerResponse): void => {
+    answer(request, response).catch((error: unknown) => {
+      log.error('MCP request handler failed:', messageOf(error))
+      if (!response.headersSent) send(response, 500, { error: 'internal error' })
+    })
+  }
+}
+
+/** Without a body: null. */
+function send(response: ServerResponse, status: number, body: object | null, extra?: Record<string, string>): void {
+  // Written first: what can't be written must not leave half an answer.
+  const text = body ? JSON.stringify(body) : undefined
+  response.writeHead(status, { ...HEADERS, ...extra }).end(text)
+}
+
+/** Null: more than may be. */
+const readBody = (request: IncomingMessage, maxBytes: number): Promise<string | null> =>
+  new Promise((resolve, reject) => {
+    const chunks: Buffer[] = []
+    let size = 0
+    request.on('data', (chunk: Buffer) => {
+      size += chunk.length
+      if (size <= maxBytes) return void chunks.push(chunk)
+      chunks.length = 0
+      resolve(null)
+    })
+    request.once('end', () => resolve(Buffer.concat(chunks).toString()))
+    request.once('error', reject)
+    request.once('close', () => reject(new Error('the connection was closed')))
+  })

@@ -1,0 +1,239 @@
+import { createServer, request } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createSettings } from '../../lib/settings'
+import { recordingLog, temporaryFolder } from '../../lib/test-tools'
+import type { AgentHost, ToolDefinition } from '../process/types'
+import type { AuditEntry } from './audit'
+import { createMcpSurface } from './server'
+import type { StudioTools } from './server'
+
+const tool = (name: string): ToolDefinition => ({ name, description: '', inputSchema: {} })
+
+function setUp({ stored, studioTools }: { stored?: unknown; studioTools?: StudioTools } = {}) {
+  const log = recordingLog()
+  const path = join(temporaryFolder(), 'settings.json')
+  const file = createSettings({ path, log })
+  if (stored !== undefined) file.set('mcp', stored)
+  const settings = { get: file.get, set: vi.fn(file.set) }
+  const records: AuditEntry[] = []
+  const credentials = { value: 'the-token', token: () => credentials.value, rotate: () => (credentials.value = 'next') }
+  const agentHost = {
+    listTools: vi.fn<AgentHost['listTools']>(async () => [tool('get_flow')]),
+    callTool: vi.fn<AgentHost['callTool']>(async (host) => ({ content: [{ type: 'text', text: host }] })),
+  }
+  let remembered: ToolDefinition[] | null = null
+  const surface = createMcpSurface({
+    settings,
+    credentials,
+    agentHost,
+    audit: { record: (entry) => void records.push(entry), path: () => '/log' },
+    toolCache: { remember: (tools) => Boolean((remembered = tools as ToolDefinition[])), recall: () => remembered },
+    studioTools,
+    callContext: (cluster) => ({ surface: 'external', roots: [`/work/${cluster}`] }),
+    appVersion: '1',
+    log,
+  })
+  onTestFinished(surface.stop)
+  return { surface, settings, agentHost, records, log }
+}
+
+interface Sent {
+  path?: string
+  method?: string
+  headers?: Record<string, string | string[]>
+  body?: string
+}
+const PING = '{"id":1,"method":"ping"}'
+
+/** As a client does that has the right details, but for what is given. */
+const send = (port: number, { path = '/mcp/a.test', method = 'POST', headers = {}, body = PING }: Sent = {}) =>
+  new Promise<{ status?: number; headers: NodeJS.Dict<string | string[]>; text: string }>((resolve, reject) => {
+    const all = { Host: `127.0.0.1:${port}`, Authorization: 'Bearer the-token', 'Content-Type': 'application/json' }
+    const sending = request({ host: '127.0.0.1', port, path, method, headers: { ...all, ...headers } }, (response) => {
+      let text = ''
+      response.on('data', (chunk) => (text += chunk))
+      response.on('end', () => resolve({ status: response.statusCode, headers: response.headers, text }))
+    })
+    sending.on('error', reject)
+    sending.end(body)
+  })
+
+const call = (name: string, args?: object) =>
+  JSON.stringify({ id: 1, method: 'tools/call', params: { name, arguments: args } })
+
+const NOWHERE = 'no such endpoint, expected /mcp/<cluster host>'
+const ORIGIN = 'this endpoint does not serve browser origins'
+const refused: [string, Sent, number, string][] = [
+  ['a page of the web', { headers: { Origin: 'https://evil.example' } }, 403, ORIGIN],
+  ['a page that hides where it is from', { headers: { Origin: '' } }, 403, ORIGIN],
+  ['a page that asks first', { method: 'OPTIONS', headers: { Origin: 'null' } }, 403, ORIGIN],
+  ['a name that leads to this machine', { headers: { Host: 'evil.example' } }, 403, 'forbidden'],
+  ['a host without the port', { headers: { Host: '127.0.0.1' } }, 403, 'forbidden'],
+  ['a GET', { method: 'GET', body: '' }, 405, 'only POST is supported'],
+  ['an old token', { headers: { Authorization: 'Bearer old' } }, 401, 'unauthorized'],
+  ['two tokens', { headers: { Authorization: ['Bearer the-token', 'Bearer the-token'] } }, 401, 'unauthorized'],
+  ['no token on a path that is none', { path: '/x', headers: { Authorization: '' } }, 401, 'unauthorized'],
+  [
+    'a token in the address',
+    { path: '/mcp/a.test?token=the-token', headers: { Authorization: '' } },
+    401,
+    'unauthorized',
+  ],
+  ['a cluster that is not shared', { path: '/mcp/b.test' }, 404, NOWHERE],
+  ['no cluster', { path: '/mcp/' }, 404, NOWHERE],
+  ['a path below a cluster', { path: '/mcp/a.test/x' }, 404, NOWHERE],
+  ['an escaped slash', { path: '/mcp/a.test%2F..' }, 404, NOWHERE],
+  ['a broken escape', { path: '/mcp/%E0' }, 404, NOWHERE],
+  ['a form', { headers: { 'Content-Type': 'text/plain' } }, 415, 'expected content-type: application/json'],
+]
+test.each(refused)('%s is refused and reaches no tool', async (_, sent, status, error) => {
+  const { surface, agentHost, records } = setUp({ stored: { clusters: ['a.test'] } })
+  await surface.enable()
+  const answer = await send(surface.status().port!, { body: call('x'), ...sent })
+  expect([answer.status, JSON.parse(answer.text)]).toEqual([status, { error }])
+  expect(Object.keys(answer.headers).filter((name) => name.startsWith('access-control'))).toEqual([])
+  expect([agentHost.callTool.mock.calls, records]).toEqual([[], []])
+})
+
+test.each([
+  [
+    'other spellings',
+    {
+      path: '/mcp/A.Test/?x#y',
+      headers: { Authorization: 'bearer   the-token ', 'Content-Type': 'Application/JSON; charset=utf-8' },
+    },
+    200,
+    '{"jsonrpc":"2.0","id":1,"result":{}}',
+  ],
+  ['a notification', { body: '{"method":"notifications/initialized"}' }, 202, ''],
+  [
+    'no JSON',
+    { body: '{' },
+    400,
+    '{"jsonrpc":"2.0","id":null,"error":{"code":-32700,"message":"request body is not valid JSON"}}',
+  ],
+])('%s: answered', async (_, sent: Sent, status, text) => {
+  const { surface } = setUp({ stored: { clusters: ['a.test'] } })
+  await surface.enable()
+  expect(await send(surface.status().port!, sent)).toMatchObject({ status, text })
+})
+
+test('a body without end is cut off, and one of the full size is read', async () => {
+  const { surface } = setUp({ stored: { clusters: ['a.test'] } })
+  await surface.enable()
+  const port = surface.status().port!
+  const full = PING.padEnd(16 * 1024 * 1024)
+  expect((await send(port, { body: full })).status).toBe(200)
+  // What is still on its way when the connection ends can hide the answer.
+  const status = await send(port, { body: `${full} ` }).then(
+    (answer) => answer.status,
+    (error) => error.code,
+  )
+  expect([413, 'ECONNRESET', 'EPIPE']).toContain(status)
+  expect((await send(port)).status).toBe(200)
+})
+
+test('a new token and a withdrawn share hold from the next request on', async () => {
+  const { surface } = setUp()
+  await surface.enable()
+  const port = surface.status().port!
+  const status = async () => (await send(port)).status
+  expect([surface.clientConfig('a.test'), await status()]).toEqual([null, 404])
+  expect([surface.allowCluster('A.Test'), surface.allowCluster('a b'), await status()]).toEqual([true, false, 200])
+  expect([surface.denyCluster('a.TEST'), await status()]).toEqual([true, 404])
+  surface.allowCluster('a.test')
+  surface.rotateToken()
+  expect(await status()).toBe(401)
+  expect(surface.clientConfig('a.test')).toContain('Bearer next')
+  await surface.disable()
+  expect(surface.clientConfig('a.test')).toBeNull()
+  await expect(status()).rejects.toThrow()
+})
+
+test('the port stays the same, unless somebody else has it', async () => {
+  const other = createServer().listen(0, '127.0.0.1')
+  await new Promise((resolve) => other.once('listening', resolve))
+  onTestFinished(() => void other.close())
+  const taken = (other.address() as AddressInfo).port
+  const { surface, settings } = setUp({ stored: { enabled: true, port: taken } })
+  expect(await surface.restore()).toBe(true)
+  const { port } = surface.status()
+  expect([port === taken, (settings.get('mcp') as { port: number }).port]).toEqual([false, port])
+  await surface.disable()
+  await surface.enable()
+  expect(surface.status().port).toBe(port)
+})
+
+test('nothing listens until somebody asks for it, whatever the file holds', async () => {
+  const stored = { enabled: 'yes', port: 70_000, clusters: ['A.test', 'a.test', 'a/b', 7] }
+  const { surface } = setUp({ stored })
+  expect(await surface.restore()).toBe(false)
+  expect(surface.status()).toEqual({
+    enabled: false,
+    running: false,
+    port: null,
+    url: null,
+    clusters: ['a.test'],
+    auditPath: '/log',
+    lastError: null,
+  })
+})
+
+test('switched on and off in a hurry, it ends as was said last, and no port stays open', async () => {
+  const { surface, log } = setUp()
+  await Promise.all([surface.enable(), surface.disable(), surface.enable(), surface.enable(), surface.disable()])
+  expect(surface.status()).toMatchObject({ enabled: false, running: false })
+  const count = (words: string) => log.lines.filter((line) => line.includes(words)).length
+  expect(count('listening')).toBe(count('stopped'))
+})
+
+test('a choice that could not be written is no success', async () => {
+  const { surface, settings } = setUp({ stored: { clusters: ['a.test'] } })
+  settings.set.mockReturnValue(false)
+  expect([surface.allowCluster('b.test'), surface.denyCluster('a.test'), await surface.enable()]).toEqual([
+    false,
+    false,
+    false,
+  ])
+  expect(surface.status()).toMatchObject({
+    running: false,
+    clusters: ['a.test'],
+    lastError: 'the last change could not be saved',
+  })
+})
+
+test('a client keeps its tools when the session is gone, and hears why a call fails', async () => {
+  const shot = tool('studio_screenshot_blueprint')
+  const studioTools: StudioTools = {
+    list: () => [shot],
+    has: (name) => name === shot.name,
+    call: async (cluster, name) => ({ content: [{ type: 'text', text: `${name} on ${cluster}` }] }),
+  }
+  const { surface, agentHost, records } = setUp({ stored: { clusters: ['a.test'] }, studioTools })
+  await surface.enable()
+  const ask = async (body: string) => JSON.parse((await send(surface.status().port!, { body })).text).result
+  const listed = async () => (await ask('{"id":1,"method":"tools/list"}')).tools.map(({ name }: ToolDefinition) => name)
+  const gone = new Error('no session for a.test')
+
+  agentHost.listTools.mockRejectedValueOnce(gone)
+  expect(await listed()).toEqual([shot.name])
+  expect(await listed()).toEqual(['get_flow', shot.name])
+  agentHost.listTools.mockRejectedValueOnce(gone)
+  expect(await listed()).toEqual(['get_flow', shot.name])
+
+  agentHost.callTool.mockRejectedValueOnce(gone)
+  expect(await ask(call('get_flow', { guid: 'x' }))).toEqual({
+    content: [{ type: 'text', text: gone.message }],
+    isError: true,
+  })
+  expect((await ask(call(shot.name))).content).toEqual([{ type: 'text', text: `${shot.name} on a.test` }])
+  expect(agentHost.callTool.mock.calls).toEqual([
+    ['a.test', 'get_flow', { guid: 'x' }, { surface: 'external', roots: ['/work/a.test'] }],
+  ])
+  expect(records.map(({ tool, ok, error }) => [tool, ok, error])).toEqual([
+    ['get_flow', false, gone.message],
+    [shot.name, true, undefined],
+  ])
+})

@@ -1,0 +1,270 @@
+import type { AgentAccessStatus } from '#libs/records'
+import { isSafeHost } from '#libs/safe-host'
+import { isObject, messageOf } from '#libs/values'
+import { createServer } from 'node:http'
+import type { Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Settings } from '../../lib/settings'
+import type { Logger } from '../../lib/types'
+import type { AgentHost, CallContext, ToolDefinition, ToolResult } from '../process/types'
+import type { Audit } from './audit'
+import { connectionDetails, endpointOf } from './connection-details'
+import type { Credentials } from './credentials'
+import { byClusterPath, createRequestHandler } from './http'
+import { createProtocol } from './protocol'
+import type { Knowledge, PromptSource } from './protocol'
+import type { ToolCache } from './tool-cache'
+
+const SETTINGS_KEY = 'mcp'
+
+/** Tools that only the studio itself can carry out, since they need a window. */
+export interface StudioTools {
+  list(): ToolDefinition[]
+  has(name: string): boolean
+  call(cluster: string, name: string, args: unknown): Promise<ToolResult>
+}
+
+export interface McpSurface {
+  status(): AgentAccessStatus
+  /** These four answer false for a change that could not be kept. */
+  allowCluster(host: unknown): boolean
+  denyCluster(host: unknown): boolean
+  enable(): Promise<boolean>
+  disable(): Promise<boolean>
+  /** Listens again when it did so in the last run. */
+  restore(): Promise<boolean>
+  /** Who has the old token is refused from now on. */
+  rotateToken(): boolean
+  /** Null: nobody could connect with them. */
+  clientConfig(cluster: string): string | null
+  stop(): Promise<void>
+}
+
+interface Choices {
+  enabled: boolean
+  /** 0: none was chosen yet. */
+  port: number
+  clusters: string[]
+}
+
+/** The file is open to every program of the operator, and says which clusters can be reached: so only what is sound. */
+function readChoices(stored: unknown): Choices {
+  const { enabled, port, clusters } = isObject(stored) ? stored : {}
+  const hosts = Array.isArray(clusters) ? clusters.filter(isSafeHost).map((host) => host.toLowerCase()) : []
+  return {
+    enabled: enabled === true,
+    port: Number.isInteger(port) && Number(port) >= 1 && Number(port) <= 65535 ? Number(port) : 0,
+    clusters: [...new Set(hosts)],
+  }
+}
+
+const instructionsFor = (cluster: string): string =>
+  `These tools act on the Kelm cluster ${cluster}, through the session Kelm Studio is already signed in with.
+The cluster is fixed by the URL you connected to. There is no tool to switch clusters here; connect to a different /mcp/<host> endpoint instead.
+Writes go through the same gates as in the studio: stage first, verify, then publish.
+
+The tools alone do not tell you how to sequence them. Before authoring, editing, debugging or documenting a flow, load the matching PROMPT this server exposes (prompts/list) — they are Kelm's own operating instructions and they assume you have them. For conceptual grounding use search_docs and get_doc, or read the kelm-knowledge:// resources.`
+
+/** The studio's tools come last, and never in place of a cluster's. */
+export const mergeTools = (agentTools: unknown, studioTools: readonly ToolDefinition[]): ToolDefinition[] => {
+  const agent: ToolDefinition[] = Array.isArray(agentTools) ? agentTools : []
+  return [...agent, ...studioTools.filter(({ name }) => agent.every((tool) => tool.name !== name))]
+}
+
+/**
+ * The door for agents of other programs on this machine. It is shut until the operator opens it, opens for the clusters
+ * that they shared alone, and leads to the tools that the studio's own pages have.
+ */
+export function createMcpSurface({
+  settings,
+  credentials,
+  agentHost,
+  audit,
+  toolCache,
+  knowledge,
+  prompts,
+  studioTools,
+  driving,
+  callContext = () => ({}),
+  appVersion,
+  now = Date.now,
+  log,
+}: {
+  settings: Settings
+  credentials: Credentials
+  agentHost: Pick<AgentHost, 'listTools' | 'callTool'>
+  audit: Audit
+  toolCache: ToolCache
+  knowledge?: Knowledge
+  prompts?: PromptSource<string>
+  studioTools?: StudioTools
+  driving?: { toolCalled(host: string, tool: string): void }
+  /** What an agent may use of this machine while it works on the cluster. */
+  callContext?(cluster: string): CallContext
+  appVersion: string
+  now?: () => number
+  log: Logger
+}): McpSurface {
+  let server: Server | null = null
+  let port: number | null = null
+  let lastError: string | null = null
+  /** The latest choice could not be written down, so the one before it still holds. */
+  let isUnsaved = false
+
+  const choices = (): Choices => readChoices(settings.get(SETTINGS_KEY))
+  function choose(change: Partial<Choices>): boolean {
+    isUnsaved = !settings.set(SETTINGS_KEY, { ...choices(), ...change })
+    return !isUnsaved
+  }
+  const isAllowed = (host: string): boolean => choices().clusters.includes(host.toLowerCase())
+
+  async function listTools(cluster: string): Promise<ToolDefinition[]> {
+    const own = studioTools?.list() ?? []
+    try {
+      const tools = await agentHost.listTools(cluster)
+      toolCache.remember(tools)
+      return mergeTools(tools, own)
+    } catch (error) {
+      const known = toolCache.recall()
+      if (known) log.warn('serving the cached tool surface for', cluster, 'because listing failed:', messageOf(error))
+      else if (own.length)
+        log.warn('no agent tools for', `${cluster}:`, messageOf(error), '- serving studio tools only')
+      else throw error
+      return mergeTools(known, own)
+    }
+  }
+
+  async function callTool(cluster: string, tool: string, args: unknown): Promise<ToolResult> {
+    const start = now()
+    // Written before the answer leaves: one that never arrives still tells of work that was done.
+    const record = (ok: boolean, error?: string) => audit.record({ cluster, tool, ok, ms: now() - start, args, error })
+    driving?.toolCalled(cluster, tool)
+    try {
+      const result = studioTools?.has(tool)
+        ? await studioTools.call(cluster, tool, args)
+        : await agentHost.callTool(cluster, tool, args, callContext(cluster))
+      record(true)
+      return result
+    } catch (error) {
+      record(false, messageOf(error))
+      throw error
+    }
+  }
+
+  const serverInfo = { name: 'kelm-studio', version: appVersion }
+  const onRequest = createRequestHandler({
+    handle: createProtocol({ listTools, callTool, serverInfo, instructionsFor, knowledge, prompts }).handle,
+    authenticate: byClusterPath({ tokenFor: credentials.token, clusterAllowed: isAllowed }),
+    portFor: () => port,
+    log,
+  })
+
+  const listen = (wanted: number): Promise<Server> =>
+    new Promise((resolve, reject) => {
+      const opening = createServer(onRequest)
+      // Longer than clients leave a connection idle: one that closes under a call looks like a failed tool.
+      opening.keepAliveTimeout = 75_000
+      opening.once('error', reject)
+      // Without an address it would be open to the network.
+      opening.listen(wanted, '127.0.0.1', () => {
+        opening.off('error', reject)
+        opening.on('error', (error) => {
+          lastError = error.message
+          log.error('MCP surface error:', lastError)
+        })
+        resolve(opening)
+      })
+    })
+
+  async function start(): Promise<boolean> {
+    if (server) return true
+    // Clients are told the port once, so it stays the same where it can.
+    const wanted = choices().port
+    try {
+      server = await listen(wanted).catch((error: unknown) => {
+        if (!wanted) throw error
+        log.warn('MCP port', wanted, `is not available (${messageOf(error)}), asking the OS for another`)
+        return listen(0)
+      })
+    } catch (error) {
+      lastError = messageOf(error)
+      log.error('MCP surface could not start:', lastError)
+      return false
+    }
+    port = (server.address() as AddressInfo).port
+    lastError = null
+    if (port !== wanted) choose({ port })
+    log.info(`MCP surface listening on 127.0.0.1:${port} (loopback only, bearer token required)`)
+    return true
+  }
+
+  async function stop(): Promise<void> {
+    if (!server) return
+    const closing = server
+    server = port = null
+    const closed = new Promise((resolve) => closing.close(resolve))
+    // Clients keep theirs open for as long as they live.
+    closing.closeAllConnections()
+    await closed
+    log.info('MCP surface stopped')
+  }
+
+  /** Starts and stops wait for each other, so that each acts on what the one before it left. */
+  let turn: Promise<unknown> = Promise.resolve()
+  function inTurn<T>(action: () => Promise<T>): Promise<T> {
+    const done = turn.then(action)
+    turn = done.catch(() => {})
+    return done
+  }
+
+  return {
+    status() {
+      const { enabled, clusters } = choices()
+      const url = port === null ? null : endpointOf(port)
+      return {
+        enabled,
+        running: server !== null,
+        port,
+        url,
+        clusters,
+        auditPath: audit.path(),
+        lastError: isUnsaved ? 'the last change could not be saved' : lastError,
+      }
+    },
+
+    allowCluster(named) {
+      if (!isSafeHost(named)) return false
+      const host = named.toLowerCase()
+      if (isAllowed(host)) return true
+      const isKept = choose({ clusters: [...choices().clusters, host] })
+      if (isKept) log.info('exposed', host, 'to external agents')
+      return isKept
+    },
+    denyCluster(named) {
+      if (typeof named !== 'string') return false
+      const host = named.toLowerCase()
+      if (!isAllowed(host)) return true
+      const isKept = choose({ clusters: choices().clusters.filter((shared) => shared !== host) })
+      if (isKept) log.info('withdrew', host, 'from external agents')
+      return isKept
+    },
+
+    restore: async () => choices().enabled && inTurn(start),
+    enable: async () => choose({ enabled: true }) && inTurn(start),
+    async disable() {
+      const isKept = choose({ enabled: false })
+      // The door shuts all the same.
+      await inTurn(stop)
+      return isKept
+    },
+    stop: () => inTurn(stop),
+
+    rotateToken() {
+      credentials.rotate()
+      log.info('MCP bearer token rotated; existing clients must be reconfigured')
+      return true
+    },
+    clientConfig: (cluster) =>
+      port !== null && isAllowed(cluster) ? connectionDetails(cluster, port, credentials.token()) : null,
+  }
+}

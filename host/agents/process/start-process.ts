@@ -1,0 +1,36 @@
+import { spawn } from 'node:child_process'
+import { mkdirSync } from 'node:fs'
+import { constants } from 'node:os'
+import type { AgentProcess, AgentStart } from './types'
+
+/**
+ * Starts the agent process. It gets none of what Node would hand on from this one: neither flags, such as a debug port,
+ * nor streams or folder. It ends by itself when the port to it closes.
+ */
+export function startAgentProcess(options: AgentStart): AgentProcess {
+  const { name, entryPath, env, folder, onMessage, onExit } = options
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const child = spawn(process.execPath, [entryPath], {
+    argv0: name,
+    env,
+    cwd: folder,
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+    serialization: 'advanced',
+    windowsHide: true,
+  })
+  child.on('message', onMessage)
+  child.on('exit', (code, signal) => onExit(code ?? 128 + constants.signals[signal!]))
+  // One that could not be started says only this.
+  child.on('error', () => {
+    if (child.pid === undefined) onExit(1)
+  })
+
+  return {
+    post(message) {
+      if (!child.connected) throw new Error('the agent is not running')
+      // What fails later fails because the process ends, and its exit says so.
+      child.send(message, () => {})
+    },
+    kill: () => void child.kill(),
+  }
+}

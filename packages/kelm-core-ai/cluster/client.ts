@@ -1,0 +1,97 @@
+// The cluster over HTTP, as the operator whose token it was handed.
+
+/** A refusal of the cluster, with its code. */
+export class ClusterError extends Error {
+  constructor(
+    readonly code: string,
+    readonly fields: Record<string, unknown> = {},
+  ) {
+    super(code)
+  }
+}
+
+/** The cluster was not reached, or never answered. */
+export class NoAnswer extends Error {
+  constructor(
+    sentence: string,
+    readonly mayHaveDone: boolean,
+  ) {
+    super(sentence)
+  }
+}
+
+export interface Ask {
+  query?: Record<string, string | number | undefined>
+  body?: unknown
+}
+
+export interface KelmClient {
+  /** How agents name the cluster: "env:" and its host name. */
+  readonly name: string
+  /** Ends with the signal, if nothing can have come of it. */
+  read<T>(method: 'GET' | 'POST', path: string, ask?: Ask, signal?: AbortSignal): Promise<T>
+  /** Once sent it is waited for, since it may have been done. */
+  write<T>(method: 'POST' | 'PUT' | 'DELETE', path: string, ask?: Ask): Promise<T>
+  /** The name under which the operator is signed in. */
+  username(): Promise<string>
+}
+
+/** Shorter than the time that the studio gives a tool, so that there is an answer and not only an end. */
+const DEADLINE = 100_000
+
+export function createKelmClient({ baseUrl, token }: { baseUrl: string; token: string }): KelmClient {
+  const origin = new URL(baseUrl)
+
+  async function ask<T>(method: string, path: string, { query = {}, body }: Ask, signal?: AbortSignal): Promise<T> {
+    const url = new URL(`/api/v1/${path}`, origin)
+    for (const [key, value] of Object.entries(query)) if (value !== undefined) url.searchParams.set(key, String(value))
+    const response = await fetch(url, {
+      method,
+      headers: { 'content-type': 'application/json', 'x-authtoken': token },
+      body: method === 'GET' ? undefined : JSON.stringify(body ?? {}),
+      // The token belongs to this cluster alone.
+      redirect: 'error',
+      signal: AbortSignal.any([AbortSignal.timeout(DEADLINE), ...(signal ? [signal] : [])]),
+    })
+    if (response.status >= 500) throw new Error(`status ${response.status}`)
+    const answer: unknown = await response.json()
+    const code = (answer as { error?: unknown } | null)?.error
+    if (response.ok && !code) return answer as T
+    const { error: _, ...fields } = (answer ?? {}) as Record<string, unknown>
+    throw new ClusterError(String(code ?? `status ${response.status}`), fields)
+  }
+
+  const withoutAnswer = (error: unknown, isWrite: boolean, signal?: AbortSignal): unknown => {
+    if (error instanceof ClusterError) return error
+    if (signal?.aborted) return new NoAnswer('This was stopped. Nothing was changed.', false)
+    return new NoAnswer('The cluster gives no answer. Try again in a moment.', isWrite && !isNeverSent(error))
+  }
+
+  let me: Promise<{ username: string }> | null = null
+
+  const client: KelmClient = {
+    name: `env:${origin.hostname}`,
+    read: (method, path, options = {}, signal) =>
+      ask<never>(method, path, options, signal).catch((error: unknown) => {
+        throw withoutAnswer(error, false, signal)
+      }),
+    write: (method, path, options = {}) =>
+      ask<never>(method, path, options).catch((error: unknown) => {
+        throw withoutAnswer(error, true)
+      }),
+    async username() {
+      me ??= client.read('GET', 'users/me')
+      try {
+        return (await me).username
+      } catch (error) {
+        me = null
+        throw error
+      }
+    },
+  }
+  return client
+}
+
+/** Nobody listened: the request never left. */
+const isNeverSent = (error: unknown): boolean =>
+  /^(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN)$/.test(String(((error as Error).cause as { code?: string } | undefined)?.code))

@@ -1,0 +1,99 @@
+import { createHash } from 'node:crypto'
+import { join } from 'node:path'
+import { readJson, replaceFile } from './files'
+
+/** By block guid. */
+type ByBlock<T> = Record<string, T>
+
+interface Remembered {
+  /** The blueprint in which something was staged last. */
+  pending: string | null
+  /** Per blueprint the blocks that were staged, each with the hash of that write. */
+  staged: Record<string, ByBlock<string>>
+}
+
+interface Places {
+  statePath?: string
+  undoDir?: string
+}
+
+/**
+ * What one set of tools has staged, kept on disk: a new process goes on where the last one was killed. A block of which
+ * the cluster tells another hash has been written by somebody else since.
+ */
+export function createMemory({ statePath, undoDir }: Places) {
+  let known: Promise<Remembered> | null = null
+  let writing: Promise<void> = Promise.resolve()
+  const replaced: Record<string, ByBlock<unknown>> = {}
+  const seen = new Set<string>()
+  const plans = new Set<string>()
+
+  async function read(): Promise<Remembered> {
+    const stored = statePath ? await readJson<Partial<Remembered>>(statePath) : null
+    return { pending: stored?.pending ?? null, staged: { ...stored?.staged } }
+  }
+
+  async function change(how: (state: Remembered) => void): Promise<void> {
+    const state = await (known ??= read())
+    how(state)
+    if (!statePath) return
+    const text = JSON.stringify(state)
+    // The work is on the cluster already. What cannot be written is only forgotten at the next start.
+    writing = writing.then(() => replaceFile(statePath, text)).catch(() => {})
+    await writing
+  }
+
+  const undoPath = (blueprint: string) => (undoDir ? join(undoDir, `${blueprint}.json`) : null)
+
+  async function replacedIn(blueprint: string): Promise<ByBlock<unknown>> {
+    const path = undoPath(blueprint)
+    return (replaced[blueprint] ??= (path && (await readJson<ByBlock<unknown>>(path))) || {})
+  }
+
+  return {
+    pending: async () => (await (known ??= read())).pending,
+    staged: async (blueprint: string): Promise<ByBlock<string>> => (await (known ??= read())).staged[blueprint] ?? {},
+    addStaged: (blueprint: string, hashes: ByBlock<string>) =>
+      change((state) => {
+        if (Object.keys(hashes).length === 0) return
+        seen.delete(blueprint)
+        state.pending = blueprint
+        state.staged[blueprint] = { ...state.staged[blueprint], ...hashes }
+      }),
+    async forget(blueprint: string, guids: readonly string[]) {
+      const kept = (all: ByBlock<unknown>) =>
+        Object.fromEntries(Object.entries(all).filter(([guid]) => !guids.includes(guid)))
+      await change((state) => {
+        state.staged[blueprint] = kept(state.staged[blueprint] ?? {}) as ByBlock<string>
+        if (Object.keys(state.staged[blueprint]).length > 0) return
+        delete state.staged[blueprint]
+        if (state.pending === blueprint) state.pending = null
+      })
+      await setReplaced(blueprint, Object.fromEntries(guids.map((guid) => [guid, null])))
+    },
+    /** The operator's own unsaved work on which a draft was built, by block. Discarding the draft gives it back. */
+    replacedIn,
+    setReplaced,
+
+    /** Notes that the caller has been shown the draft as it is now. */
+    look: (blueprint: string) => void seen.add(blueprint),
+    hasSeen: (blueprint: string) => seen.has(blueprint),
+    /** Notes that the caller was told what these blocks would change. */
+    tellPlan: (actions: unknown) => void plans.add(digestOf(actions)),
+    wasToldPlan: (actions: unknown) => plans.has(digestOf(actions)),
+  }
+
+  /** Null: there was none. */
+  async function setReplaced(blueprint: string, drafts: ByBlock<unknown>): Promise<void> {
+    const before = await replacedIn(blueprint)
+    const all = Object.entries({ ...before, ...drafts }).filter(([, draft]) => draft !== null)
+    if (all.length === 0 && Object.keys(before).length === 0) return
+    replaced[blueprint] = Object.fromEntries(all)
+    const path = undoPath(blueprint)
+    if (path) await replaceFile(path, JSON.stringify(replaced[blueprint])).catch(() => {})
+  }
+}
+
+const digestOf = (value: unknown) => createHash('sha256').update(JSON.stringify(value)).digest('hex')
+
+export type Memory = ReturnType<typeof createMemory>

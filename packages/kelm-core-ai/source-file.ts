@@ -1,0 +1,106 @@
+// Blueprints as text files: their names, what lies beside them, and which part of a blueprint they hold.
+
+import { basename, join } from 'node:path'
+import { GUID } from './arguments'
+import { fieldsOf, present, wiresOf, type Row } from './cluster/blocks'
+import { readPlainFile } from './files'
+import { Refusal } from './refusals'
+
+/** What the cluster gave with a text, which it needs again to take the text back. */
+export interface Exported {
+  source: string
+  /** By the name in the text: the block's guid, and a digest of its lines. */
+  lock: Record<string, [guid: string, digest: string]>
+  update_hashes: Record<string, string>
+  source_view: string
+  warnings?: string[]
+}
+
+/** Beside each file, as JSON. */
+export interface LockFile extends Omit<Exported, 'source' | 'warnings'> {
+  blueprint: string
+  /** The file holds only the blocks that hang together with this one. */
+  starter?: string
+}
+
+const ENDING = '.blueprint'
+
+/** Letters, digits and "-" alone: no title leads out of the folder or names a device. */
+export function filePath(dir: string, { guid, title }: { guid: string; title: string }): string {
+  const words = title.normalize('NFC').match(/[\p{L}\p{N}]+/gu) ?? []
+  const name = words.join('-').slice(0, 60).replace(/-+$/, '')
+  return join(dir, `${[name, guid.slice(0, 8)].filter(Boolean).join('-')}${ENDING}`)
+}
+
+export async function readLock(path: string): Promise<LockFile> {
+  const text = await readPlainFile(`${path}.lock`)
+  try {
+    const lock = JSON.parse(text ?? '') as LockFile
+    // It becomes part of an address, and anybody may have written the file.
+    if (GUID.test(lock.blueprint) && lock.lock && lock.update_hashes) return lock
+  } catch {
+    // Damaged is as good as missing.
+  }
+  throw new Refusal(
+    `Beside ${basename(path)} there is no usable lock file. Pull the blueprint with \`bp_pull\`, then edit that file.`,
+  )
+}
+
+/** The text without the blocks that have nothing to do with this one. Those stay as they are when it is pushed. */
+export function partOf(all: Exported, rows: readonly Row[], starter: string): Exported {
+  const wires = wiresOf(rows)
+  const kept = new Set([starter])
+  for (const guid of kept) {
+    for (const { from, to } of wires) {
+      if (from === guid) kept.add(to)
+      if (to === guid) kept.add(from)
+    }
+  }
+  const guidOfName = (name: string | undefined) =>
+    Object.hasOwn(all.lock, name ?? '') ? all.lock[name!]![0] : undefined
+  const isOut = (name: string | undefined) => guidOfName(name) !== undefined && !kept.has(guidOfName(name)!)
+  const lines = all.source.split('\n').filter((line) => {
+    const [, block] = /^(\w+) = /.exec(line) ?? []
+    const [, from, to] = /^(?:(\w+)\..*|.*) -> (\w+)\.[^>]*$/.exec(line) ?? []
+    return !isOut(block) && !isOut(from) && !isOut(to)
+  })
+  const own = Object.entries(all.lock).filter(([, [guid]]) => kept.has(guid))
+  return { ...all, source: lines.join('\n').replace(/\n{3,}/g, '\n\n'), lock: Object.fromEntries(own) }
+}
+
+/** The places that the text gives its blocks. */
+export function placesIn(source: string): { name: string; position: [top: number, left: number] }[] {
+  const places = source.matchAll(/^(\w+) = .*\/\/ @xy (-?\d+) (-?\d+)\s*$/gm)
+  return [...places].map(([, name, left, top]) => ({ name: name!, position: [Number(top), Number(left)] }))
+}
+
+const TEXT = String.raw`"(?:[^"\\\n]|\\.)*"`
+/** Strings, quoted names and comments are passed over. */
+const USES = new RegExp(String.raw`${TEXT}|` + '`[^`\n]*`' + String.raw`|\/\/[^\n]*|\$([A-Za-z_]\w*)`, 'g')
+
+/** Names for texts that many blueprints share: a file of lines like `$sender = "mail@example.com"`. */
+export function macrosIn(text: string) {
+  const macros = new Map(
+    [...text.matchAll(new RegExp(String.raw`^\s*\$([A-Za-z_]\w*)\s*=\s*(${TEXT})\s*$`, 'gm'))].map(
+      ([, name, value]) => [name!, value!] as const,
+    ),
+  )
+  const names = new Map([...macros].map(([name, value]) => [value, `$${name}`]))
+  return {
+    written: (source: string): string =>
+      source.replace(USES, (whole, name?: string) => {
+        if (!name) return whole
+        const value = macros.get(name)
+        if (value === undefined) throw new Refusal(`The macros file has no $${name}.`)
+        return value
+      }),
+    shortened: (source: string): string => source.replace(USES, (whole) => names.get(whole) ?? whole),
+  }
+}
+
+/** Where a flow begins: what starts others and is started by nothing in this blueprint. */
+export const startsOf = (rows: readonly Row[]): Row[] => {
+  const flows = present(rows).map((row) => ({ row, block: fieldsOf(row) }))
+  const isFlow = (pin: { type?: string } | null) => pin?.type === 'flow'
+  return flows.filter(({ block }) => block.out_pins?.some(isFlow) && !block.in_pins?.some(isFlow)).map(({ row }) => row)
+}

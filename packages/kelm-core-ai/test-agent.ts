@@ -1,0 +1,31 @@
+// What tests use to call tools as an agent does.
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll } from 'vitest'
+import { buildTools, callTool, createKelmClient } from '.'
+
+// oxlint-disable-next-line typescript/no-explicit-any
+type Answer = Record<string, any>
+
+const folders = new Set<string>()
+afterAll(() => folders.forEach((folder) => rmSync(folder, { recursive: true, force: true })))
+
+/** A set of tools with folders of its own; a second one in the same folder is the next start of the same agent. */
+export function openAgent(url: string, token: string, folder = mkdtempSync(join(tmpdir(), 'kelm-agent-'))) {
+  folders.add(folder)
+  const env = { KELM_CACHE_DIR: join(folder, 'cache'), KELM_STATE_DIR: join(folder, 'state') }
+  const tools = buildTools(createKelmClient({ baseUrl: url, token }), {}, env)
+  return {
+    folder,
+    tools,
+    async call(name: string, args: object = {}, signal?: AbortSignal): Promise<Answer> {
+      const { content, isError } = await callTool(tools, name, args, signal)
+      const answer = JSON.parse((content[0] as { text: string }).text) as Answer
+      if ((isError === true) !== (answer.ok === false)) throw new Error('isError and ok tell different things')
+      return answer
+    },
+  }
+}
+
+export type Agent = ReturnType<typeof openAgent>

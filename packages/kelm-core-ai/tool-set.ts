@@ -1,0 +1,67 @@
+import { join } from 'node:path'
+import { createCache, type Cache } from './cache'
+import type { KelmClient } from './cluster/client'
+import { createMemory } from './memory'
+import type { Tool, ToolMaker } from './tool'
+import { readBatch } from './tools/batch'
+import { blockTypeTools } from './tools/block-types'
+import { docTools } from './tools/docs'
+import { draftTools } from './tools/drafts'
+import { findTools } from './tools/find'
+import { flowTools } from './tools/flows'
+import { liveTools } from './tools/live'
+import { runTools } from './tools/runs'
+import { snapshotTools } from './tools/snapshots'
+import { sourceTools } from './tools/source'
+import { clusterFor, type Workshop } from './workshop'
+
+export interface ToolSetOptions {
+  /** The conversation that the set belongs to, and the folder for the records of its runs. No tool keeps any yet. */
+  traceSession?: string
+  traceRoot?: string
+  /** Where the operator's unsaved work lies on which the set has built. */
+  undoDir?: string
+  /** What the set has staged. */
+  statePath?: string
+  /** Shows a draft to the operator, when a tool is asked to. */
+  canvasOpener?: (blueprint: string) => unknown
+}
+
+const MAKERS: readonly ToolMaker[] = [
+  ...findTools,
+  ...flowTools,
+  ...blockTypeTools,
+  ...docTools,
+  readBatch,
+  ...sourceTools,
+  ...draftTools,
+  ...runTools,
+  ...liveTools,
+  ...snapshotTools,
+]
+
+/** All sets of a process read the same copies. */
+const caches = new WeakMap<KelmClient, Cache>()
+
+function cacheOf(client: KelmClient, { KELM_CACHE_DIR: dir, KELM_STATE_DIR: state }: NodeJS.ProcessEnv): Cache {
+  const cache = caches.get(client) ?? createCache({ dir, indexPath: state && join(state, 'flow-index.json') })
+  caches.set(client, cache)
+  return cache
+}
+
+/** A set of tools remembers what it staged: two callers with a set each never end each other's drafts. */
+export function buildTools(client: KelmClient, options: ToolSetOptions = {}, env = process.env): Tool[] {
+  const { KELM_STATE_DIR: state } = env
+  const own = state ? { statePath: join(state, 'session-state.json'), undoDir: join(state, 'undo') } : {}
+  const { statePath, undoDir } = options.statePath ? options : own
+  const memory = createMemory({ statePath, undoDir })
+  const cache = cacheOf(client, env)
+
+  const workshopFor = (signal?: AbortSignal): Workshop => ({
+    ...{ cluster: clusterFor(client, signal), memory, cache, signal },
+    openCanvas: options.canvasOpener,
+    tools: () => tools,
+  })
+  const tools = MAKERS.map((make) => make(workshopFor))
+  return tools
+}

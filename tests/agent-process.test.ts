@@ -1,0 +1,136 @@
+import { execFileSync } from 'node:child_process'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Frame } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { cleanUp, newDataDir, ownAddress, startCluster, startStudio, until } from './support/studio'
+
+// The tools of a cluster run in a process of their own, which holds a token and may die at any moment.
+let cluster: Awaited<ReturnType<typeof startCluster>>
+let studio: Awaited<ReturnType<typeof startStudio>>
+let page: Frame
+let token: string
+const data = newDataDir()
+
+beforeAll(async () => {
+  cluster = await startCluster(ownAddress())
+  studio = await startStudio(data)
+  const start = await studio.frame('//app.')
+  token = await cluster.token()
+  await start.evaluate(
+    async (session) => {
+      await kelmDesktop!.vaultSave(session)
+      await kelmDesktop!.rememberCluster(session.host)
+      await kelmDesktop!.openCluster(session.host, `/${session.host}/home`)
+    },
+    { host: cluster.host, username: 'demo', token },
+  )
+  page = await studio.frame(`/${cluster.host}/home`)
+  await page.locator('.side > footer').waitFor()
+})
+afterAll(cleanUp)
+
+/** The processes whose command line matches. */
+function running(pattern: string): number[] {
+  try {
+    return execFileSync('pgrep', ['-f', pattern]).toString().trim().split('\n').map(Number)
+  } catch {
+    return [] // pgrep fails when there are none.
+  }
+}
+const agents = () => running(`^kelm-agent-${cluster.host} `)
+/** What a tool answers to a page of the cluster, or why the call failed. */
+const call = (name: string, args: object = {}): Promise<Record<string, unknown>> =>
+  page.evaluate(
+    async ([host, name, args]) => {
+      try {
+        const { content } = (await kelmDesktop!.agentCall(host, name, args)) as { content: { text: string }[] }
+        return JSON.parse(content[0]!.text)
+      } catch (error) {
+        return { failed: (error as Error).message }
+      }
+    },
+    [cluster.host, name, args] as const,
+  )
+/** The cluster takes the call, and answers it too late. */
+async function whileItWaits(path: string, begin: () => Promise<unknown>, then: () => unknown) {
+  const calls = async (since = 0) => (await fetch(`http://${cluster.host}:8000/dev/calls?since=${since}`)).json()
+  const { next } = await calls()
+  await cluster.control('fail', { method: 'POST', path, delay: 90_000, times: 1 })
+  const answer = begin()
+  await until(async () => (await calls(next)).calls.some((one: { path: string }) => one.path.startsWith(path)))
+  await then()
+  return answer
+}
+const search = () => call('search_blueprints', { query: 'Invoice mail' })
+
+it('only its environment holds the token', async () => {
+  expect(await search()).toMatchObject({ ok: true, total: 1 })
+  const [pid, ...others] = agents()
+  expect(others).toEqual([])
+  const names = readFileSync(`/proc/${pid}/environ`, 'utf8')
+    .split('\0')
+    .map((line) => line.split('=')[0]!)
+  expect(names.filter((name) => name.startsWith('NODE_')).toSorted()).toEqual([
+    'NODE_CHANNEL_FD',
+    'NODE_CHANNEL_SERIALIZATION_MODE',
+  ])
+  expect(readFileSync(`/proc/${pid}/environ`, 'utf8')).toContain(`KELM_TOKEN=${token}\0`)
+  const files = readdirSync(data, { recursive: true, withFileTypes: true }).filter((file) => file.isFile())
+  const own = files
+    .map((file) => join(file.parentPath, file.name))
+    .filter((path) => !path.startsWith(join(data, 'browser')))
+  expect(own.length).toBeGreaterThan(0)
+  expect(own.filter((path) => readFileSync(path).includes(token))).toEqual([])
+  expect(readFileSync(`/proc/${pid}/cmdline`, 'utf8') + studio.output()).not.toContain(token)
+})
+
+it('killed in mid-publish it says so, and the next call has a new one', async () => {
+  const blueprintGuid = await cluster.guidOf('Invoice mail')
+  expect(await call('arrange_canvas', { blueprintGuid, mode: 'arrange' })).toMatchObject({ ok: true })
+  await call('staged_status', { blueprintGuid })
+  const publish = () => call('publish_staged', { blueprintGuid, confirm_prod: true })
+  const kill = () => agents().forEach((pid) => process.kill(pid, 'SIGKILL'))
+  const failed = 'agent crashed (exit code 137)'
+  expect(await whileItWaits('blueprintactions/unsaved/', publish, kill)).toEqual({ failed })
+  expect(await search()).toEqual({ failed })
+  await until(async () => (await search()).ok)
+  const status = await page.evaluate((host) => kelmDesktop!.agentStatus(host), cluster.host)
+  expect(status).toEqual({ running: true, ready: true, restarts: 1, lastError: failed })
+})
+
+it('no failure of the cluster looks like an answer', async () => {
+  const refusals = [
+    { code: 'TOKEN_EXPIRED', status: 401 },
+    { code: 'INSUFFICIENT_PERMISSIONS', status: 403 },
+  ]
+  for (const fault of [...refusals, { raw: '<h1>Gateway</h1>' }, { raw: '{}', status: 502 }]) {
+    await cluster.control('fail', { path: 'blueprints/search', times: 1, ...fault })
+    expect(await search(), JSON.stringify(fault)).toEqual({ ok: false, error: expect.stringMatching(/^[A-Z].+\.$/) })
+  }
+  await cluster.control('down', { ms: 300 })
+  expect(await search()).toMatchObject({ ok: false })
+  await until(async () => (await search()).ok)
+})
+
+it('a slow call holds up no other, and ends with the session', async () => {
+  const signOut = async () => {
+    expect(await call('get_doc', { path: 'none' })).toMatchObject({ ok: false })
+    await page.evaluate((host) => kelmDesktop!.vaultRemove(host), cluster.host)
+  }
+  expect(await whileItWaits('blueprints/search', search, signOut)).toEqual({ failed: 'agent stopped' })
+  await until(() => agents().length === 0)
+  expect(await search()).toEqual({ failed: `no session for ${cluster.host}` })
+})
+
+it('ends with a studio that was killed, also in the middle of a call', async () => {
+  await page.evaluate((session) => kelmDesktop!.vaultSave(session), { host: cluster.host, username: 'demo', token })
+  const kill = () => {
+    expect(agents()).toHaveLength(1)
+    studio.process.kill('SIGKILL')
+  }
+  await whileItWaits('blueprints/search', () => search().catch(() => {}), kill)
+  await until(() => agents().length === 0)
+  // The browser still writes to its profile for a moment.
+  await until(() => running(data).length === 0)
+})
