@@ -31,7 +31,7 @@ function setUp({ stored, studioTools }: { stored?: unknown; studioTools?: Studio
     audit: { record: (entry) => void records.push(entry), path: () => '/log' },
     toolCache: { remember: (tools) => Boolean((remembered = tools as ToolDefinition[])), recall: () => remembered },
     studioTools,
-    callContext: (cluster) => ({ surface: 'external', roots: [`/work/${cluster}`] }),
+    callContext: (cluster) => ({ surface: 'external', roots: [`/folders/${cluster}`] }),
     appVersion: '1',
     log,
   })
@@ -230,7 +230,7 @@ test('a client keeps its tools when the session is gone, and hears why a call fa
   })
   expect((await ask(call(shot.name))).content).toEqual([{ type: 'text', text: `${shot.name} on a.test` }])
   expect(agentHost.callTool.mock.calls).toEqual([
-    ['a.test', 'get_flow', { guid: 'x' }, { surface: 'external', roots: ['/work/a.test'] }],
+    ['a.test', 'get_flow', { guid: 'x' }, { surface: 'external', roots: ['/folders/a.test'] }],
   ])
   expect(records.map(({ tool, ok, error }) => [tool, ok, error])).toEqual([
     ['get_flow', false, gone.message],
