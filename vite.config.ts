@@ -31,18 +31,30 @@ export default defineConfig({
       },
     },
     {
-      // The editor is the largest page: where the address asks for it, it is fetched along with the first scripts.
-      name: 'early-editor',
+      // What the first page needs for sure is fetched along with the first scripts: its letters, and the editor's code.
+      name: 'early-files',
       apply: 'build',
       transformIndexHtml: {
         order: 'post',
         handler(_html, { bundle = {} }) {
-          const editor = Object.values(bundle).find(({ name }) => name === 'BlueprintView') as Rolldown.OutputChunk
-          const files = JSON.stringify([editor.fileName, ...editor.imports].map((name) => `/${name}`))
+          const files = Object.values(bundle)
+          const letters = files.find(({ fileName }) => fileName.includes('ibm-plex-sans-latin-wght-normal'))!
+          const editor = files.find(({ name }) => name === 'BlueprintView') as Rolldown.OutputChunk
+          const scripts = [editor.fileName, ...editor.imports].map((name) => `/${name}`)
           const children = `if (location.pathname.includes('/blueprints/view/'))
-      for (const href of ${files})
+      for (const href of ${JSON.stringify(scripts)})
         document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }))`
-          return [{ tag: 'script', children, injectTo: 'head' }]
+          const font = {
+            rel: 'preload',
+            as: 'font',
+            type: 'font/woff2',
+            crossorigin: true,
+            href: `/${letters.fileName}`,
+          }
+          return [
+            { tag: 'link', attrs: font, injectTo: 'head-prepend' },
+            { tag: 'script', children, injectTo: 'head' },
+          ]
         },
       },
     },
