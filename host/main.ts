@@ -126,6 +126,7 @@ app.on('before-quit', openWindows.quitBegins)
 app.on('will-quit', () => {
   agents.stop()
   clusters.health.stop()
+  clusters.sync.stop()
   updater.stop()
   clusters.sessions.stop()
   surfaces.stop()

@@ -74,12 +74,18 @@ export interface CacheStats {
   bytes: number
 }
 
+/** Why a request of the background sync failed. `status`: the cluster's refusal; 0: nothing came from it. */
+export interface SyncError {
+  status: number
+  message: string
+}
+
 export interface SyncStatus {
   state: 'idle' | 'running' | 'paused' | 'error'
   done: number
   total: number
   host: string | null
-  lastError: string | null
+  lastError: SyncError | null
 }
 
 export interface AgentDrivingEvent {
@@ -160,6 +166,19 @@ export interface CanvasCommand {
   target?: unknown
   options?: unknown
   blocks?: unknown
+}
+
+/** What a window shows, as its canvas tells after each command. */
+export interface CanvasState {
+  path: string
+  host: string | null
+  blueprint: string | null
+  /** A blueprint is drawn. */
+  canvasReady: boolean
+  /** After a select: the blocks that are marked now. */
+  selected?: string[]
+  /** After delivered blocks: how many the canvas shows. */
+  rendered?: number
 }
 
 export type CanvasReply = { id: number; ok: true; result: unknown } | { id: number; ok: false; error: string }

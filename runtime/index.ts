@@ -113,6 +113,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     engineFor: (unseen) => (unseen ? hidden : main),
     shown,
     allClosed: () => allClosed(),
+    hiddenClosed: () => hidden !== main && hidden.rest(),
     drawMenu: (window) => draw(window),
     log,
   })

@@ -72,7 +72,7 @@ export interface WindowOptions {
   minHeight?: number
   title?: string
   background?: string
-  hidden?: boolean // hidden: the headless instance
+  hidden?: boolean // nobody sees it, and `all` leaves it out, but it paints
   bridge?: 'studio' | 'none'
 }
 export interface Win {

@@ -2,6 +2,7 @@ import '@fontsource-variable/ibm-plex-sans/wght.css'
 import '@fontsource/ibm-plex-mono/400.css'
 import '@fontsource/ibm-plex-mono/500.css'
 import App from '#core/App.vue'
+import { onSyncProgress } from '#core/desktop'
 import { directives } from '#core/directives'
 import { pressOnce } from '#core/held-enter'
 import { whenIdle } from '#core/idle'
@@ -20,3 +21,8 @@ for (const [name, directive] of Object.entries(directives)) app.directive(name, 
 app.mount('#app')
 // The icons that a cluster's records name by class: many rules, and the first screen shows none of them.
 whenIdle(() => void import('@fortawesome/fontawesome-free/css/all.min.css'), { needed: 40, limit: 3000 })
+// The copies of blueprints are fresh; without its block types none of them opens.
+onSyncProgress(({ state }) => {
+  if (state !== 'idle') return
+  whenIdle(() => void import('./editor/types/keep-types').then(({ keepTypes }) => keepTypes()).catch(() => {}))
+})

@@ -28,7 +28,7 @@ const isMapDrawn = (page: Frame) =>
 
 const textInCopy = (page: Frame, host: string) =>
   page.evaluate(async (host) => {
-    const [summary] = await kelmDesktop!.cacheList(host)
+    const summary = (await kelmDesktop!.cacheList(host)).find(({ title }) => title === 'Invoice mail')
     return summary ? JSON.stringify(await kelmDesktop!.cacheGet(host, summary.guid)) : ''
   }, host)
 

@@ -9,6 +9,7 @@ import { createClusterRegistry, registerClusters } from './clusters'
 import { createHealthPoll, hostsOnScreen } from './health-poll'
 import { createSessionFollowers } from './session-followers'
 import type { SessionFollower } from './session-followers'
+import { registerSync } from './sync/register'
 import { createVault, registerVault } from './vault'
 
 export type Clusters = ReturnType<typeof createClusters>
@@ -41,6 +42,9 @@ export function createClusters({
   void cache.clearKilledWrites()
   registerCache(bridge, cache, () => events.emit('blueprint-kept'))
 
+  const sync = registerSync({ bridge, windows, cache, vault, fetch, log: createLogger('sync') })
+  sessionFollowers.push(sync)
+
   const probe = createClusterProbe({ fetch, log: createLogger('cluster-probe') })
   registerClusterProbe(bridge, probe)
   const health = createHealthPoll({
@@ -60,6 +64,7 @@ export function createClusters({
     sessions,
     sessionFollowers,
     cache,
+    sync,
     health,
     /** To be called when the runtime is ready: before that it can't name the store of its encryption. */
     openVault() {

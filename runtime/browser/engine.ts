@@ -9,6 +9,7 @@ export interface Engine {
 
 const MOST_RESTARTS = 3
 const WITHIN_MS = 60_000
+const UNUSED_MS = 5 * 60_000
 
 /** Keeps one browser running: it starts on first use, and again when it dies under the studio's windows. */
 export function createEngine({
@@ -25,12 +26,17 @@ export function createEngine({
 }) {
   const deaths: number[] = []
   let running: Promise<Engine> | null = null
+  let resting: Promise<void> = Promise.resolve()
+  let unused: NodeJS.Timeout | undefined
   let stopping = false
 
   const launch = async () => {
+    // Two of them can't share a profile.
+    await resting
     const engine = await start()
+    const own = running
     void engine.browser.closed.then(() => {
-      if (stopping) return
+      if (stopping || running !== own) return
       running = null
       const now = Date.now()
       deaths.push(now)
@@ -47,14 +53,29 @@ export function createEngine({
     })
     return engine
   }
-  const current = () => (running ??= launch())
+  const current = () => {
+    clearTimeout(unused)
+    return (running ??= launch())
+  }
+  const end = async (ending: typeof running) => {
+    const engine = await ending?.catch(() => null)
+    await engine?.browser.quit()
+  }
 
   return {
     running: current,
+    /** Nothing stands in it any more: it ends after a while, until somebody needs it again. */
+    rest() {
+      clearTimeout(unused)
+      unused = setTimeout(() => {
+        resting = end(running)
+        running = null
+      }, UNUSED_MS)
+    },
     async stop() {
       stopping = true
-      const engine = await running?.catch(() => null)
-      await engine?.browser.quit()
+      clearTimeout(unused)
+      await Promise.all([resting, end(running)])
     },
   }
 }

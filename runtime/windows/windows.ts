@@ -18,16 +18,20 @@ export function createWindows({
   engineFor,
   shown,
   allClosed,
+  hiddenClosed,
   drawMenu,
   log,
 }: {
   engineFor: (hidden: boolean) => RunningEngine
   shown: Shown
   allClosed: () => void
+  /** Nobody needs the browser of hidden windows at the moment. */
+  hiddenClosed: () => void
   drawMenu: (window: StudioWindow) => void
   log: (...parts: unknown[]) => void
 }) {
   const all = new Set<StudioWindow>()
+  /** Windows that nobody sees, for pictures. */
   const hidden = new WeakSet<StudioWindow>()
   /** Windows that only carry a message box; host modules never see them. */
   const boxes = new WeakSet<StudioWindow>()
@@ -38,18 +42,20 @@ export function createWindows({
   const arrived = new Map<number, FrameHost>()
   let areas: Rect[] = [{ x: 0, y: 0, width: 1920, height: 1200 }]
 
-  const listed = () => [...all].filter((window) => !boxes.has(window))
+  const isListed = (window: StudioWindow) => !boxes.has(window) && !hidden.has(window)
+  const listed = () => [...all].filter(isListed)
   const closed = (window: StudioWindow) => {
     all.delete(window)
-    if (!boxes.has(window) && listed().length === 0) allClosed()
+    if (isListed(window) && listed().length === 0) allClosed()
+    if (hidden.has(window) && ![...all].some((one) => hidden.has(one))) hiddenClosed()
   }
   const shared = { shown, closed, log, areas: () => areas }
   const create = (options: WindowOptions) => {
     const window = createWindow({ ...shared, options })
-    const last = listed().findLast((one) => !hidden.has(one))
+    const last = listed().at(-1)
     all.add(window)
     if (options.hidden) hidden.add(window)
-    window.on('shell-ready', () => hidden.has(window) || boxes.has(window) || drawMenu(window))
+    window.on('shell-ready', () => void (isListed(window) && drawMenu(window)))
     const hasPlace = options.hidden || options.bounds?.x !== undefined
     void open(window, () => {
       const least = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 }

@@ -15,7 +15,7 @@ beforeEach(() => {
     replyCanvasCommand: (reply: CanvasReply) => replies.push(reply),
   })
   history.replaceState(null, '', '/Orders.example/blueprints/view/flow%201?x=1')
-  document.body.innerHTML = '<div id="blueprint-template"></div>'
+  document.body.innerHTML = '<div id="blueprint-template" data-blueprint="guid 1"></div>'
   listenCanvasCommands()
 })
 afterEach(() => {
@@ -30,17 +30,20 @@ const run = async (sent: Partial<CanvasCommand> & { kind: string }) => {
 const shown = {
   path: '/Orders.example/blueprints/view/flow%201',
   host: 'orders.example',
-  blueprint: 'flow 1',
+  blueprint: 'guid 1',
   canvasReady: true,
 }
 
 test('tells what the window shows', async () => {
+  await run({ kind: 'state' })
+  document.getElementById('blueprint-template')!.removeAttribute('data-blueprint')
   await run({ kind: 'state' })
   history.replaceState(null, '', '/orders.example/home')
   document.body.replaceChildren()
   await run({ kind: 'state' })
   expect(replies).toEqual([
     { id: 7, ok: true, result: shown },
+    { id: 7, ok: true, result: { ...shown, blueprint: 'flow 1', canvasReady: false } },
     { id: 7, ok: true, result: { path: '/orders.example/home', host: null, blueprint: null, canvasReady: false } },
   ])
 })

@@ -1,4 +1,4 @@
-import type { CanvasCommand } from '#libs/records'
+import type { CanvasCommand, CanvasState } from '#libs/records'
 import { isObject } from '#libs/values'
 import { CanvasEvents, canvasTargetPayload } from './canvas-control'
 import { onCanvasCommand, replyCanvasCommand } from './desktop'
@@ -13,27 +13,18 @@ const EDITOR_PATH = /^\/([^/]+)\/blueprints\/view\/([^/?#]+)/
 
 const log = new Logger('CanvasRemote')
 
-export interface CanvasState {
-  path: string
-  host: string | null
-  blueprint: string | null
-  canvasReady: boolean
-  /** After a select: the blocks that are marked now. */
-  selected?: string[]
-  /** After delivered blocks: how many the canvas shows. */
-  rendered?: number
-}
-
-const canvasExists = () => document.getElementById('blueprint-template') !== null
+const canvasElement = () => document.getElementById('blueprint-template')
 
 export function readCanvasState(): CanvasState {
   const path = location.pathname
-  const [, host, blueprint] = EDITOR_PATH.exec(path) ?? []
+  const [, host, name] = EDITOR_PATH.exec(path) ?? []
+  // Only the canvas knows whose short id the address may hold, and only once it shows the blueprint.
+  const drawn = canvasElement()?.dataset.blueprint
   return {
     path,
     host: host ? decodeURIComponent(host).toLowerCase() : null,
-    blueprint: blueprint ? decodeURIComponent(blueprint) : null,
-    canvasReady: canvasExists(),
+    blueprint: name ? drawn || decodeURIComponent(name) : null,
+    canvasReady: Boolean(drawn),
   }
 }
 
@@ -49,7 +40,7 @@ export interface CanvasWait<Done extends EventName> {
 export function awaitCanvasEvent<Done extends EventName>(wait: CanvasWait<Done>): Promise<StudioEvents[Done][0]> {
   const { ask, completeEvent, failure, waitMs = CANVAS_WAIT_MS } = wait
   return new Promise((resolve, reject) => {
-    if (!canvasExists()) throw new Error('this window is not showing a blueprint canvas')
+    if (!canvasElement()) throw new Error('this window is not showing a blueprint canvas')
     const stop = () => {
       clearTimeout(timer)
       eventhub.off(completeEvent, complete)

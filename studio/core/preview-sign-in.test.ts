@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { Auth } from './auth'
+import { Auth, type UserRecord } from './auth'
+import { NoAnswerError } from './cluster-rest'
 import { eventhub } from './eventhub'
 import { signInFromPreview } from './preview-sign-in'
+import { SessionStore } from './session-store'
 
 const page = vi.hoisted(() => ({ isFramed: (): boolean => true }))
 vi.mock('./embed-preview', () => page)
@@ -61,14 +63,21 @@ it("signs in with the window's own token when nobody sends one", async () => {
   expect([Auth.getAccesstoken(), settled.mock.calls.length, showLogin.mock.calls.length]).toEqual(['1-own', 1, 0])
 })
 
-it('waits for nobody where no page is around it', async () => {
+it.each<[string, () => Promise<UserRecord>, boolean]>([
+  ['answers', () => Promise.resolve({}), true],
+  ['is gone', () => Promise.reject(new NoAnswerError()), true],
+  ['says nothing', () => new Promise(() => {}), true],
+  ['refuses', () => Promise.reject(new Error('TOKEN_EXPIRED')), false],
+])('in a window of its own it signs in with the saved session: the cluster %s', async (_, answer, signsIn) => {
   stop()
   vi.spyOn(page, 'isFramed').mockReturnValueOnce(false)
-  vi.spyOn(Auth, 'getUser').mockResolvedValue({})
-  Auth.setAccesstoken('1-own')
+  vi.spyOn(SessionStore, 'get').mockResolvedValue({ host: '', username: 'ines', token: '1-saved' })
+  vi.spyOn(Auth, 'getUser').mockImplementation(answer)
   stop = signInFromPreview(settled)
-  await vi.advanceTimersByTimeAsync(0)
-  expect([settled.mock.calls.length, showLogin.mock.calls.length]).toEqual([1, 0])
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([Auth.getAccesstoken(), settled.mock.calls.length, showLogin.mock.calls.length]).toEqual(
+    signsIn ? ['1-saved', 1, 0] : [false, 1, 1],
+  )
 })
 
 it.each([

@@ -1,7 +1,9 @@
 import { Auth } from './auth'
+import { ClusterRest, isNoAnswer, NoAnswerError } from './cluster-rest'
 import { isFramed } from './embed-preview'
 import { eventhub } from './eventhub'
 import { isPreviewOrigin } from './preview-origin'
+import { SessionStore } from './session-store'
 
 declare global {
   interface Window {
@@ -11,6 +13,7 @@ declare global {
 }
 
 const TOKEN_WAIT_MS = 8000
+const ANSWER_WAIT_MS = 5000
 
 /**
  * A page on this machine frames a canvas and hands it a token and the blocks to draw. `settled` is called when the
@@ -50,8 +53,7 @@ export function signInFromPreview(settled: () => void): () => void {
   const timer = setTimeout(
     async () => {
       if (wasHanded) return
-      // The window may have a token of its own.
-      if (await Auth.checkLoggedIn()) settled()
+      if (await (framed ? Auth.checkLoggedIn() : signInAlone())) settled()
       else giveUp()
     },
     framed ? TOKEN_WAIT_MS : 0,
@@ -60,6 +62,35 @@ export function signInFromPreview(settled: () => void): () => void {
     window.removeEventListener('message', receive)
     clearTimeout(timer)
   }
+}
+
+/**
+ * A canvas in a window of its own signs in with the saved session. It asks the cluster for nothing but block types, so
+ * the session is enough while the cluster gives no answer.
+ */
+async function signInAlone(): Promise<boolean> {
+  const host = ClusterRest.customHost
+  const session = await SessionStore.get(host)
+  if (!Auth.getAccesstoken() && session?.token) Auth.setAccesstoken(session.token, host)
+  if (!Auth.getAccesstoken()) return false
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const silence = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new NoAnswerError()), ANSWER_WAIT_MS)
+  })
+  try {
+    await Promise.race([Auth.getUser(), silence])
+  } catch (error) {
+    if (!isNoAnswer(error)) {
+      Auth.removeAccesstoken()
+      return false
+    }
+    Auth.user = { username: session?.username }
+    Auth.login()
+    eventhub.emit('user', Auth.user)
+  } finally {
+    clearTimeout(timer)
+  }
+  return true
 }
 
 /** An embedded preview shares its window's token. It never asks to sign in: the page around it says what failed. */

@@ -28,7 +28,7 @@ export function createTools(options: ToolsOptions) {
   const slide = { name: 'editor-menu' }
   const slideRight = { enterFromClass: 'is-closed', leaveToClass: 'is-closed' }
   panels.push(
-    { component: BpMinimap, shown: () => state.blueprint && !state.embedPreview },
+    { component: BpMinimap, shown: () => state.blueprint && !state.embedPreview && !state.is_canvas },
     { component: () => h(Transition, slide, () => sideMenu.active.value && h(BlueprintMenu)), shown: () => true },
     // Not fetched when they open: what is typed right after the key is meant for their fields.
     {

@@ -100,12 +100,15 @@ export function createBlueprintCache(options: {
       ),
     )
 
-  /** Reads a record only when its file has changed: a list is asked for often, and the blocks weigh megabytes. */
-  async function summaryOf(path: string): Promise<CacheSummary | null> {
-    const stamp = await files.stat(path).then(
+  const stampOf = (path: string): Promise<string | null> =>
+    files.stat(path).then(
       ({ ino, mtimeMs, size }) => `${ino} ${mtimeMs} ${size}`,
       () => null,
     )
+
+  /** Reads a record only when its file has changed: a list is asked for often, and the blocks weigh megabytes. */
+  async function summaryOf(path: string): Promise<CacheSummary | null> {
+    const stamp = await stampOf(path)
     const known = summaries.get(path)
     if (known && known.stamp === stamp) return { ...known.summary }
     const record = stamp === null ? null : await readJson(path)
@@ -171,6 +174,13 @@ export function createBlueprintCache(options: {
       const dir = dirOf(host)
       const path = dir && flowPathFor(dir, guid)
       return path ? ((await readJson(path)) as CacheRecord | null) : null
+    },
+
+    /** Another one with each write of the record; null: there is none. */
+    async stampOf(host: string, guid: string): Promise<string | null> {
+      const dir = dirOf(host)
+      const path = dir && flowPathFor(dir, guid)
+      return path ? stampOf(path) : null
     },
 
     async list(host: string): Promise<CacheSummary[]> {

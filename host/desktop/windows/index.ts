@@ -80,5 +80,7 @@ export function createStudioWindows({
   events.on('windows-changed', openWindows.persist)
   events.on('window-stayed', openWindows.quitCancelled)
 
-  return { manager, state, openWindows, isStudioUrl }
+  /** Where a route's page is loaded from, for windows that aren't the operator's. */
+  const addressOf = (route: string): string => (devServer?.origin() ?? APP_ORIGIN) + route
+  return { manager, state, openWindows, isStudioUrl, addressOf }
 }

@@ -3,6 +3,7 @@ import { syncPromoteCurrent } from '#core/desktop'
 import { isBlueprintGuid } from '#core/embed-preview'
 import { whenIdle } from '#core/idle'
 import { scopedStorageKey } from '#core/scoped-storage'
+import { guidOfShortId } from '#core/short-ids'
 import { readPreference, writePreference } from '#core/user-settings/preferences'
 import type { Foundation } from '../foundation'
 import { readBlock } from '../model/read-block'
@@ -31,7 +32,8 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
   const shortIdKey = (id: string) => scopedStorageKey(host, `blueprint-guid:${id}`)
 
   /** Of the blueprint that an address names; empty for a short id that this device doesn't know yet. */
-  const guidOf = (name: string): string => (isBlueprintGuid(name) ? name : (readPreference(shortIdKey(name)) ?? ''))
+  const guidOf = (name: string): string =>
+    isBlueprintGuid(name) ? name : (guidOfShortId(name) ?? readPreference(shortIdKey(name)) ?? '')
 
   /** What waits for a quiet moment, by blueprint: the newest, since each finds its own. */
   const waiting = new Map<string, object>()

@@ -10,6 +10,10 @@ type PreviewOptions = Pick<Foundation, 'blocks' | 'hub' | 'state' | 'types'> & {
 /** The address of a canvas without a blueprint. */
 export const PREVIEW = 'canvas'
 
+/** How long the cluster may take to describe the block types, when they are known already and when not. */
+const KNOWN_WAIT_MS = 1500
+const UNKNOWN_WAIT_MS = 15_000
+
 /** What the window was handed, or else what its address carries. */
 export function previewBlocks(handed: unknown, query: URLSearchParams): unknown[] {
   const given = [handed, window.__kelmPreviewBlocks].find(Array.isArray)
@@ -25,10 +29,27 @@ export function previewBlocks(handed: unknown, query: URLSearchParams): unknown[
 
 /** Shows blocks that another page or the host process hands over, as often as they do. */
 export function createPreviewCanvas({ blocks, hub, state, types, canvas }: PreviewOptions, lifetime: Lifetime) {
+  const isKnown = (type: string) => type === 'group' || Boolean(types.types[type])
+
+  /** False: the cluster gave no answer, and there is only what this browser knows. */
+  async function loadTypes(names: readonly string[]): Promise<boolean> {
+    await types.ensureRegistryLoaded()
+    const loading = types.loadTypesFromCache(names).then(
+      () => true,
+      () => false,
+    )
+    const patience = names.every(isKnown) ? KNOWN_WAIT_MS : UNKNOWN_WAIT_MS
+    return Promise.race([loading, new Promise<false>((resolve) => setTimeout(resolve, patience, false))])
+  }
+
+  let draws = 0
+  /** Of several at once the last one counts. */
   async function draw(handed?: unknown): Promise<void> {
+    const own = ++draws
     const query = new URLSearchParams(location.search)
-    const fresh = previewBlocks(handed, query).flatMap((row) => readBlock(row) ?? [])
-    await types.loadTypesFromCache(fresh.map(({ type }) => type)).catch(() => {})
+    const read = previewBlocks(handed, query).flatMap((row) => readBlock(row) ?? [])
+    const fresh = (await loadTypes(read.map(({ type }) => type))) ? read : read.filter(({ type }) => isKnown(type))
+    if (own !== draws) return
     const guids = new Set(fresh.map(({ _meta }) => _meta.guid))
     blocks.remove([...blocks.records.keys()].filter((guid) => !guids.has(guid)))
     blocks.put(fresh)

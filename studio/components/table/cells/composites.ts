@@ -1,3 +1,4 @@
+import { addressName } from '#core/short-ids'
 import { textOf } from '#libs/values'
 import { AppWindow, ChartNoAxesColumn, Database, Eye, RotateCcw, Shield, Table2 } from '@lucide/vue'
 import { h, type Component } from 'vue'
@@ -20,7 +21,7 @@ const rowsOf = (value: unknown): Row[] => listOf(value).map(rowOf)
 const nameOf = (person: Row): string => `${textOf(person.firstname)} ${textOf(person.lastname)}`.trim()
 const distinct = (row: Row, path: string): number => new Set(listOf(valueAt(row, path))).size
 
-const blueprintPage = ({ row, guid }: Cell) => address`/blueprints/view/${textOf(row.short_id) || guid}`
+const blueprintPage = ({ row, guid }: Cell) => address`/blueprints/view/${addressName(row.short_id, guid)}`
 
 const tagButton = (tag: Row, { table }: Cell) =>
   h(
@@ -68,7 +69,7 @@ export const composites = {
   'deploy-title': (cell) => {
     const { row } = cell
     if (row.type === 'blueprint') {
-      const page = address`/blueprints/view/${textOf(row.blueprint_short_id) || row.blueprint_guid}`
+      const page = address`/blueprints/view/${addressName(row.blueprint_short_id, textOf(row.blueprint_guid))}`
       return link(cell, page, textOf(row.blueprint_title))
     }
     if (row.type !== 'remove-component' && row.type !== 'update-component') return '---'

@@ -1,0 +1,19 @@
+import type { Win, Windows } from '#runtime/types'
+
+/** Makes windows for pictures: nobody sees them, and they belong to no cluster, menu or list of windows. */
+export function createHiddenWindows({
+  windows,
+  addressOf,
+}: {
+  windows: Pick<Windows, 'create'>
+  /** Where the studio's page of a route is loaded from. */
+  addressOf(route: string): string
+}): (route: string) => Win {
+  return (route) => {
+    const win = windows.create({ hidden: true, bounds: { width: 1600, height: 1000 }, background: '#030303' })
+    // Nobody is there who could press a link.
+    win.page.policy({ navigate: () => 'deny', open: () => 'deny' })
+    void win.page.load(addressOf(route))
+    return win
+  }
+}

@@ -1,0 +1,85 @@
+import type { CanvasState } from '#libs/records'
+import type { Page } from '#runtime/types'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createFakeRuntime } from '../../lib/runtime-fake'
+import { recordingLog } from '../../lib/test-tools'
+import { createScreenshot } from './screenshot'
+import type { CaptureRequest } from './screenshot'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const PNG = { png: new Uint8Array([1, 2, 3]), width: 800, height: 600 }
+const request = { cluster: 'A.example', blueprint: null, target: null, fit: true, select: false }
+const onCanvas = (blueprint: string): CanvasState => ({ path: '', host: 'a.example', blueprint, canvasReady: true })
+const ELSEWHERE: CanvasState = { path: '/a.example/home', host: null, blueprint: null, canvasReady: false }
+
+function setUp(shown: CanvasState) {
+  const { runtime } = createFakeRuntime()
+  const win = runtime.windows.create({})
+  win.page.capture = async () => PNG
+  const window = { shown, asked: [] as unknown[], navigate: (_route: string): void => {} }
+  const canvas = {
+    state: async () => window.shown,
+    fit: async (_: Page, target: unknown) => (window.asked.push(['fit', target]), window.shown),
+    select: async (_: Page, target: unknown) => (window.asked.push(['select', target]), window.shown),
+  }
+  const log = recordingLog()
+  const screenshot = createScreenshot({
+    windows: { windowFor: (host) => (host === 'A.example' ? win : null) },
+    navigate(_, route) {
+      window.asked.push(route)
+      window.navigate(route)
+    },
+    canvas,
+    log,
+  })
+  const capture = async (more: Partial<CaptureRequest> = {}) => {
+    const taken = screenshot.capture({ ...request, ...more }).catch((error: Error) => error.message)
+    await vi.advanceTimersByTimeAsync(60_000)
+    return taken
+  }
+  return { capture, window, win, log }
+}
+
+test('pictures what the window shows, framed and marked', async () => {
+  const { capture, window } = setUp(onCanvas('g'))
+  const picture = { data: 'AQID', mimeType: 'image/png', width: 800, height: 600, blueprint: 'g' }
+  expect(await capture({ blueprint: 'g', target: { guids: ['x'] }, select: true })).toEqual(picture)
+  expect(await capture({ fit: false, select: true })).toEqual(picture)
+  expect(window.asked).toEqual([
+    ['fit', { guids: ['x'] }],
+    ['select', { guids: ['x'] }],
+  ])
+})
+
+test('a window that shows something else goes there and is waited for', async () => {
+  const { capture, window, log } = setUp(ELSEWHERE)
+  window.navigate = () => {
+    window.shown = { ...onCanvas('other/one'), canvasReady: false }
+    setTimeout(() => (window.shown = onCanvas('other/one')), 5000)
+  }
+  expect(await capture({ blueprint: 'other/one' })).toMatchObject({ blueprint: 'other/one' })
+  expect(window.asked).toEqual(['/a.example/blueprints/view/other%2Fone', ['fit', null]])
+  expect(log.lines).toEqual(['info: capturing other%2Fone on A.example - navigating the window there first'])
+})
+
+test('an operator who stays is not pictured with another blueprint', async () => {
+  const { capture, window } = setUp(onCanvas('mine'))
+  expect(await capture({ blueprint: 'wanted' })).toBe('the blueprint did not finish loading in time')
+  expect(window.asked).toEqual(['/a.example/blueprints/view/wanted'])
+})
+
+test('every other failure has its own sentence', async () => {
+  const { capture, window, win } = setUp(ELSEWHERE)
+  expect(await capture()).toBe('that window is not showing a blueprint canvas')
+  window.shown = onCanvas('g')
+  win.page.capture = async () => ({ ...PNG, width: 0 })
+  expect(await capture()).toBe('the window produced an empty capture')
+  win.page.capture = () => new Promise(() => {})
+  expect(await capture()).toBe('the window gave no picture within 15 seconds')
+  const missing = 'no KELM Studio window is open for b — open the cluster first'
+  expect(await capture({ cluster: 'b' })).toBe(missing)
+  win.destroy()
+  expect(await capture()).toBe('no KELM Studio window is open for A.example — open the cluster first')
+})

@@ -1,0 +1,79 @@
+import type { CanvasState } from '#libs/records'
+import type { Page, Win } from '#runtime/types'
+import type { Logger } from '../../lib/types'
+import type { CanvasChannel } from './canvas-channel'
+import { askUntil, takePicture } from './picture'
+import type { Picture } from './picture'
+
+const NAVIGATE_TIMEOUT_MS = 20_000
+/** Whoever asks for a blueprint may name anything. */
+const LOGGED = 200
+
+export interface CaptureRequest {
+  cluster: string
+  /** Null: whatever the window shows. */
+  blueprint: string | null
+  /** The blocks to frame; null: all. */
+  target: unknown
+  fit: boolean
+  /** Highlights the target, also for the operator. */
+  select: boolean
+}
+
+export type Screenshot = ReturnType<typeof createScreenshot>
+
+/** Pictures of what the operator sees, from their own window. It neither comes to the front nor loads its page anew. */
+export function createScreenshot({
+  windows,
+  navigate,
+  canvas,
+  log,
+  navigateTimeoutMs = NAVIGATE_TIMEOUT_MS,
+}: {
+  windows: { windowFor(host: string): Win | null }
+  /** Has the page go to the route as if the operator did: it sends what was edited, and may ask to stay. */
+  navigate(page: Page, route: string): void
+  canvas: Pick<CanvasChannel, 'fit' | 'select' | 'state'>
+  log: Pick<Logger, 'info'>
+  navigateTimeoutMs?: number
+}) {
+  return {
+    async capture(request: CaptureRequest): Promise<Picture & { blueprint: string | null }> {
+      const { cluster, blueprint, target, fit, select } = request
+      const win = windows.windowFor(cluster)
+      if (!win || win.destroyed)
+        throw new Error(`no KELM Studio window is open for ${cluster} — open the cluster first`)
+      const { page } = win
+      const stateOnce = (isThere: (state: CanvasState) => boolean) =>
+        askUntil(() => canvas.state(page), isThere, navigateTimeoutMs)
+
+      let state = await stateOnce((now) => now.canvasReady || now.blueprint === null)
+      if (blueprint !== null && !alreadyShowing(state, cluster, blueprint)) {
+        const route = blueprintRouteFor(cluster, blueprint)
+        if (!route) throw new Error('that is not a usable blueprint reference')
+        log.info(
+          'capturing',
+          route.split('/').at(-1)!.slice(0, LOGGED),
+          'on',
+          cluster,
+          '- navigating the window there first',
+        )
+        navigate(page, route)
+        const hasArrived = (now: CanvasState) => now.canvasReady && alreadyShowing(now, cluster, blueprint)
+        state = await stateOnce(hasArrived)
+        if (!hasArrived(state)) throw new Error('the blueprint did not finish loading in time')
+      }
+      if (!state.canvasReady) throw new Error('that window is not showing a blueprint canvas')
+      if (fit) state = await canvas.fit(page, target)
+      if (select && target) await canvas.select(page, target)
+      return { ...(await takePicture(page, 'the window')), blueprint: state.blueprint }
+    },
+  }
+}
+
+export const blueprintRouteFor = (cluster: string, blueprint: string): string | null =>
+  cluster && blueprint ? `/${cluster.toLowerCase()}/blueprints/view/${encodeURIComponent(blueprint)}` : null
+
+/** Then the window in which the operator works is left where it is. */
+export const alreadyShowing = (state: CanvasState, cluster: string, blueprint: string): boolean =>
+  state.host === cluster.toLowerCase() && state.blueprint === blueprint

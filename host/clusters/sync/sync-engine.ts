@@ -1,0 +1,257 @@
+import { toCacheRecord } from '#libs/blueprint-cache-policy'
+import type { SyncError, SyncStatus } from '#libs/records'
+import { messageOf } from '#libs/values'
+import type { BlueprintCache } from '../cache/blueprint-cache'
+import type { Logger } from '../../lib/types'
+import { ACTIONS_LIMIT, SyncFailure } from './cluster-client'
+import type { BlueprintListing, SyncClient } from './cluster-client'
+import { selectForEviction } from './eviction'
+import { probeManifest } from './manifest'
+import { buildQueue, promote } from './tier-queue'
+import type { QueueEntry } from './tier-queue'
+
+const MAX_MANIFEST_PROBE_ATTEMPTS = 3
+/** So many blueprints in a row without an answer, and the pass gives up. */
+const MAX_SILENCE = 3
+
+interface Pass {
+  /** What is left to fetch. */
+  queue: QueueEntry[]
+  listed: Map<string, BlueprintListing>
+  /** The newest change that the cluster knew when the pass began. Whatever came later, the next one asks for. */
+  newest: number
+  /** The list of changes may have been cut. */
+  wasCut: boolean
+  fetched: number
+  /** The last one. */
+  failure: SyncError | null
+  /** Blueprints in a row for which nothing came. */
+  silence: number
+}
+
+type SyncCache = Pick<
+  BlueprintCache,
+  'entries' | 'get' | 'getLastSync' | 'list' | 'put' | 'refreshMeta' | 'remove' | 'setLastSync' | 'stampOf'
+>
+
+export type SyncEngine = ReturnType<typeof createSyncEngine>
+
+/**
+ * Keeps the copies of one cluster's blueprints fresh, in passes, for one session. It only ever removes a copy to make
+ * room: that the cluster no longer lists a blueprint proves nothing.
+ */
+export function createSyncEngine({
+  host,
+  cache,
+  client,
+  currentUser,
+  capBytes,
+  onProgress,
+  log,
+}: {
+  host: string
+  cache: SyncCache
+  client: SyncClient
+  currentUser: string | null
+  capBytes: number
+  onProgress(status: SyncStatus): void
+  log: Logger
+}) {
+  let status: SyncStatus = { state: 'idle', done: 0, total: 0, host: null, lastError: null }
+  /** Running or paused. */
+  let pass: Pass | null = null
+  let pauseRequested = false
+  let stopped = false
+  /** The blueprint that the operator has open. */
+  let openGuid: string | null = null
+  /** Up to when the copies hold every change, in seconds. 0: not known, so a pass fetches everything. */
+  let mark: number | null = null
+  const evicted = new Set<string>()
+  let warnedNoUser = false
+  let manifestAttempts = 0
+
+  const report = (change: Partial<SyncStatus>): void => {
+    status = { ...status, ...change }
+    if (!stopped) onProgress(status)
+  }
+  const openGuids = (): string[] => (openGuid === null ? [] : [openGuid])
+
+  async function askForManifest(): Promise<void> {
+    if (manifestAttempts >= MAX_MANIFEST_PROBE_ATTEMPTS) return
+    const probe = await probeManifest(client)
+    manifestAttempts++
+    if (probe.available) manifestAttempts = MAX_MANIFEST_PROBE_ATTEMPTS
+    else if (probe.reason === 'rejected' && isPassing(probe.status) && manifestAttempts < MAX_MANIFEST_PROBE_ATTEMPTS) {
+      const attempt = ['(attempt', manifestAttempts, 'of', `${MAX_MANIFEST_PROBE_ATTEMPTS})`]
+      log.info('sync: manifest probe on', host, `got no definitive answer (${probe.detail}) — will retry`, ...attempt)
+    } else {
+      manifestAttempts = MAX_MANIFEST_PROBE_ATTEMPTS
+      const why = `(${probe.reason}: ${probe.detail})`
+      log.info('sync: no usable blueprint manifest on', host, why, '— deletion detection stays off')
+    }
+  }
+
+  async function plan(): Promise<Pass> {
+    const blueprints = await client.listBlueprints().catch(logged('sync: could not list blueprints on'))
+    await askForManifest()
+    mark ??= await cache.getLastSync(host)
+    // Asked in a first pass too: what changes while it runs may be older than the newest block that it meets.
+    const since = mark || newestOf(blueprints.map(({ updated }) => updated))
+    const changes = await client.actionsUpdatedSince(since).catch(logged('sync: could not fetch the delta for'))
+    const changed = new Set(changes.map((block) => block.blueprint_guid))
+    const kept = new Set(mark > 0 ? (await cache.list(host)).map(({ guid }) => guid) : [])
+    const isWanted = ({ guid }: QueueEntry): boolean => changed.has(guid) || !(kept.has(guid) || evicted.has(guid))
+
+    const all = buildQueue({ blueprints, currentUser, openGuids: openGuids() })
+    return {
+      queue: mark > 0 ? all.filter(isWanted) : all,
+      listed: new Map(blueprints.map((listing) => [listing.guid, listing])),
+      newest: Math.max(since, newestOf(changes.map((block) => block._meta?.updated))),
+      wasCut: mark > 0 && changes.length >= ACTIONS_LIMIT,
+      fetched: 0,
+      failure: null,
+      silence: 0,
+    }
+  }
+
+  const logged =
+    (what: string) =>
+    (error: unknown): never => {
+      log.error(what, host, '-', messageOf(error))
+      throw error
+    }
+
+  async function store(listing: BlueprintListing): Promise<void> {
+    const { guid } = listing
+    const before = await cache.stampOf(host, guid)
+    const rows = await client.actionsFor(guid)
+    const actions = rows.filter((block) => block.type)
+    const holdsLess = rows.length >= ACTIONS_LIMIT && actions.length < countOf(await cache.get(host, guid))
+    // A page has stored what stands on its canvas now.
+    const isOlder = (await cache.stampOf(host, guid)) !== before
+    // The session may have ended, and the next user of this device may not see the blueprint.
+    if (stopped || holdsLess || isOlder) return
+    const isStored = await cache.put(host, toCacheRecord(listing, actions), { skipMeta: true })
+    if (!isStored) throw new Error('the copy could not be written')
+  }
+
+  async function fetchNext(current: Pass): Promise<void> {
+    const { guid } = current.queue.shift()!
+    try {
+      await store(current.listed.get(guid)!)
+      current.fetched++
+      current.silence = 0
+    } catch (error) {
+      log.warn('sync: could not fetch actions for', guid, 'on', host, '-', messageOf(error))
+      current.failure = toSyncError(error)
+      current.silence = current.failure.status === 0 ? current.silence + 1 : 0
+    }
+  }
+
+  async function drive(current: Pass): Promise<void> {
+    while (current.queue.length > 0 && !isHopeless(current)) {
+      if (stopped) return
+      if (pauseRequested) {
+        pauseRequested = false
+        return report({ state: 'paused' })
+      }
+      await fetchNext(current)
+      report({ done: status.done + 1 })
+      // The host answers its windows between two blueprints.
+      await new Promise((resolve) => setTimeout(resolve))
+    }
+    if (stopped) return
+    pass = null
+    await finish(current)
+    const { failure, fetched } = current
+    report(
+      failure && (fetched === 0 || isHopeless(current)) ? { state: 'error', lastError: failure } : { state: 'idle' },
+    )
+  }
+
+  async function finish({ newest, wasCut, fetched, failure }: Pass): Promise<void> {
+    try {
+      if (!failure && !wasCut && newest > mark!) await cache.setLastSync(host, (mark = newest))
+      else if (fetched > 0) await cache.refreshMeta(host)
+    } catch (error) {
+      log.warn('sync: could not count the copies of', host, '-', messageOf(error))
+    }
+    // The changes that were cut off would be cut off again: the next pass fetches everything.
+    if (wasCut) mark = 0
+    try {
+      const entries = await cache.entries(host)
+      for (const guid of selectForEviction({ entries, capBytes, protectedGuids: openGuids() })) {
+        await cache.remove(host, guid)
+        evicted.add(guid)
+      }
+    } catch (error) {
+      log.warn('sync: eviction failed for', host, '-', messageOf(error))
+    }
+  }
+
+  /** Whatever goes wrong, no engine stays "running" with nothing behind it. */
+  async function run(task: () => Promise<void>): Promise<void> {
+    try {
+      await task()
+    } catch (error) {
+      pass = null
+      report({ state: 'error', lastError: toSyncError(error) })
+    }
+  }
+
+  return {
+    /** One pass. Ends when it is over, has failed, or is paused. */
+    async start(): Promise<void> {
+      if (stopped || status.state === 'running') return
+      status = { state: 'running', done: 0, total: 0, host, lastError: null }
+      pauseRequested = false
+      pass = null
+      if (!currentUser && !warnedNoUser) {
+        warnedNoUser = true
+        log.warn('sync: no signed-in user — tier 1 (recently edited by you) will not apply, syncing ungrouped')
+      }
+      await run(async () => {
+        pass = await plan()
+        status = { ...status, total: pass.queue.length }
+        await drive(pass)
+      })
+    },
+    /** Taken before the next blueprint. */
+    pause(): void {
+      pauseRequested = status.state === 'running'
+    },
+    async resume(): Promise<void> {
+      const paused = pass
+      if (stopped || status.state !== 'paused' || !paused) return
+      report({ state: 'running' })
+      await run(() => drive(paused))
+    },
+    /** For good, at once: what is under way is neither stored nor told. */
+    stop(): void {
+      stopped = true
+    },
+    status: () => status,
+    /** The operator has opened the blueprint: it comes next, and its copy stays. */
+    promote(guid: string): void {
+      openGuid = guid
+      if (pass) pass.queue = promote(pass.queue, guid)
+    },
+  }
+}
+
+/** The session is refused, or the cluster is gone: so it would be for every other blueprint. */
+const isHopeless = ({ failure, silence }: Pass): boolean => failure?.status === 401 || silence >= MAX_SILENCE
+
+/** Another attempt may get another answer. */
+const isPassing = (status: number): boolean => status === 0 || status === 429 || status >= 500
+
+const toSyncError = (error: unknown): SyncError => ({
+  status: error instanceof SyncFailure ? error.status : 0,
+  message: messageOf(error),
+})
+
+const newestOf = (times: readonly unknown[]): number =>
+  times.reduce<number>((newest, time) => (typeof time === 'number' && time > newest ? time : newest), 0)
+
+const countOf = (record: { actions?: unknown } | null): number =>
+  Array.isArray(record?.actions) ? record.actions.length : 0

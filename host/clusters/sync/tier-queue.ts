@@ -1,0 +1,42 @@
+import type { BlueprintListing } from './cluster-client'
+
+// The newest blueprints of a cluster are mostly other people's: first comes what the operator works on.
+export const TIER_OPEN = 0
+export const TIER_MINE = 1
+export const TIER_RECENT = 2
+export const TIER_TAIL = 3
+
+/** Counted from the newest blueprint, so that a cluster that was quiet for a year has recent ones too. */
+export const RECENT_WINDOW_SECONDS = 90 * 86_400
+
+export interface QueueEntry {
+  guid: string
+  tier: number
+}
+
+export function buildQueue({
+  blueprints,
+  currentUser,
+  openGuids,
+}: {
+  blueprints: readonly BlueprintListing[]
+  currentUser: string | null
+  openGuids: readonly string[]
+}): QueueEntry[] {
+  const newest = blueprints.reduce((time, { updated = 0 }) => Math.max(time, updated), 0)
+  const tierOf = ({ guid, createdByName, updated = 0 }: BlueprintListing): number => {
+    if (openGuids.includes(guid)) return TIER_OPEN
+    if (currentUser && createdByName === currentUser) return TIER_MINE
+    return updated >= newest - RECENT_WINDOW_SECONDS ? TIER_RECENT : TIER_TAIL
+  }
+  return blueprints
+    .map((listing) => ({ guid: listing.guid, tier: tierOf(listing), updated: listing.updated ?? 0 }))
+    .toSorted((a, b) => a.tier - b.tier || b.updated - a.updated)
+    .map(({ guid, tier }) => ({ guid, tier }))
+}
+
+/** The queue with that blueprint in front, if it waits there. */
+export function promote(queue: readonly QueueEntry[], guid: string): QueueEntry[] {
+  const others = queue.filter((entry) => entry.guid !== guid)
+  return others.length < queue.length ? [{ guid, tier: TIER_OPEN }, ...others] : others
+}

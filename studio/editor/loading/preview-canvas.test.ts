@@ -1,0 +1,52 @@
+// @vitest-environment happy-dom
+import { createEventhub } from '#core/eventhub'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createFoundation } from '../foundation'
+import { createLifetime } from '../lifetime'
+import { block } from '../test-blocks'
+import { createPreviewCanvas } from './preview-canvas'
+
+// This browser measures no text.
+vi.mock('../text-width', () => ({ createTextWidth: () => () => 0 }))
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** `known`: the block types that this browser has; `answers`: what the cluster makes of a question for types. */
+function setUp(known: readonly string[], answers: () => Promise<void>) {
+  const hub = createEventhub()
+  const ground = createFoundation({
+    ...{ cluster: {} as never, hub, colors: () => ({}), coreVersion: async () => 1, embedPreview: false },
+    auth: { user: {}, hasAccessTo: () => true } as never,
+  })
+  const types = {
+    types: Object.fromEntries(known.map((type) => [type, {}])),
+    ensureRegistryLoaded: async () => {},
+    loadTypesFromCache: answers,
+  } as never
+  const canvas = { canvasSettled: async () => {}, focusAction: vi.fn(), view: { goToCenter: vi.fn() } as never }
+  const open = createPreviewCanvas({ ...ground, hub, types, canvas }, createLifetime())
+  const drawn = new Promise<number>((resolve) =>
+    hub.on('blueprint:preview-blocks-complete', ({ rendered }) => resolve(rendered)),
+  )
+  return { open, hub, drawn, shown: () => [...ground.blocks.records.keys()] }
+}
+const handed = [block('a', { type: 'known' }), block('b', { type: 'unheard_of' })]
+
+test('blocks that arrive while the canvas opens stay', async () => {
+  const answers = [new Promise<void>((resolve) => setTimeout(resolve, 1000)), Promise.resolve()]
+  const { open, hub, drawn, shown } = setUp(['known', 'unheard_of'], () => answers.shift()!)
+  const opened = open()
+  hub.emit('kelm-preview-blocks', handed)
+  await vi.advanceTimersByTimeAsync(1000)
+  await opened
+  expect([await drawn, shown()]).toEqual([2, ['a', 'b']])
+})
+
+test('without the cluster it draws the blocks whose types are known', async () => {
+  const { open, hub, drawn, shown } = setUp(['known'], () => new Promise(() => {}))
+  void open()
+  hub.emit('kelm-preview-blocks', handed)
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect([await drawn, shown()]).toEqual([1, ['a']])
+})
