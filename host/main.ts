@@ -94,6 +94,7 @@ const agents = createAgents({
   events,
   settings,
   clusters,
+  windows: studioWindows,
   appDir,
   dataFile,
   icon: unseen ? null : trayIconPath(platform, join(appDir, 'host/icons')),

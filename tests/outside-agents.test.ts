@@ -194,6 +194,11 @@ it('an agent lets the invoice mail wait a day while a person works on it', { tim
     expect(await say('bp_push', { path: outside })).toContain('has to be inside the workspace')
   expect(await use('bp_push', { path })).toMatchObject({ ok: true })
   await editor.locator('.item.function_wait').waitFor()
+  const picture = await client.callTool({ name: 'studio_screenshot_blueprint', arguments: {} })
+  expect(picture.content).toMatchObject([
+    { type: 'text', text: expect.stringContaining(blueprintGuid) },
+    { type: 'image', mimeType: 'image/png' },
+  ])
 
   expect(await use('simulate_flow', { blueprintGuid })).toMatchObject({ ok: true, runs: [{ error: null }] })
   expect(await use('publish_staged', { blueprintGuid })).toMatchObject({ ok: false, gate_blocked: true })

@@ -17,6 +17,11 @@ import { createMcpSurface } from './mcp/server'
 import { createShow } from './mcp/show'
 import { createToolCache } from './mcp/tool-cache'
 import { createWorkspace } from './mcp/workspace'
+import { createCanvasChannel } from './pictures/canvas-channel'
+import { createHiddenWindows } from './pictures/hidden-window'
+import { createOffscreenRender } from './pictures/offscreen-render'
+import { createScreenshot } from './pictures/screenshot'
+import { createStudioTools } from './pictures/studio-tools'
 import { createAgentHost } from './process/agent-host'
 import { createDrivingTracker } from './process/driving'
 import { registerAgent } from './process/register'
@@ -30,7 +35,8 @@ export function createAgents({
   bridge,
   events,
   settings,
-  clusters: { vault, sessionFollowers },
+  clusters: { cache, vault, sessionFollowers },
+  windows: studioWindows,
   appDir,
   dataFile,
   icon,
@@ -39,7 +45,12 @@ export function createAgents({
   bridge: HostBridge
   events: HostEventHub
   settings: Settings
-  clusters: Pick<Clusters, 'vault' | 'sessionFollowers'>
+  clusters: Pick<Clusters, 'cache' | 'vault' | 'sessionFollowers'>
+  windows: {
+    manager: Parameters<typeof createScreenshot>[0]['windows']
+    /** Where the studio's page of a route is loaded from. */
+    addressOf(route: string): string
+  }
   appDir: string
   dataFile(name: string): string
   /** What stands in the status area while agents can come in; null: nothing does. */
@@ -66,6 +77,22 @@ export function createAgents({
   const core = join(appDir, 'packages/kelm-core-ai')
   const instructions = app.packaged ? join(app.path('resources'), 'kelm-instructions') : join(core, '.claude')
 
+  const canvas = createCanvasChannel(bridge)
+  const studioTools = createStudioTools({
+    screenshot: createScreenshot({
+      windows: studioWindows.manager,
+      navigate: (page, route) => events.emit('route-wanted', { page, route }),
+      canvas,
+      log: createLogger('screenshot'),
+    }),
+    offscreen: createOffscreenRender({
+      createHiddenWindow: createHiddenWindows({ windows, addressOf: studioWindows.addressOf }),
+      cache,
+      canvas,
+    }),
+    log,
+  })
+
   // One reader, so that what an agent is told and what lies in its folder are the same.
   const prompts = createPrompts({
     commandsDir: join(instructions, 'commands'),
@@ -86,6 +113,7 @@ export function createAgents({
     toolCache: createToolCache({ cachePath: dataFile('mcp-tools.json'), appVersion: app.version, log }),
     knowledge: createKnowledge({ docsRoot: join(core, 'knowledge/docs'), log }),
     prompts,
+    studioTools,
     driving,
     callContext(cluster) {
       const folder = workspace.pathFor(cluster)

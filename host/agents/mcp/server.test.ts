@@ -7,7 +7,7 @@ import { recordingLog, temporaryFolder } from '../../lib/test-tools'
 import type { AgentHost, ToolDefinition } from '../process/types'
 import type { AuditEntry } from './audit'
 import { createMcpSurface } from './server'
-import type { StudioTools } from './server'
+import type { StudioTools } from '../pictures/studio-tools'
 
 const tool = (name: string): ToolDefinition => ({ name, description: '', inputSchema: {} })
 

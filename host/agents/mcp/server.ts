@@ -6,6 +6,7 @@ import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Settings } from '../../lib/settings'
 import type { Logger } from '../../lib/types'
+import { mergeTools, type StudioTools } from '../pictures/studio-tools'
 import type { AgentHost, CallContext, ToolDefinition, ToolResult } from '../process/types'
 import type { Audit } from './audit'
 import { connectionDetails, endpointOf } from './connection-details'
@@ -16,13 +17,6 @@ import type { Knowledge, PromptSource } from './protocol'
 import type { ToolCache } from './tool-cache'
 
 const SETTINGS_KEY = 'mcp'
-
-/** Tools that only the studio itself can carry out, since they need a window. */
-export interface StudioTools {
-  list(): ToolDefinition[]
-  has(name: string): boolean
-  call(cluster: string, name: string, args: unknown): Promise<ToolResult>
-}
 
 export interface McpSurface {
   status(): AgentAccessStatus
@@ -64,12 +58,6 @@ The cluster is fixed by the URL you connected to. There is no tool to switch clu
 Writes go through the same gates as in the studio: stage first, verify, then publish.
 
 The tools alone do not tell you how to sequence them. Before authoring, editing, debugging or documenting a flow, load the matching PROMPT this server exposes (prompts/list) — they are Kelm's own operating instructions and they assume you have them. For conceptual grounding use search_docs and get_doc, or read the kelm-knowledge:// resources.`
-
-/** The studio's tools come last, and never in place of a cluster's. */
-export const mergeTools = (agentTools: unknown, studioTools: readonly ToolDefinition[]): ToolDefinition[] => {
-  const agent: ToolDefinition[] = Array.isArray(agentTools) ? agentTools : []
-  return [...agent, ...studioTools.filter(({ name }) => agent.every((tool) => tool.name !== name))]
-}
 
 /**
  * The door for agents of other programs on this machine. It is shut until the operator opens it, opens for the clusters
@@ -119,18 +107,17 @@ export function createMcpSurface({
   const isAllowed = (host: string): boolean => choices().clusters.includes(host.toLowerCase())
 
   async function listTools(cluster: string): Promise<ToolDefinition[]> {
-    const own = studioTools?.list() ?? []
     try {
       const tools = await agentHost.listTools(cluster)
       toolCache.remember(tools)
-      return mergeTools(tools, own)
+      return mergeTools(tools, studioTools)
     } catch (error) {
       const known = toolCache.recall()
       if (known) log.warn('serving the cached tool surface for', cluster, 'because listing failed:', messageOf(error))
-      else if (own.length)
+      else if (studioTools)
         log.warn('no agent tools for', `${cluster}:`, messageOf(error), '- serving studio tools only')
       else throw error
-      return mergeTools(known, own)
+      return mergeTools(known, studioTools)
     }
   }
 

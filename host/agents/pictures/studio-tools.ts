@@ -1,21 +1,12 @@
 import { isObject } from '#libs/values'
 import type { Logger } from '../../lib/types'
+import type { ToolDefinition, ToolResult } from '../process/types'
 import type { OffscreenRender } from './offscreen-render'
 import type { Picture } from './picture'
 import type { Screenshot } from './screenshot'
 
 /** Tells a model that a tool acts in the application, not on the cluster. */
 export const STUDIO_PREFIX = 'studio_'
-
-export interface ToolDefinition {
-  name: string
-  description: string
-  inputSchema: object
-}
-export type ToolContent = { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string }
-export interface ToolResult {
-  content: ToolContent[]
-}
 
 type Arguments = Record<string, unknown>
 interface StudioTool extends ToolDefinition {
@@ -113,10 +104,10 @@ export function createStudioTools({
 }
 
 /** The cluster's tools first. A tool of the studio never takes the place of one of theirs. */
-export function mergeTools(agentTools: unknown, studioTools: Pick<StudioTools, 'list'>): ToolDefinition[] {
+export function mergeTools(agentTools: unknown, studioTools: Pick<StudioTools, 'list'> | undefined): ToolDefinition[] {
   const own: ToolDefinition[] = Array.isArray(agentTools) ? agentTools : []
   const taken = new Set(own.map(({ name }) => name))
-  return [...own, ...studioTools.list().filter(({ name }) => !taken.has(name))]
+  return [...own, ...(studioTools?.list() ?? []).filter(({ name }) => !taken.has(name))]
 }
 
 const text = (description: string) => ({ type: 'string', description })
