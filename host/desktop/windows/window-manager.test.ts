@@ -221,6 +221,17 @@ test.each([
   expect([host.boxes[0]!.message, win.destroyed]).toEqual([message, false])
 })
 
+test('a window that a canvas opened is asked about by what it holds itself', async () => {
+  const canvas = host.manager.openCluster('b.example', { route: '/b.example/blueprints/view/g1' }) as FakeWindow
+  const code = host.runtime.windows.create({}) as FakeWindow
+  // The runtime hands on the rules of the page that opened it.
+  code.page.policy({ unload: canvas.page.rules.unload })
+  void code.page.load('kelm-studio://app/b.example/codeeditor/g2')
+  code.page.holdsWork = true
+  await code.close()
+  expect(host.boxes[0]!.message).toBe('Your changes on this page are not saved')
+})
+
 describe('where a page may send its window', () => {
   const login = 'https://a.example/login?redirect=studio&studio=login'
   const back = 'https://web.example/a.example/access_token/1-x'

@@ -138,7 +138,8 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
         return 'deny'
       },
       async unload(asking, reason) {
-        const unsaved = CANVAS.test(win.page.url()) ? UNSAVED_CANVAS : UNSAVED
+        // It may be a window that this one opened, with another page in it.
+        const unsaved = CANVAS.test(asking.page.url()) ? UNSAVED_CANVAS : UNSAVED
         const { button } = await dialogs.message(Object.hasOwn(LEAVING, reason) ? boxOf(reason) : unsaved, asking)
         if (button === LEAVE) return 'leave'
         options.onStayed()

@@ -26,6 +26,13 @@ const frame = EditorView.theme({
     background: 'var(--surface-page)',
   },
   '.cm-button:hover': { background: 'var(--press)' },
+  '.cm-panel.cm-search': {
+    padding: '6px 40px 6px 12px',
+    font: '400 12px/16px var(--sans)',
+    '& input, & button, & label': { font: 'inherit' },
+    '& [type=checkbox]': { verticalAlign: 'middle' },
+    '& [name=close]': { top: '8px', right: '16px', fontSize: '16px' },
+  },
 })
 
 export interface CodeEditorOptions {

@@ -22,11 +22,12 @@ const OWN_NAMES = new Set(['language', 'content', 'nonce'])
 /** "{{inpins.title}}" and its like; the end of a part, "{{/inpins.title}}", counts too. */
 const MARKS = /\{{2,3}\s*\/?inpins\.([^}]+)\}{2,3}/gi
 
+const storedPins = ({ in_pins }: Row) => listOf(in_pins).filter(isObject) as unknown as TemplateInPin[]
+
 /** The pins with a default, and then those that the markup names besides. */
-export function pinsOf({ in_pins, html }: Row): TemplateInPin[] {
-  const stored = listOf(in_pins).filter(isObject) as unknown as TemplateInPin[]
-  const pins = new Map(stored.map((pin) => [pin.id, { ...pin }]))
-  for (const [, name = ''] of textOf(html).matchAll(MARKS)) {
+export function pinsOf(template: Row): TemplateInPin[] {
+  const pins = new Map(storedPins(template).map((pin) => [pin.id, { ...pin }]))
+  for (const [, name = ''] of textOf(template.html).matchAll(MARKS)) {
     const id = name.trim()
     if (id && !OWN_NAMES.has(id) && !pins.has(id)) pins.set(id, { id, type: 'value' })
   }
@@ -42,12 +43,12 @@ export function storedPin({ id, type, ...pin }: TemplateInPin): TemplateInPin | 
   return { id, type, default_function_guid, default_function_name, default_function_bp_guid }
 }
 
-/** The stored pins with what was changed here laid over them: a pin by its id, or null for one that has no default now. */
-export function pinsToStore(
-  stored: readonly TemplateInPin[],
-  changed: Readonly<Record<string, TemplateInPin | null>>,
-): TemplateInPin[] {
-  const pins = new Map(stored.map((pin): [string, TemplateInPin | null] => [pin.id, pin]))
+/**
+ * The pins of the template as it is stored, with what was changed here laid over them: a pin by its id, or null for one
+ * that has no default now.
+ */
+export function pinsToStore(template: Row, changed: Readonly<Record<string, TemplateInPin | null>>): TemplateInPin[] {
+  const pins = new Map(storedPins(template).map((pin): [string, TemplateInPin | null] => [pin.id, pin]))
   for (const [id, pin] of Object.entries(changed)) pins.set(id, pin)
   return [...pins.values()].flatMap((pin) => (pin && storedPin(pin)) ?? [])
 }

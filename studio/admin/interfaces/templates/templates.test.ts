@@ -34,9 +34,9 @@ describe('the pins of a template', () => {
 
   it("leaves colleagues' pins as they are by now", () => {
     const text = (id: string, default_value: string): TemplateInPin => ({ id, type: 'value', default_value })
-    const stored = [text('theirs', 'new'), text('mine', 'old'), text('gone', 'x')]
+    const in_pins = [text('theirs', 'new'), null, text('mine', 'old'), text('gone', 'x')]
     const changed = { mine: text('mine', 'new'), gone: null, more: text('more', '1') }
-    expect(pinsToStore(stored, changed)).toEqual([text('theirs', 'new'), text('mine', 'new'), text('more', '1')])
+    expect(pinsToStore({ in_pins }, changed)).toEqual([text('theirs', 'new'), text('mine', 'new'), text('more', '1')])
   })
 })
 
