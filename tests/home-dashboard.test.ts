@@ -31,6 +31,9 @@ it('shows what needs a visit as it happens, also after a lost connection', async
   await cluster.control('drop', { ms: 500 })
   await cluster.control('device', { id: other!.id, available: false })
   await attention.getByText(String(before + 1), { exact: true }).waitFor()
+  const silent = page.getByRole('list', { name: 'Needing attention' }).getByRole('listitem').first()
+  expect(await silent.innerText()).toMatch(/^2 devices not responding\s/)
+  await silent.getByRole('link', { name: 'Leak sensor, evaporator tray Cold store' }).waitFor()
 })
 
 it('makes a public page that answers, and keeps what was typed for the next one', async () => {
@@ -70,6 +73,11 @@ it('sends nothing of what is typed for an integration', async () => {
   await page.keyboard.press('Enter')
   await page.getByText('That is the whole flow').waitFor()
   await page.getByRole('button', { name: 'Done' }).click()
+
+  const test = page.getByRole('listitem').filter({ hasText: 'Hall climate' }).getByRole('button', { name: 'Test' })
+  await test.press('Enter')
+  await page.getByText('no longer on this node').waitFor()
+  expect(await test.evaluate((button) => button === document.activeElement)).toBe(true)
 
   const lights = page.getByRole('listitem').filter({ hasText: 'Hall lights' })
   await lights.getByRole('button', { name: 'Edit' }).click()

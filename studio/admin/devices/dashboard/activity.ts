@@ -36,8 +36,10 @@ export const NO_ACTIVITY: Activity = { events: [], times: [] }
 
 /** A report that names no capability says nothing to the operator. */
 export function withReport(activity: Activity, report: DeviceReport, now: number): Activity {
-  const { device, capability, value, changed, at } = report
+  const { device, capability, value, changed } = report
   if (!capability) return activity
+  // No clock can write a time that is too far away.
+  const at = Number.isNaN(new Date(report.at * 1000).getTime()) ? Math.floor(now) : report.at
   const { id, room, type } = device
   const key = (activity.events[0]?.key ?? 0) + 1
   const event = { key, id, name: nameOf(device), room, type, capability, value, changed, at }

@@ -40,6 +40,12 @@ test('the feed ends where the pulse goes on', () => {
   const later = { device: deviceFrom({ id: 'a' }), capability: 'power', value: true, changed: true, at: NOW + 301 }
   expect(withReport({ events, times }, later, later.at).times).toEqual([later.at])
 })
+
+it('takes a report whose time no clock can show for one of now', () => {
+  const report = { device: deviceFrom({ id: 'a' }), capability: 'power', value: true, changed: true, at: 1e16 }
+  expect(withReport(NO_ACTIVITY, report, NOW + 0.5)).toMatchObject({ events: [{ at: NOW }], times: [NOW] })
+})
+
 test('each report counts in its ten seconds', () => {
   const bars = pulseOf([NOW - 301, NOW - 300, NOW - 291, NOW, NOW + 10, NOW + 9, NOW - 11, NOW + 20], NOW)
   const drawn = bars.flatMap(({ title, height }, i) => (title === '0 reports' ? [] : [[i, title, height]]))

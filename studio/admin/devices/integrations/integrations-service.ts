@@ -1,6 +1,5 @@
-import { listOf } from '#components/format/row'
 import { askHome } from '../model/cluster-home'
-import type { IntegrationDefinition, IntegrationRecord } from './integrations'
+import { definitionFrom, integrationFrom, recordsIn } from './integrations'
 import { createPreviewWrites } from './preview-writes'
 
 /**
@@ -9,6 +8,6 @@ import { createPreviewWrites } from './preview-writes'
  */
 export const integrationsService = {
   ...createPreviewWrites(),
-  catalog: async () => listOf((await askHome('GET', 'integrations/catalog')).catalog) as IntegrationDefinition[],
-  list: async () => listOf((await askHome('GET', 'integrations')).integrations) as IntegrationRecord[],
+  catalog: async () => recordsIn((await askHome('GET', 'integrations/catalog')).catalog).map(definitionFrom),
+  list: async () => recordsIn((await askHome('GET', 'integrations')).integrations).map(integrationFrom),
 }

@@ -1,10 +1,11 @@
 // @vitest-environment happy-dom
-import { NoAnswerError } from '#core/cluster-rest'
+import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
 import { afterEach, beforeEach, expect, it, test, vi } from 'vitest'
 import { createApp, nextTick } from 'vue'
 import { integrationErrorText } from './error-text'
 import { fieldSections, isComplete, payloadOf, typedFrom } from './integration-form'
 import { HELD, type IntegrationDefinition, type IntegrationField } from './integrations'
+import { integrationsService } from './integrations-service'
 import { createPreviewWrites } from './preview-writes'
 import { useIntegrationDialog } from './use-integration-dialog'
 
@@ -55,6 +56,15 @@ it('sends what was typed, no held secret, and every check box', () => {
     ['More', true, 1],
     [undefined, true, 1],
   ])
+})
+
+it('asks for nothing where the cluster describes nothing', async () => {
+  const answer = { catalog: [null, { type: 'hue' }], integrations: [null, { type: 'hue', config: null }] }
+  vi.spyOn(ClusterRest, 'request').mockResolvedValue(answer)
+  const [kinds, connected] = [await integrationsService.catalog(), await integrationsService.list()]
+  expect([kinds.length, connected.length]).toEqual([1, 1])
+  const typed = typedFrom(kinds[0]!, connected[0]!.config)
+  expect([fieldSections(kinds[0]!), payloadOf(kinds[0]!, typed)]).toEqual([[], {}])
 })
 
 const writes = () => createPreviewWrites(async () => {})

@@ -1,5 +1,8 @@
 // What home automation is connected to, and what each kind of connection asks for.
 
+import { listOf, numberOf } from '#components/format/row'
+import { isObject } from '#libs/values'
+
 export interface IntegrationField {
   id: string
   label: string
@@ -57,3 +60,21 @@ export const STATUSES: ReadonlyMap<string, { label: string; tone: string }> = ne
   ['unauthorized', { label: 'Waiting for sign in', tone: 'pending' }],
   ['disabled', { label: 'Disabled', tone: 'off' }],
 ])
+
+/** The records in a list of the cluster. */
+export const recordsIn = (value: unknown) => listOf(value).filter(isObject)
+
+/** A kind as the pages count on it, whatever its record lacks. */
+export const definitionFrom = (record: Record<string, unknown>): IntegrationDefinition =>
+  ({
+    ...record,
+    sections: recordsIn(record.sections),
+    fields: recordsIn(record.fields).map((field) => ({ ...field, options: listOf(field.options) })),
+  }) as unknown as IntegrationDefinition
+
+export const integrationFrom = (record: Record<string, unknown>): IntegrationRecord =>
+  ({
+    ...record,
+    device_count: numberOf(record.device_count),
+    config: isObject(record.config) ? record.config : {},
+  }) as unknown as IntegrationRecord
