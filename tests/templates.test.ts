@@ -27,7 +27,7 @@ it('makes one template of two presses, with the markup of its type and what was 
   expect(await page.getByLabel('Img-src').inputValue()).toBe("'self'")
   await page.getByRole('button', { name: 'Create', exact: true }).dblclick()
   await page.getByText('Template created!').waitFor()
-  await page.waitForURL('**/templates')
+  await page.waitForURL(/\/templates(\?|$)/)
   expect(await named('shop-front')).toMatchObject([
     { type: 'uistate', login: false, csp: { img: "'self'" }, html: expect.stringContaining('{{{bind}}}') },
   ])
@@ -37,12 +37,14 @@ it('makes one template of two presses, with the markup of its type and what was 
 const change = (guid: string, key: string, value: unknown) =>
   cluster.asDemo(`blueprinttemplates/${guid}`, [{ type: 'set.field', key, value }], 'PUT')
 
-it("lays changed settings over a colleague's", async () => {
+it("lays changed settings over a colleague's, and asks before it replaces one", async () => {
   const [{ _meta }] = await named('Price list')
   const page = await openWindow('demo', `templates/${_meta.guid}`)
   await page.getByLabel('Script-src').fill('a')
-  await change(_meta.guid, 'csp', { style: 'b' })
+  await change(_meta.guid, 'csp', { style: 'b', script: 'theirs' })
   await press(page, 'Save')
+  await page.getByRole('alertdialog').getByText('Script-src to "theirs"').waitFor()
+  await press(page, 'Replace')
   await page.getByText('Template updated!').waitFor()
   expect(await named('Price list')).toMatchObject([{ type: 'ui', csp: { script: 'a', style: 'b' } }])
 })
@@ -71,7 +73,12 @@ it('loads a file on the chosen pages, and offers no save of a file that could no
   const files = () =>
     cluster.asDemo('_system/state/templatefiles/search', { term: { 'name.keyword': 'profile-photo' } })
   const [file] = await files()
-  await cluster.control('fail', { method: 'GET', path: '_system/state/templatefiles', code: 'GONE', times: 1 })
+  await cluster.control('fail', {
+    method: 'GET',
+    path: `_system/state/templatefiles/${file._meta.guid}`,
+    code: 'GONE',
+    times: 1,
+  })
   const page = await openWindow('demo', `templates/${file._meta.guid}/pages`)
   await page.getByRole('alert').getByText('GONE').waitFor()
   expect(await page.getByRole('button', { name: 'Save' }).count()).toBe(0)

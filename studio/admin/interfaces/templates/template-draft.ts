@@ -53,6 +53,13 @@ export function collectTemplate({ name, type, ...parts }: TemplateDraft): Record
   return { name: textOf(name), type, ...Object.fromEntries(inner) }
 }
 
+/** Of an input, by its name. */
+export function labelOf(name: string): string {
+  const [part, key = ''] = name.split('.')
+  if (part === 'csp') return SOURCES[key as keyof typeof SOURCES] ?? 'Content Security Policy'
+  return METADATA[key as keyof typeof METADATA]?.label ?? 'Name'
+}
+
 /** The fields to send: the cluster takes `csp` and `defaults` whole, so they are those of `stored` with the changes. */
 export function fieldsToSend(changed: Readonly<Record<string, unknown>>, stored: Row): Row {
   const fields: Row = {}
