@@ -64,6 +64,45 @@ it("what is typed counts by itself, beside a colleague's work, and when the popu
   await expect.poll(() => entries(colleague, text), arrives).toEqual({ title: 'Hello', lang: 'nl-BE' })
 })
 
+it('whose text takes the place of what a colleague wrote meanwhile hears what it was', async () => {
+  const { blueprint, page, text } = await open()
+  const colleague = await editors.openWindow('ines', blueprint.guid)
+  const title = page.getByLabel('title', { exact: true })
+  await title.pressSequentially('Mine')
+  await expect.poll(() => entries(colleague, text), arrives).toMatchObject({ title: 'Mine' })
+  await colleague.evaluate((guid) => {
+    const { blocks, drafts } = window.editor
+    const block = blocks.records.get(guid)!
+    drafts.updateActionWithData({ ...block, attributes: [{ ...block.attributes![0]!, value: 'Theirs' }] })
+  }, text)
+  // Never a pause: what is typed would count before the other text comes.
+  const typeOn = () => title.press('x').then(() => entries(page, text))
+  await expect.poll(typeOn, { ...arrives, interval: 100 }).toEqual({ title: 'Theirs' })
+  await page.keyboard.press('Escape')
+  await page.getByText(/replaced what Ines .* “Theirs”/).waitFor()
+  expect(await entries(page, text)).toEqual({ title: expect.stringMatching(/^Minex+$/) })
+})
+
+it('of a list another entry is chosen by typing it, and what is no entry stays in the field', async () => {
+  const { page, text } = await open('component_button')
+  const line = page.locator(`.item[bp-action-guid="${text}"]`).getByRole('button', { name: 'class' })
+  const look = page.getByLabel('look', { exact: true })
+  const isFocused = () => look.evaluate((one) => one === document.activeElement)
+  await line.click()
+  await expect.poll(isFocused).toBe(true)
+  await page.keyboard.type('Gre')
+  await page.keyboard.press('Enter')
+  await look.waitFor({ state: 'detached' })
+  expect(await entries(page, text)).toMatchObject({ class: 'btn-success' })
+
+  await line.click()
+  await expect.poll(isFocused).toBe(true)
+  await page.keyboard.type('Blue')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alert').getByText('Not in the list').waitFor()
+  expect([await look.inputValue(), await entries(page, text)]).toMatchObject(['Blue', { class: 'btn-success' }])
+})
+
 it('an exposure takes its wire along when it goes, and one undo brings both back', async () => {
   const { page, text, value } = await open()
   await button(page, 'Expose title').click()

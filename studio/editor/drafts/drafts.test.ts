@@ -628,6 +628,15 @@ test('undo removes a wire from both blocks or from none', async () => {
   expect([blocks.records.get('a')!.out_pins.length, blocks.records.get('b')!.in_pins.length]).toEqual([1, 2])
 })
 
+test('a modal whose first attribute is taken back is as it was saved, without markup of its own', () => {
+  const { drafts, blocks, journal } = setUp()
+  const saved = block('a', { type: 'uicomponent_modal', outlet: 'details' })
+  journal.savePoint.put(saved)
+  blocks.put([{ ...saved, html: '<div title="A"></div>', attributes: [{ key: 'title', value: 'A' }] }])
+  drafts.updateActionWithData({ ...saved, html: '<div></div>', elements: ['main'], custom_pins: [] })
+  expect(blocks.records.get('a')).toEqual(saved)
+})
+
 test('whose edit replaces what a colleague has set meanwhile hears whose it was, and so does the colleague', async () => {
   const { drafts, edit, hear, notices, said } = setUp()
   for (const guid of ['a', 'b', 'c']) edit(guid, 'mine')

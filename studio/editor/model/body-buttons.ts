@@ -31,13 +31,6 @@ const contentOf = ({ block }: Context) => block.content_pins ?? []
 const hasContent = (context: Context) =>
   /^component_(?!custom_)/.test(context.block.type) && !isGrid(context) && context.block.content_pins
 
-/** Content that was added to a UI component, besides what it has anyway. */
-function contentCustomPinsCount(context: Context): number {
-  const { type, custom_pins = [] } = context.block
-  if (type !== 'component_text') return custom_pins.filter((pin) => pin.type === 'uicomponent').length
-  return 1 + (contentOf(context).find(({ extended_pins = 0 }) => extended_pins > 0)?.extended_pins ?? 0)
-}
-
 const plus = (text: string, tap: Tap, shown: ButtonRow['shown']): ButtonRow => ({ icon: 'plus', text, tap, shown })
 const minus = (text: string, tap: Tap, shown: ButtonRow['shown']): ButtonRow => ({ icon: 'minus', text, tap, shown })
 
@@ -57,7 +50,7 @@ const UNDER_IN_PINS: readonly ButtonRow[] = [
   minus(
     'content',
     { popup: 'uicomponentsRemoveContentPin' },
-    (context) => hasContent(context) && contentCustomPinsCount(context) > contentOf(context).length,
+    (context) => hasContent(context) && contentOf(context).some(({ extended_pins = 0 }) => extended_pins > 0),
   ),
   plus('column', { popup: 'uicomponentsAddDuplicateContent' }, isGrid),
   minus(

@@ -63,7 +63,7 @@ export function settingsOf<B extends Block>(block: B): B {
 
 /** The settings of one copy with the results of another, until they are built again. */
 export function withResultsOf(built: ActionRecord, block: ActionRecord): ActionRecord {
-  if (!isBuilt(built)) return block
+  if (!isBuilt(built)) return settingsOf(block)
   const settings = settingsOf(block)
   const results = RESULTS.flatMap((field) => (built[field] === undefined ? [] : [[field, built[field]]]))
   const joined = { ...settings, ...Object.fromEntries(results) } as ActionRecord

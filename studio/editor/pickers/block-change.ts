@@ -19,6 +19,8 @@ export const editedFields = (opened: Fields, fields: Fields): Fields =>
 interface ChangeOptions {
   readonly takesPins?: boolean
   readonly step?: Step
+  /** For a change that is worked out: the block as it was when the operator began to type. */
+  readonly begun?: ActionRecord
 }
 
 /**
@@ -32,7 +34,7 @@ export function useBlockChange(props: { readonly action: ActionRecord }) {
   let begun = current()
   return (
     change: Fields | ((block: ActionRecord) => Fields),
-    { takesPins = false, step }: ChangeOptions = {},
+    { takesPins = false, step, begun: typedSince }: ChangeOptions = {},
   ): boolean => {
     // A popup that waited for the cluster may be closed by now: then its `action` is an old record.
     const block = current()
@@ -41,7 +43,7 @@ export function useBlockChange(props: { readonly action: ActionRecord }) {
     const fields = isWorkedOut ? change(block) : change
     if (Object.entries(fields).every(([key, value]) => isSameValue(block[key], value))) return true
     const edited = withFields(block, fields)
-    const options = { step, begun: isWorkedOut ? undefined : begun }
+    const options = { step, begun: isWorkedOut ? typedSince : begun }
     const isDone = takesPins
       ? drafts.updateActions(components.withoutLostWires(edited), options)
       : drafts.updateActionWithData(edited, options)

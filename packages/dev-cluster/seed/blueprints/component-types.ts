@@ -127,8 +127,8 @@ component_input_datetime-local | date and time field | -> uicomponent
 component_input_month | month field | -> uicomponent
 component_input_time | time field | -> uicomponent
 component_input_week | week field | -> uicomponent
-component_input_array | list field | -> uicomponent | field_selector
-component_input_fields | fields to fill in | -> uicomponent | field_selector
+component_input_array | list field | -> uicomponent | field_selector, field_allow_multiple
+component_input_fields | fields to fill in | -> uicomponent | field_selector, field_allow_multiple
 component_bootstrap_grid_row_with_columns | row of columns | -> uicomponent
 component_datatable | data table | array!, rowrender:inpinfunction, export-rowrender:inpinfunction?,
 + co-fields-columns:fielddefinitions -> uicomponent
