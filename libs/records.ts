@@ -107,7 +107,7 @@ export interface AgentAccessStatus {
 /** The folder in which an outside agent finds its instructions. */
 export interface AgentWorkspace {
   path: string
-  /** It was not there before. */
+  /** No instructions were there before. */
   created: boolean
   /** Why it could not be written. */
   error?: string

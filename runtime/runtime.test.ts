@@ -329,6 +329,32 @@ test('keys go to the host process, the page or the menu, in this order', async (
   expect(await page.evaluate('seen')).toEqual(['f', 'n'])
 })
 
+test('the menu can be used by keys alone, and stays open while it says the same', async () => {
+  const done: string[] = []
+  const item = (label: string) => ({ label, click: () => void done.push(label) })
+  const menu = [
+    {
+      label: 'File',
+      submenu: [{ label: 'Not running', enabled: false }, { label: 'More', submenu: [item('Deep')] }, item('Share')],
+    },
+    { label: 'Help', submenu: [item('About')] },
+  ]
+  studio.runtime.menus.setApplicationMenu(menu)
+  await open('/a/home', {}, { '/a/home': '<input autofocus>' })
+  const [page, shell] = [await look.frame('/a/home'), await look.frame('//shell.')]
+  await page.press('input:focus', 'F10')
+  await shell.waitForSelector('.row:focus')
+  studio.runtime.menus.setApplicationMenu(menu)
+  for (const key of ['ArrowRight', 'ArrowLeft', 'ArrowDown', 'Enter']) await shell.press('.row:focus', key)
+  await soon(() => expect(done).toEqual(['Share']))
+  await page.press('input:focus', 'F10')
+  await shell.press('.row:focus', 'F10')
+  await page.waitForSelector('input:focus')
+  await shell.press('text=Help', 'Enter')
+  await shell.press('.row:focus', 'Enter')
+  await soon(() => expect(done).toEqual(['Share', 'About']))
+})
+
 test('a browser that dies comes back with every window where it was', async () => {
   const window = await open('/a/home', {}, { '/a/home': `<script>kelmDesktop.saveRoute('a', '/a/home')</script>` })
   const back = new Promise<string>((resolve) =>

@@ -60,9 +60,11 @@ async function copyDetails(): Promise<{ url: string; headers: { Authorization: s
   await choose(cluster.host, 'Copy Connection Details')
   await press('OK')
   const copied = await page.evaluate(() => navigator.clipboard.readText())
-  const { mcpServers } = JSON.parse(copied.slice(copied.indexOf('\n{')))
-  expect(copied).toContain(`${mcpServers[`kelm-${cluster.host}`].url} \\\n`)
-  return mcpServers[`kelm-${cluster.host}`]
+  const [server] = Object.values<Awaited<ReturnType<typeof copyDetails>>>(
+    JSON.parse(copied.slice(copied.indexOf('\n{'))).mcpServers,
+  )
+  expect(copied).toContain(`${server!.url} \\\n`)
+  return server!
 }
 async function connect(): Promise<Client> {
   const { url, headers } = await copyDetails()

@@ -48,7 +48,11 @@ const ROLES: Record<Exclude<Role, 'about' | 'quit' | 'hide'>, RoleRow> = {
 }
 
 /** What people press whether or not the application's menu has it. */
-const ALWAYS = { 'Mod+W': 'close', F5: 'reload' } as const
+const ALWAYS: Record<string, (window: StudioWindow) => void> = {
+  'Mod+W': ROLES.close.run!,
+  F5: ROLES.reload.run!,
+  F10: (window) => void window.shell('kelmShell.useMenu()').catch(() => {}),
+}
 
 /** Keys with which the browser would reload, close or open something of its own; the application's menu decides. */
 const KEPT_FROM_BROWSER = [
@@ -146,9 +150,9 @@ export function createMenus({
 
   const use = (items: MenuItem[]) => {
     const own: Shortcut[] = []
-    actions = new Map(Object.values(ALWAYS).map((role) => [role, ROLES[role].run!]))
+    actions = new Map(Object.entries(ALWAYS))
     drawn = build(items, '', own, actions)
-    const always = Object.entries(ALWAYS).map(([keys, role]) => parseKeys(keys, role))
+    const always = Object.keys(ALWAYS).map((keys) => parseKeys(keys, keys))
     shortcuts = [...own, ...always, ...KEPT_FROM_BROWSER]
   }
   // Without a menu of the application's own no bar is drawn, but its usual keys work.

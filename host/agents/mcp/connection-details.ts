@@ -3,11 +3,14 @@ export const endpointOf = (port: number, cluster = '<cluster host>'): string =>
   `http://127.0.0.1:${port}/mcp/${cluster}`
 
 /** What the operator pastes into an agent's terminal or settings. Holds the token, so it goes to the clipboard alone. */
-export function connectionDetails(cluster: string, port: number, token: string): string {
+export function connectionDetails(cluster: string, port: number, token: string, platform = process.platform): string {
   const url = endpointOf(port, cluster)
-  const server = `kelm-${cluster}`
-  const command = `/mcp__${server.replaceAll('-', '_')}__`
+  // Claude Code takes no dots in the name of a server, and puts the name before each command as it stands.
+  const server = `kelm-${cluster.replaceAll('.', '_')}`
+  const command = `/mcp__${server}__`
   const Authorization = `Bearer ${token}`
+  // The shells of Windows end a command with its line.
+  const wrap = platform === 'win32' ? ' ' : ' \\\n  '
   const entry = { mcpServers: { [server]: { type: 'http', url, headers: { Authorization } } } }
 
   return `# Connect a Claude session to ${cluster}
@@ -16,16 +19,12 @@ export function connectionDetails(cluster: string, port: number, token: string):
 #    --scope user makes it available in every project, not just the
 #    directory you happen to be in.
 
-claude mcp add --scope user --transport http ${server} \\
-  ${url} \\
-  --header "Authorization: ${Authorization}"
+claude mcp add --scope user --transport http ${server}${wrap}${url}${wrap}--header "Authorization: ${Authorization}"
 
-# 2. Claude Desktop itself, or any client with an mcpServers config
-#    file. On macOS that file is
-#    ~/Library/Application Support/Claude/claude_desktop_config.json
-#    and on Windows %APPDATA%\\Claude\\claude_desktop_config.json.
+# 2. Any other client with an mcpServers config file, such as an editor.
 #    Merge the JSON at the bottom into its "mcpServers" object, keeping
-#    whatever is already there, and restart the app.
+#    whatever is already there, and restart it. Claude Desktop's own file
+#    takes no servers with an address: use the Claude Code built into it.
 
 # Then, in that session:
 #

@@ -105,6 +105,8 @@ function workspaceWith(files: Record<string, string>, rootDir = temporaryFolder(
 
 test('a workspace follows the instructions and leaves what the operator keeps there', () => {
   const { workspace, path, rootDir, files } = workspaceWith(INSTRUCTIONS)
+  // As an agent does that pulls a blueprint first.
+  mkdirSync(path)
   expect(workspace.ensure('A.Test')).toEqual({ path, created: true })
   expect(files()).toEqual(['.claude/commands/build.md', '.claude/skills/author/SKILL.md', 'CLAUDE.md'])
   const skill = readFileSync(join(path, '.claude/skills/author/SKILL.md'), 'utf8')
@@ -142,6 +144,11 @@ test('a workspace writes and removes nothing behind a link', () => {
   symlinkSync(other.path, join(linked.path, '.claude'))
   expect(linked.workspace.ensure('a.test')).toMatchObject({ error: expect.stringContaining('is a link') })
   expect(existsSync(join(other.path, 'commands'))).toBe(false)
+
+  const moved = workspaceWith(INSTRUCTIONS)
+  symlinkSync(rootDir, moved.path)
+  expect(moved.workspace.ensure('a.test')).toMatchObject({ error: expect.stringContaining('is a link') })
+  expect(existsSync(join(rootDir, 'CLAUDE.md'))).toBe(false)
 })
 
 test.each(['..', 'a/b', 'a\\b', '', 7])('%j is no workspace', (host) => {

@@ -1,4 +1,5 @@
 import { createServer, request } from 'node:http'
+import { connect } from 'node:net'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -6,6 +7,7 @@ import { createSettings } from '../../lib/settings'
 import { recordingLog, temporaryFolder } from '../../lib/test-tools'
 import type { AgentHost, ToolDefinition } from '../process/types'
 import type { AuditEntry } from './audit'
+import { connectionDetails } from './connection-details'
 import { createMcpSurface } from './server'
 import type { StudioTools } from '../pictures/studio-tools'
 
@@ -152,6 +154,32 @@ test('a new token and a withdrawn share hold from the next request on', async ()
   await expect(status()).rejects.toThrow()
 })
 
+test('the details name the server as agents accept it', async () => {
+  const { surface } = setUp({ stored: { clusters: ['my-shop.example.com'] } })
+  await surface.enable()
+  const details = surface.clientConfig('my-shop.example.com')!
+  const [name] = Object.keys(JSON.parse(details.slice(details.indexOf('\n{'))).mcpServers)
+  expect(name).toMatch(/^kelm-[\w-]+$/)
+  expect(details).toContain(`--transport http ${name} \\\n`)
+  expect(details).toContain(`/mcp__${name}__kelm-tour `)
+  expect(connectionDetails('a.test', 1, 'x', 'win32')).toContain('_test http://127.0.0.1:1/mcp/a.test --header "Auth')
+})
+
+test('a program that connects without end does not use up the files that the studio may open', async () => {
+  const { surface } = setUp()
+  await surface.enable()
+  const port = surface.status().port!
+  let refused = 0
+  const sockets = Array.from({ length: 600 }, () =>
+    connect(port, '127.0.0.1')
+      .on('error', () => {})
+      .on('close', () => refused++),
+  )
+  await expect.poll(() => refused, { timeout: 10_000 }).toBe(100)
+  sockets.forEach((socket) => socket.destroy())
+  await expect.poll(async () => (await send(port).catch(() => null))?.status).toBe(404)
+}, 15_000)
+
 test('the port stays the same, unless somebody else has it', async () => {
   const other = createServer().listen(0, '127.0.0.1')
   await new Promise((resolve) => other.once('listening', resolve))
@@ -161,6 +189,8 @@ test('the port stays the same, unless somebody else has it', async () => {
   expect(await surface.restore()).toBe(true)
   const { port } = surface.status()
   expect([port === taken, (settings.get('mcp') as { port: number }).port]).toEqual([false, port])
+  // Whoever has the old port was sent the token by every client that tried.
+  expect((await send(port!)).status).toBe(401)
   await surface.disable()
   await surface.enable()
   expect(surface.status().port).toBe(port)

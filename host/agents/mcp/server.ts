@@ -17,6 +17,8 @@ import type { Knowledge, PromptSource } from './protocol'
 import type { ToolCache } from './tool-cache'
 
 const SETTINGS_KEY = 'mcp'
+/** Far more than agents need. Without an end, any program on the machine could use up the files that this one may open. */
+const MAX_CONNECTIONS = 500
 
 export interface McpSurface {
   status(): AgentAccessStatus
@@ -151,6 +153,7 @@ export function createMcpSurface({
       const opening = createServer(onRequest)
       // Longer than clients leave a connection idle: one that closes under a call looks like a failed tool.
       opening.keepAliveTimeout = 75_000
+      opening.maxConnections = MAX_CONNECTIONS
       opening.once('error', reject)
       // Without an address it would be open to the network.
       opening.listen(wanted, '127.0.0.1', () => {
@@ -171,6 +174,8 @@ export function createMcpSurface({
       server = await listen(wanted).catch((error: unknown) => {
         if (!wanted) throw error
         log.warn('MCP port', wanted, `is not available (${messageOf(error)}), asking the OS for another`)
+        // Clients have sent the token to whoever has the port, and need new details in any case.
+        credentials.rotate()
         return listen(0)
       })
     } catch (error) {

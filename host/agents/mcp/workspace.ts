@@ -66,7 +66,7 @@ export function createWorkspace({
 
   function refresh(folder: string, cluster: string): void {
     const [commands, skills] = ['commands', 'skills'].map((kind) => join(folder, '.claude', kind)) as [string, string]
-    for (const each of [join(folder, '.claude'), commands, skills]) makeFolder(each)
+    for (const each of [folder, join(folder, '.claude'), commands, skills]) makeFolder(each)
     replaceFile(join(folder, 'CLAUDE.md'), claudeMdFor(cluster, header))
 
     const written = { command: new Set<string>(), skill: new Set<string>() }
@@ -96,7 +96,8 @@ export function createWorkspace({
       const path = pathFor(host)
       if (path === null) return null
       const cluster = String(host).toLowerCase()
-      const created = !existsSync(path)
+      // An agent's first file can have made the folder.
+      const created = !existsSync(join(path, 'CLAUDE.md'))
       try {
         refresh(path, cluster)
         log.info('workspace for', cluster, 'refreshed at', path)

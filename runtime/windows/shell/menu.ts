@@ -93,6 +93,10 @@ export function shellMenu(tell: Tell, parts: ShellParts) {
   }
 
   const keysIn = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>('.row:enabled')]
+  const unfoldByKey = (index: number) => {
+    unfoldTitle(index)
+    keysIn(open[0]!)[0]?.focus()
+  }
   addEventListener('keydown', (event) => {
     if (open.length === 0) return
     const list = open.at(-1)!
@@ -100,11 +104,16 @@ export function shellMenu(tell: Tell, parts: ShellParts) {
     const at = rows.indexOf(document.activeElement as HTMLElement)
     const title = [...bar().children].findIndex((known) => known.getAttribute('aria-expanded') === 'true')
     const turn = (by: number) => unfoldTitle((title + by + items.length) % items.length)
+    const goBack = () => {
+      const row = open.at(-2)?.querySelector<HTMLElement>('[aria-expanded=true]')
+      closeFrom(open.length - 1)
+      row?.focus()
+    }
     const actions: Record<string, () => void> = {
-      Escape: () => closeFrom(open.length - 1),
+      Escape: goBack,
       ArrowDown: () => rows[(at + 1) % rows.length]?.focus(),
       ArrowUp: () => rows.at(at <= 0 ? -1 : at - 1)?.focus(),
-      ArrowLeft: () => (open.length > 1 ? closeFrom(open.length - 1) : turn(-1)),
+      ArrowLeft: () => (open.length > 1 ? goBack() : turn(-1)),
       ArrowRight: () => {
         if (rows[at]?.querySelector('.keys')?.textContent !== '›') return turn(1)
         rows[at].click()
@@ -118,7 +127,15 @@ export function shellMenu(tell: Tell, parts: ShellParts) {
   })
 
   return {
+    /** For the keys that lead to the menu bar from anywhere in the window, and back. */
+    useMenu() {
+      if (open.length > 0) closeFrom(0)
+      // A box has to be answered first.
+      else if (items.length > 0 && !document.querySelector('dialog[open]')) unfoldByKey(0)
+    },
     setMenu(all: DrawnItem[]) {
+      // It is sent again for every change in the studio, also while the operator is reading it.
+      if (JSON.stringify(all) === JSON.stringify(items)) return
       if (open.length > 0) closeFrom(0)
       items = all
       bar().hidden = all.length === 0
@@ -133,6 +150,8 @@ export function shellMenu(tell: Tell, parts: ShellParts) {
             else unfoldTitle(index)
           })
           title.addEventListener('pointerenter', () => open.length > 0 && unfoldTitle(index))
+          // Enter and the space bar click without a pointer.
+          title.addEventListener('click', ({ detail }) => detail === 0 && unfoldByKey(index))
           return title
         }),
       )

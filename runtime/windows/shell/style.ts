@@ -17,7 +17,8 @@ button { font: inherit; color: inherit; border: 0; background: none; }
 #menu { display: flex; flex: none; height: 28px; padding: 0 4px; background: #101113; }
 #menu[hidden] { display: none; }
 #menu .title { padding: 0 8px; border-radius: 4px; color: var(--soft); }
-#menu .title:focus-visible { outline: 0; }
+#menu .title:focus-visible { outline-offset: -2px; }
+#menu .title[aria-expanded=true] { outline: 0; }
 #menu:not(:has([aria-expanded=true])) .title:hover, #menu .title[aria-expanded=true] {
   background: var(--press); color: var(--text);
 }
