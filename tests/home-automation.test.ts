@@ -16,6 +16,7 @@ interface Device {
   id: string
   name: string
   type: string
+  adopted: boolean
 }
 const HOME = '_system/homeassist'
 const allDevices = async (): Promise<Device[]> =>
@@ -70,27 +71,38 @@ it('puts a new lamp into service without a mouse', async () => {
   await page.getByText('Pairing is open on Zigbee').waitFor()
   await expect.poll(() => page.getByRole('article').count(), { timeout: 20_000 }).toBe(5)
   expect((await allDevices()).length).toBe(before + 1)
-  await press('Stop pairing')
+  // The keyboard is still where it was, here and wherever what was pressed goes away.
+  await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Open pairing' }).waitFor()
 
   const lamp = cardOf(page, 'Yard light')
   await press('Identify', lamp)
   await page.getByText('Yard light was asked to flash.').waitFor()
-  await lamp.getByLabel('Room for Yard light').fill('Gate')
-  await press('Adopt', lamp)
+  await lamp.getByLabel('Room for Yard light').fill('Gate ')
+  const inService = async () => (await allDevices()).filter(({ adopted }) => adopted).length
+  const expected = (await inService()) + 1
+  await page.keyboard.down('Enter')
   await lamp.waitFor({ state: 'detached' })
+  await page.locator('[aria-label^="Room for"]:focus').waitFor()
+  // It is still held down, and must not adopt the next device too.
+  await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
 
   await page.getByRole('link', { name: 'Rooms' }).press('Enter')
   await press(/^Gate/)
+  await press('Close')
+  await page.keyboard.press('Enter')
   await page.getByRole('link', { name: 'Open' }).press('Enter')
   const name = page.getByLabel('Name')
-  await name.fill('Gate lamp')
+  await name.fill('Gate lamp ')
   // What the lamp says meanwhile leaves alone what is being typed.
   const { id } = await named('Yard light')
   await cluster.control('device', { id, capability: 'brightness', value: 12 })
   await page.getByText('12 %').first().waitFor()
   await name.press('Enter')
   await page.getByRole('heading', { name: 'Gate lamp', level: 1 }).waitFor()
+  expect(await named('Gate lamp')).toMatchObject({ room: 'Gate' })
+  expect(await inService()).toBe(expected)
 
   const brightness = page.getByLabel('Brightness')
   await brightness.press('End')
@@ -107,6 +119,7 @@ it('puts a new lamp into service without a mouse', async () => {
     { capability: 'power', value: true },
   ])
 
+  await name.fill('Lamp by the')
   await press('Forget device')
   await press('Forget device', page.getByRole('alertdialog'))
   await page.getByRole('heading', { name: 'Devices', level: 1 }).waitFor()

@@ -62,7 +62,7 @@ export function useAdoption(home: Home) {
       if (isAdoptingAll.value || chosen.value.length === 0) return
       isAdoptingAll.value = true
       await attempt(async () => {
-        const failed = await ClusterHome.adoptAll(chosen.value, room.value)
+        const failed = await ClusterHome.adoptAll(chosen.value, room.value.trim())
         failure.value = failed.join('; ')
         ticked.clear()
         room.value = ''
@@ -75,7 +75,7 @@ export function useAdoption(home: Home) {
       if (inWork.has(id)) return
       inWork.add(id)
       await attempt(async () => {
-        await ClusterHome.adopt(id, rooms[id] ?? '')
+        await ClusterHome.adopt(id, (rooms[id] ?? '').trim())
         await home.load()
       })
       inWork.delete(id)

@@ -1,6 +1,6 @@
 // What a device measured over a window of time: what is drawn, and what stands above it.
 
-import { scaleAround, scaleFor, type Scale } from '#components/chart/geometry'
+import { scaleAround, type Scale } from '#components/chart/geometry'
 import { capabilityMeta, formatCapabilityValue, formatNumber } from './capabilities'
 import type { HistoryBucket } from './records'
 
@@ -56,10 +56,12 @@ export function drawingOf(capability: string, buckets: readonly HistoryBucket[])
     isStepped: chart === 'step' || kind === 'state' || kind === 'alarm',
   }
   if (isOnOff(capability)) return { ...shared, scale: ON_OFF, format: onOrOff, tipFormat: shareText }
+  // Of a meter the bounds are those of its counter; drawn is by how much that rose.
+  const [least, most] = isMeter ? [0, undefined] : [min, max]
   // A sensor that says more than it should is still drawn within the chart.
-  const low = values.some((value) => value < min!) ? undefined : min
-  const high = values.some((value) => value > max!) ? undefined : max
-  const scale = isMeter ? scaleFor(values) : scaleAround(values, { low, high, least: 10 ** -decimals })
+  const low = values.some((value) => value < least!) ? undefined : least
+  const high = values.some((value) => value > most!) ? undefined : most
+  const scale = scaleAround(values, { low, high, least: 10 ** -decimals })
   return { ...shared, scale, format, tipFormat: format }
 }
 

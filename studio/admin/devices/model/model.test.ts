@@ -129,14 +129,19 @@ test.each([
 )
 
 test('each kind has its own drawing', () => {
-  const drawn = (capability: string, value: number) => {
-    const { type, isStepped, scale, format, tipFormat } = drawingOf(capability, [bucket(value, { delta: 0.3 })])
+  const drawn = (capability: string, value: number, delta = 0.3) => {
+    const { type, isStepped, scale, format, tipFormat } = drawingOf(capability, [bucket(value, { delta })])
     return [type, isStepped, scale.ticks.map(format).join(), tipFormat(value)]
   }
   expect(drawn('contact', 0.25)).toEqual(['area', true, 'off,on', 'on 25% of the time'])
   expect(drawn('humidity', 40)).toEqual(['area', false, '0 %,25 %,50 %,75 %,100 %', '40 %'])
   expect(drawn('humidity', 104)[2]).toBe('0 %,40 %,80 %,120 %')
-  expect(drawn('energy_kwh', 0).slice(0, 2)).toEqual(['bar', false])
+  expect(drawn('energy_kwh', 0)).toEqual(['bar', false, '0.0 kWh,0.1 kWh,0.2 kWh,0.3 kWh', '0.0 kWh'])
+  // No two marks read the same, however little was used.
+  expect([drawn('energy_kwh', 0, 0.02)[2], drawn('energy_kwh', 0, 0)[2]]).toEqual([
+    '0.0 kWh,0.1 kWh',
+    '0.0 kWh,0.1 kWh',
+  ])
   expect(drawn('brightness', 80).slice(0, 2)).toEqual(['line', true])
 })
 
