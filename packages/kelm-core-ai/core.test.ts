@@ -160,6 +160,17 @@ describe('changes nothing, and says why', () => {
     await agent.call('staged_status')
     const refused = await agent.call('publish_staged', { blueprintGuid: invoice, confirm_prod: true })
     expect(refused).toMatchObject({ ok: false, committed: false, error: expect.stringContaining('may not publish') })
+    await agent.call('discard_staged')
+    const block = (await robin.blocksOf(invoice)).find(({ type }) => type === 'value_default')!
+    const yes = { blueprintGuid: invoice, confirm: true, confirm_prod: true }
+    const actions = [{ value: 'At once', _meta: block._meta }]
+    for (const [tool, args] of [
+      ['apply_flow', { ...yes, actions, confirm_blind: true }],
+      ['delete_actions', { ...yes, guids: [block._meta.guid] }],
+    ] as const) {
+      expect(await agent.call(tool, args)).toMatchObject({ error: expect.stringContaining('may not publish') })
+      expect((await robin.blocksOf(invoice)).filter(({ unsaved }) => unsaved)).toEqual([])
+    }
     agent = await startAgent({ user: 'mira' })
     expect(await edit(newSubject)).toMatchObject({ ok: false, error: expect.stringContaining('may not change') })
   })
@@ -193,6 +204,63 @@ describe('a draft', () => {
     expect(await agent.call('discard_staged')).toMatchObject({ discarded: [guid] })
     const { unsaved } = (await robin.blocksOf(invoice)).find((block) => block._meta.guid === guid)!
     expect(unsaved).toMatchObject({ value: 'Half a sentence', modified_user: 'demo' })
+  })
+
+  describe("gives the operator's unsaved work back", () => {
+    const stageOver = async (one: Pick<Agent, 'call'>, value: string) => {
+      const block = (await robin.blocksOf(invoice)).find(({ type }) => type === 'value_default')!
+      const actions = [{ value, _meta: block._meta }]
+      return one.call('stage_flow', { blueprintGuid: invoice, actions, replace_existing_wip: true })
+    }
+    const unsaved = async () => (await robin.blocksOf(invoice)).find(({ type }) => type === 'value_default')!.unsaved
+    beforeEach(() => robin.change(invoice, 'value_default', { value: 'By hand' }))
+
+    it('when another conversation ends it', async () => {
+      const [first, second] = [agent.conversation('first-one'), agent.conversation('second-one')]
+      await stageOver(first, 'First')
+      await stageOver(second, 'Second')
+      await second.call('discard_staged')
+      expect(await unsaved()).toMatchObject({ value: 'First', modified_user: 'demo - AI' })
+      // The next process knows of it, too.
+      agent = await startAgent({ folder: agent.folder })
+      await agent.conversation('third-one').call('discard_staged', { blueprintGuid: invoice, all: true })
+      expect(await unsaved()).toMatchObject({ value: 'By hand', modified_user: 'demo' })
+    })
+
+    it('when the answer to its staging was lost, and it was staged again', async () => {
+      const { fetch } = globalThis
+      const losing = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+        const answer = await fetch(url, init)
+        if (init?.method === 'PUT') throw new TypeError('cut off')
+        return answer
+      })
+      expect(await stageOver(agent, 'Lost')).toMatchObject({ error: expect.stringContaining('nobody knows') })
+      losing.mockRestore()
+      expect(await unsaved()).toMatchObject({ value: 'Lost' })
+      await stageOver(agent, 'Again')
+      await agent.call('discard_staged')
+      expect(await unsaved()).toMatchObject({ value: 'By hand', modified_user: 'demo' })
+    })
+
+    it('and returns to no copy of the blueprint that would drop it', async () => {
+      const order = { blueprintGuid: invoice, confirm_prod: true }
+      const { snapshot } = await agent.call('blueprint_snapshot', { ...order, action: 'create' })
+      await stageOver(agent, 'Agent')
+      const back = { ...order, action: 'restore', snapshot: snapshot.guid }
+      expect(await agent.call('blueprint_snapshot', back)).toMatchObject({ ok: false, left_alone: [{}] })
+      await agent.call('discard_staged')
+      expect(await unsaved()).toMatchObject({ value: 'By hand' })
+    })
+
+    it('but not once they have published something newer', async () => {
+      await stageOver(agent, 'Agent')
+      const guid = await robin.change(invoice, 'value_default', { value: 'Newer' })
+      const body = { guids: [guid], commit_message: '', revisions: [] }
+      await robin.window.request('POST', `blueprintactions/unsaved/${invoice}`, { body })
+      await agent.call('arrange_canvas', { blueprintGuid: invoice, mode: 'arrange' })
+      expect((await agent.call('discard_staged')).discarded).toContain(guid)
+      expect(await unsaved()).toBeUndefined()
+    })
   })
 
   it('of somebody else is left alone, whichever tool is asked', async () => {
@@ -238,6 +306,22 @@ describe('a draft', () => {
     expect(await agent.call('stage_flow', { blueprintGuid: invoice, actions: broken })).toMatchObject({ ok: false })
     expect(await robin.blocksOf(invoice)).toHaveLength(count)
   })
+})
+
+it('wires and constants that reach no pin are named', async () => {
+  const { blocks } = await agent.call('get_flow', { guid: invoice })
+  const fields = blocks.find(({ type }: Block) => type === 'object_field_getter_multiple')
+  const edits = [
+    { add: 'wait', type: 'function_wait' },
+    { wire: '86400 -> wait.second' },
+    { wire: `${fields.name}.email -> wait.seconds` },
+    { wire: `${fields.name}.vat -> wait.seconds` },
+  ]
+  const { actions, warnings } = await agent.call('build_edit', { blueprintGuid: invoice, edits })
+  expect(warnings).toEqual([expect.stringContaining('out-pin vat')])
+  expect((await agent.call('stage_flow', { blueprintGuid: invoice, actions })).warnings).toEqual([
+    expect.stringMatching(/^function_wait_.*unknown pin \(there are flow, seconds\)/),
+  ])
 })
 
 describe('source files', () => {
@@ -335,6 +419,19 @@ describe('a cluster that', () => {
       note: expect.stringContaining('copy'),
     })
     expect(await agent.call('staged_status')).toMatchObject({ ok: false })
+  })
+
+  it.each([
+    ['POST', 'blueprintactions/unsaved', 'publish_staged', () => ({ blueprintGuid: invoice, confirm_prod: true })],
+    ['DELETE', 'blueprintactions/unsaved', 'discard_staged', () => ({ blueprintGuid: invoice })],
+    ['POST', '_system/storages', 'create_storage', () => ({ name: 'new', confirm_prod: true })],
+    ['PUT', 'blueprintactions/bulkunsaved', 'stage_flow', () => ({ blueprintGuid: invoice, actions: [] })],
+  ])('answers %s %s with an empty record has not done it', async (method, path, tool, args) => {
+    await edit(newSubject)
+    await agent.call('staged_status')
+    await play(cluster.url, 'fail', { method, path, raw: '{}', status: 200 })
+    expect(await agent.call(tool, args())).toEqual({ ok: false, error: expect.stringContaining('nobody knows') })
+    expect((await agent.call('staged_status')).staged).toMatchObject([{ mine: true }])
   })
 
   it('is slow can be left while reading', async () => {

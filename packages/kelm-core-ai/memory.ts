@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { join } from 'node:path'
+import { createDraftStore, type DraftStore } from './draft-store'
 import { readJson, replaceFile } from './files'
 
 /** By block guid. */
@@ -21,10 +21,11 @@ interface Places {
  * What one set of tools has staged, kept on disk: a new process goes on where the last one was killed. A block of which
  * the cluster tells another hash has been written by somebody else since.
  */
-export function createMemory({ statePath, undoDir }: Places) {
+export function createMemory({ statePath, undoDir }: Places, byHand: DraftStore) {
   let known: Promise<Remembered> | null = null
   let writing: Promise<void> = Promise.resolve()
-  const replaced: Record<string, ByBlock<unknown>> = {}
+  const ofAgents = createDraftStore(undoDir)
+  const doubted = new Set<string>()
   const seen = new Set<string>()
   const plans = new Set<string>()
 
@@ -43,24 +44,19 @@ export function createMemory({ statePath, undoDir }: Places) {
     await writing
   }
 
-  const undoPath = (blueprint: string) => (undoDir ? join(undoDir, `${blueprint}.json`) : null)
-
-  async function replacedIn(blueprint: string): Promise<ByBlock<unknown>> {
-    const path = undoPath(blueprint)
-    return (replaced[blueprint] ??= (path && (await readJson<ByBlock<unknown>>(path))) || {})
-  }
-
   return {
     pending: async () => (await (known ??= read())).pending,
     staged: async (blueprint: string): Promise<ByBlock<string>> => (await (known ??= read())).staged[blueprint] ?? {},
     addStaged: (blueprint: string, hashes: ByBlock<string>) =>
       change((state) => {
         if (Object.keys(hashes).length === 0) return
+        for (const guid of Object.keys(hashes)) doubted.delete(guid)
         seen.delete(blueprint)
         state.pending = blueprint
         state.staged[blueprint] = { ...state.staged[blueprint], ...hashes }
       }),
-    async forget(blueprint: string, guids: readonly string[]) {
+    /** The drafts of these blocks have ended; under those of `built` lies what they were built on, still. */
+    async forget(blueprint: string, guids: readonly string[], built: readonly string[] = []) {
       const kept = (all: ByBlock<unknown>) =>
         Object.fromEntries(Object.entries(all).filter(([guid]) => !guids.includes(guid)))
       await change((state) => {
@@ -69,11 +65,18 @@ export function createMemory({ statePath, undoDir }: Places) {
         delete state.staged[blueprint]
         if (state.pending === blueprint) state.pending = null
       })
-      await setReplaced(blueprint, Object.fromEntries(guids.map((guid) => [guid, null])))
+      const ended = (gone: readonly string[]) => Object.fromEntries(gone.map((guid) => [guid, null]))
+      await ofAgents.change(blueprint, ended(guids)).catch(() => {})
+      await byHand.change(blueprint, ended(guids.filter((guid) => !built.includes(guid)))).catch(() => {})
     },
-    /** The operator's own unsaved work on which a draft was built, by block. Discarding the draft gives it back. */
-    replacedIn,
-    setReplaced,
+
+    /** The drafts of other agents on which this set has built. */
+    ofAgents,
+    /** The operator's own unsaved work on which any agent has built. */
+    byHand,
+    /** Notes that nobody knows whether these blocks were written. */
+    doubt: (guids: readonly string[]) => guids.forEach((guid) => doubted.add(guid)),
+    isInDoubt: (guid: string) => doubted.has(guid),
 
     /** Notes that the caller has been shown the draft as it is now. */
     look: (blueprint: string) => void seen.add(blueprint),
@@ -81,16 +84,6 @@ export function createMemory({ statePath, undoDir }: Places) {
     /** Notes that the caller was told what these blocks would change. */
     tellPlan: (actions: unknown) => void plans.add(digestOf(actions)),
     wasToldPlan: (actions: unknown) => plans.has(digestOf(actions)),
-  }
-
-  /** Null: there was none. */
-  async function setReplaced(blueprint: string, drafts: ByBlock<unknown>): Promise<void> {
-    const before = await replacedIn(blueprint)
-    const all = Object.entries({ ...before, ...drafts }).filter(([, draft]) => draft !== null)
-    if (all.length === 0 && Object.keys(before).length === 0) return
-    replaced[blueprint] = Object.fromEntries(all)
-    const path = undoPath(blueprint)
-    if (path) await replaceFile(path, JSON.stringify(replaced[blueprint])).catch(() => {})
   }
 }
 

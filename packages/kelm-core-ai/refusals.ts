@@ -45,15 +45,17 @@ interface Fault {
   reason?: string
   message?: string
   did_you_mean?: string
+  allowed?: unknown[]
 }
 
 /** One line for each fault that the cluster found in blocks. */
 export function faultLines(items: unknown): string[] {
   if (!Array.isArray(items)) return []
   return (items as ({ errors?: Fault[] } & Fault)[]).flatMap((item) =>
-    (item.errors ?? [item]).map(({ path, code, reason, message, did_you_mean }) => {
+    (item.errors ?? [item]).map(({ path, code, reason, message, did_you_mean, allowed }) => {
       const what = message ?? String(code ?? reason).replaceAll('_', ' ')
-      const hint = did_you_mean ? ` (did you mean ${did_you_mean}?)` : ''
+      const choice = allowed?.length ? ` (there are ${allowed.slice(0, 20).join(', ')})` : ''
+      const hint = did_you_mean ? ` (did you mean ${did_you_mean}?)` : choice
       return [item.guid, path, `${what}${hint}`].filter(Boolean).join(': ')
     }),
   )

@@ -9,12 +9,13 @@ import {
   hashesOf,
   namesOf,
   readBlueprint,
+  readRows,
   type Blueprint,
   type Fields,
   type Row,
   type Wire,
 } from './cluster/blocks'
-import { ClusterError } from './cluster/client'
+import { ClusterError, NoAnswer } from './cluster/client'
 import { Refusal } from './refusals'
 import { lookAgain, type Cluster, type Workshop } from './workshop'
 
@@ -77,17 +78,53 @@ export async function claim(
     throw new Refusal(why, told(foreign))
   }
   if (others.length > 0 && !mayReplace) {
-    const why = `The operator has unsaved work on these blocks, so nothing was staged. Ask them to save it, or pass \`${argument}\` true to build on it.`
+    const why = others.every(({ modified_user }) => modified_user !== username)
+      ? `There is a draft on these blocks already, of another agent of the operator or of yours from before, so nothing was staged. Pass \`${argument}\` true to build on it, or end it with \`discard_staged\` and \`guids\`.`
+      : `The operator has unsaved work on these blocks, so nothing was staged. Ask them to save it, or pass \`${argument}\` true to build on it.`
     throw new Refusal(why, told(others))
   }
-  const hashes = await workshop.memory.staged(blueprint)
-  // A draft stays built on whatever it was built on first.
-  const begun = touched.filter((row) => hashes[guidOf(row)] !== row._meta.update_hash)
-  await workshop.memory.setReplaced(
-    blueprint,
-    Object.fromEntries(begun.map((row) => [guidOf(row), row.unsaved ?? null])),
-  )
+  await keepGround(workshop, blueprint, touched)
 }
+
+/** Keeps what a draft is about to take the place of. */
+export async function keepGround(
+  { cluster, memory }: Workshop,
+  blueprint: string,
+  touched: readonly Row[],
+): Promise<void> {
+  const [username, hashes] = await Promise.all([cluster.username(), memory.staged(blueprint)])
+  const isOfAgent = ({ unsaved }: Row) => isOwnAgentAuthor(unsaved?.modified_user, username)
+  const isOurs = (row: Row) =>
+    hashes[guidOf(row)] === row._meta.update_hash || (isOfAgent(row) && memory.isInDoubt(guidOf(row)))
+  // A draft stays built on whatever it was built on first.
+  const begun = touched.filter((row) => !isOurs(row))
+  const drafts = (rows: readonly Row[], of: (row: Row) => Fields | undefined) =>
+    Object.fromEntries(rows.map((row) => [guidOf(row), of(row) ?? null]))
+  await memory.ofAgents
+    .change(
+      blueprint,
+      drafts(begun, (row) => (isOfAgent(row) ? row.unsaved : undefined)),
+    )
+    .catch(() => {})
+  const byHand = touched.filter((row) => !isOfAgent(row))
+  await memory.byHand
+    .change(
+      blueprint,
+      drafts(byHand, (row) => row.unsaved),
+    )
+    .catch(() => {
+      if (byHand.some(({ unsaved }) => unsaved))
+        throw new Refusal("The operator's unsaved work could not be kept on this machine, so nothing was staged.")
+    })
+}
+
+/** Notes a write without an answer, which may stand on the cluster or not. */
+export const inDoubt =
+  ({ memory }: Workshop, blocks: readonly string[]) =>
+  (error: unknown): never => {
+    if (error instanceof NoAnswer && error.mayHaveDone) memory.doubt(blocks)
+    throw error
+  }
 
 interface Written {
   update_hashes?: Record<string, string>
@@ -135,7 +172,11 @@ export async function stage(
       const key = keyOf(copy, i)
       if (known.has(key)) continue
       const body = { ...bare(copy, record), blueprint_guid: blueprint }
-      const { _meta } = await cluster.write<Row>('POST', 'blueprintactions', { query: AS_AGENT, body })
+      const { _meta } = await cluster.write<Row>('POST', 'blueprintactions', {
+        query: AS_AGENT,
+        body,
+        expects: '_meta',
+      })
       guids.set(key, _meta.guid)
       hashes.set(_meta.guid, _meta.update_hash)
     }
@@ -154,14 +195,14 @@ export async function stage(
         _meta: { guid, update_hash: _meta?.update_hash ?? hashes.get(guid) },
       }
     })
-    return cluster.write('PUT', 'blueprintactions/bulkunsaved', { query: AS_AGENT, body })
+    return cluster.write('PUT', 'blueprintactions/bulkunsaved', { query: AS_AGENT, body, expects: 'updated' })
   }
 
   const { update_hashes = {}, failed = {} } = await write().catch(async (error: unknown) => {
     // Blocks without their wires are of no use to anybody.
     if (error instanceof ClusterError && guids.size > 0)
       await drop(cluster, blueprint, [...guids.values()]).catch(() => {})
-    throw error
+    return inDoubt(workshop, touched.map(guidOf))(error)
   })
   await memory.addStaged(blueprint, update_hashes)
   await settle(workshop, blueprint, guids.values())
@@ -215,6 +256,47 @@ export function tornFrom(rows: readonly Row[], chosen: readonly Row[]): Row[] {
   return others.filter((row) =>
     row.unsaved!.is_created ? reached.has(guidOf(row)) : linked(row).some((guid) => removed.has(guid ?? '')),
   )
+}
+
+/**
+ * Ends drafts of the operator's agents: what each was built on comes back. With `all` that is what the operator had
+ * made by hand, however many agents have built on it since.
+ */
+export async function endDrafts(
+  workshop: Workshop,
+  blueprint: string,
+  { rows, all = false }: { rows: readonly Row[]; all?: boolean },
+): Promise<string[]> {
+  const { cluster, memory } = workshop
+  const [ofAgents, byHand, hashes] = await Promise.all([
+    memory.ofAgents.read(blueprint),
+    memory.byHand.read(blueprint),
+    memory.staged(blueprint),
+  ])
+  const onAgents = rows.filter((row) => !all && hashes[guidOf(row)] === row._meta.update_hash && ofAgents[guidOf(row)])
+  // Other conversations go on meanwhile, so what lies beneath is looked up once.
+  const back = rows.flatMap((row) => {
+    const beneath = (onAgents.includes(row) ? ofAgents : byHand)[guidOf(row)]
+    return beneath ? [{ ...beneath, _meta: row._meta }] : []
+  })
+  const given = new Set(back.map(({ _meta }) => _meta))
+  const plain = rows.filter(({ _meta }) => !given.has(_meta))
+  if (plain.length > 0) {
+    await drop(cluster, blueprint, plain.map(guidOf), hashesOf(plain))
+    // The cluster's answer to this is empty, so only a look tells it from that of a proxy in between.
+    const hashesNow = hashesOf(await readRows(cluster, blueprint).catch(() => []))
+    if (plain.some((row) => hashesNow[guidOf(row)] === row._meta.update_hash))
+      throw new NoAnswer('The drafts are still there.', true)
+  }
+  if (back.length > 0) {
+    await cluster.write('PUT', 'blueprintactions/bulkunsaved', {
+      ...{ query: { guarded: AS_AGENT.guarded }, body: back, expects: 'updated' },
+    })
+  }
+  const ended = rows.map(guidOf)
+  await memory.forget(blueprint, ended, onAgents.map(guidOf))
+  await settle(workshop, blueprint)
+  return ended
 }
 
 /** Ends drafts of the agent; `expected` holds the cluster to what was read of them. */

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll } from 'vitest'
-import { buildTools, callTool, createKelmClient } from '.'
+import { buildTools, callTool, createKelmClient, type Tool } from '.'
 
 // oxlint-disable-next-line typescript/no-explicit-any
 type Answer = Record<string, any>
@@ -15,8 +15,8 @@ afterAll(() => folders.forEach((folder) => rmSync(folder, { recursive: true, for
 export function openAgent(url: string, token: string, folder = mkdtempSync(join(tmpdir(), 'kelm-agent-'))) {
   folders.add(folder)
   const env = { KELM_CACHE_DIR: join(folder, 'cache'), KELM_STATE_DIR: join(folder, 'state') }
-  const tools = buildTools(createKelmClient({ baseUrl: url, token }), {}, env)
-  return {
+  const client = createKelmClient({ baseUrl: url, token })
+  const withTools = (tools: Tool[]) => ({
     folder,
     tools,
     async call(name: string, args: object = {}, signal?: AbortSignal): Promise<Answer> {
@@ -24,6 +24,15 @@ export function openAgent(url: string, token: string, folder = mkdtempSync(join(
       const answer = JSON.parse((content[0] as { text: string }).text) as Answer
       if ((isError === true) !== (answer.ok === false)) throw new Error('isError and ok tell different things')
       return answer
+    },
+  })
+  return {
+    ...withTools(buildTools(client, {}, env)),
+    /** Another conversation in the same process. */
+    conversation(key: string) {
+      const own = join(folder, 'state/conversations', key)
+      const options = { statePath: join(own, 'session-state.json'), undoDir: join(own, 'undo') }
+      return withTools(buildTools(client, options, env))
     },
   }
 }

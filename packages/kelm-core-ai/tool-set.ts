@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { createCache, type Cache } from './cache'
 import type { KelmClient } from './cluster/client'
+import { createDraftStore, type DraftStore } from './draft-store'
 import { createMemory } from './memory'
 import type { Tool, ToolMaker } from './tool'
 import { readBatch } from './tools/batch'
@@ -19,7 +20,7 @@ export interface ToolSetOptions {
   /** The conversation that the set belongs to, and the folder for the records of its runs. No tool keeps any yet. */
   traceSession?: string
   traceRoot?: string
-  /** Where the operator's unsaved work lies on which the set has built. */
+  /** Where the drafts of other agents lie on which the set has built. */
   undoDir?: string
   /** What the set has staged. */
   statePath?: string
@@ -40,13 +41,23 @@ const MAKERS: readonly ToolMaker[] = [
   ...snapshotTools,
 ]
 
-/** All sets of a process read the same copies. */
-const caches = new WeakMap<KelmClient, Cache>()
+/**
+ * What all sets of a process share: the cluster's copies, and the operator's own unsaved work beneath drafts, which
+ * comes back whichever set ends the draft.
+ */
+interface Shared {
+  cache: Cache
+  byHand: DraftStore
+}
+const shared = new WeakMap<KelmClient, Shared>()
 
-function cacheOf(client: KelmClient, { KELM_CACHE_DIR: dir, KELM_STATE_DIR: state }: NodeJS.ProcessEnv): Cache {
-  const cache = caches.get(client) ?? createCache({ dir, indexPath: state && join(state, 'flow-index.json') })
-  caches.set(client, cache)
-  return cache
+function sharedBy(client: KelmClient, { KELM_CACHE_DIR: dir, KELM_STATE_DIR: state }: NodeJS.ProcessEnv): Shared {
+  const known = shared.get(client) ?? {
+    cache: createCache({ dir, indexPath: state && join(state, 'flow-index.json') }),
+    byHand: createDraftStore(state && join(state, 'operator-drafts')),
+  }
+  shared.set(client, known)
+  return known
 }
 
 /** A set of tools remembers what it staged: two callers with a set each never end each other's drafts. */
@@ -54,8 +65,8 @@ export function buildTools(client: KelmClient, options: ToolSetOptions = {}, env
   const { KELM_STATE_DIR: state } = env
   const own = state ? { statePath: join(state, 'session-state.json'), undoDir: join(state, 'undo') } : {}
   const { statePath, undoDir } = options.statePath ? options : own
-  const memory = createMemory({ statePath, undoDir })
-  const cache = cacheOf(client, env)
+  const { cache, byHand } = sharedBy(client, env)
+  const memory = createMemory({ statePath, undoDir }, byHand)
 
   const workshopFor = (signal?: AbortSignal): Workshop => ({
     ...{ cluster: clusterFor(client, signal), memory, cache, signal },

@@ -23,6 +23,8 @@ export class NoAnswer extends Error {
 export interface Ask {
   query?: Record<string, string | number | undefined>
   body?: unknown
+  /** A field that every answer to this has. Anything else is none: a proxy in between says `{}` or `null`, too. */
+  expects?: string
 }
 
 export interface KelmClient {
@@ -42,7 +44,12 @@ const DEADLINE = 100_000
 export function createKelmClient({ baseUrl, token }: { baseUrl: string; token: string }): KelmClient {
   const origin = new URL(baseUrl)
 
-  async function ask<T>(method: string, path: string, { query = {}, body }: Ask, signal?: AbortSignal): Promise<T> {
+  async function ask<T>(
+    method: string,
+    path: string,
+    { query = {}, body, expects }: Ask,
+    signal?: AbortSignal,
+  ): Promise<T> {
     const url = new URL(`/api/v1/${path}`, origin)
     for (const [key, value] of Object.entries(query)) if (value !== undefined) url.searchParams.set(key, String(value))
     const response = await fetch(url, {
@@ -56,7 +63,10 @@ export function createKelmClient({ baseUrl, token }: { baseUrl: string; token: s
     if (response.status >= 500) throw new Error(`status ${response.status}`)
     const answer: unknown = await response.json()
     const code = (answer as { error?: unknown } | null)?.error
-    if (response.ok && !code) return answer as T
+    if (response.ok && !code) {
+      if (expects && !Object.hasOwn(Object(answer), expects)) throw new Error(`no ${expects} in the answer`)
+      return answer as T
+    }
     const { error: _, ...fields } = (answer ?? {}) as Record<string, unknown>
     throw new ClusterError(String(code ?? `status ${response.status}`), fields)
   }

@@ -2,6 +2,7 @@ import MiniSearch from 'minisearch'
 import { count, needed, oneOf, records, text, texts } from '../arguments'
 import { faultLines } from '../refusals'
 import { defineTool } from '../tool'
+import type { Cluster } from '../workshop'
 
 interface Pin {
   id: string
@@ -24,6 +25,24 @@ interface BlockType {
 /** What the canvas draws a block with, or finds it by. */
 const DRAWING = /^(?:_meta|html|styling|attributes|base_group|name|aliases|keywords|exact_match|.*_pin_types?)$/
 const LARGEST_CHECK = 200
+
+/** What the cluster finds wrong with whole blocks, one line each. */
+export async function faultsIn(cluster: Cluster, blocks: readonly object[]) {
+  const errors: string[] = []
+  const warnings: string[] = []
+  for (let i = 0; i < blocks.length; i += LARGEST_CHECK) {
+    const body = blocks.slice(i, i + LARGEST_CHECK) as { _meta?: { guid?: string } }[]
+    const answer = await cluster.read<{
+      results: { errors: object[] }[]
+      graph_errors: object[]
+      graph_warnings: object[]
+    }>('POST', 'blueprintactions/validate', { body })
+    const found = answer.results.map((result, index) => ({ ...result, guid: body[index]!._meta?.guid }))
+    errors.push(...faultLines(found), ...faultLines(answer.graph_errors))
+    warnings.push(...faultLines(answer.graph_warnings))
+  }
+  return { errors, warnings }
+}
 
 export const blockTypeTools = [
   defineTool({
@@ -88,21 +107,7 @@ export const blockTypeTools = [
       'Checks blocks as the cluster would on a write, without writing them. Takes what `build_edit` answers.',
     args: { actions: needed(records('Whole blocks, each with its guid in `_meta.guid`.')) },
     async run({ actions }, { cluster }) {
-      const errors: string[] = []
-      const warnings: string[] = []
-      for (let i = 0; i < actions.length; i += LARGEST_CHECK) {
-        const body = actions.slice(i, i + LARGEST_CHECK)
-        const answer = await cluster.read<{
-          results: { errors: object[] }[]
-          graph_errors: object[]
-          graph_warnings: object[]
-        }>('POST', 'blueprintactions/validate', { body })
-        const guidOf = (index: number) => (body[index]!._meta as { guid?: string } | undefined)?.guid
-        const found = answer.results.map((result, index) => ({ ...result, guid: guidOf(index) }))
-        errors.push(...faultLines(found), ...faultLines(answer.graph_errors))
-        warnings.push(...faultLines(answer.graph_warnings))
-      }
-      return { errors, warnings }
+      return faultsIn(cluster, actions)
     },
   }),
 ]

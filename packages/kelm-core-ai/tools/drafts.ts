@@ -1,11 +1,12 @@
 import { isOwnAgentAuthor } from '#libs/agent-drafts'
 import { flag, guid, guids, needed, oneOf, records } from '../arguments'
-import { fieldsOf, guidOf, hashesOf, present, readBlueprint, type Row } from '../cluster/blocks'
+import { fieldsOf, guidOf, namesOf, present, readBlueprint, type Row } from '../cluster/blocks'
 import { applyEdits, type PinTypes } from '../edits'
 import { Refusal } from '../refusals'
-import { AS_AGENT, drop, meant, settle, stage, stagedRows, type Copy } from '../staging'
+import { endDrafts, keepGround, meant, settle, stage, stagedRows, type Copy } from '../staging'
 import { defineTool } from '../tool'
 import type { Cluster } from '../workshop'
+import { faultsIn } from './block-types'
 
 const PENDING = 'The blueprint; left out, the one in which you staged something last.'
 
@@ -18,6 +19,18 @@ async function pinTypesOf(cluster: Cluster, rows: readonly Row[], more: readonly
   )
   const byType = new Map(found.map((one) => [one.type, one.out_pins ?? []]))
   return (type, id) => byType.get(type)?.find((pin) => pin.id === id)?.type
+}
+
+/** What is wrong with drafts that the cluster has taken all the same, as a wire to a pin that isn't there. */
+async function faultsOfDraft(cluster: Cluster, blueprint: string, staged: readonly string[]): Promise<string[]> {
+  const { rows } = await readBlueprint(cluster, blueprint)
+  const names = namesOf(rows)
+  const drafts = rows.filter((row) => row.unsaved && !row.unsaved.is_removed && staged.includes(guidOf(row)))
+  const blocks = drafts.map((row) => ({ ...row.unsaved, _meta: row._meta }))
+  const { errors, warnings } = await faultsIn(cluster, blocks)
+  return [...errors, ...warnings].map((line) =>
+    line.replace(/^[a-f0-9]{64}[a-z]\d\d/, (block) => names.get(block) ?? block),
+  )
 }
 
 export const draftTools = [
@@ -48,7 +61,18 @@ export const draftTools = [
     async run({ blueprintGuid, edits }, { cluster }) {
       const { rows } = await readBlueprint(cluster, blueprintGuid)
       const added = edits.map(({ type }) => type)
-      return { actions: applyEdits(rows, edits, await pinTypesOf(cluster, rows, added)) }
+      const typeOfPin = await pinTypesOf(cluster, rows, added)
+      const warnings = new Set<string>()
+      const actions = applyEdits(rows, edits, (type, pin) => {
+        const found = typeOfPin(type, pin)
+        // Pins that an author adds one by one are known to the canvas alone.
+        if (!found && !/_extended_\d+$|^foreach-/.test(pin))
+          warnings.add(
+            `Nothing says that this ${type} has an out-pin ${pin}. Does a field or pin have to be set first?`,
+          )
+        return found
+      })
+      return { actions, ...(warnings.size > 0 && { warnings: [...warnings] }) }
     },
   }),
   defineTool({
@@ -70,7 +94,9 @@ export const draftTools = [
     async run({ blueprintGuid, actions, open_canvas, ...options }, workshop) {
       const { staged, failed } = await stage(workshop, blueprintGuid, actions as Copy[], options)
       if (open_canvas) await workshop.openCanvas?.(blueprintGuid)
-      return { staged, failed }
+      // The draft stands; a check that fails is no failure of it.
+      const warnings = await faultsOfDraft(workshop.cluster, blueprintGuid, staged).catch(() => [])
+      return { staged, failed, ...(warnings.length > 0 && { warnings }) }
     },
   }),
   defineTool({
@@ -90,6 +116,11 @@ export const draftTools = [
       const scope = present(rows)
         .map(guidOf)
         .filter((block) => !others.includes(block))
+      await keepGround(
+        workshop,
+        blueprintGuid,
+        rows.filter((row) => scope.includes(guidOf(row))),
+      )
       const answer = await cluster.write<{
         positions: object
         frames: object
@@ -97,6 +128,7 @@ export const draftTools = [
         update_hashes?: Record<string, string>
       }>('POST', `blueprintactions/layout/${blueprintGuid}`, {
         ...{ query: { agent: 1 }, body: { mode, ...(others.length > 0 && { scope }) } },
+        expects: 'positions',
       })
       await memory.addStaged(blueprintGuid, answer.update_hashes ?? {})
       await settle(workshop, blueprintGuid)
@@ -107,7 +139,7 @@ export const draftTools = [
   defineTool({
     name: 'discard_staged',
     description:
-      "Ends your draft: the blocks are again as they were before it. The operator's and other people's unsaved work stays.",
+      "Ends your draft: the blocks are again as they were before it. What is published stays published. The operator's and other people's unsaved work stays.",
     acts: 'draft',
     args: {
       blueprintGuid: guid(PENDING),
@@ -115,7 +147,7 @@ export const draftTools = [
       all: flag('Everything that agents of this operator have staged on the blueprint.'),
     },
     async run({ blueprintGuid, guids: named, all }, workshop) {
-      const { cluster, memory } = workshop
+      const { cluster } = workshop
       const blueprint = await meant(workshop, blueprintGuid)
       const { rows } = await readBlueprint(cluster, blueprint)
       const staged = await stagedRows(workshop, blueprint, rows)
@@ -130,23 +162,16 @@ export const draftTools = [
           { left_alone: kept },
         )
       }
-      if (meantRows.length === 0) return { discarded: [] }
+      if (meantRows.length === 0) {
+        const ofAgents = staged.filter((one) => isOwnAgentAuthor(one.modified_user, username))
+        const note =
+          ofAgents.length > 0
+            ? 'None of the drafts here is yours as you left it. `all` or `guids` ends those of other agents, too.'
+            : 'There is no draft of yours here. What is published stays: to take it back, stage the blocks as they were.'
+        return { discarded: [], note }
+      }
 
-      const before = await memory.replacedIn(blueprint)
-      const [built, own] = [true, false].map((isBuilt) =>
-        meantRows.filter((row) => Object.hasOwn(before, guidOf(row)) === isBuilt),
-      ) as [Row[], Row[]]
-      if (own.length > 0) {
-        await drop(cluster, blueprint, own.map(guidOf), hashesOf(own))
-      }
-      if (built.length > 0) {
-        const body = built.map(({ _meta }) => ({ ...(before[_meta.guid] as object), _meta }))
-        await cluster.write('PUT', 'blueprintactions/bulkunsaved', { query: { guarded: AS_AGENT.guarded }, body })
-      }
-      const discarded = meantRows.map(guidOf)
-      await memory.forget(blueprint, discarded)
-      await settle(workshop, blueprint)
-      return { discarded }
+      return { discarded: await endDrafts(workshop, blueprint, { rows: meantRows, all }) }
     },
   }),
 ]

@@ -1,4 +1,4 @@
-import { count, guid, needed, offset, oneOf, text } from '../arguments'
+import { count, guid, needed, oneOf, text, whole } from '../arguments'
 import { readBlueprint, readRows, type Blueprint } from '../cluster/blocks'
 import { defineTool } from '../tool'
 import type { Workshop } from '../workshop'
@@ -25,7 +25,7 @@ export const findTools = [
   defineTool({
     name: 'list_blueprints',
     description: 'Lists the blueprints of the cluster, those changed last first. `updated` is in unix seconds.',
-    args: { limit: count(LIMIT), offset: offset('How many to pass over.') },
+    args: { limit: count(LIMIT), offset: whole('How many to pass over.') },
     run: (args, workshop) => listed(workshop, { sort: { '_meta.updated': 'desc' } }, args),
   }),
   defineTool({
@@ -75,7 +75,10 @@ export const findTools = [
       const flows = await cache.search(query, { category, limit })
       if (flows.length > 0) return { flows }
       const { size } = await cache.digests()
-      if (size > 0) return { flows }
+      if (size > 0) {
+        const note = `Searched were the ${size} blueprints of which the studio has a copy. \`search_blueprints\` knows all titles.`
+        return { flows, note }
+      }
       return { flows, note: 'The studio has no copies of this cluster yet. Use `search_blueprints` for now.' }
     },
   }),

@@ -1,4 +1,4 @@
-import { count, guid, needed, offset, text } from '../arguments'
+import { count, guid, needed, text, whole } from '../arguments'
 import {
   fieldsOf,
   guidOf,
@@ -52,7 +52,7 @@ export const flowTools = [
       'Tells a flow in words: each block by its name, what is set on it, and where its wires lead. The names are those of the source that `bp_pull` writes.',
     args: {
       guid: needed(guid('The blueprint.')),
-      offset: offset('How many blocks to pass over.'),
+      offset: whole('How many blocks to pass over.'),
       limit: count('How many blocks at most; 100 when left out.'),
     },
     async run({ guid: blueprint, offset: from = 0, limit = 100 }, workshop) {
@@ -138,7 +138,7 @@ export const flowTools = [
     name: 'recent_changes',
     description: 'Tells what was published lately, by whom, and with which message.',
     args: {
-      hours: count('How far back; 24 when left out.'),
+      hours: whole('How far back; 24 when left out.'),
       blueprintGuid: guid('Only changes of this blueprint.'),
     },
     async run({ hours = DAY, blueprintGuid }, { cluster }) {

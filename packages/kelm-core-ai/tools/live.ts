@@ -7,7 +7,7 @@ import { guidOf, hashesOf, namesOf, readBlueprint, type Blueprint, type Fields, 
 import { ClusterError } from '../cluster/client'
 import { applyEdits } from '../edits'
 import { Refusal, refusalOf } from '../refusals'
-import { meant, stage, stagedRows, tornFrom, type Copy } from '../staging'
+import { endDrafts, meant, stage, stagedRows, tornFrom, type Copy } from '../staging'
 import { defineTool } from '../tool'
 import { lookAgain, type Cluster, type Workshop } from '../workshop'
 
@@ -34,6 +34,7 @@ async function publish(
         ...{ commit_message: message, revisions: [] },
         expected_update_hashes: { ...hashesOf(rows), ...expected },
       },
+      expects: 'change_doc',
     })
     .catch(notCommitted)
   const published = guidsOfAll.filter((block) => !Object.hasOwn(failed, block))
@@ -183,6 +184,7 @@ export const liveTools = [
       if (!confirm_blind && !workshop.memory.wasToldPlan(actions)) {
         throw blocked('Ask for the plan first: call this with the same `actions` and without `confirm`.')
       }
+      const earlier = await workshop.memory.staged(blueprintGuid)
       const { staged, failed } = await stage(workshop, blueprintGuid, actions as Copy[], options)
       if (Object.keys(failed).length > 0) {
         throw new Refusal('Not all blocks could be staged. The others are a draft now.', {
@@ -191,7 +193,7 @@ export const liveTools = [
           failed,
         })
       }
-      return { staged, ...(await publishMine(workshop, blueprintGuid, staged)) }
+      return { staged, ...(await publishMine(workshop, blueprintGuid, { staged, earlier })) }
     },
   }),
   defineTool({
@@ -222,8 +224,9 @@ export const liveTools = [
       const { rows } = await readBlueprint(workshop.cluster, blueprintGuid)
       const edits = doomed.map((block) => ({ remove: block }))
       const copies = applyEdits(rows, edits, () => undefined)
+      const earlier = await workshop.memory.staged(blueprintGuid)
       const { staged } = await stage(workshop, blueprintGuid, copies)
-      const { published, ...rest } = await publishMine(workshop, blueprintGuid, staged)
+      const { published, ...rest } = await publishMine(workshop, blueprintGuid, { staged, earlier })
       return { removed: published.filter((block) => doomed.includes(block)), ...rest }
     },
   }),
@@ -240,7 +243,7 @@ export const liveTools = [
     },
     async run({ title }, { cluster }) {
       if (!title.trim()) throw new Refusal('A blueprint needs a title.')
-      const made = await cluster.write<Row>('POST', 'blueprints', { body: { title, active: false } })
+      const made = await cluster.write<Row>('POST', 'blueprints', { body: { title, active: false }, expects: '_meta' })
       return { created: true, guid: guidOf(made), title }
     },
   }),
@@ -251,18 +254,34 @@ export const liveTools = [
     production: true,
     args: { name: needed(text('What it is called.')) },
     async run({ name }, { cluster }) {
-      const made = await cluster.write<{ name: string }>('POST', '_system/storages', { body: { name } })
+      const made = await cluster.write<{ name: string }>('POST', '_system/storages', {
+        body: { name },
+        expects: '_meta',
+      })
       return { created: true, name: made.name }
     },
   }),
 ]
 
-async function publishMine(workshop: Workshop, blueprint: string, staged: readonly string[]) {
+/** Publishes what was staged for that alone. Where the cluster refuses, it doesn't stay behind as a draft. */
+async function publishMine(
+  workshop: Workshop,
+  blueprint: string,
+  { staged, earlier }: { staged: readonly string[]; earlier: object },
+) {
   const { rows } = await readBlueprint(workshop.cluster, blueprint)
   const mine = (await stagedRows(workshop, blueprint, rows)).filter((one) => one.mine && staged.includes(one.guid))
   const chosen = rows.filter((row) => mine.some((one) => one.guid === guidOf(row)))
   if (chosen.length === 0) throw new Refusal('These blocks are as they should be already.', { committed: false })
-  return publish(workshop, blueprint, { rows: chosen })
+  return publish(workshop, blueprint, { rows: chosen }).catch(async (error: unknown) => {
+    if (!(error instanceof Refusal)) throw error
+    // On a block that was a draft before, nobody could tell the two apart.
+    const isOnlyThis = !staged.some((block) => Object.hasOwn(earlier, block))
+    const isGone = isOnlyThis && (await endDrafts(workshop, blueprint, { rows: chosen }).catch(() => null))
+    if (isGone) throw error
+    const why = `${error.message} The change stands as a draft now: publish it later, or end it with \`discard_staged\`.`
+    throw new Refusal(why, { ...error.fields, staged })
+  })
 }
 
 /** Blocks of other blueprints that call one of these. */

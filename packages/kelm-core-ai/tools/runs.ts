@@ -74,7 +74,7 @@ async function run(
   }
   // A simulation may be left at any time.
   const act = kind === 'production' ? cluster.write : cluster.read
-  const report = await act<Report>('POST', `blueprints/${kind}`, { body: order })
+  const report = await act<Report>('POST', `blueprints/${kind}`, { body: order, expects: 'paths' })
   const values: Record<string, Record<string, unknown>> = {}
   const executed: string[] = []
   const faults: string[] = []
@@ -115,7 +115,7 @@ export const runTools = [
         runs.push(await run(cluster, 'simulating', starts, given))
       }
       memory.look(order.blueprintGuid)
-      return { runs, draft_checked: runs.every((one) => one.draft_checked) }
+      return { runs, draft_checked: runs.length > 0 && runs.every((one) => one.draft_checked) }
     },
   }),
   defineTool({

@@ -32,7 +32,10 @@ export const snapshotTools = [
         at: new Date(_meta.created * 1000).toISOString(),
       })
       if (action === 'create') {
-        return { created: true, snapshot: shown(await cluster.write<Snapshot>('POST', path, { body: { label } })) }
+        return {
+          created: true,
+          snapshot: shown(await cluster.write<Snapshot>('POST', path, { body: { label }, expects: '_meta' })),
+        }
       }
       const all = await cluster.read<Snapshot[]>('GET', path)
       if (action === 'list') return { snapshots: all.map(shown) }
@@ -47,7 +50,12 @@ export const snapshotTools = [
       // To return drops every draft on the blueprint, whoever's it is.
       const { rows } = await readBlueprint(cluster, blueprintGuid)
       const staged = await stagedRows(workshop, blueprintGuid, rows)
-      const others = staged.filter((one) => !one.mine).map(({ name, modified_user }) => ({ name, modified_user }))
+      const byHand = await workshop.memory.byHand.read(blueprintGuid)
+      const others = staged
+        .filter((one) => !one.mine || Object.hasOwn(byHand, one.guid))
+        .map(({ guid: block, name, modified_user }) => ({
+          ...{ name, modified_user: byHand[block]?.modified_user ?? modified_user },
+        }))
       if (others.length > 0) {
         throw new Refusal(
           'There is unsaved work of others on this blueprint, which would be lost. They have to save or undo it first.',
@@ -56,6 +64,7 @@ export const snapshotTools = [
       }
       const answer = await cluster.write<object>('POST', `blueprints/snapshot/${wanted._meta.guid}/restore`, {
         body: { confirm: true, expected_update_hashes: hashesOf(rows) },
+        expects: 'restored',
       })
       await workshop.memory.forget(
         blueprintGuid,

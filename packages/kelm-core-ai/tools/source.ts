@@ -1,10 +1,10 @@
 import { isAbsolute } from 'node:path'
 import { flag, guid, needed, text } from '../arguments'
 import { placedRows, STRAY, strays } from '../canvas'
-import { fieldsOf, guidOf, readBlueprint, type Fields, type Row } from '../cluster/blocks'
+import { fieldsOf, guidOf, present, readBlueprint, type Fields, type Row } from '../cluster/blocks'
 import { readPlainFile, replaceFile } from '../files'
 import { Refusal } from '../refusals'
-import { claim, settle, stage } from '../staging'
+import { claim, inDoubt, settle, stage } from '../staging'
 import { filePath, macrosIn, partOf, placesIn, readLock, type Exported, type LockFile } from '../source-file'
 import { defineTool } from '../tool'
 import type { Workshop } from '../workshop'
@@ -98,7 +98,11 @@ export const sourceTools = [
       const view = lock.source_view
       const body = { source: (await macrosOf(macros)).written(content), ...lock }
       const send = (query: object, act: 'read' | 'write') =>
-        cluster[act]<Answer>('POST', `blueprints/${blueprint}/source`, { query: { view, ...query }, body })
+        cluster[act]<Answer>('POST', `blueprints/${blueprint}/source`, {
+          query: { view, ...query },
+          body,
+          expects: 'diff',
+        })
 
       const { errors, warnings, diff } = await send({ dry_run: 1 }, 'read')
       if (errors.length > 0) {
@@ -113,11 +117,15 @@ export const sourceTools = [
       })
       if (!accept_strays) refuseStrays(body.source, lock, diff, rows)
 
-      const { staged = 0, update_hashes = {} } = await send({ stage: 1, agent: 1 }, 'write')
+      const { staged = 0, update_hashes = {} } = await send({ stage: 1, agent: 1 }, 'write').catch(
+        inDoubt(workshop, [...touched]),
+      )
       await memory.addStaged(blueprint, update_hashes)
       const known = new Set(rows.map(guidOf))
       const created = Object.keys(update_hashes).filter((block) => !known.has(block))
       await settle(workshop, blueprint, layout === false ? [] : created)
+      const isEmptied = diff.remove.length > 0 && diff.remove.length === present(rows).length
+      if (isEmptied) warnings.push('The text has none of the blocks that were there: this draft removes all of them.')
       const notes = [...warnings, ...(await callersInStep(workshop, blueprint, cascade === true))]
       if (staged > 0) notes.push(...(await pullAgain(workshop, { path, blueprint, starter, view, macros }, content)))
       return { staged, diff, warnings: notes, errors: [] }

@@ -15,6 +15,7 @@ const EXTRAS: Extras = {
     auto_create_subtype: [{ action_type: 'value_default', id: 'subject', method: 'in', body: { value: '' } }],
     pins: { file: { deprecated: true, deprecated_info: 'Use the attachments of the template.' } },
   },
+  function_wait: { aliases: ['delay', 'pause', 'sleep'] },
   function_return_alias_number: { aliases: ['return number'] },
   condition_equals: { aliases: ['is', 'same as', 'singleequal'] },
   condition_lower: { exact_match: ['lower'], aliases: ['less than', 'lower'] },
