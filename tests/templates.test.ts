@@ -73,12 +73,8 @@ it('loads a file on the chosen pages, and offers no save of a file that could no
   const files = () =>
     cluster.asDemo('_system/state/templatefiles/search', { term: { 'name.keyword': 'profile-photo' } })
   const [file] = await files()
-  await cluster.control('fail', {
-    method: 'GET',
-    path: `_system/state/templatefiles/${file._meta.guid}`,
-    code: 'GONE',
-    times: 1,
-  })
+  const path = `_system/state/templatefiles/${file._meta.guid}`
+  await cluster.control('fail', { method: 'GET', path, code: 'GONE', times: 1 })
   const page = await openWindow('demo', `templates/${file._meta.guid}/pages`)
   await page.getByRole('alert').getByText('GONE').waitFor()
   expect(await page.getByRole('button', { name: 'Save' }).count()).toBe(0)

@@ -1,14 +1,14 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, it, vi } from 'vitest'
-import { createApp, nextTick } from 'vue'
-import { ask } from './question'
+import { afterAll, expect, it, vi } from 'vitest'
+import { createApp, nextTick, ref } from 'vue'
+import { ask, askToLeave } from './question'
 import QuestionDialog from './QuestionDialog.vue'
 
 document.body.innerHTML = '<input><div></div>'
 const field = document.querySelector('input')!
 const app = createApp(QuestionDialog)
 app.mount('div')
-afterEach(() => app.unmount())
+afterAll(() => app.unmount())
 
 const buttonOf = (text: string) =>
   [...document.querySelectorAll('button')].find(({ textContent }) => textContent.trim() === text)!
@@ -46,4 +46,15 @@ it('asks one question after the other and gives the keyboard back', async () => 
   expect([document.querySelector('h2')!.textContent, focused()]).toEqual(['Leave?', 'Leave'])
   await press('Cancel')
   expect([await link, await leave, document.activeElement]).toEqual([true, false, field])
+})
+
+it('warns of changes only until they are saved', async () => {
+  const hasChanges = ref(true)
+  const leave = askToLeave('', 'Close this file?', () => hasChanges.value)
+  await nextTick()
+  expect(document.querySelector('h2')!.textContent).toBe('Close this file?')
+  hasChanges.value = false
+  expect(await leave).toBe(true)
+  await nextTick()
+  expect(document.querySelector('h2')).toBeNull()
 })

@@ -10,6 +10,8 @@ export interface Question {
   no?: string
   /** It comes while the operator does something else: Enter, meant for that, must not agree. */
   unexpected?: boolean
+  /** False once what it warns of can't happen any more, as after a save that was on its way: that agrees to it. */
+  isOpen?(): boolean
 }
 
 interface Asked extends Question {
@@ -34,8 +36,10 @@ export const ask = (question: Question): Promise<boolean> =>
 
 /**
  * True when the page may be left without its changes. That can come unasked, as when the session ends in mid-typing; and
- * several requests may then ask at once.
+ * several requests may then ask at once. Changes that are saved meanwhile need no answer.
  */
-export const askToLeave = (text: string, title = 'Leave this page?'): Promise<boolean> =>
-  (leaving ??= ask({ title, text, yes: 'Leave', no: 'Stay', unexpected: true }).finally(() => (leaving = null)))
+export const askToLeave = (text: string, title = 'Leave this page?', hasChanges?: () => boolean): Promise<boolean> =>
+  (leaving ??= ask({ title, text, yes: 'Leave', no: 'Stay', unexpected: true, isOpen: hasChanges }).finally(
+    () => (leaving = null),
+  ))
 let leaving: Promise<boolean> | null = null

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
-import { EditorView } from '@codemirror/view'
+import { completionStatus } from '@codemirror/autocomplete'
+import { EditorView, runScopeHandlers } from '@codemirror/view'
 import { Text } from '@codemirror/state'
 import { afterEach, expect, it } from 'vitest'
 import { createApp } from 'vue'
@@ -22,6 +23,17 @@ it('hands a text back with the line ends that it came with', () => {
   view.dispatch({ changes: { from: 0, insert: 'a' } })
   view.dispatch({ changes: { from: 0, to: 1 } })
   expect(handed).toEqual(['<p>\r\none</p>\n', 'a<p>\r\none</p>\r\n', '<p>\r\none</p>\n'])
+})
+
+it('leaves Escape to its page while no completions are shown', () => {
+  const place = document.body.appendChild(document.createElement('div'))
+  const app = createApp(EditComponent, { lang: 'css' })
+  app.mount(place)
+  dispose = () => app.unmount()
+  const view = EditorView.findFromDOM(place)!
+  view.dispatch({ changes: { from: 0, insert: 'a' }, selection: { anchor: 1 }, userEvent: 'input.type' })
+  expect(completionStatus(view.state)).toBe('pending')
+  expect(runScopeHandlers(view, new KeyboardEvent('keydown', { key: 'Escape' }), 'editor')).toBe(false)
 })
 
 it.each([

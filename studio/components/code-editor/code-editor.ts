@@ -1,8 +1,9 @@
+import { closeCompletion } from '@codemirror/autocomplete'
 import { indentWithTab } from '@codemirror/commands'
 import { setDiagnostics, type Diagnostic } from '@codemirror/lint'
 import { search } from '@codemirror/search'
 import { Compartment, EditorState, Prec, type Extension } from '@codemirror/state'
-import { EditorView, keymap } from '@codemirror/view'
+import { EditorView, keymap, type KeyBinding } from '@codemirror/view'
 import { basicSetup } from 'codemirror'
 import { markOf, type CodeError } from './code-errors'
 
@@ -35,6 +36,15 @@ const frame = EditorView.theme({
   },
 })
 
+/** While completions are looked for, nobody sees any that Escape could be meant for. */
+const escapeBeforeCompletions: KeyBinding = {
+  key: 'Escape',
+  run(view) {
+    if (!view.dom.querySelector('.cm-tooltip-autocomplete')) closeCompletion(view)
+    return false
+  },
+}
+
 export interface CodeEditorOptions {
   parent: HTMLElement
   /** What it is called for those who don't see it. */
@@ -64,7 +74,7 @@ export function createCodeEditor(options: CodeEditorOptions) {
     parent,
     doc: options.text,
     extensions: [
-      Prec.highest(keymap.of(bindings)),
+      Prec.highest(keymap.of([escapeBeforeCompletions, ...bindings])),
       basicSetup,
       ...[keymap.of([indentWithTab]), search({ top: true })],
       ...[speech.of(language), look.of(theme), frame, access.of(accessOf(options.isReadOnly))],

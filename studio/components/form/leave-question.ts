@@ -12,7 +12,7 @@ let agreedTo: RouteLocationNormalized | null = null
 export function useLeaveQuestion(hasChanges: () => boolean, text = 'Your changes are not saved yet.'): void {
   async function mayLeave(to: RouteLocationNormalized): Promise<boolean> {
     if (!hasChanges() || agreedTo === to) return true
-    const isMeant = await askToLeave(text)
+    const isMeant = await askToLeave(text, undefined, hasChanges)
     if (isMeant) agreedTo = to
     return isMeant
   }

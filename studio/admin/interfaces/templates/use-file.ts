@@ -7,12 +7,14 @@ const NEWER = 'The file has been changed since reading it. Tap save to overwrite
 
 interface FileOptions<Draft> {
   /** The record as the cluster has it by now; one without `_meta` is still to be made. */
-  read(): Promise<Row>
+  read(): Promise<Row | null>
+  /** What to begin with when it can't be read. */
+  known?: Row
   /** What of it is edited here. */
   draftOf(record: Row): Draft
-  /** Refuses what could not work, before anything is sent. */
-  check?(draft: Draft): void
-  /** Stores the text, and answers the record that holds it. `record` is the last one that is known. */
+  /** Refuses what could not work, before anything is sent. `record` is the last one that is known, here and below. */
+  check?(draft: Draft, record: Row): void
+  /** Stores the text, and answers the record that holds it. */
   store(draft: Draft, record: Row): Promise<unknown>
   /** Said when the cluster answers nothing. */
   unanswered: string
@@ -20,34 +22,44 @@ interface FileOptions<Draft> {
 }
 
 const updatedOf = (record: Row) => numberOf(valueAt(record, '_meta.updated'))
+const isSame = (a: object, b?: object) => JSON.stringify(a) === JSON.stringify(b)
 
 /** A text of the cluster in a window of its own. What was stored since it was read is replaced only by a second save. */
 export function useFile<Draft extends { code: string }>(options: FileOptions<Draft>) {
-  const { read, draftOf, check, store, unanswered, saved } = options
+  const { read, known, draftOf, check, store, unanswered, saved } = options
   let record: Row = {}
   let isWarned = false
-  const isForeign = (stored: Row, own: Draft) => {
-    const { code } = draftOf(stored)
-    return code !== own.code && (updatedOf(stored) > updatedOf(record) || code !== draftOf(record).code)
+  /** What may be stored by now, though nobody answered so. */
+  let sent: Draft | undefined
+  function isForeign(stored: Row, own: Draft): boolean {
+    const found = draftOf(stored)
+    if (isSame(found, own) || isSame(found, sent)) return false
+    return updatedOf(stored) > updatedOf(record) || !isSame(found, draftOf(record))
   }
 
   const form = useForm<Draft, Draft>({
     async read() {
-      record = await read()
+      const found = await read().catch((error: unknown) => {
+        if (!known) throw error
+      })
+      record = found || known || {}
+      if (!found && !known) throw new Error(unanswered)
       return draftOf(record)
     },
     collect: (draft) => ({ ...draft }),
     async write(changed, before) {
       const draft = { ...before, ...changed }
-      check?.(draft)
+      check?.(draft, record)
       const stored = record._meta ? await read().catch(() => null) : null
       if (stored && !isWarned && isForeign(stored, draft)) {
         isWarned = true
         throw new Refused(NEWER)
       }
+      sent = draft
       const reply = await store(draft, stored ?? record)
       if (!isObject(reply)) throw new Refused(unanswered)
       record = reply
+      sent = undefined
       isWarned = false
     },
     saved,

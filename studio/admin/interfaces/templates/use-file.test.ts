@@ -1,0 +1,76 @@
+// @vitest-environment happy-dom
+import type { Form } from '#components/form/use-form'
+import type { Row } from '#components/format/row'
+import { NoAnswerError } from '#core/cluster-rest'
+import { textOf } from '#libs/values'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { createApp, type App } from 'vue'
+import { useFile } from './use-file'
+
+interface File {
+  name: string
+  code: string
+}
+
+const opened = { name: 'badge', value: 'as opened', _meta: { updated: 1 } }
+let app: App
+let form: Form<File>
+let stored: Row
+let isReadable: boolean
+let isAnswering: boolean
+
+const keep = (change: Row, updated: number) => (stored = { ...stored, ...change, _meta: { updated } })
+
+beforeEach(async () => {
+  stored = opened
+  isReadable = isAnswering = true
+  app = createApp({
+    setup() {
+      form = useFile<File>({
+        async read() {
+          if (!isReadable) throw new Error('INTERNAL_ERROR')
+          return stored
+        },
+        known: opened,
+        draftOf: ({ name, value }) => ({ name: textOf(name), code: textOf(value) }),
+        async store({ name, code }) {
+          keep({ name, value: code }, 2)
+          if (!isAnswering) throw new NoAnswerError()
+          return stored
+        },
+        unanswered: '',
+      })
+      return () => null
+    },
+  })
+  app.mount(document.createElement('div'))
+  await expect.poll(() => form.draft).toBeTruthy()
+})
+afterEach(() => app.unmount())
+
+async function save(change: Partial<File>): Promise<string | undefined> {
+  Object.assign(form.draft!, change)
+  await form.save()
+  return form.refusal?.sentence
+}
+
+it.each([
+  ['text', { value: 'theirs' }, { code: 'mine' }],
+  ['name', { name: 'theirs' }, { name: 'mine' }],
+])("replaces a colleague's %s only when asked twice", async (_, theirs, mine) => {
+  keep(theirs, 3)
+  expect(await save(mine)).toContain('changed since reading it')
+  expect(stored).toMatchObject(theirs)
+  expect(await save({})).toBeUndefined()
+  expect(stored).not.toMatchObject(theirs)
+})
+
+it('takes no own text for that of a colleague', async () => {
+  isAnswering = false
+  expect(await save({ code: 'one' })).toContain('did not answer')
+  isAnswering = true
+  expect(await save({ code: 'two' })).toBeUndefined()
+  isReadable = false
+  expect(await save({ code: 'three' })).toBeUndefined()
+  expect(stored.value).toBe('three')
+})
