@@ -99,8 +99,9 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
   const keep = (profile: string, unseen: boolean): RunningEngine => {
     const engine: RunningEngine = createEngine({
       start: () => start(profile, unseen),
-      lost: () => windows.reopen(engine),
-      gaveUp: () => end(),
+      lost: () => windows.reopen(engine) || engine === main,
+      // The operator works on without pictures.
+      gaveUp: () => (engine === main ? end() : windows.giveUp(engine)),
       log,
     })
     return engine

@@ -92,11 +92,11 @@ test('a canvas command is answered by the page that was asked, and by no other',
   expect(await answer).toBe('the canvas')
 })
 
-test('a canvas command ends with the document that was asked', async () => {
+test.each(['replaced', 'destroyed'])('a canvas command ends with the document that was asked: %s', async (event) => {
   const { page, bridge } = setUp()
   await page.load(A)
   const answer = bridge.askCanvas(page, { kind: 'state' })
-  page.emit('replaced')
+  page.emit(event)
   await expect(answer).rejects.toThrow('that canvas was left')
 })
 

@@ -90,7 +90,7 @@ export function createHostBridge({
         const wait = command.kind === 'blocks' ? CANVAS_WAIT_MS.blocks : CANVAS_WAIT_MS.other
         const settle = (reply: CanvasReply): void => {
           clearTimeout(timer)
-          offReplaced()
+          offs.forEach((off) => off())
           commands.delete(id)
           if (reply.ok) resolve(reply.result ?? null)
           else reject(new Error(reply.error || 'the canvas could not run that command'))
@@ -98,7 +98,9 @@ export function createHostBridge({
         const late = `the canvas did not answer within ${wait / 1000} seconds`
         const timer = setTimeout(settle, wait, { id, ok: false, error: late })
         // The next document may be of another cluster.
-        const offReplaced = page.on('replaced', () => settle({ id, ok: false, error: 'that canvas was left' }))
+        const offs = (['replaced', 'destroyed'] as const).map((event) =>
+          page.on(event, () => settle({ id, ok: false, error: 'that canvas was left' })),
+        )
         commands.set(id, { page, settle })
         push(page, 'onCanvasCommand', { ...command, id })
       }),

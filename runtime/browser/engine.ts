@@ -19,8 +19,8 @@ export function createEngine({
   log,
 }: {
   start: () => Promise<Engine>
-  /** Everything that stood in it wants to be opened again. */
-  lost: () => void
+  /** Everything that stood in it wants to be opened again. Answers whether anybody needs it. */
+  lost: () => boolean
   gaveUp: () => void
   log: (...parts: unknown[]) => void
 }) {
@@ -44,8 +44,8 @@ export function createEngine({
         log('the browser keeps ending; giving up')
         return gaveUp()
       }
+      if (!lost()) return
       log('the browser ended unexpectedly; starting it again')
-      lost()
       current().catch((error: unknown) => {
         log('the browser does not start any more:', error)
         gaveUp()
@@ -67,6 +67,8 @@ export function createEngine({
     /** Nothing stands in it any more: it ends after a while, until somebody needs it again. */
     rest() {
       clearTimeout(unused)
+      // One that didn't start is tried again by whoever comes next.
+      running?.catch(() => (running = null))
       unused = setTimeout(() => {
         resting = end(running)
         running = null

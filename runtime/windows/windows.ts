@@ -83,6 +83,7 @@ export function createWindows({
     }
   }
 
+  const windowsIn = (engine: RunningEngine) => [...all].filter((window) => engineFor(hidden.has(window)) === engine)
   const byHost = (host: FrameHost) => [...all].find(({ native }) => native?.host === host)
   const byId = (engine: Engine, id: number) =>
     [...all].find(({ native }) => native?.id === id && native.engine === engine)
@@ -155,16 +156,18 @@ export function createWindows({
     windows,
     watch,
     byHost,
-    /** The browser ended: everything that stood in it is opened again. */
-    reopen(lost: RunningEngine) {
-      for (const window of [...all]) {
-        if (engineFor(hidden.has(window)) !== lost) continue
+    /** The browser ended: everything that stood in it is opened again. Answers whether there was anything. */
+    reopen(lost: RunningEngine): boolean {
+      for (const window of windowsIn(lost)) {
         window.lost()
         // A window that a page opened means nothing without that page.
         if (children.has(window) || boxes.has(window)) window.gone()
         else void open(window)
       }
+      return windowsIn(lost).length > 0
     },
+    /** The browser doesn't come back, and so neither do its windows. */
+    giveUp: (lost: RunningEngine) => windowsIn(lost).forEach((window) => window.gone()),
     all: () => [...all],
 
     /** A window in which a box can be shown now: the one asked for, the one in front, else a small one of its own. */

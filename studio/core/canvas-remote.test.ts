@@ -3,6 +3,7 @@ import type { CanvasCommand, CanvasReply } from '#libs/records'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { listenCanvasCommands } from './canvas-remote'
 import { eventhub } from './eventhub'
+import { watchHand } from './free-hand'
 
 let command: (command: unknown) => void
 const replies: CanvasReply[] = []
@@ -90,4 +91,21 @@ test('a window without a canvas says so at once, and what is no command gets no 
   command(null)
   await run({ kind: 'fit' })
   expect(replies).toEqual([{ id: 7, ok: false, error: 'this window is not showing a blueprint canvas' }])
+})
+
+test('the canvas stays where it is under a block that is being dragged', async () => {
+  const stop = watchHand()
+  const asked: unknown[] = []
+  eventhub.on('blueprint:fit', (payload: unknown) => asked.push(payload))
+  const hand = (event: string, buttons: number) => dispatchEvent(new PointerEvent(event, { buttons }))
+  hand('pointerdown', 1)
+  await run({ id: 1, kind: 'fit', target: 'late' })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(replies).toEqual([{ id: 1, ok: false, error: 'the canvas did not finish framing' }])
+  await run({ id: 2, kind: 'fit', target: 'g' })
+  hand('pointerup', 0)
+  expect(asked).toEqual([])
+  await vi.advanceTimersByTimeAsync(0)
+  expect(asked).toEqual([{ guid: 'g' }])
+  stop()
 })

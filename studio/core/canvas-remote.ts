@@ -3,6 +3,7 @@ import { isObject } from '#libs/values'
 import { CanvasEvents, canvasTargetPayload } from './canvas-control'
 import { onCanvasCommand, replyCanvasCommand } from './desktop'
 import { eventhub, type EventName } from './eventhub'
+import { onceHandIsFree } from './free-hand'
 import { Logger } from './logger'
 import type { StudioEvents } from './studio-events'
 
@@ -41,8 +42,10 @@ export function awaitCanvasEvent<Done extends EventName>(wait: CanvasWait<Done>)
   const { ask, completeEvent, failure, waitMs = CANVAS_WAIT_MS } = wait
   return new Promise((resolve, reject) => {
     if (!canvasElement()) throw new Error('this window is not showing a blueprint canvas')
+    let callOff = () => {}
     const stop = () => {
       clearTimeout(timer)
+      callOff()
       eventhub.off(completeEvent, complete)
     }
     const complete = (...[done]: StudioEvents[Done]) => {
@@ -53,8 +56,10 @@ export function awaitCanvasEvent<Done extends EventName>(wait: CanvasWait<Done>)
       stop()
       reject(new Error(failure))
     }, waitMs)
-    eventhub.on(completeEvent, complete)
-    ask()
+    callOff = onceHandIsFree(() => {
+      eventhub.on(completeEvent, complete)
+      ask()
+    })
   })
 }
 

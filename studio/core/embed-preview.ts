@@ -1,3 +1,4 @@
+import { isBlueprintGuid } from '#libs/blueprint-guid'
 import { isDesktop } from './desktop'
 
 type Frame = Pick<Window, 'self' | 'parent' | 'top'>
@@ -17,10 +18,6 @@ export function isFramed(page: Frame = window): boolean {
 }
 
 const VIEW_HOST = /^[a-z0-9.-]+(?::[0-9]{1,5})?$/
-const BLUEPRINT_GUID = /^[a-f0-9]{64}[a-z][0-9]{2}$/
-
-/** An address may also name a blueprint by its short id. */
-export const isBlueprintGuid = (name: string): boolean => BLUEPRINT_GUID.test(name)
 
 export function blueprintViewPath(host: unknown, guid: unknown): string | null {
   if (typeof host !== 'string' || typeof guid !== 'string') return null

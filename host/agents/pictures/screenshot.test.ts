@@ -9,6 +9,7 @@ import type { CaptureRequest } from './screenshot'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
+const GUID = `${'a'.repeat(64)}b12`
 const PNG = { png: new Uint8Array([1, 2, 3]), width: 800, height: 600 }
 const request = { cluster: 'A.example', blueprint: null, target: null, fit: true, select: false }
 const onCanvas = (blueprint: string): CanvasState => ({ path: '', host: 'a.example', blueprint, canvasReady: true })
@@ -43,9 +44,9 @@ function setUp(shown: CanvasState) {
 }
 
 test('pictures what the window shows, framed and marked', async () => {
-  const { capture, window } = setUp(onCanvas('g'))
-  const picture = { data: 'AQID', mimeType: 'image/png', width: 800, height: 600, blueprint: 'g' }
-  expect(await capture({ blueprint: 'g', target: { guids: ['x'] }, select: true })).toEqual(picture)
+  const { capture, window } = setUp(onCanvas(GUID))
+  const picture = { data: 'AQID', mimeType: 'image/png', width: 800, height: 600, blueprint: GUID }
+  expect(await capture({ blueprint: GUID, target: { guids: ['x'] }, select: true })).toEqual(picture)
   expect(await capture({ fit: false, select: true })).toEqual(picture)
   expect(window.asked).toEqual([
     ['fit', { guids: ['x'] }],
@@ -56,18 +57,24 @@ test('pictures what the window shows, framed and marked', async () => {
 test('a window that shows something else goes there and is waited for', async () => {
   const { capture, window, log } = setUp(ELSEWHERE)
   window.navigate = () => {
-    window.shown = { ...onCanvas('other/one'), canvasReady: false }
-    setTimeout(() => (window.shown = onCanvas('other/one')), 5000)
+    window.shown = { ...onCanvas(GUID), canvasReady: false }
+    setTimeout(() => (window.shown = onCanvas(GUID)), 5000)
   }
-  expect(await capture({ blueprint: 'other/one' })).toMatchObject({ blueprint: 'other/one' })
-  expect(window.asked).toEqual(['/a.example/blueprints/view/other%2Fone', ['fit', null]])
-  expect(log.lines).toEqual(['info: capturing other%2Fone on A.example - navigating the window there first'])
+  expect(await capture({ blueprint: GUID })).toMatchObject({ blueprint: GUID })
+  expect(window.asked).toEqual([`/a.example/blueprints/view/${GUID}`, ['fit', null]])
+  expect(log.lines).toEqual([`info: capturing ${GUID} on A.example - navigating the window there first`])
 })
 
 test('an operator who stays is not pictured with another blueprint', async () => {
   const { capture, window } = setUp(onCanvas('mine'))
-  expect(await capture({ blueprint: 'wanted' })).toBe('the blueprint did not finish loading in time')
-  expect(window.asked).toEqual(['/a.example/blueprints/view/wanted'])
+  expect(await capture({ blueprint: GUID })).toBe('the blueprint did not finish loading in time')
+  expect(window.asked).toEqual([`/a.example/blueprints/view/${GUID}`])
+})
+
+test.each(['canvas', '../../settings', 'fc984a28'])('"%s" is no blueprint, and the operator stays', async (name) => {
+  const { capture, window } = setUp(onCanvas('mine'))
+  expect(await capture({ blueprint: name })).toBe('that is not a usable blueprint reference')
+  expect(window.asked).toEqual([])
 })
 
 test('every other failure has its own sentence', async () => {

@@ -1,3 +1,4 @@
+import { isBlueprintGuid } from '#libs/blueprint-guid'
 import type { CanvasState } from '#libs/records'
 import type { Page, Win } from '#runtime/types'
 import type { Logger } from '../../lib/types'
@@ -6,8 +7,6 @@ import { askUntil, takePicture } from './picture'
 import type { Picture } from './picture'
 
 const NAVIGATE_TIMEOUT_MS = 20_000
-/** Whoever asks for a blueprint may name anything. */
-const LOGGED = 200
 
 export interface CaptureRequest {
   cluster: string
@@ -43,22 +42,18 @@ export function createScreenshot({
       const win = windows.windowFor(cluster)
       if (!win || win.destroyed)
         throw new Error(`no KELM Studio window is open for ${cluster} — open the cluster first`)
+      // The operator's window is led to no page that can't be a blueprint's.
+      if (blueprint !== null && !isBlueprintGuid(blueprint)) {
+        throw new Error('that is not a usable blueprint reference')
+      }
       const { page } = win
       const stateOnce = (isThere: (state: CanvasState) => boolean) =>
         askUntil(() => canvas.state(page), isThere, navigateTimeoutMs)
 
       let state = await stateOnce((now) => now.canvasReady || now.blueprint === null)
       if (blueprint !== null && !alreadyShowing(state, cluster, blueprint)) {
-        const route = blueprintRouteFor(cluster, blueprint)
-        if (!route) throw new Error('that is not a usable blueprint reference')
-        log.info(
-          'capturing',
-          route.split('/').at(-1)!.slice(0, LOGGED),
-          'on',
-          cluster,
-          '- navigating the window there first',
-        )
-        navigate(page, route)
+        log.info('capturing', blueprint, 'on', cluster, '- navigating the window there first')
+        navigate(page, `/${cluster.toLowerCase()}/blueprints/view/${blueprint}`)
         const hasArrived = (now: CanvasState) => now.canvasReady && alreadyShowing(now, cluster, blueprint)
         state = await stateOnce(hasArrived)
         if (!hasArrived(state)) throw new Error('the blueprint did not finish loading in time')
@@ -71,9 +66,6 @@ export function createScreenshot({
   }
 }
 
-export const blueprintRouteFor = (cluster: string, blueprint: string): string | null =>
-  cluster && blueprint ? `/${cluster.toLowerCase()}/blueprints/view/${encodeURIComponent(blueprint)}` : null
-
 /** Then the window in which the operator works is left where it is. */
-export const alreadyShowing = (state: CanvasState, cluster: string, blueprint: string): boolean =>
+const alreadyShowing = (state: CanvasState, cluster: string, blueprint: string): boolean =>
   state.host === cluster.toLowerCase() && state.blueprint === blueprint

@@ -16,6 +16,8 @@ const block = (updated: number | null, more: object = {}): BlockRow => ({
 function setUp(blocks: Record<string, BlockRow[]>, { capBytes = 1e9, currentUser = 'demo' as string | null } = {}) {
   const cluster = {
     blocks,
+    /** When the document of a blueprint was last saved. */
+    saved: {} as Record<string, number>,
     asked: [] as string[],
     failing: {} as Record<string, SyncFailure>,
     /** What happens elsewhere while the cluster answers. */
@@ -31,7 +33,9 @@ function setUp(blocks: Record<string, BlockRow[]>, { capBytes = 1e9, currentUser
   }
   const client: SyncClient = {
     listBlueprints: () =>
-      answer('list', () => Object.keys(cluster.blocks).map((guid) => ({ guid, title: `T ${guid}`, updated: 1 }))),
+      answer('list', () =>
+        Object.keys(cluster.blocks).map((guid) => ({ guid, title: `T ${guid}`, updated: cluster.saved[guid] ?? 1 })),
+      ),
     actionsFor: (guid) => answer(guid, () => cluster.blocks[guid]!),
     actionsUpdatedSince: (seconds) =>
       answer(`since ${seconds}`, () =>
@@ -88,6 +92,24 @@ test('a change made while a pass runs is fetched by the next one', async () => {
   await engine.start()
   expect((await cache.get('a', 'x'))?.updated).toBe(15)
 })
+
+test.each([false, true])(
+  'what was edited before its removal is fresh once it is back, restarted: %s',
+  async (restarts) => {
+    const { cluster, cache, engine, newEngine } = setUp({ gone: [block(10)], y: [block(10)] })
+    await engine.start()
+    cluster.blocks = { y: [block(30)] }
+    await engine.start()
+    cluster.blocks = { gone: [block(20)], y: [block(30)] }
+    cluster.saved.gone = 40
+    const next = restarts ? newEngine() : engine
+    await next.start()
+    expect((await cache.get('a', 'gone'))?.updated).toBe(20)
+    cluster.asked = []
+    await next.start()
+    expect(cluster.asked).toEqual(['list', 'since 30', 'y'])
+  },
+)
 
 test('a blueprint that fails costs the mark and none of the others', async () => {
   const { cluster, cache, engine, guids, log } = setUp({ x: [block(1)], y: [block(2)], z: [block(3)] })

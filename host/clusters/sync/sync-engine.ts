@@ -66,6 +66,8 @@ export function createSyncEngine({
   let openGuid: string | null = null
   /** Up to when the copies hold every change, in seconds. 0: not known, so a pass fetches everything. */
   let mark: number | null = null
+  /** The blueprints that the cluster had when the last complete pass began. */
+  let listedBefore: Pass['listed'] | null = null
   const evicted = new Set<string>()
   let warnedNoUser = false
   let manifestAttempts = 0
@@ -100,12 +102,20 @@ export function createSyncEngine({
     const changes = await client.actionsUpdatedSince(since).catch(logged('sync: could not fetch the delta for'))
     const changed = new Set(changes.map((block) => block.blueprint_guid))
     const kept = new Set(mark > 0 ? (await cache.list(host)).map(({ guid }) => guid) : [])
-    const isWanted = ({ guid }: QueueEntry): boolean => changed.has(guid) || !(kept.has(guid) || evicted.has(guid))
+    const listed = new Map(blueprints.map((listing) => [listing.guid, listing]))
+    // The blocks of a removed blueprint are in no list of changes: one that came back may hold older ones.
+    const isRewritten = (guid: string): boolean => {
+      const { updated = 0 } = listed.get(guid)!
+      const before = listedBefore?.get(guid)
+      return listedBefore ? !before || (before.updated ?? 0) !== updated : updated >= since
+    }
+    const isWanted = ({ guid }: QueueEntry): boolean =>
+      changed.has(guid) || (!evicted.has(guid) && (!kept.has(guid) || isRewritten(guid)))
 
     const all = buildQueue({ blueprints, currentUser, openGuids: openGuids() })
     return {
       queue: mark > 0 ? all.filter(isWanted) : all,
-      listed: new Map(blueprints.map((listing) => [listing.guid, listing])),
+      listed,
       newest: Math.max(since, newestOf(changes.map((block) => block._meta?.updated))),
       wasCut: mark > 0 && changes.length >= ACTIONS_LIMIT,
       fetched: 0,
@@ -169,7 +179,8 @@ export function createSyncEngine({
     )
   }
 
-  async function finish({ newest, wasCut, fetched, failure }: Pass): Promise<void> {
+  async function finish({ listed, newest, wasCut, fetched, failure }: Pass): Promise<void> {
+    if (!failure) listedBefore = listed
     try {
       if (!failure && !wasCut && newest > mark!) await cache.setLastSync(host, (mark = newest))
       else if (fetched > 0) await cache.refreshMeta(host)

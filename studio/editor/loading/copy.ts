@@ -1,6 +1,6 @@
 import { shouldCache, shouldPaintStale, shouldReadCache, toCacheRecord } from '#libs/blueprint-cache-policy'
 import { syncPromoteCurrent } from '#core/desktop'
-import { isBlueprintGuid } from '#core/embed-preview'
+import { isBlueprintGuid } from '#libs/blueprint-guid'
 import { whenIdle } from '#core/idle'
 import { scopedStorageKey } from '#core/scoped-storage'
 import { guidOfShortId } from '#core/short-ids'
