@@ -308,7 +308,7 @@ describe('a draft', () => {
   })
 })
 
-it('wires and constants that reach no pin are named', async () => {
+it('wires and constants that reach no pin are named, and components without markup', async () => {
   const { blocks } = await agent.call('get_flow', { guid: invoice })
   const fields = blocks.find(({ type }: Block) => type === 'object_field_getter_multiple')
   const edits = [
@@ -316,11 +316,13 @@ it('wires and constants that reach no pin are named', async () => {
     { wire: '86400 -> wait.second' },
     { wire: `${fields.name}.email -> wait.seconds` },
     { wire: `${fields.name}.vat -> wait.seconds` },
+    { add: 'button', type: 'component_button' },
   ]
   const { actions, warnings } = await agent.call('build_edit', { blueprintGuid: invoice, edits })
   expect(warnings).toEqual([expect.stringContaining('out-pin vat')])
   expect((await agent.call('stage_flow', { blueprintGuid: invoice, actions })).warnings).toEqual([
     expect.stringMatching(/^function_wait_.*unknown pin \(there are flow, seconds\)/),
+    expect.stringMatching(/^component_button_.*no markup/),
   ])
 })
 

@@ -28,7 +28,11 @@ async function faultsOfDraft(cluster: Cluster, blueprint: string, staged: readon
   const drafts = rows.filter((row) => row.unsaved && !row.unsaved.is_removed && staged.includes(guidOf(row)))
   const blocks = drafts.map((row) => ({ ...row.unsaved, _meta: row._meta }))
   const { errors, warnings } = await faultsIn(cluster, blocks)
-  return [...errors, ...warnings].map((line) =>
+  // Pins and markup of a component are worked out by the editor.
+  const unbuilt = drafts
+    .filter(({ unsaved }) => String(unsaved!.type).startsWith('component_') && !unsaved!.html)
+    .map((row) => `${guidOf(row)}: has no markup until somebody changes this component in the studio`)
+  return [...errors, ...warnings, ...unbuilt].map((line) =>
     line.replace(/^[a-f0-9]{64}[a-z]\d\d/, (block) => names.get(block) ?? block),
   )
 }
