@@ -82,6 +82,20 @@ it('a change in one go needs its plan to have been told', async () => {
   )
 })
 
+it('a draft that a colleague has gone on with stays behind, and the answer says so', async () => {
+  const [first, second] = await rows(invoice)
+  const actions = [first, second].map(({ _meta }) => ({ label: 'by the agent', _meta }))
+  await agent.call('stage_flow', { blueprintGuid: invoice, actions })
+  const [, hers] = await rows(invoice)
+  await as('ines', 'PUT', 'blueprintactions/bulkunsaved', [{ ...hers.unsaved, label: 'hers', _meta: hers._meta }])
+  await agent.call('staged_status')
+  expect(await agent.call('publish_staged', { blueprintGuid: invoice, confirm_prod: true })).toMatchObject({
+    published: [first._meta.guid],
+    note: expect.stringContaining('Not all'),
+    left_alone: [{ guid: second._meta.guid, modified_user: 'ines' }],
+  })
+})
+
 it('functions that others call are changed with their callers, and not removed', async () => {
   const shared = await called('shared functions')
   const start = (await rows(shared)).find(({ event }: { event?: string }) => event?.endsWith('format_amount'))

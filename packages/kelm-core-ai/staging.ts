@@ -50,6 +50,11 @@ export async function stagedRows(
   })
 }
 
+/** How an answer names drafts that it left as they are. */
+export const leftAlone = (drafts: readonly StagedRow[]) => ({
+  left_alone: drafts.map(({ guid, name, modified_user }) => ({ guid, name, modified_user })),
+})
+
 /** The blueprint that a call means: the one it names, else the one in which something was staged last. */
 export async function meant({ memory }: Workshop, blueprint: string | undefined): Promise<string> {
   const pending = blueprint ?? (await memory.pending())
@@ -68,20 +73,17 @@ export async function claim(
 ): Promise<void> {
   const username = await workshop.cluster.username()
   const others = (await stagedRows(workshop, blueprint, touched)).filter(({ mine }) => !mine)
-  const told = (drafts: readonly StagedRow[]) => ({
-    left_alone: drafts.map(({ guid, name, modified_user }) => ({ guid, name, modified_user })),
-  })
   const isOfOperator = (author: string) => author === username || isOwnAgentAuthor(author, username)
   const foreign = others.filter(({ modified_user }) => !isOfOperator(modified_user))
   if (foreign.length > 0) {
     const why = 'Somebody else has unsaved work on these blocks, so nothing was staged. Leave them as they are.'
-    throw new Refusal(why, told(foreign))
+    throw new Refusal(why, leftAlone(foreign))
   }
   if (others.length > 0 && !mayReplace) {
     const why = others.every(({ modified_user }) => modified_user !== username)
       ? `There is a draft on these blocks already, of another agent of the operator or of yours from before, so nothing was staged. Pass \`${argument}\` true to build on it, or end it with \`discard_staged\` and \`guids\`.`
       : `The operator has unsaved work on these blocks, so nothing was staged. Ask them to save it, or pass \`${argument}\` true to build on it.`
-    throw new Refusal(why, told(others))
+    throw new Refusal(why, leftAlone(others))
   }
   await keepGround(workshop, blueprint, touched)
 }

@@ -7,7 +7,7 @@ import { guidOf, hashesOf, namesOf, readBlueprint, type Blueprint, type Fields, 
 import { ClusterError } from '../cluster/client'
 import { applyEdits } from '../edits'
 import { Refusal, refusalOf } from '../refusals'
-import { endDrafts, meant, stage, stagedRows, tornFrom, type Copy } from '../staging'
+import { endDrafts, leftAlone, meant, stage, stagedRows, tornFrom, type Copy } from '../staging'
 import { defineTool } from '../tool'
 import { lookAgain, type Cluster, type Workshop } from '../workshop'
 
@@ -154,7 +154,13 @@ export const liveTools = [
         const blocks = args[unless] ? [] : found(rows, chosen)
         if (blocks.length > 0) throw blocked(why, { blocks: blocks.map((row) => names.get(guidOf(row))) })
       }
-      return publish(workshop, blueprint, { rows: chosen, expected: args.expected_update_hashes })
+      const ours = await workshop.memory.staged(blueprint)
+      const taken = args.guids ? [] : staged.filter(({ guid: block, mine }) => !mine && Object.hasOwn(ours, block))
+      const answer = await publish(workshop, blueprint, { rows: chosen, expected: args.expected_update_hashes })
+      if (taken.length === 0) return answer
+      const note =
+        'Not all that you staged is published: somebody has changed these blocks since, and they stay drafts.'
+      return { ...answer, note, ...leftAlone(taken) }
     },
   }),
   defineTool({

@@ -43,6 +43,17 @@ test.each<
     'saved by ines',
   ],
   ['my agent saves', { isSystem: true }, by('me - AI'), block('a', { value: 'mine' }), null],
+  [
+    'my agent builds on my draft',
+    { isSystem: true, saved },
+    by('me'),
+    by('me - AI', { value: 'its' }),
+    'overridden by me - AI',
+  ],
+  ['and on one of before', { isSystem: true }, by('me'), by('me - AI', { value: 'its' }), 'overridden by me - AI'],
+  ['my agent leaves my text as it is', { isSystem: true, saved }, by('me'), by('me - AI', { label: 'new' }), null],
+  ['my agent gives my draft back', { isSystem: true, saved }, by('me - AI', { value: 'its' }), by('me'), null],
+  ['my agent resets its draft', { isSystem: true, method: 'undo' }, by('me - AI'), saved, 'reset by me - AI'],
   ['a removal is saved', { isSystem: true }, by('ines', removed), null, 'gone by ines'],
   [
     'a removal of what I took a wire off is saved',

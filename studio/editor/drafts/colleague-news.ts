@@ -5,6 +5,7 @@ import type { Foundation } from '../foundation'
 import { isSameWork, isWorkOn } from '../journal/fields'
 import type { ActionRecord } from '../model/records'
 import { wiredGuids } from '../model/wires'
+import { replacedValues } from './join-edits'
 import { dropChange, type ValidationState } from './validation-state'
 
 export type ColleagueNewsOptions = Pick<
@@ -59,7 +60,7 @@ type Told = readonly [guid: string, news: News]
 
 export interface ForeignChange {
   readonly method: unknown
-  /** What the cluster did itself: it saved a draft, or went back to a snapshot. */
+  /** No window did it: an agent, or the cluster itself, which saved a draft or went back to a snapshot. */
   readonly isSystem: boolean
   readonly username: string
   /** There is unsaved work of this operator in the block. */
@@ -70,12 +71,15 @@ export interface ForeignChange {
 
 /** What the operator has to hear of a block that was `shown` and is replaced by `next`, or goes. */
 export function newsOf(change: ForeignChange, shown: ActionRecord, next: ActionRecord | null): News | null {
-  const { method, isSystem, username, hasOwnWork, saved } = change
+  const { method, username, hasOwnWork, saved } = change
+  // Agents sign their drafts, and only they reset one without a window.
+  const isByAgent = change.isSystem && (method === 'undo' || !!next?.modified_user)
+  const isSystem = change.isSystem && !isByAgent
   /** Who removes a block takes wires off its neighbours, and works on none of them. */
   const isWorkedOn = (copy: ActionRecord) => !saved || isWorkOn(saved, { ...copy, is_removed: saved.is_removed })
   const isOwnRemoval = shown.is_removed && shown.modified_user === username
   if (!isSystem && next && method === 'updated') {
-    if (!shown.is_removed === !next.is_removed) return null
+    if (!shown.is_removed === !next.is_removed) return isByAgent ? newsOfAgent(change, shown, next) : null
     if (next.is_removed) return hasOwnWork && isWorkedOn(shown) ? { kind: 'removed', who: next.modified_user } : null
     return isOwnRemoval && isWorkedOn(next) ? { kind: 'stays', who: next.modified_user } : null
   }
@@ -86,6 +90,14 @@ export function newsOf(change: ForeignChange, shown: ActionRecord, next: ActionR
   if (!isSystem) return { kind: 'reset', who: shown.modified_user }
   if (next) return { kind: 'restored' }
   return { kind: 'gone', who: shown.is_removed ? shown.modified_user : undefined }
+}
+
+/** A colleague's window says whose edit it replaced. An agent has none. */
+function newsOfAgent({ username, saved }: ForeignChange, shown: ActionRecord, next: ActionRecord): News | null {
+  if (shown.modified_user !== username) return null
+  // Of a draft from before this window nobody knows what was saved: then all that the agent replaced counts.
+  const was = firstText(replacedValues(saved ?? next, next, shown))
+  return was ? { kind: 'overridden', who: next.modified_user, was } : null
 }
 
 /** The operator's agent is the operator. */
