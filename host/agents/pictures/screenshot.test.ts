@@ -65,6 +65,16 @@ test('a window that shows something else goes there and is waited for', async ()
   expect(log.lines).toEqual([`info: capturing ${GUID} on A.example - navigating the window there first`])
 })
 
+test('two pictures at once of two blueprints show one each', async () => {
+  const { capture, window } = setUp(onCanvas(GUID))
+  window.navigate = (route) => void setTimeout(() => (window.shown = onCanvas(route.split('/').at(-1)!)), 100)
+  const other = `${'b'.repeat(64)}b12`
+  expect(await Promise.all([capture({ blueprint: other }), capture({ blueprint: GUID })])).toMatchObject([
+    { blueprint: other },
+    { blueprint: GUID },
+  ])
+})
+
 test('an operator who stays is not pictured with another blueprint', async () => {
   const { capture, window } = setUp(onCanvas('mine'))
   expect(await capture({ blueprint: GUID })).toBe('the blueprint did not finish loading in time')

@@ -36,32 +36,45 @@ export function createScreenshot({
   log: Pick<Logger, 'info'>
   navigateTimeoutMs?: number
 }) {
+  /** Each picture may lead its window elsewhere, so those of one window are taken one after another. */
+  const turns = new WeakMap<Win, Promise<unknown>>()
+
+  async function take(page: Page, request: CaptureRequest): Promise<Picture & { blueprint: string | null }> {
+    const { cluster, blueprint, target, fit, select } = request
+    const stateOnce = (isThere: (state: CanvasState) => boolean) =>
+      askUntil(() => canvas.state(page), isThere, navigateTimeoutMs)
+
+    let state = await stateOnce((now) => now.canvasReady || now.blueprint === null)
+    if (blueprint !== null && !alreadyShowing(state, cluster, blueprint)) {
+      log.info('capturing', blueprint, 'on', cluster, '- navigating the window there first')
+      navigate(page, `/${cluster.toLowerCase()}/blueprints/view/${blueprint}`)
+      const hasArrived = (now: CanvasState) => now.canvasReady && alreadyShowing(now, cluster, blueprint)
+      state = await stateOnce(hasArrived)
+      if (!hasArrived(state)) throw new Error('the blueprint did not finish loading in time')
+    }
+    if (!state.canvasReady) throw new Error('that window is not showing a blueprint canvas')
+    if (fit) state = await canvas.fit(page, target)
+    if (select && target) await canvas.select(page, target)
+    const picture = await takePicture(page, 'the window')
+    if (blueprint !== null && !alreadyShowing(await canvas.state(page), cluster, blueprint))
+      throw new Error('the operator went to another page meanwhile')
+    return { ...picture, blueprint: state.blueprint }
+  }
+
   return {
-    async capture(request: CaptureRequest): Promise<Picture & { blueprint: string | null }> {
-      const { cluster, blueprint, target, fit, select } = request
+    async capture(request: CaptureRequest): ReturnType<typeof take> {
+      const { cluster, blueprint } = request
       const win = windows.windowFor(cluster)
       if (!win || win.destroyed)
         throw new Error(`no KELM Studio window is open for ${cluster} — open the cluster first`)
       // The operator's window is led to no page that can't be a blueprint's.
-      if (blueprint !== null && !isBlueprintGuid(blueprint)) {
-        throw new Error('that is not a usable blueprint reference')
-      }
-      const { page } = win
-      const stateOnce = (isThere: (state: CanvasState) => boolean) =>
-        askUntil(() => canvas.state(page), isThere, navigateTimeoutMs)
-
-      let state = await stateOnce((now) => now.canvasReady || now.blueprint === null)
-      if (blueprint !== null && !alreadyShowing(state, cluster, blueprint)) {
-        log.info('capturing', blueprint, 'on', cluster, '- navigating the window there first')
-        navigate(page, `/${cluster.toLowerCase()}/blueprints/view/${blueprint}`)
-        const hasArrived = (now: CanvasState) => now.canvasReady && alreadyShowing(now, cluster, blueprint)
-        state = await stateOnce(hasArrived)
-        if (!hasArrived(state)) throw new Error('the blueprint did not finish loading in time')
-      }
-      if (!state.canvasReady) throw new Error('that window is not showing a blueprint canvas')
-      if (fit) state = await canvas.fit(page, target)
-      if (select && target) await canvas.select(page, target)
-      return { ...(await takePicture(page, 'the window')), blueprint: state.blueprint }
+      if (blueprint !== null && !isBlueprintGuid(blueprint)) throw new Error('that is not a usable blueprint reference')
+      const own = (turns.get(win) ?? Promise.resolve()).then(() => take(win.page, request))
+      turns.set(
+        win,
+        own.catch(() => {}),
+      )
+      return own
     },
   }
 }
