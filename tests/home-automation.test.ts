@@ -59,6 +59,11 @@ it('shows in every window what the building does, also after a lost connection',
   await chip(list, 'Dock door 1', 'Closed').waitFor()
   await cardOf(list, 'Label bench').getByText('37%').waitFor()
   await cardOf(list, 'Cold store door').getByText('Not responding').waitFor()
+
+  await cluster.control('down', { ms: 5000 })
+  const outdated = [list, device].map((page) => page.getByText('may have changed since'))
+  for (const notice of outdated) await notice.waitFor()
+  for (const notice of outdated) await notice.waitFor({ state: 'detached' })
 })
 
 it('puts a new lamp into service without a mouse', async () => {

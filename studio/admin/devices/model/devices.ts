@@ -178,8 +178,8 @@ export const alertGroups = (adopted: readonly Device[]): AlertGroup[] =>
     return [{ key, icon, tone, detail, devices, label: devices.length === 1 ? one : several }]
   })
 
-/** Texts as people order them. */
-export const byText = new Intl.Collator().compare
+/** Texts as people order them: aisle 2 comes before aisle 10. */
+export const byText = new Intl.Collator(undefined, { numeric: true }).compare
 
 export interface RoomGroup {
   /** Empty for the devices without a room, which come last. */

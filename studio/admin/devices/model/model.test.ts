@@ -108,6 +108,11 @@ test('filters offer what there is, and keep what was chosen', () => {
   expect(labels(roomChoices(HOUSE, 'Cellar'))).toBe('All rooms, Attic (1), Kitchen (3), Unassigned (1), Cellar (0)')
 })
 
+test('rooms with numbers stand in their order', () => {
+  const rooms = ['Aisle 10', '', 'Aisle 2'].map((room) => device(room, { room }))
+  expect(roomGroups(rooms).map(({ name }) => name)).toEqual(['Aisle 2', 'Aisle 10', ''])
+})
+
 test('a room says what its devices measure together', () => {
   const [attic, kitchen, none] = roomGroups(HOUSE).map(summaryOfRoom)
   const readings = (room = kitchen!) => room.readings.map(({ value, label }) => `${value} ${label}`)
