@@ -4,7 +4,10 @@ import { createApp, nextTick, type App } from 'vue'
 import ContextMenu from './ContextMenu.vue'
 
 let app: App
-afterEach(() => app.unmount())
+afterEach(() => {
+  app.unmount()
+  vi.restoreAllMocks()
+})
 
 const labels = () => [...document.querySelectorAll('button')].map((entry) => entry.textContent.trim())
 
@@ -33,6 +36,7 @@ test('an entry opens and closes its own list, or does its work and closes the me
   ]
   app = createApp(ContextMenu, { x: 1, y: 1, items, onClose: close })
   app.mount(document.createElement('div'))
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 1) // every press within one millisecond
   const press = async (at: number) => {
     document.querySelectorAll('button')[at]!.click()
     await nextTick()
