@@ -8,4 +8,7 @@ export const isObject = (value: unknown): value is Record<string, unknown> =>
 export const textOf = (value: unknown): string =>
   value === undefined || typeof value === 'object' ? '' : String(value)
 
+/** Why a `fetch` failed: the error itself says only that it did. */
+export const causeOf = (error: unknown): unknown => (error instanceof Error && error.cause ? error.cause : error)
+
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -5,7 +5,6 @@ import { chromium } from 'playwright-core'
 import type { Browser, Frame, Page } from 'playwright-core'
 import { findBrowsers } from './browser/find-browser'
 import { createDesktopRuntime } from './index'
-import type { DesktopRuntime } from './types'
 
 /** The installed browser alone, for pages without the desktop around them. */
 export const launchBrowser = (): Promise<Browser> =>
@@ -70,12 +69,3 @@ export async function inspect(dataDir: string) {
     close: () => driver.close(),
   }
 }
-
-/** Resolves when the runtime's window has loaded another page. */
-export const nextLoad = (window: ReturnType<DesktopRuntime['windows']['create']>) =>
-  new Promise<void>((resolve) => {
-    const off = window.page.on('loaded', () => {
-      off()
-      resolve()
-    })
-  })

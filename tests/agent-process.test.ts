@@ -15,17 +15,8 @@ const data = newDataDir()
 beforeAll(async () => {
   cluster = await startCluster(ownAddress())
   studio = await startStudio(data)
-  const start = await studio.frame('//app.')
   token = await cluster.token()
-  await start.evaluate(
-    async (session) => {
-      await kelmDesktop!.vaultSave(session)
-      await kelmDesktop!.rememberCluster(session.host)
-      await kelmDesktop!.openCluster(session.host, `/${session.host}/home`)
-    },
-    { host: cluster.host, username: 'demo', token },
-  )
-  page = await studio.frame(`/${cluster.host}/home`)
+  page = await studio.open(cluster, 'home')
   await page.locator('.side > footer').waitFor()
 })
 afterAll(cleanUp)

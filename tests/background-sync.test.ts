@@ -10,16 +10,7 @@ it('a blueprint that nobody ever opened opens without its cluster', { timeout: 1
   const data = newDataDir()
   const studio = await startStudio(data)
   const { host } = cluster
-  const start = await studio.frame('//app.')
-  await start.evaluate(
-    async (session) => {
-      await kelmDesktop!.vaultSave(session)
-      await kelmDesktop!.rememberCluster(session.host)
-      await kelmDesktop!.openCluster(session.host, `/${session.host}/blueprints`)
-    },
-    { host, username: 'demo', token: await cluster.token() },
-  )
-  const page = await studio.frame(`/${host}/blueprints`)
+  const page = await studio.open(cluster, 'blueprints')
   await page.getByRole('link', { name: 'Invoice mail' }).waitFor()
   const listed: unknown[] = await cluster.asDemo('blueprints/search', { limit: -1 })
   const copies = () => readdirSync(join(data, 'clusters', host, 'cache/flows'))

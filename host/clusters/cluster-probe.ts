@@ -1,6 +1,6 @@
 import { clusterOriginFor } from '#libs/cluster-origin'
 import type { ProbeResult } from '#libs/records'
-import { messageOf } from '#libs/values'
+import { causeOf, messageOf } from '#libs/values'
 import type { HostBridge, Logger } from '../lib/types'
 
 export const PROBE_TIMEOUT_MS = 12_000
@@ -30,8 +30,7 @@ export function createClusterProbe(options: { fetch: typeof fetch; log?: Logger;
       const info: unknown = await answer.json().catch(() => null)
       return { ok: answer.ok, status: answer.status, info }
     } catch (error) {
-      const cause = error instanceof Error && error.cause ? error.cause : error
-      log?.info('probe failed for', host, '-', messageOf(cause))
+      log?.info('probe failed for', host, '-', messageOf(causeOf(error)))
       return { ok: false, reason: 'unreachable' }
     } finally {
       clearTimeout(deadline)

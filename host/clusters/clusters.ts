@@ -5,6 +5,7 @@ import { isObject } from '#libs/values'
 import type { Page } from '#runtime/types'
 import { createJsonFile } from '../lib/json-file'
 import type { HostBridge, Logger } from '../lib/types'
+import { UNDO_MS } from './session-followers'
 
 /**
  * The clusters this installation was signed in to. A host that stands here may be opened by a link without a question,
@@ -25,9 +26,6 @@ export interface ClusterRegistry {
   setName(host: string, name: string): boolean
   forget(host: string): void
 }
-
-/** The pages offer to undo a removal for five seconds. */
-const UNDO_MS = 10_000
 
 export function createClusterRegistry(options: { path: string; log: Logger; now?: () => number }): ClusterRegistry {
   const { path, log, now: clock = Date.now } = options

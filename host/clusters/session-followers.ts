@@ -11,7 +11,7 @@ export interface SessionFollower {
 }
 
 /** The pages offer to undo a removal for five seconds. */
-const UNDO_MS = 10_000
+export const UNDO_MS = 10_000
 
 /** Tells the services what happens to sessions. What can't be restored waits until the removal can't be undone. */
 export function createSessionFollowers(followers: readonly SessionFollower[]): VaultHooks & { stop(): void } {

@@ -1,5 +1,8 @@
 // What tools take: one description for the model, for the check of what it sends, and for the types of the code.
 
+import { GUID } from '#libs/blueprint-guid'
+import { isObject } from '#libs/values'
+
 export interface Schema {
   type?: string
   description?: string
@@ -30,7 +33,6 @@ export type Given<A> = { [K in keyof A]: A[K] extends Arg<infer T> ? T : never }
 
 type Maybe<T> = Arg<T | undefined>
 
-export const GUID = /^[a-f0-9]{64}[a-z][0-9]{2}$/
 /** The largest page that a list is asked for. */
 const MOST = 500
 
@@ -71,7 +73,7 @@ const KINDS: Record<string, [fits: (value: unknown) => boolean, words: string]> 
   boolean: [(value) => typeof value === 'boolean', 'true or false'],
   integer: [Number.isInteger, 'a whole number'],
   array: [Array.isArray, 'a list'],
-  object: [(value) => typeof value === 'object' && value !== null && !Array.isArray(value), 'a record'],
+  object: [isObject, 'a record'],
 }
 
 /** The first thing that is wrong with the arguments, in words for the model. */

@@ -66,15 +66,7 @@ beforeEach(async () => {
   invoice = (await agent.call('search_blueprints', { query: 'invoice mail' })).blueprints[0].guid
 })
 
-const pull = (blueprint = invoice, more: object = {}) =>
-  agent.call('bp_pull', { blueprintGuid: blueprint, dir: join(agent.folder, 'work'), ...more })
-
-/** Pulls, edits the text and pushes it. */
-async function edit(how: (source: string) => string, more: object = {}): ReturnType<Agent['call']> {
-  const { path } = await pull()
-  writeFileSync(path, how(readFileSync(path, 'utf8')))
-  return { path, ...(await agent.call('bp_push', { path, ...more })) }
-}
+const edit = (how: (source: string) => string, more?: object) => agent.edit(invoice, how, more)
 const newSubject = (source: string) => source.replace('"Your invoice"', '"Your invoice, a day later"')
 
 it('takes a flow from the search to the publish while a colleague works on other blocks of it', async () => {
@@ -330,24 +322,24 @@ describe('source files', () => {
   it('stay in their folder whatever the blueprint is called, and replace a link there', async () => {
     const outside = join(agent.folder, 'outside.txt')
     writeFileSync(outside, 'precious')
-    const { path: first } = await pull()
+    const { path: first } = await agent.pull(invoice)
     for (const place of [first, `${first}.lock`]) {
       unlinkSync(place)
       symlinkSync(outside, place)
     }
     expect(await agent.call('bp_push', { path: first })).toMatchObject({ ok: false })
-    await pull()
+    await agent.pull(invoice)
     expect([readFileSync(outside, 'utf8'), lstatSync(first).isSymbolicLink()]).toEqual(['precious', false])
 
     const title = '../../../../tmp/../CON: "x"\u0000.exe'
     const made = await agent.call('create_blueprint', { title, confirm: true, confirm_prod: true })
-    const { path } = await pull(made.guid)
+    const { path } = await agent.pull(made.guid)
     expect(path.slice(0, -'12345678.blueprint'.length)).toBe(join(agent.folder, 'work', 'tmp-CON-x-exe-'))
     expect(readdirSync(agent.folder).toSorted()).toEqual(['outside.txt', 'work'])
   })
 
   it('lead to no other part of the cluster', async () => {
-    const { path } = await pull()
+    const { path } = await agent.pull(invoice)
     const lock = JSON.parse(readFileSync(`${path}.lock`, 'utf8'))
     writeFileSync(`${path}.lock`, JSON.stringify({ ...lock, blueprint: `../_system/storages/${invoice}` }))
     const { next } = (await ask(cluster.url, 'GET', '/dev/calls')).body
@@ -370,7 +362,7 @@ describe('source files', () => {
     const blueprint = blueprints[0].guid
     const before = await robin.blocksOf(blueprint)
     const starter = before.find(({ type }) => type === 'on_startup_register_uri_post')!._meta.guid
-    const { path, nodes } = await pull(blueprint, { starter })
+    const { path, nodes } = await agent.pull(blueprint, { starter })
     expect(nodes).toBeGreaterThan(1)
     expect(nodes).toBeLessThan(before.length)
     expect(await agent.call('bp_push', { path })).toMatchObject({ ok: true, staged: 0 })
@@ -381,7 +373,7 @@ describe('source files', () => {
   it('say shared texts by their names', async () => {
     const macros = join(agent.folder, 'shared.blueprint')
     writeFileSync(macros, '// Texts\n$subject = "Your invoice"\n$late = "A day later"\n')
-    const { path } = await pull(invoice, { macros })
+    const { path } = await agent.pull(invoice, { macros })
     const source = readFileSync(path, 'utf8')
     expect(source).toContain('value: $subject')
     writeFileSync(path, source.replace('$subject', '$late'))

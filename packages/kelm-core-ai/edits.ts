@@ -1,6 +1,6 @@
 // Edits in a model's words, worked out into whole blocks.
 
-import { GUID } from './arguments'
+import { GUID } from '#libs/blueprint-guid'
 import { fieldsOf, guidOf, isWire, namesOf, present, type Fields, type Row, type Wire } from './cluster/blocks'
 import { Refusal } from './refusals'
 import type { Copy } from './staging'

@@ -1,5 +1,3 @@
-import { readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { createCluster } from '../dev-cluster/server'
 import { ask, play, tokenFor } from '../dev-cluster/test-client'
@@ -31,13 +29,6 @@ const blocksOf = async (blueprint: string) => (await agent.call('get_flow', { gu
 const edited = async (blueprint: string, edits: object[]) =>
   (await agent.call('build_edit', { blueprintGuid: blueprint, edits })).actions
 
-/** Pulls, edits the text and pushes it. */
-async function push(blueprint: string, how: (source: string) => string, more: object = {}) {
-  const { path } = await agent.call('bp_pull', { blueprintGuid: blueprint, dir: join(agent.folder, 'work') })
-  writeFileSync(path, how(readFileSync(path, 'utf8')))
-  return agent.call('bp_push', { path, ...more })
-}
-
 it('a blueprint is made, written, run and shortened again', async () => {
   const { guid } = await agent.call('create_blueprint', { title: 'Reminders', ...YES })
   const source = `start = trigger_custom_function(event: "remind", custom_out_pins: [{"id": "who", "type": "value"}])
@@ -46,7 +37,7 @@ it('a blueprint is made, written, run and shortened again', async () => {
     start.who -> log.value
     invoices = storage(storages: ["invoices"])
   `
-  expect(await push(guid, () => source)).toMatchObject({ ok: true, staged: 3 })
+  expect(await agent.edit(guid, () => source)).toMatchObject({ ok: true, staged: 3 })
   const { runs } = await agent.call('simulate_flow', { blueprintGuid: guid, cases: [{ body: { who: 'Ann' } }, {}] })
   expect(runs).toHaveLength(2)
   expect(Object.values(runs[0].values)).toContainEqual({ who: 'Ann' })
@@ -107,9 +98,9 @@ it('functions that others call are changed with their callers, and not removed',
   })
 
   const rename = (source: string) => source.replaceAll(`event: "${start.event}"`, 'event: "show_amount"')
-  const first = await push(shared, rename)
+  const first = await agent.edit(shared, rename)
   expect(first.warnings.join()).toContain('cascade')
-  const second = await push(shared, (source) => source, { cascade: true })
+  const second = await agent.edit(shared, (source) => source, { cascade: true })
   expect(second.warnings.join()).toContain('callers in the blueprint')
   const caller = (await rows(invoice)).find(({ unsaved }: { unsaved?: object }) => unsaved)
   expect(caller.unsaved).toMatchObject({ function: { event: 'show_amount' }, modified_user: 'demo - AI' })
@@ -118,7 +109,7 @@ it('functions that others call are changed with their callers, and not removed',
 
 it('nothing that nobody would find on the canvas is staged or published unasked', async () => {
   const far = (source: string) => `${source}\nlost = value_default(value: "x") // @xy 900000 50000\n`
-  expect(await push(invoice, far)).toMatchObject({ ok: false, strays: ['lost'] })
+  expect(await agent.edit(invoice, far)).toMatchObject({ ok: false, strays: ['lost'] })
   const [first, second] = await rows(invoice)
   const actions = [{ position: second.position, _meta: first._meta }]
   await agent.call('stage_flow', { blueprintGuid: invoice, actions })
@@ -137,7 +128,7 @@ it('nothing that nobody would find on the canvas is staged or published unasked'
 it("a copy of a blueprint is not returned to while that would drop others' work", async () => {
   const order = { blueprintGuid: invoice, confirm_prod: true }
   const { snapshot } = await agent.call('blueprint_snapshot', { ...order, action: 'create', label: 'before' })
-  await push(invoice, (source) => source.replace('"Your invoice"', '"Other"'))
+  await agent.edit(invoice, (source) => source.replace('"Your invoice"', '"Other"'))
   const [block] = await rows(invoice)
   await as('ines', 'PUT', 'blueprintactions/bulkunsaved', [{ ...block, label: 'hers' }] as object)
   const back = { ...order, action: 'restore', snapshot: snapshot.guid }

@@ -1,5 +1,6 @@
 // What went wrong, in sentences on which a model can act.
 
+import { messageOf } from '#libs/values'
 import { ClusterError, NoAnswer } from './cluster/client'
 
 /** A failure with its sentence; the fields stand beside it in the answer. */
@@ -71,7 +72,7 @@ export function refusalOf(error: unknown): Refusal {
     )
   }
   if (!(error instanceof ClusterError)) {
-    return new Refusal(`This did not work: ${error instanceof Error ? error.message : String(error)}`)
+    return new Refusal(`This did not work: ${messageOf(error)}`)
   }
   const { code, fields } = error
   if (code === 'INSUFFICIENT_PERMISSIONS') {

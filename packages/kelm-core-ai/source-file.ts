@@ -1,7 +1,7 @@
 // Blueprints as text files: their names, what lies beside them, and which part of a blueprint they hold.
 
 import { basename, join } from 'node:path'
-import { GUID } from './arguments'
+import { GUID } from '#libs/blueprint-guid'
 import { fieldsOf, present, wiresOf, type Row } from './cluster/blocks'
 import { readPlainFile } from './files'
 import { Refusal } from './refusals'

@@ -1,7 +1,7 @@
 // Drafts: whose they are, and how new ones are written.
 
 import { isOwnAgentAuthor } from '#libs/agent-drafts'
-import { GUID } from './arguments'
+import { GUID } from '#libs/blueprint-guid'
 import { placedRows, STRAY, strays } from './canvas'
 import {
   fieldsOf,
@@ -22,7 +22,7 @@ import { lookAgain, type Cluster, type Workshop } from './workshop'
 /** In the query of a write: the draft is the agent's, and nothing is written over what has changed since it was read. */
 export const AS_AGENT = { agent: 1, guarded: 1 }
 
-interface StagedRow {
+export interface StagedRow {
   guid: string
   name: string
   type: unknown
@@ -50,6 +50,19 @@ export async function stagedRows(
   })
 }
 
+/** Whether the operator made it by hand, or an agent did for them. */
+export const isOfOperator = (author: string, username: string): boolean =>
+  author === username || isOwnAgentAuthor(author, username)
+
+/** The blocks of these drafts, and which of the named ones are not among them. */
+export function blocksOf(rows: readonly Row[], drafts: readonly StagedRow[], named: readonly string[] = []) {
+  const guids = new Set(drafts.map(({ guid }) => guid))
+  return {
+    blocks: rows.filter((row) => guids.has(guidOf(row))),
+    missing: named.filter((guid) => !guids.has(guid)),
+  }
+}
+
 /** How an answer names drafts that it left as they are. */
 export const leftAlone = (drafts: readonly StagedRow[]) => ({
   left_alone: drafts.map(({ guid, name, modified_user }) => ({ guid, name, modified_user })),
@@ -73,8 +86,7 @@ export async function claim(
 ): Promise<void> {
   const username = await workshop.cluster.username()
   const others = (await stagedRows(workshop, blueprint, touched)).filter(({ mine }) => !mine)
-  const isOfOperator = (author: string) => author === username || isOwnAgentAuthor(author, username)
-  const foreign = others.filter(({ modified_user }) => !isOfOperator(modified_user))
+  const foreign = others.filter(({ modified_user }) => !isOfOperator(modified_user, username))
   if (foreign.length > 0) {
     const why = 'Somebody else has unsaved work on these blocks, so nothing was staged. Leave them as they are.'
     throw new Refusal(why, leftAlone(foreign))

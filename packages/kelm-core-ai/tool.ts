@@ -11,7 +11,8 @@
 //
 // What `run` returns is the answer's record, what it throws as `Refusal` the sentence for the model.
 
-import { schemaOf, wrongArgument, type Arg, type Given, type InputSchema } from './arguments'
+import { isObject } from '#libs/values'
+import { flag, schemaOf, text, wrongArgument, type Arg, type Given, type InputSchema } from './arguments'
 import { refusalOf, Refusal } from './refusals'
 import type { Workshop } from './workshop'
 
@@ -53,17 +54,12 @@ interface ToolSpec<A extends Args> {
 /** A tool before it is made for a cluster. */
 export type ToolMaker = (workshop: (signal?: AbortSignal) => Workshop) => Tool
 
-const flagOf = (description: string) => ({ schema: { type: 'boolean', description } }) as const
-
 const RULES = {
-  expect_cluster: {
-    schema: {
-      type: 'string',
-      description: 'The cluster you mean to change, as "env:" and its host name. Any other than this one is refused.',
-    },
-  },
-  confirm: flagOf('Without true you only hear what would be done.'),
-  confirm_prod: flagOf('The cluster is at work: true says that this may take effect there at once.'),
+  expect_cluster: text(
+    'The cluster you mean to change, as "env:" and its host name. Any other than this one is refused.',
+  ),
+  confirm: flag('Without true you only hear what would be done.'),
+  confirm_prod: flag('The cluster is at work: true says that this may take effect there at once.'),
 }
 
 export function defineTool<A extends Args>(spec: ToolSpec<A>): ToolMaker {
@@ -130,10 +126,10 @@ export async function answerOf(
   try {
     const tool = tools.find((one) => one.name === name)
     if (!tool) throw new Refusal(`There is no tool called ${String(name).slice(0, 200)}.`)
-    if (args !== undefined && args !== null && (typeof args !== 'object' || Array.isArray(args))) {
+    if (args !== undefined && args !== null && !isObject(args)) {
       throw new Refusal('Tool arguments have to be a JSON object.')
     }
-    return { ok: true, ...(await tool.run((args ?? {}) as Record<string, unknown>, signal)) }
+    return { ok: true, ...(await tool.run(args ?? {}, signal)) }
   } catch (error) {
     const { message, fields } = refusalOf(error)
     return { ok: false, error: message, ...fields }

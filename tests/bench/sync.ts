@@ -14,16 +14,7 @@ it('the bridge during a first sync', async () => {
     await cluster.control('clone', { guid: guids[made % guids.length], blocks: 10 + (made % 80) })
   }
   const studio = await startStudio(newDataDir())
-  const start = await studio.frame('//app.')
-  await start.evaluate(
-    async (session) => {
-      await kelmDesktop!.vaultSave(session)
-      await kelmDesktop!.rememberCluster(session.host)
-      await kelmDesktop!.openCluster(session.host, `/${session.host}/users/overview`)
-    },
-    { host: cluster.host, username: 'demo', token: await cluster.token() },
-  )
-  const page = await studio.frame(`/${cluster.host}/`)
+  const page = await studio.open(cluster, 'users/overview')
   const isRunning = () => page.evaluate(async (host) => (await kelmDesktop!.syncStatus(host)).total > 0, cluster.host)
   await until(isRunning)
   const during = await page.evaluate(measure, { host: cluster.host, most: Infinity })

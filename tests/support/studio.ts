@@ -46,6 +46,19 @@ export async function startStudio(dataDir: string, { args = [] as string[] } = {
     ...host,
     /** The page whose address holds the text, once it is there. */
     frame: inspector.frame,
+    /** Keeps a session of the user and opens a window on the cluster. Answers its page. */
+    async open({ host, token }: Pick<Cluster, 'host' | 'token'>, route: string, user = 'demo') {
+      const start = await inspector.frame('//app.')
+      await start.evaluate(
+        async ([session, address]) => {
+          await kelmDesktop!.vaultSave(session)
+          await kelmDesktop!.rememberCluster(session.host)
+          await kelmDesktop!.openCluster(session.host, address)
+        },
+        [{ host, username: user, token: await token(user) }, `/${host}/${route}`] as const,
+      )
+      return inspector.frame(`/${host}/${route}`)
+    },
     async quit() {
       await inspector.close()
       host.process.kill('SIGTERM')
@@ -75,6 +88,8 @@ export function launch(dataDir: string, args: string[] = []) {
   })
   return { process: child, output: () => output, ended: () => ended, gone }
 }
+
+type Cluster = Awaited<ReturnType<typeof startCluster>>
 
 /** An address that no other run uses at the same time: local clusters are all reached on port 8000. */
 export const ownAddress = () => `127.${1 + (process.pid >> 16)}.${(process.pid >> 8) & 255}.${process.pid & 255}`

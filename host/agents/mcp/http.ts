@@ -36,14 +36,12 @@ export function createRequestHandler<Subject>({
   authenticate,
   portFor,
   log,
-  maxBodyBytes = MAX_BODY_BYTES,
 }: {
   handle(subject: Subject, message: unknown): Promise<Reply | null>
   authenticate(request: IncomingMessage): Authentication<Subject>
   /** The port that is listened on. */
   portFor(): number | null
   log: Logger
-  maxBodyBytes?: number
 }) {
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { headersDistinct: headers, method } = request
@@ -63,7 +61,7 @@ export function createRequestHandler<Subject>({
 
     let body: string | null
     try {
-      body = await readBody(request, maxBodyBytes)
+      body = await readBody(request)
     } catch (error) {
       return log.warn('MCP request failed while reading its body:', messageOf(error))
     }
@@ -97,13 +95,13 @@ function send(response: ServerResponse, status: number, body: object | null, ext
 }
 
 /** Null: more than may be. */
-const readBody = (request: IncomingMessage, maxBytes: number): Promise<string | null> =>
+const readBody = (request: IncomingMessage): Promise<string | null> =>
   new Promise((resolve, reject) => {
     const chunks: Buffer[] = []
     let size = 0
     request.on('data', (chunk: Buffer) => {
       size += chunk.length
-      if (size <= maxBytes) return void chunks.push(chunk)
+      if (size <= MAX_BODY_BYTES) return void chunks.push(chunk)
       chunks.length = 0
       resolve(null)
     })

@@ -5,6 +5,7 @@ import { createServer } from 'node:http'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Settings } from '../../lib/settings'
+import { createTurns } from '../../lib/turns'
 import type { Logger } from '../../lib/types'
 import { mergeTools, type StudioTools } from '../pictures/studio-tools'
 import type { AgentHost, CallContext, ToolDefinition, ToolResult } from '../process/types'
@@ -202,12 +203,7 @@ export function createMcpSurface({
   }
 
   /** Starts and stops wait for each other, so that each acts on what the one before it left. */
-  let turn: Promise<unknown> = Promise.resolve()
-  function inTurn<T>(action: () => Promise<T>): Promise<T> {
-    const done = turn.then(action)
-    turn = done.catch(() => {})
-    return done
-  }
+  const inTurn = createTurns()
 
   return {
     status() {

@@ -2,9 +2,10 @@ import type { AgentWorkspace } from '#libs/records'
 import { isSafeHost } from '#libs/safe-host'
 import { messageOf } from '#libs/values'
 import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmdirSync, unlinkSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { replaceFile } from '../../lib/replace-file'
 import type { Logger } from '../../lib/types'
+import { parseFrontmatter } from './prompts'
 import type { Instruction, Prompts } from './prompts'
 
 const MANAGED_MARKER = '<!-- Managed by Kelm Studio'
@@ -15,11 +16,8 @@ const managedHeader = (appVersion: string): string =>
   `${MANAGED_MARKER} ${appVersion}. Rewritten whenever the workspace is refreshed; put your own notes in a file without this line. -->`
 
 /** Was the file made here? A skill says so below its frontmatter, which has to come first. */
-export function isManaged(text: string): boolean {
-  const end = text.startsWith('---') ? text.indexOf('\n---', 3) : -1
-  const rest = end < 0 ? text : text.slice(end + 1).replace(/^.*\n?/, '')
-  return rest.slice(0, MARKER_WINDOW).includes(MANAGED_MARKER)
-}
+const isManaged = (text: string): boolean =>
+  parseFrontmatter(text).body.slice(0, MARKER_WINDOW).includes(MANAGED_MARKER)
 
 export interface Workspace {
   /** Makes nothing. Null: no folder can have that name. */
@@ -51,11 +49,11 @@ export function createWorkspace({
   }
 
   /** Takes away what an earlier version wrote and this one doesn't. */
-  function prune(folder: string, keep: ReadonlySet<string>): void {
+  function prune(folder: string, written: ReadonlySet<string>): void {
     for (const name of namesIn(folder)) {
       const file = join(folder, name)
       try {
-        if (keep.has(name) || !lstatSync(file).isFile() || !isManaged(readFileSync(file, 'utf8'))) continue
+        if (written.has(file) || !lstatSync(file).isFile() || !isManaged(readFileSync(file, 'utf8'))) continue
         unlinkSync(file)
         log.info('workspace: removed', name, 'which the bundled instructions no longer contain')
       } catch {
@@ -69,20 +67,23 @@ export function createWorkspace({
     for (const each of [folder, join(folder, '.claude'), commands, skills]) makeFolder(each)
     replaceFile(join(folder, 'CLAUDE.md'), claudeMdFor(cluster, header))
 
-    const written = { command: new Set<string>(), skill: new Set<string>() }
+    const written = new Set<string>()
     for (const entry of prompts.entries(cluster)) {
       const { kind, name } = entry
-      if (kind === 'skill') makeFolder(join(skills, name))
-      replaceFile(kind === 'skill' ? join(skills, name, 'SKILL.md') : join(commands, `${name}.md`), fileOf(entry))
-      written[kind].add(kind === 'skill' ? name : `${name}.md`)
+      const file = kind === 'skill' ? join(skills, name, 'SKILL.md') : join(commands, `${name}.md`)
+      makeFolder(dirname(file))
+      replaceFile(file, fileOf(entry))
+      written.add(file)
     }
 
-    prune(commands, written.command)
-    for (const name of namesIn(skills).filter((name) => !written.skill.has(name))) {
-      prune(join(skills, name), new Set())
+    prune(commands, written)
+    for (const name of namesIn(skills)) {
+      const skill = join(skills, name)
+      if (written.has(join(skill, 'SKILL.md'))) continue
+      prune(skill, written)
       try {
         // An agent would take an empty folder for a skill that does nothing.
-        rmdirSync(join(skills, name))
+        rmdirSync(skill)
       } catch {
         // The operator keeps something in it.
       }

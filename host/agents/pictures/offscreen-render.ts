@@ -23,22 +23,18 @@ export function createOffscreenRender({
   createHiddenWindow,
   cache,
   canvas,
-  loadTimeoutMs = LOAD_TIMEOUT_MS,
-  readyTimeoutMs = READY_TIMEOUT_MS,
 }: {
   /** Its page is on the way to the route. */
   createHiddenWindow(route: string): Win
   cache: Pick<BlueprintCache, 'get'>
   canvas: CanvasChannel
-  loadTimeoutMs?: number
-  readyTimeoutMs?: number
 }) {
   async function draw(page: Page, actions: readonly unknown[], { target, select }: RenderRequest): Promise<Picture> {
-    await loaded(page, loadTimeoutMs)
+    await loaded(page)
     const { canvasReady } = await askUntil(
       () => canvas.state(page),
       (state) => state.canvasReady,
-      readyTimeoutMs,
+      READY_TIMEOUT_MS,
     )
     if (!canvasReady) throw new Error('the canvas never mounted offscreen — is there a saved session for this cluster?')
     const { rendered } = await canvas.blocks(page, actions)
@@ -72,7 +68,7 @@ export function createOffscreenRender({
   }
 }
 
-function loaded(page: Page, withinMs: number): Promise<void> {
+function loaded(page: Page): Promise<void> {
   return new Promise((resolve, reject) => {
     const settle = (failure?: string) => (): void => {
       clearTimeout(timer)
@@ -80,7 +76,7 @@ function loaded(page: Page, withinMs: number): Promise<void> {
       if (failure) reject(new Error(failure))
       else resolve()
     }
-    const timer = setTimeout(settle('the offscreen window did not finish loading in time'), withinMs)
+    const timer = setTimeout(settle('the offscreen window did not finish loading in time'), LOAD_TIMEOUT_MS)
     const offs = [
       page.on('loaded', settle()),
       page.on('load-failed', ({ text }) => settle(`the offscreen window could not load: ${text}`)()),

@@ -1,6 +1,7 @@
 import { isBlueprintGuid } from '#libs/blueprint-guid'
 import type { CanvasState } from '#libs/records'
 import type { Page, Win } from '#runtime/types'
+import { createTurns } from '../../lib/turns'
 import type { Logger } from '../../lib/types'
 import type { CanvasChannel } from './canvas-channel'
 import { askUntil, takePicture } from './picture'
@@ -27,22 +28,20 @@ export function createScreenshot({
   navigate,
   canvas,
   log,
-  navigateTimeoutMs = NAVIGATE_TIMEOUT_MS,
 }: {
   windows: { windowFor(host: string): Win | null }
   /** Has the page go to the route as if the operator did: it sends what was edited, and may ask to stay. */
   navigate(page: Page, route: string): void
   canvas: Pick<CanvasChannel, 'fit' | 'select' | 'state'>
   log: Pick<Logger, 'info'>
-  navigateTimeoutMs?: number
 }) {
   /** Each picture may lead its window elsewhere, so those of one window are taken one after another. */
-  const turns = new WeakMap<Win, Promise<unknown>>()
+  const inTurn = createTurns()
 
   async function take(page: Page, request: CaptureRequest): Promise<Picture & { blueprint: string | null }> {
     const { cluster, blueprint, target, fit, select } = request
     const stateOnce = (isThere: (state: CanvasState) => boolean) =>
-      askUntil(() => canvas.state(page), isThere, navigateTimeoutMs)
+      askUntil(() => canvas.state(page), isThere, NAVIGATE_TIMEOUT_MS)
 
     let state = await stateOnce((now) => now.canvasReady || now.blueprint === null)
     if (blueprint !== null && !alreadyShowing(state, cluster, blueprint)) {
@@ -69,12 +68,7 @@ export function createScreenshot({
         throw new Error(`no KELM Studio window is open for ${cluster} — open the cluster first`)
       // The operator's window is led to no page that can't be a blueprint's.
       if (blueprint !== null && !isBlueprintGuid(blueprint)) throw new Error('that is not a usable blueprint reference')
-      const own = (turns.get(win) ?? Promise.resolve()).then(() => take(win.page, request))
-      turns.set(
-        win,
-        own.catch(() => {}),
-      )
-      return own
+      return inTurn(() => take(win.page, request), win)
     },
   }
 }

@@ -3,9 +3,9 @@ import { isObject } from '#libs/values'
 import { dirname, join } from 'node:path'
 import { cacheDirFor } from '../../clusters/cache/cache-paths'
 import { conversationKey, needsExplicitBlueprint } from './conversation'
-import { argumentShapeRefusal, pinPaths } from './path-pins'
+import { pinPaths } from './path-pins'
 import { startAgentProcess } from './start-process'
-import type { AgentProcess, AgentReply, AgentRequest, CreateAgentHost } from './types'
+import type { AgentHost, AgentHostOptions, AgentProcess, AgentReply, AgentRequest } from './types'
 import { windowsDirectory, windowsEnv, windowsParentEnv } from './windows-environment'
 
 /** Long enough for a publish or a wide search on a slow cluster: to cut off real work does more harm than to wait. */
@@ -32,7 +32,7 @@ interface Agent {
   lastDeathAt: number | null
 }
 
-export const createAgentHost: CreateAgentHost = (options) => {
+export function createAgentHost(options: AgentHostOptions): AgentHost {
   const { entryPath, userDataPath, vault, log, start = startAgentProcess, now = Date.now } = options
   const { platform = process.platform, parentEnv = process.env, callTimeoutMs = CALL_TIMEOUT_MS } = options
   const { windowsDir = platform === 'win32' ? windowsDirectory() : null } = options
@@ -184,8 +184,6 @@ export const createAgentHost: CreateAgentHost = (options) => {
   return {
     // All that can be refused is refused before a process with a token is started for it.
     async callTool(host, name, given, { surface = 'renderer', roots = [], conversation, signal } = {}) {
-      const misshapen = argumentShapeRefusal(given)
-      if (misshapen !== null) throw new Error(misshapen)
       const pinned = pinPaths({ name, args: given, surface, roots })
       if (!pinned.ok) throw new Error(pinned.error)
       const { args } = pinned

@@ -26,7 +26,7 @@ export interface PinFiles {
 const disk: PinFiles = { realpath: (path) => realpathSync(path), lstat: (path) => lstatSync(path) }
 
 /** Why no tool may be called with these arguments, whoever asks. */
-export function argumentShapeRefusal(args: unknown): string | null {
+function argumentShapeRefusal(args: unknown): string | null {
   if (args === undefined || args === null) return null
   if (!isObject(args)) return 'Tool arguments have to be a JSON object.'
   return Object.hasOwn(args, UNPARSED_KEY)
@@ -133,6 +133,8 @@ export function pinPaths(call: {
   const { name, surface, roots, files = disk, platform = process.platform } = call
   const refuse = (error: string): Pinned<never> => ({ ok: false, error })
 
+  const misshapen = argumentShapeRefusal(call.args)
+  if (misshapen !== null) return refuse(misshapen)
   const known = PINNED_ARGUMENTS.get(name)
   if (!known) return { ok: true, args: call.args }
   if (surface === 'renderer') {
@@ -146,8 +148,6 @@ export function pinPaths(call: {
   if (!Array.isArray(roots) || roots.length === 0 || !roots.every(isUsable)) {
     return refuse(`${name} needs a workspace folder and this session has none.`)
   }
-  const misshapen = argumentShapeRefusal(call.args)
-  if (misshapen !== null) return refuse(misshapen)
 
   const args: Record<string, unknown> = { ...(call.args as object) }
   const stranger = Object.keys(args).find((key) => !known.includes(key))

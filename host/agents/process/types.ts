@@ -102,5 +102,3 @@ export interface AgentHostOptions {
   /** 0: a call may take for ever. */
   callTimeoutMs?: number
 }
-
-export type CreateAgentHost = (options: AgentHostOptions) => AgentHost

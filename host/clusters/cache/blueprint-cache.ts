@@ -2,6 +2,7 @@ import type { CacheRecord, CacheStats, CacheSummary } from '#libs/records'
 import { isObject, messageOf } from '#libs/values'
 import * as disk from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { createTurns } from '../../lib/turns'
 import type { Logger } from '../../lib/types'
 import { cacheDirFor, flowPathFor } from './cache-paths'
 
@@ -129,11 +130,11 @@ export function createBlueprintCache(options: {
   }
 
   const refreshMetaIn = (dir: string): Promise<void> =>
-    inTurn(metaPath(dir), async () => {
+    inTurn(async () => {
       const meta = await readJson(metaPath(dir))
       const { lastSync, lastSyncAt } = isObject(meta) ? meta : {}
       await writeMeta(dir, { lastSync: markOf(lastSync), lastSyncAt: markOf(lastSyncAt) })
-    })
+    }, metaPath(dir))
 
   return {
     /** Removes the files of writes in which an earlier run was killed; for the start, when nobody else writes. */
@@ -227,10 +228,10 @@ export function createBlueprintCache(options: {
       const dir = dirOf(host)
       if (!dir) return false
       try {
-        await inTurn(openedPath(dir), async () => {
+        await inTurn(async () => {
           const opened = await readOpened(dir)
           await writeJson(openedPath(dir), Object.fromEntries(opened.set(guid, now())))
-        })
+        }, openedPath(dir))
         return true
       } catch (error) {
         log.warn('could not record open time:', messageOf(error))
@@ -256,7 +257,7 @@ export function createBlueprintCache(options: {
       const dir = dirOf(host)
       if (!dir) return false
       try {
-        await inTurn(metaPath(dir), () => writeMeta(dir, { lastSync: seconds, lastSyncAt: now() }))
+        await inTurn(() => writeMeta(dir, { lastSync: seconds, lastSyncAt: now() }), metaPath(dir))
         return true
       } catch (error) {
         log.warn('could not write lastSync:', messageOf(error))
@@ -279,19 +280,6 @@ const markOf = (value: unknown): number => (typeof value === 'number' && value >
 
 const pick = (from: Record<string, unknown>, fields: readonly string[]): Record<string, unknown> =>
   Object.fromEntries(fields.filter((field) => Object.hasOwn(from, field)).map((field) => [field, from[field]]))
-
-/** Runs the tasks of one key one after another; a task that fails holds up none of those behind it. */
-function createTurns() {
-  const last = new Map<string, Promise<unknown>>()
-  return <T>(key: string, task: () => Promise<T>): Promise<T> => {
-    const turn = (last.get(key) ?? Promise.resolve()).then(task)
-    last.set(
-      key,
-      turn.catch(() => {}),
-    )
-    return turn
-  }
-}
 
 async function mapSome<T, R>(items: readonly T[], task: (item: T) => Promise<R>): Promise<R[]> {
   const results: R[] = []

@@ -1,6 +1,6 @@
 import { clusterOriginFor } from '#libs/cluster-origin'
 import type { SyncError } from '#libs/records'
-import { isObject, messageOf } from '#libs/values'
+import { causeOf, isObject, messageOf } from '#libs/values'
 import type { Logger } from '../../lib/types'
 
 /** There are no further pages: of a cluster with more, these are synced. */
@@ -68,8 +68,7 @@ export function createClusterClient({
       })
       text = await answer.text()
     } catch (error) {
-      const cause = error instanceof Error && error.cause ? error.cause : error
-      const message = withoutToken(messageOf(cause)) || 'network error'
+      const message = withoutToken(messageOf(causeOf(error))) || 'network error'
       log.warn('cluster unreachable:', host, message)
       throw new SyncFailure(0, message)
     }

@@ -1,4 +1,5 @@
-import { toCacheRecord } from '#libs/blueprint-cache-policy'
+import { maxUpdated, toCacheRecord } from '#libs/blueprint-cache-policy'
+import { SYNC_IDLE } from '#libs/bridge'
 import type { SyncError, SyncStatus } from '#libs/records'
 import { messageOf } from '#libs/values'
 import type { BlueprintCache } from '../cache/blueprint-cache'
@@ -7,7 +8,7 @@ import { ACTIONS_LIMIT, SyncFailure } from './cluster-client'
 import type { BlueprintListing, SyncClient } from './cluster-client'
 import { selectForEviction } from './eviction'
 import { probeManifest } from './manifest'
-import { buildQueue, promote } from './tier-queue'
+import { buildQueue, newestOf, promote } from './tier-queue'
 import type { QueueEntry } from './tier-queue'
 
 const MAX_MANIFEST_PROBE_ATTEMPTS = 3
@@ -57,7 +58,7 @@ export function createSyncEngine({
   onProgress(status: SyncStatus): void
   log: Logger
 }) {
-  let status: SyncStatus = { state: 'idle', done: 0, total: 0, host: null, lastError: null }
+  let status = SYNC_IDLE
   /** Running or paused. */
   let pass: Pass | null = null
   let pauseRequested = false
@@ -98,7 +99,7 @@ export function createSyncEngine({
     await askForManifest()
     mark ??= await cache.getLastSync(host)
     // Asked in a first pass too: what changes while it runs may be older than the newest block that it meets.
-    const since = mark || newestOf(blueprints.map(({ updated }) => updated))
+    const since = mark || newestOf(blueprints)
     const changes = await client.actionsUpdatedSince(since).catch(logged('sync: could not fetch the delta for'))
     const changed = new Set(changes.map((block) => block.blueprint_guid))
     const kept = new Set(mark > 0 ? (await cache.list(host)).map(({ guid }) => guid) : [])
@@ -116,7 +117,7 @@ export function createSyncEngine({
     return {
       queue: mark > 0 ? all.filter(isWanted) : all,
       listed,
-      newest: Math.max(since, newestOf(changes.map((block) => block._meta?.updated))),
+      newest: Math.max(since, maxUpdated(changes)),
       wasCut: mark > 0 && changes.length >= ACTIONS_LIMIT,
       fetched: 0,
       failure: null,
@@ -260,9 +261,6 @@ const toSyncError = (error: unknown): SyncError => ({
   status: error instanceof SyncFailure ? error.status : 0,
   message: messageOf(error),
 })
-
-const newestOf = (times: readonly unknown[]): number =>
-  times.reduce<number>((newest, time) => (typeof time === 'number' && time > newest ? time : newest), 0)
 
 const countOf = (record: { actions?: unknown } | null): number =>
   Array.isArray(record?.actions) ? record.actions.length : 0

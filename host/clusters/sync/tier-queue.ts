@@ -14,6 +14,10 @@ export interface QueueEntry {
   tier: number
 }
 
+/** When the latest of them was saved, in seconds. */
+export const newestOf = (blueprints: readonly BlueprintListing[]): number =>
+  blueprints.reduce((newest, { updated }) => (typeof updated === 'number' && updated > newest ? updated : newest), 0)
+
 export function buildQueue({
   blueprints,
   currentUser,
@@ -23,7 +27,7 @@ export function buildQueue({
   currentUser: string | null
   openGuids: readonly string[]
 }): QueueEntry[] {
-  const newest = blueprints.reduce((time, { updated = 0 }) => Math.max(time, updated), 0)
+  const newest = newestOf(blueprints)
   const tierOf = ({ guid, createdByName, updated = 0 }: BlueprintListing): number => {
     if (openGuids.includes(guid)) return TIER_OPEN
     if (currentUser && createdByName === currentUser) return TIER_MINE

@@ -58,6 +58,12 @@ export async function readBlueprint(cluster: Cluster, blueprint: string): Promis
   return { record, rows }
 }
 
+/** The blocks that call one of these functions, in any blueprint. */
+export const readCallers = (cluster: Cluster, functions: readonly string[]): Promise<Row[]> =>
+  cluster.read('POST', 'blueprintactions/search', {
+    body: { limit: -1, bool: { must: [{ terms: { 'function._meta.guid.keyword': functions } }] } },
+  })
+
 export const fieldsOf = ({ _meta, unsaved, ...saved }: Row): Fields => unsaved ?? saved
 
 export const guidOf = ({ _meta }: Row): string => _meta.guid

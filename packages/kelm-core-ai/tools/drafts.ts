@@ -3,7 +3,17 @@ import { flag, guid, guids, needed, oneOf, records } from '../arguments'
 import { fieldsOf, guidOf, namesOf, present, readBlueprint, type Row } from '../cluster/blocks'
 import { applyEdits, type PinTypes } from '../edits'
 import { Refusal } from '../refusals'
-import { endDrafts, keepGround, meant, settle, stage, stagedRows, type Copy } from '../staging'
+import {
+  blocksOf,
+  endDrafts,
+  keepGround,
+  meant,
+  settle,
+  stage,
+  stagedRows,
+  type Copy,
+  type StagedRow,
+} from '../staging'
 import { defineTool } from '../tool'
 import type { Cluster } from '../workshop'
 import { faultsIn } from './block-types'
@@ -156,17 +166,16 @@ export const draftTools = [
       const { rows } = await readBlueprint(cluster, blueprint)
       const staged = await stagedRows(workshop, blueprint, rows)
       const username = await cluster.username()
-      const isMeant = ({ guid: block, mine, modified_user }: (typeof staged)[number]) =>
+      const isMeant = ({ guid: block, mine, modified_user }: StagedRow) =>
         isOwnAgentAuthor(modified_user, username) && (all || (named ? named.includes(block) : mine))
-      const meantRows = staged.filter(isMeant).map(({ guid: block }) => rows.find((row) => guidOf(row) === block)!)
-      const kept = named?.filter((block) => !meantRows.some((row) => guidOf(row) === block)) ?? []
-      if (kept.length > 0) {
+      const { blocks, missing } = blocksOf(rows, staged.filter(isMeant), named)
+      if (missing.length > 0) {
         throw new Refusal(
           'Not all of these blocks hold a draft of an agent of this operator, so nothing was discarded.',
-          { left_alone: kept },
+          { left_alone: missing },
         )
       }
-      if (meantRows.length === 0) {
+      if (blocks.length === 0) {
         const ofAgents = staged.filter((one) => isOwnAgentAuthor(one.modified_user, username))
         const note =
           ofAgents.length > 0
@@ -175,7 +184,7 @@ export const draftTools = [
         return { discarded: [], note }
       }
 
-      return { discarded: await endDrafts(workshop, blueprint, { rows: meantRows, all }) }
+      return { discarded: await endDrafts(workshop, blueprint, { rows: blocks, all }) }
     },
   }),
 ]

@@ -43,8 +43,6 @@ const inOrder = (rows: readonly Row[]): Row[] => {
   return rows.toSorted((a, b) => place(a)[1] - place(b)[1] || place(a)[0] - place(b)[0])
 }
 
-const DAY = 24
-
 export const flowTools = [
   defineTool({
     name: 'get_flow',
@@ -141,7 +139,7 @@ export const flowTools = [
       hours: whole('How far back; 24 when left out.'),
       blueprintGuid: guid('Only changes of this blueprint.'),
     },
-    async run({ hours = DAY, blueprintGuid }, { cluster }) {
+    async run({ hours = 24, blueprintGuid }, { cluster }) {
       const since = Math.floor(Date.now() / 1000) - hours * 3600
       const filter = [
         { range: { '_meta.created': { gte: since } } },

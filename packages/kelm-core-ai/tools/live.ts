@@ -1,13 +1,32 @@
 import { isDeepStrictEqual } from 'node:util'
-import { isOwnAgentAuthor } from '#libs/agent-drafts'
 import { infoOf, isNewInfo } from '#libs/blueprint-info'
 import { fields, flag, guid, guids, needed, records, text } from '../arguments'
 import { covering, strayRows } from '../canvas'
-import { guidOf, hashesOf, namesOf, readBlueprint, type Blueprint, type Fields, type Row } from '../cluster/blocks'
+import {
+  guidOf,
+  hashesOf,
+  namesOf,
+  readBlueprint,
+  readCallers,
+  type Blueprint,
+  type Fields,
+  type Row,
+} from '../cluster/blocks'
 import { ClusterError } from '../cluster/client'
 import { applyEdits } from '../edits'
 import { Refusal, refusalOf } from '../refusals'
-import { endDrafts, leftAlone, meant, stage, stagedRows, tornFrom, type Copy } from '../staging'
+import {
+  blocksOf,
+  endDrafts,
+  isOfOperator,
+  leftAlone,
+  meant,
+  stage,
+  stagedRows,
+  tornFrom,
+  type Copy,
+  type StagedRow,
+} from '../staging'
 import { defineTool } from '../tool'
 import { lookAgain, type Cluster, type Workshop } from '../workshop'
 
@@ -90,6 +109,48 @@ const ON_THE_CANVAS = [
   },
 ] as const
 
+/** The drafts that are to go out: those that are named, else all of this set of tools. */
+function chosenDrafts(
+  { rows, staged, username }: { rows: readonly Row[]; staged: readonly StagedRow[]; username: string },
+  { guids: named, exclude_position_only }: { guids?: string[]; exclude_position_only?: boolean },
+): Row[] {
+  const isMeant = (one: StagedRow) =>
+    named ? named.includes(one.guid) && isOfOperator(one.modified_user, username) : one.mine
+  const { blocks, missing } = blocksOf(rows, staged.filter(isMeant), named)
+  if (missing.length > 0) {
+    const why = 'Not all of these blocks hold unsaved work of the operator or their agents, so nothing was published.'
+    throw blocked(why, { left_alone: missing })
+  }
+  const chosen = exclude_position_only ? blocks.filter((row) => !isOnlyMoved(row)) : blocks
+  if (chosen.length > 0) return chosen
+  const others = staged.map(({ name, modified_user }) => ({ name, modified_user }))
+  throw new Refusal('Nothing of yours is staged on this blueprint.', { committed: false, staged_by_others: others })
+}
+
+/** Refuses drafts that lack a part, that nobody has looked at, or that spoil the canvas. */
+function refuseHalfDone(
+  { memory }: Workshop,
+  { blueprint, rows, chosen }: { blueprint: string; rows: readonly Row[]; chosen: readonly Row[] },
+  allowed: { confirm_blind?: boolean; accept_canvas_regression?: boolean; accept_strays?: boolean },
+): void {
+  const torn = tornFrom(rows, chosen)
+  if (torn.length > 0) {
+    const why = `These blocks belong to the draft, but somebody has changed them by hand since. Ask the operator to save them, or name them in \`guids\` with your own.`
+    const whose = torn.map((row) => ({ guid: guidOf(row), modified_user: row.unsaved!.modified_user }))
+    throw blocked(why, { left_alone: whose, yours: chosen.map(guidOf) })
+  }
+  if (!memory.hasSeen(blueprint) && !allowed.confirm_blind) {
+    throw blocked(
+      'You have not looked at this draft since it was staged. Call `staged_status` or `simulate_flow`, then publish.',
+    )
+  }
+  const names = namesOf(rows)
+  for (const { unless, found, why } of ON_THE_CANVAS) {
+    const blocks = allowed[unless] ? [] : found(rows, chosen)
+    if (blocks.length > 0) throw blocked(why, { blocks: blocks.map((row) => names.get(guidOf(row))) })
+  }
+}
+
 export const liveTools = [
   defineTool({
     name: 'publish_staged',
@@ -119,41 +180,8 @@ export const liveTools = [
         const why = `Your last draft is in "${record.title}". Pass its guid as \`blueprintGuid\`, or \`confirm\` true, to publish it.`
         throw blocked(why, { blueprint })
       }
-      const username = await workshop.cluster.username()
-      const isOfOperator = (author: string) => author === username || isOwnAgentAuthor(author, username)
-      const isMeant = (one: (typeof staged)[number]) =>
-        args.guids ? args.guids.includes(one.guid) && isOfOperator(one.modified_user) : one.mine
-      const all = staged.filter(isMeant).map((one) => rows.find((row) => guidOf(row) === one.guid)!)
-      const missing = args.guids?.filter((block) => !all.some((row) => guidOf(row) === block)) ?? []
-      if (missing.length > 0) {
-        const why =
-          'Not all of these blocks hold unsaved work of the operator or their agents, so nothing was published.'
-        throw blocked(why, { left_alone: missing })
-      }
-      const chosen = args.exclude_position_only ? all.filter((row) => !isOnlyMoved(row)) : all
-      if (chosen.length === 0) {
-        const others = staged.map(({ name, modified_user }) => ({ name, modified_user }))
-        throw new Refusal('Nothing of yours is staged on this blueprint.', {
-          committed: false,
-          staged_by_others: others,
-        })
-      }
-      const torn = tornFrom(rows, chosen)
-      if (torn.length > 0) {
-        const why = `These blocks belong to the draft, but somebody has changed them by hand since. Ask the operator to save them, or name them in \`guids\` with your own.`
-        const whose = torn.map((row) => ({ guid: guidOf(row), modified_user: row.unsaved!.modified_user }))
-        throw blocked(why, { left_alone: whose, yours: chosen.map(guidOf) })
-      }
-      if (!workshop.memory.hasSeen(blueprint) && !args.confirm_blind) {
-        throw blocked(
-          'You have not looked at this draft since it was staged. Call `staged_status` or `simulate_flow`, then publish.',
-        )
-      }
-      const names = namesOf(rows)
-      for (const { unless, found, why } of ON_THE_CANVAS) {
-        const blocks = args[unless] ? [] : found(rows, chosen)
-        if (blocks.length > 0) throw blocked(why, { blocks: blocks.map((row) => names.get(guidOf(row))) })
-      }
+      const chosen = chosenDrafts({ rows, staged, username: await workshop.cluster.username() }, args)
+      refuseHalfDone(workshop, { blueprint, rows, chosen }, args)
       const ours = await workshop.memory.staged(blueprint)
       const taken = args.guids ? [] : staged.filter(({ guid: block, mine }) => !mine && Object.hasOwn(ours, block))
       const answer = await publish(workshop, blueprint, { rows: chosen, expected: args.expected_update_hashes })
@@ -277,7 +305,7 @@ async function publishMine(
 ) {
   const { rows } = await readBlueprint(workshop.cluster, blueprint)
   const mine = (await stagedRows(workshop, blueprint, rows)).filter((one) => one.mine && staged.includes(one.guid))
-  const chosen = rows.filter((row) => mine.some((one) => one.guid === guidOf(row)))
+  const { blocks: chosen } = blocksOf(rows, mine)
   if (chosen.length === 0) throw new Refusal('These blocks are as they should be already.', { committed: false })
   return publish(workshop, blueprint, { rows: chosen }).catch(async (error: unknown) => {
     if (!(error instanceof Refusal)) throw error
@@ -292,8 +320,6 @@ async function publishMine(
 
 /** Blocks of other blueprints that call one of these. */
 async function callersOf({ cluster }: Workshop, blueprint: string, called: readonly string[]) {
-  const must = [{ terms: { 'function._meta.guid.keyword': called } }]
-  const callers = await cluster.read<Row[]>('POST', 'blueprintactions/search', { body: { limit: -1, bool: { must } } })
-  const elsewhere = callers.filter((row) => row.blueprint_guid !== blueprint)
+  const elsewhere = (await readCallers(cluster, called)).filter((row) => row.blueprint_guid !== blueprint)
   return elsewhere.map((row) => ({ blueprint: row.blueprint_guid, title: row.blueprint_title, block: guidOf(row) }))
 }

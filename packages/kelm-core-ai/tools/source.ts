@@ -1,13 +1,14 @@
 import { isAbsolute } from 'node:path'
+import { messageOf } from '#libs/values'
 import { flag, guid, needed, text } from '../arguments'
 import { placedRows, STRAY, strays } from '../canvas'
-import { fieldsOf, guidOf, present, readBlueprint, type Fields, type Row } from '../cluster/blocks'
+import { fieldsOf, guidOf, present, readBlueprint, readCallers, type Fields, type Row } from '../cluster/blocks'
 import { readPlainFile, replaceFile } from '../files'
 import { Refusal } from '../refusals'
-import { claim, inDoubt, settle, stage } from '../staging'
+import { claim, inDoubt, settle, stage, type Copy } from '../staging'
 import { filePath, macrosIn, partOf, placesIn, readLock, type Exported, type LockFile } from '../source-file'
 import { defineTool } from '../tool'
-import type { Workshop } from '../workshop'
+import type { Cluster, Workshop } from '../workshop'
 
 const MACROS = 'A file of shared texts, each line like $sender = "mail@example.com"; the source then says $sender.'
 
@@ -166,46 +167,49 @@ async function pullAgain(workshop: Workshop, order: Pull, pushed: string): Promi
 
 type Called = { _meta?: { guid?: string }; [more: string]: unknown }
 
-/** Whoever calls a function carries copies of its name and pins. Answers what is left to do. */
+/** Whoever calls a function carries copies of its name and pins. Those whose copies differ, with new ones. */
+async function lateCallers(cluster: Cluster, blueprint: string): Promise<{ place: string; copy: Copy }[]> {
+  const { rows } = await readBlueprint(cluster, blueprint)
+  const functions = new Map(
+    rows
+      .map((row) => [guidOf(row), fieldsOf(row)] as const)
+      .filter(([, block]) => Array.isArray(block.custom_out_pins)),
+  )
+  if (functions.size === 0) return []
+  return (await readCallers(cluster, [...functions.keys()])).flatMap((row) => {
+    const block = fieldsOf(row)
+    const called = block.function as Called | undefined
+    const trigger = functions.get(called?._meta?.guid ?? '')
+    if (!trigger || !called || block.is_removed || row.type !== 'function_custom_execute') return []
+    const fresh: Fields = {
+      function: { ...called, event: trigger.event, function_return_pins: trigger.function_return_pins ?? [] },
+      custom_pins: trigger.custom_out_pins,
+    }
+    const isSame = (key: string) => JSON.stringify(fresh[key]) === JSON.stringify(block[key])
+    if (isSame('function') && isSame('custom_pins')) return []
+    return [{ place: row.blueprint_guid, copy: { ...fresh, _meta: row._meta } }]
+  })
+}
+
+/** Brings the callers of the blueprint's functions in step with them. Answers what was done, and what is left to do. */
 async function callersInStep(workshop: Workshop, blueprint: string, mayChange: boolean): Promise<string[]> {
   try {
-    const { rows } = await readBlueprint(workshop.cluster, blueprint)
-    const functions = new Map(
-      rows.flatMap((row) =>
-        Array.isArray(fieldsOf(row).custom_out_pins) ? [[guidOf(row), fieldsOf(row)] as const] : [],
-      ),
-    )
-    if (functions.size === 0) return []
-    const body = { limit: -1, bool: { must: [{ terms: { 'function._meta.guid.keyword': [...functions.keys()] } }] } }
-    const callers = await workshop.cluster.read<Row[]>('POST', 'blueprintactions/search', { body })
-    const late = callers.flatMap((row) => {
-      const block = fieldsOf(row)
-      const called = block.function as Called | undefined
-      const trigger = functions.get(called?._meta?.guid ?? '')
-      if (!trigger || !called || block.is_removed || row.type !== 'function_custom_execute') return []
-      const fresh: Fields = {
-        function: { ...called, event: trigger.event, function_return_pins: trigger.function_return_pins ?? [] },
-        custom_pins: trigger.custom_out_pins,
-      }
-      const isSame = (key: string) => JSON.stringify(fresh[key]) === JSON.stringify(block[key])
-      return isSame('function') && isSame('custom_pins') ? [] : [{ row, copy: { ...fresh, _meta: row._meta } }]
-    })
+    const late = await lateCallers(workshop.cluster, blueprint)
     if (late.length === 0) return []
-    const places = [...new Set(late.map(({ row }) => row.blueprint_guid))]
     if (!mayChange) {
       return [
         `${late.length} blocks call functions of this blueprint with their old pins. Push with \`cascade\` true to change them, too.`,
       ]
     }
     const notes: string[] = []
-    for (const place of places) {
-      const copies = late.filter(({ row }) => row.blueprint_guid === place).map(({ copy }) => copy)
-      await stage(workshop, place, copies).then(
-        () =>
-          void (place !== blueprint && notes.push(`Staged ${copies.length} callers in the blueprint ${place}, too.`)),
-        (error: unknown) =>
-          void notes.push(`Callers in the blueprint ${place} stay as they are: ${(error as Error).message}`),
-      )
+    for (const place of new Set(late.map((one) => one.place))) {
+      const copies = late.filter((one) => one.place === place).map(({ copy }) => copy)
+      try {
+        await stage(workshop, place, copies)
+        if (place !== blueprint) notes.push(`Staged ${copies.length} callers in the blueprint ${place}, too.`)
+      } catch (error) {
+        notes.push(`Callers in the blueprint ${place} stay as they are: ${messageOf(error)}`)
+      }
     }
     // The draft that is meant from here on is the one that was pushed.
     await workshop.memory.addStaged(blueprint, await workshop.memory.staged(blueprint))
