@@ -26,10 +26,8 @@ const cardOf = (page: Page, name: string) => page.getByRole('article').filter({ 
 const chip = (page: Page, name: string, text: string) => cardOf(page, name).locator('.chips').getByText(text)
 
 async function sent(path: string) {
-  const { calls } = await (await fetch(`http://${cluster.host}:8000/dev/calls`)).json()
-  return calls.flatMap((call: { method: string; path: string; body: unknown }) =>
-    call.method !== 'GET' && call.path.startsWith(`${HOME}/${path}`) ? [call.body] : [],
-  )
+  const { calls } = await cluster.calls()
+  return calls.flatMap((call) => (call.method !== 'GET' && call.path.startsWith(`${HOME}/${path}`) ? [call.body] : []))
 }
 
 it('shows in every window what the building does, also after a lost connection', async () => {

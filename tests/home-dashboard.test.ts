@@ -45,8 +45,8 @@ it('makes a public page that answers, and keeps what was typed for the next one'
   await page.keyboard.type('house')
   await page.keyboard.press('Enter')
   await page.getByText('Your dashboard is live.').waitFor()
-  const { calls } = await (await fetch(`http://${cluster.host}:8000/dev/calls`)).json()
-  expect(calls.findLast(({ path }: { path: string }) => path.endsWith('homeassist/dashboard')).body).toEqual({
+  const { calls } = await cluster.calls()
+  expect(calls.findLast(({ path }) => path.endsWith('homeassist/dashboard'))!.body).toEqual({
     ...{ uri: 'house', title: 'Home', group_by: 'room', graph_hours: 24, show_unadopted: true, show_graphs: true },
   })
   expect(await (await fetch(`http://${cluster.host}:8000/house`)).text()).toContain('Home')
@@ -87,6 +87,5 @@ it('sends nothing of what is typed for an integration', async () => {
   await page.keyboard.type('marked-secret')
   await connect.click()
   await page.getByText('That is the whole flow').waitFor()
-  const calls = await (await fetch(`http://${cluster.host}:8000/dev/calls`)).text()
-  expect(calls).not.toContain('marked-secret')
+  expect(JSON.stringify(await cluster.calls())).not.toContain('marked-secret')
 })

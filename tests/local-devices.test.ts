@@ -13,9 +13,9 @@ afterAll(cleanUp)
 
 const RANGES = '_system/local_devices/ranges'
 async function sentRanges() {
-  const { calls } = await (await fetch(`http://${cluster.host}:8000/dev/calls`)).json()
-  return calls.flatMap(({ method, path, body }: { method: string; path: string; body: { data: unknown } }) =>
-    method === 'POST' && path === RANGES ? [body.data] : [],
+  const { calls } = await cluster.calls()
+  return calls.flatMap(({ method, path, body }) =>
+    method === 'POST' && path === RANGES ? [(body as { data: unknown }).data] : [],
   )
 }
 

@@ -20,10 +20,10 @@ const providerNamed = async (wanted: string) =>
   (await cluster.asDemo(PROVIDERS, {}, 'GET')).providers.find(({ name }: { name: string }) => name === wanted)
 /** What the pages have sent to such a path since the call of that number. */
 async function sentTo(path: string, since: number) {
-  const { calls } = await (await fetch(`http://${cluster.host}:8000/dev/calls?since=${since}`)).json()
-  return calls.filter((call: { path: string; method: string }) => call.path.startsWith(path) && call.method !== 'GET')
+  const { calls } = await cluster.calls(since)
+  const sent = calls.filter((call) => call.path.startsWith(path) && call.method !== 'GET')
+  return sent as { body: { fields: object } }[]
 }
-const lastCall = async () => (await (await fetch(`http://${cluster.host}:8000/dev/calls`)).json()).next as number
 const row = (page: Page, name: string) => page.getByRole('listitem').filter({ hasText: name })
 
 it('keeps what is typed for a provider through every reading of the lists, and what a colleague saved', async () => {
@@ -49,16 +49,16 @@ it('keeps what is typed for a provider through every reading of the lists, and w
   expect(await providerNamed('postmark-production')).toMatchObject({ config, secrets: { server_token: 'set' } })
   expect(await page.content()).not.toContain('marked-secret')
 
-  const before = await lastCall()
+  const { next: before } = await cluster.calls()
   await mail.getByRole('button', { name: 'Replace' }).click()
   await mail.getByRole('button', { name: 'Save changes' }).click()
   await expect.poll(() => sentTo(PROVIDERS, before)).toMatchObject([{ body: { fields: config } }])
-  expect((await sentTo(PROVIDERS, before))[0].body.fields).not.toHaveProperty('server_token')
+  expect((await sentTo(PROVIDERS, before))[0]!.body.fields).not.toHaveProperty('server_token')
 })
 
 it('does once what is clicked twice, and tests a provider once at a time', async () => {
   const page = await openWindow('demo', 'service-providers')
-  const before = await lastCall()
+  const { next: before } = await cluster.calls()
   await page.getByLabel('New Binding').selectOption('Cache')
   await page.getByLabel('Provider', { exact: true }).selectOption('shelf-cache')
   await page.getByRole('button', { name: 'Bind', exact: true }).dblclick()

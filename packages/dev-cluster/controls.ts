@@ -2,9 +2,9 @@ import { cloneBlueprint } from './blueprints/clone'
 import type { Item } from './channels'
 import { ApiError } from './errors'
 import type { Fault } from './faults'
+import { playDevice } from './home-automation/devices'
 import type { Logs } from './logs'
 import { merge } from './merge'
-import { playDevice } from './resources/home-automation'
 import type { Site } from './site'
 
 type Body = Record<string, unknown>

@@ -79,6 +79,12 @@ export function createRouter(tables: readonly Routes[]): (method: string, segmen
   }
 }
 
+/** Refuses a record in which one of these is missing or empty. */
+export function requireFields(fields: object, names: readonly string[]): void {
+  const missing = names.filter((name) => !(fields as Fields)[name])
+  if (missing.length > 0) throw new ApiError('INVALID_BODY', { fields: missing })
+}
+
 /** The body as one record; anything else is refused. */
 export function recordIn(call: { body: unknown }): Fields {
   const { body } = call

@@ -94,6 +94,12 @@ type Cluster = Awaited<ReturnType<typeof startCluster>>
 /** An address that no other run uses at the same time: local clusters are all reached on port 8000. */
 export const ownAddress = () => `127.${1 + (process.pid >> 16)}.${(process.pid >> 8) & 255}.${process.pid & 255}`
 
+interface Call {
+  method: string
+  path: string
+  body: unknown
+}
+
 /** A cluster under an address of its own, so that tests, a demo and other runs stand side by side on one port. */
 export async function startCluster(host: string, options: ClusterServerOptions = {}) {
   const address = host === 'localhost' ? '127.0.0.1' : host
@@ -109,13 +115,16 @@ export async function startCluster(host: string, options: ClusterServerOptions =
   const token = async (user = 'demo') =>
     ((await (await fetch(`${url}/token?user=${user}`)).json()) as { token: string }).token
   const asDemo = (path: string, body: object, method = 'POST') => control('as', { user: 'demo', method, path, body })
+  /** What it was asked after that call, and the number of the last one. */
+  const calls = async (since = 0): Promise<{ calls: Call[]; next: number }> =>
+    (await fetch(`${url}/calls?since=${since}`)).json()
   /** Of a blueprint, by its title. */
   const guidOf = async (title: string): Promise<string> =>
     (await asDemo('blueprints/search', { term: { title } }))[0]._meta.guid
   async function stop() {
     if (leftovers.delete(cluster)) await cluster.stop()
   }
-  return { host, control, asDemo, guidOf, token, stop }
+  return { host, control, asDemo, calls, guidOf, token, stop }
 }
 
 export const readJson = (dataDir: string, name: string) => JSON.parse(readFileSync(join(dataDir, name), 'utf8'))

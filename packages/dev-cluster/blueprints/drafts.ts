@@ -37,13 +37,7 @@ export function created(body: Draft, header: Header, modified_user: string): Blo
 }
 
 /** Takes over a whole block as a page wrote it. The last write wins, whatever state its copy began from. */
-export function written(
-  block: Stored<Block>,
-  header: Header,
-  copy: Draft,
-  username: string,
-  signature = username,
-): Block {
+export function written(block: Stored<Block>, header: Header, copy: Draft, username: string, signature: string): Block {
   const modified_user = copy.modified_user === username + AGENT ? copy.modified_user : signature
   if (isTombstone(block) || isNeverSaved(block)) return created(copy, header, modified_user)
   const { _meta, unsaved: _, ...saved } = block

@@ -1,17 +1,10 @@
 import { randomBytes } from 'node:crypto'
-import { ApiError } from '../errors'
 import { requirePermission } from '../rights'
-import { collection, recordIn, type Resource } from '../routes'
-import type { Fields } from '../store'
+import { collection, recordIn, requireFields, type Resource } from '../routes'
 
 const WRITES = 'setting_manage_oauth'
 const CLIENTS = '_system/oauth/clients'
 const METHODS = '_system/oauth/applications'
-
-function needs(fields: Fields, names: readonly string[]): void {
-  const missing = names.filter((name) => !fields[name])
-  if (missing.length > 0) throw new ApiError('INVALID_BODY', { fields: missing })
-}
 
 /** Who signs in here from outside, and with which accounts from elsewhere. Nobody does, so no secret is kept. */
 export const applications: Resource = ({ store }) => {
@@ -27,7 +20,7 @@ export const applications: Resource = ({ store }) => {
       calls: ['post', 'delete'],
       accept({ client_secret, ...method }) {
         const own = { apple: ['team_id'], kelm: ['client_secret', 'host'] }[String(method.type)] ?? ['client_secret']
-        needs({ ...method, client_secret }, ['type', 'client_id', ...own])
+        requireFields({ ...method, client_secret }, ['type', 'client_id', ...own])
         return method
       },
     }),
@@ -36,7 +29,7 @@ export const applications: Resource = ({ store }) => {
     [`POST ${CLIENTS}`]: (call) => {
       requirePermission(call.user, WRITES)
       const { name, redirect_url } = recordIn(call)
-      needs({ name, redirect_url }, ['name', 'redirect_url'])
+      requireFields({ name, redirect_url }, ['name', 'redirect_url'])
       return { ...clients.create({ name, redirect_url }), client_secret: randomBytes(24).toString('hex') }
     },
   }

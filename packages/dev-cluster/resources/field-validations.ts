@@ -19,7 +19,6 @@ export const fieldValidations: Resource = ({ store }) => {
     records,
     writes: 'setting_edit_blueprints',
     put: 'whole',
-    accept: ({ _meta, ...validation }: FieldValidation) => validation as FieldValidation,
   })
   return {
     ...calls,

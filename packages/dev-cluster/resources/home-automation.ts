@@ -1,12 +1,11 @@
-import type { Cluster } from '../cluster'
 import { ApiError } from '../errors'
-import { makeDashboard } from '../home-automation/dashboard'
 import { CAPABILITIES } from '../home-automation/capabilities'
+import { makeDashboard } from '../home-automation/dashboard'
+import { changeDevice, deviceOf, homeDevicesOf, obey, reportDevice, shownDevice } from '../home-automation/devices'
 import { historyOf, readingOf, stateOf, type Device, type Value } from '../home-automation/readings'
 import { requirePermission } from '../rights'
 import { recordIn, type Answer, type Resource } from '../routes'
 import { CATALOG, INTEGRATIONS } from '../seed/integrations'
-import type { Fields, Store, Stored } from '../store'
 
 const PATH = '_system/homeassist'
 const ADAPTERS = { zigbee: true, hue: true, daikin_cloud: false }
@@ -14,61 +13,6 @@ const WRITES = 'manage_local_devices'
 /** How long a device takes to say that it obeyed, and a new one to be found, in milliseconds. */
 const OBEYS_AFTER = 300
 const FOUND_AFTER = 5_000
-
-export const homeDevicesOf = (store: Store) => store.collection<Device>('home_devices')
-const deviceOf = (store: Store, id: string): Stored<Device> => {
-  const device = homeDevicesOf(store)
-    .all()
-    .find((one) => one.id === id)
-  if (!device) throw new ApiError('DOCUMENT_NOT_FOUND')
-  return device
-}
-
-/** A device as pages see it. */
-function shown(device: Stored<Device>) {
-  const { _meta, told: _told, heard, habit: _habit, since: _since, ...record } = device
-  return { ...record, state: stateOf(device), last_seen: Math.max(0, ...Object.values(heard)) }
-}
-
-const change = (store: Store, { _meta, ...device }: Stored<Device>, fields: Partial<Device>) =>
-  void homeDevicesOf(store).replace(_meta.guid, { ...device, ...fields })
-
-/**
- * Tells everybody who follows the device what it measures now. Without a capability only the record has changed. `last`
- * is what they know, where that can't be seen any more.
- */
-export function reportDevice({ store, channels }: Cluster, id: string, capability = '', last?: Value): void {
-  const at = store.seconds()
-  const before = deviceOf(store, id)
-  const known = last ?? stateOf(before)[capability]
-  if (capability) change(store, before, { heard: { ...before.heard, [capability]: at } })
-  const device = shown(deviceOf(store, id))
-  const value = device.state[capability]
-  const changed = !capability || value !== known
-  const message = { device, at, changed, ...(capability && { capability, value }) }
-  for (const channel of ['all', id])
-    channels.publish(`homeassistdevices:updates:${channel}`, 'homeassist_device', message)
-}
-
-const METERED = new Set(['power_watts', 'energy_kwh'])
-
-/** The device is now as it was told to be, and says so. A plug that is switched also reads its meter. */
-function obey(cluster: Cluster, id: string, capability: string, value: Value): void {
-  const { store } = cluster
-  const device = deviceOf(store, id)
-  const known = stateOf(device)
-  change(store, device, { told: [...device.told, { capability, value, at: store.seconds() }] })
-  const follows = capability === 'power' ? device.capabilities.filter((one) => METERED.has(one)) : []
-  for (const reported of [capability, ...follows]) reportDevice(cluster, id, reported, known[reported])
-}
-
-/** A device does what somebody at it would have done. */
-export function playDevice(cluster: Cluster, { id, capability, value, available }: Fields): void {
-  const device = deviceOf(cluster.store, String(id))
-  if (available !== undefined) change(cluster.store, device, { available: available === true })
-  if (capability) obey(cluster, device.id, String(capability), value as Value)
-  else reportDevice(cluster, device.id)
-}
 
 /** The house that the cluster's own radios reach. */
 export const homeAutomation: Resource = (cluster) => {
@@ -84,11 +28,12 @@ export const homeAutomation: Resource = (cluster) => {
       if (!profile.info.flags.has_homeassist) throw new ApiError('HOMEASSIST_NOT_AVAILABLE')
       return answer(call)
     }
-  const writing = (answer: Answer): Answer =>
-    there((call) => {
+  const writing =
+    (answer: Answer): Answer =>
+    (call) => {
       requirePermission(call.user, WRITES)
       return answer(call)
-    })
+    }
   /** A room that nobody chose stays the one of the device's own hub. */
   const roomIn = (room: unknown): Partial<Device> => (room ? { room: String(room), room_source: 'operator' } : {})
   const reachable = (id: string) => {
@@ -128,25 +73,25 @@ export const homeAutomation: Resource = (cluster) => {
   }
 
   const calls: Record<string, Answer> = {
-    'GET status': there(() => ({
+    'GET status': () => ({
       adapters: Object.entries(ADAPTERS).map(([name, connected]) => ({ name, connected })),
       devices_total: devices.all().length,
       devices_adopted: devices.all().filter(({ adopted }) => adopted).length,
-    })),
-    'GET devices': there(({ query }) => {
-      const asked = devices.all().filter(({ adopted }) => adopted || query.include_unadopted === '1')
-      return { devices: asked.map((device) => shown(device)) }
     }),
-    'GET devices/:id': there(({ params }) => shown(deviceOf(store, params.id!))),
-    'GET devices/:id/history': there(({ params, query }) => {
+    'GET devices': ({ query }) => {
+      const asked = devices.all().filter(({ adopted }) => adopted || query.include_unadopted === '1')
+      return { devices: asked.map(shownDevice) }
+    },
+    'GET devices/:id': ({ params }) => shownDevice(deviceOf(store, params.id!)),
+    'GET devices/:id/history': ({ params, query }) => {
       const device = deviceOf(store, params.id!)
       const { capability = '' } = query
       if (!CAPABILITIES[capability]) throw new ApiError('INVALID_BODY', { fields: ['capability'] })
       const to = Math.min(numberIn(query.to, Infinity), store.seconds())
       const buckets = Math.min(numberIn(query.buckets, 96), 1_000)
       return historyOf(device, capability, { from: numberIn(query.from, to - 86_400), to, buckets })
-    }),
-    'GET capabilities': there(() => {
+    },
+    'GET capabilities': () => {
       const known = Object.entries(CAPABILITIES)
       return {
         capabilities: CAPABILITIES,
@@ -154,12 +99,12 @@ export const homeAutomation: Resource = (cluster) => {
         device_types: [...new Set(devices.all().map(({ type }) => type))],
         sensor_capabilities: known.flatMap(([name, { kind }]) => (kind === 'state' ? [] : [name])),
       }
-    }),
-    'GET rooms': there(() => ({
+    },
+    'GET rooms': () => ({
       rooms: [...new Set(devices.all().flatMap(({ room }) => room || []))].toSorted(),
-    })),
-    'GET integrations': there(() => ({ integrations: INTEGRATIONS })),
-    'GET integrations/catalog': there(() => ({ catalog: CATALOG })),
+    }),
+    'GET integrations': () => ({ integrations: INTEGRATIONS }),
+    'GET integrations/catalog': () => ({ catalog: CATALOG }),
 
     'POST devices/:id/identify': writing(({ params }) => void deviceOf(store, params.id!)),
     'POST devices/:id/command': writing((call) => {
@@ -173,39 +118,33 @@ export const homeAutomation: Resource = (cluster) => {
       }
       later(OBEYS_AFTER, () => obey(cluster, device.id, String(capability), value as Value))
     }),
-    'POST devices/:id/adopt': writing((call) => {
-      change(store, deviceOf(store, call.params.id!), { adopted: true, ...roomIn(recordIn(call).room) })
-      reportDevice(cluster, call.params.id!)
-    }),
+    'POST devices/:id/adopt': writing((call) =>
+      changeDevice(cluster, call.params.id!, { adopted: true, ...roomIn(recordIn(call).room) }),
+    ),
     'POST devices/adopt': writing((call) => {
       const { ids, assign_room } = recordIn(call)
       const asked = (Array.isArray(ids) ? ids : []).map(String)
-      const known = new Map(devices.all().map((device) => [device.id, device]))
-      for (const id of asked.filter((one) => known.has(one))) {
-        change(store, known.get(id)!, { adopted: true, ...roomIn(assign_room) })
-        reportDevice(cluster, id)
-      }
-      return { failed: asked.flatMap((id) => (known.has(id) ? [] : [`${id}: no such device`])) }
+      const known = new Set(devices.all().map(({ id }) => id))
+      for (const id of asked) if (known.has(id)) changeDevice(cluster, id, { adopted: true, ...roomIn(assign_room) })
+      return { failed: asked.filter((id) => !known.has(id)).map((id) => `${id}: no such device`) }
     }),
     'POST devices/:id/rename': writing((call) => {
       const device = deviceOf(store, call.params.id!)
       const [name, room] = [recordIn(call).name ?? '', recordIn(call).room ?? ''].map(String)
       const moved = room === device.room ? {} : { room, room_source: room && 'operator' }
-      change(store, device, { name, ...moved })
-      reportDevice(cluster, call.params.id!)
+      changeDevice(cluster, device.id, { name, ...moved })
     }),
-    'DELETE devices/:id': writing(({ params }) => {
-      change(store, deviceOf(store, params.id!), { adopted: false, name: '', room: '', room_source: '' })
-      reportDevice(cluster, params.id!)
-    }),
-    'POST dashboard': there((call) => {
+    'DELETE devices/:id': writing(({ params }) =>
+      changeDevice(cluster, params.id!, { adopted: false, name: '', room: '', room_source: '' }),
+    ),
+    'POST dashboard': (call) => {
       const { uri = '', title = 'Home' } = recordIn(call)
       const address = String(uri).replace(/^\/+/, '')
       if (!address) throw new ApiError('INVALID_BODY', { fields: ['uri'] })
       requirePermission(call.user, 'setting_edit_blueprints')
       const blueprint_guid = makeDashboard(cluster, call.user, address, String(title))
       return { uri: address, open: `${origins.cluster}/${address}`, blueprint_guid }
-    }),
+    },
     'POST pair': writing((call) => {
       const { adapter = '', seconds = 0 } = recordIn(call)
       if (!Object.hasOwn(ADAPTERS, String(adapter))) throw new ApiError('HOMEASSIST_ADAPTER_NOT_FOUND')
@@ -213,5 +152,7 @@ export const homeAutomation: Resource = (cluster) => {
       if (Number(seconds) * 1000 >= FOUND_AFTER) later(FOUND_AFTER, () => find(String(adapter), turn))
     }),
   }
-  return Object.fromEntries(Object.entries(calls).map(([name, answer]) => [name.replace(' ', ` ${PATH}/`), answer]))
+  return Object.fromEntries(
+    Object.entries(calls).map(([name, answer]) => [name.replace(' ', ` ${PATH}/`), there(answer)]),
+  )
 }

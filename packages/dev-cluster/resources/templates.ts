@@ -2,7 +2,7 @@ import type { Block } from '../blueprints/records'
 import type { Cluster } from '../cluster'
 import { ApiError } from '../errors'
 import { personOf, requirePermission } from '../rights'
-import { collection, recordIn, type Call, type Resource } from '../routes'
+import { collection, recordIn, requireFields, type Call, type Resource } from '../routes'
 import { search } from '../search'
 import type { Store } from '../store'
 import { changeBlockType } from './block-types'
@@ -57,15 +57,9 @@ const signed = <T extends object>(fields: T, { user }: Pick<Call, 'user'>): T =>
   last_modified_by: personOf(user),
 })
 
-function required(fields: object, names: readonly string[]): void {
-  const missing = names.filter((name) => !Object.entries(fields).some(([key, value]) => key === name && value))
-  if (missing.length) throw new ApiError('INVALID_BODY', { fields: missing })
-}
-
 export const templates: Resource = (cluster) => {
   const { store } = cluster
   const records = templatesOf(store)
-  const files = filesIn(cluster)
 
   return {
     ...collection<Template>({
@@ -73,7 +67,7 @@ export const templates: Resource = (cluster) => {
       records,
       writes: EDITS,
       accept(template, call) {
-        required(template, ['name'])
+        requireFields(template, ['name'])
         return signed(template, call)
       },
     }),
@@ -94,7 +88,7 @@ export const templates: Resource = (cluster) => {
     [`GET ${TEMPLATES}/:guid/revisions`]: (call) =>
       search(records.revisions(call.params.guid!), { ...recordIn(call), include_hits: false }),
 
-    ...files,
+    ...filesIn(cluster),
     ...componentsIn(cluster),
   }
 }
@@ -116,7 +110,7 @@ function filesIn({ store }: Cluster) {
       show,
       accept({ template, ...sent }: TemplateFile & { template?: string }, call, before) {
         const { type, name, value = '', template_guid = template } = { ...before, ...sent }
-        required({ type, name, template: template_guid }, ['type', 'name', 'template'])
+        requireFields({ type, name, template: template_guid }, ['type', 'name', 'template'])
         const load_on_page_guids = before?.load_on_page_guids ?? []
         return signed({ type, name, value, template_guid: template_guid!, load_on_page_guids }, call)
       },

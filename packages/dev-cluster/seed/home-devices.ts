@@ -1,6 +1,6 @@
 import type { Cluster } from '../cluster'
+import { homeDevicesOf } from '../home-automation/devices'
 import { BATTERY_PERCENT, type Device } from '../home-automation/readings'
-import { homeDevicesOf } from '../resources/home-automation'
 import { DAY, HOUR } from '../store'
 
 /**

@@ -12,6 +12,8 @@ export interface Revision {
 }
 
 const HIDDEN = '••••••'
+/** New at every write; a revision says by itself who made it, and when. */
+const ABOUT_THE_WRITE = new Set(['_meta', 'last_modified_by'])
 
 /** What changed between two states of a record; null when nothing did. */
 export function revisionOf(before: object, after: object, secrets: ReadonlySet<string>) {
@@ -19,8 +21,7 @@ export function revisionOf(before: object, after: object, secrets: ReadonlySet<s
   const next = new Map(Object.entries(after))
   const changes: Record<string, { old: unknown; new: unknown }> = {}
   for (const key of new Set([...old.keys(), ...next.keys()])) {
-    if (key === '_meta' || key === 'last_modified_by' || JSON.stringify(old.get(key)) === JSON.stringify(next.get(key)))
-      continue
+    if (ABOUT_THE_WRITE.has(key) || JSON.stringify(old.get(key)) === JSON.stringify(next.get(key))) continue
     changes[key] = secrets.has(key) ? { old: HIDDEN, new: HIDDEN } : { old: old.get(key), new: next.get(key) }
   }
   const changes_count = Object.keys(changes).length

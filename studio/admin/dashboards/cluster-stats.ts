@@ -5,7 +5,7 @@
 //   await stats.buckets('hour', { metric: 'http_requests', ...lastDay, key_format: 'HH:00' })
 
 import type { StatsBucket, StatsSeries } from '#components/chart/series'
-import { listOf } from '#components/format/row'
+import { listOf, recordsIn } from '#components/format/row'
 import { isNoAnswer } from '#core/cluster-rest'
 import { isObject, messageOf } from '#libs/values'
 
@@ -82,20 +82,19 @@ export const DAY = 24 * HOUR
 /** Whole unix seconds, so many units from now. */
 export const secondsFromNow = (offset = 0, unit = 1): number => Math.floor(Date.now() / 1000 + offset * unit)
 
-/** The records of an answer; one that is no list has none. */
-const recordsIn = <Found>(answer: unknown): Found[] => listOf(answer).filter(isObject) as Found[]
+const listed = <Found>(answer: unknown) => recordsIn(answer) as Found[]
 
 export function createClusterStats(request: Request) {
   const ask = (path: string, body: object) => request('POST', `_system/${path}`, { body })
   return {
     buckets: async (period: 'hour' | 'day', query: ClusterStatsQuery) =>
-      recordsIn<StatsBucket>(await ask(`cluster_stats/${period}`, query)),
+      listed<StatsBucket>(await ask(`cluster_stats/${period}`, query)),
     totals: async (query: ClusterStatsQuery): Promise<StatsTotals> => {
       const answer = await ask('cluster_stats/monthly_count', query)
       return isObject(answer) ? answer : {}
     },
     series: async (period: 'minute' | 'hour', query: ClusterStatsQuery & { match_labels: Record<string, string> }) =>
-      recordsIn<StatsSeries>(await ask(`cluster_stats_series/${period}`, query)),
+      listed<StatsSeries>(await ask(`cluster_stats_series/${period}`, query)),
     /** The hosts that reported the metric in the last two days. */
     hosts: async (metric: Metric) => {
       const query = { metric, from: secondsFromNow(-2, DAY), to: secondsFromNow(1, DAY), label: 'host' }
@@ -103,8 +102,8 @@ export function createClusterStats(request: Request) {
     },
     /** The labels with the most samples, the largest count first. */
     ranking: async (query: ClusterStatsQuery) =>
-      recordsIn<StatsRankEntry>(await ask('cluster_stats_data/month', { ...query, sort: 'count', limit: 50 })),
-    nodes: async () => recordsIn<ClusterNode>(await request('GET', '_system/nodes')),
+      listed<StatsRankEntry>(await ask('cluster_stats_data/month', { ...query, sort: 'count', limit: 50 })),
+    nodes: async () => listed<ClusterNode>(await request('GET', '_system/nodes')),
   }
 }
 

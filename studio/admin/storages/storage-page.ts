@@ -1,10 +1,10 @@
 import { Refused } from '#components/form/refusal'
 import { address } from '#components/format/address'
-import { listOf, numberOf, valueAt, type Row } from '#components/format/row'
+import { numberOf, recordsIn, valueAt, type Row } from '#components/format/row'
 import { useRecord } from '#components/reading/use-record'
 import type { ConfirmDeleteRequest } from '#core/ModalsConfirmDelete.vue'
 import { isNoAnswer } from '#core/cluster-rest'
-import { isObject, messageOf } from '#libs/values'
+import { messageOf } from '#libs/values'
 
 export interface StorageOptions {
   revisions?: boolean
@@ -77,7 +77,7 @@ export function useStoragePage({ guid, request }: StoragePageOptions) {
     async read(at) {
       const must = [{ term: { 'info.storages.keyword': { value: storage.value?.name } } }]
       const found = await request('POST', at, { body: { bool: { must }, sort: { '_meta.updated': 'desc' } } })
-      return listOf(found).filter(isObject)
+      return recordsIn(found)
     },
   })
 

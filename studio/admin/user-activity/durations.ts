@@ -1,6 +1,6 @@
-const UNITS = { day: 86_400, hour: 3600, minute: 60 }
+import { counted } from '#components/format/texts'
 
-const counted = (count: number, unit: string) => `${count} ${unit}${count > 1 ? 's' : ''}`
+const UNITS = { day: 86_400, hour: 3600, minute: 60 }
 
 /** As "1 day 2 hours"; seconds count only where there is nothing longer. */
 export function totalInWords(total: number): string {

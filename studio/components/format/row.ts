@@ -1,3 +1,5 @@
+import { isObject } from '#libs/values'
+
 /** A record as the cluster sent it: any field may be missing or of another kind. */
 export type Row = Record<string, unknown>
 
@@ -10,4 +12,6 @@ export function valueAt(row: unknown, path: string): unknown {
 }
 
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+/** Those of its entries that are records. */
+export const recordsIn = (value: unknown): Row[] => listOf(value).filter(isObject)
 export const numberOf = (value: unknown): number => Number(value) || 0

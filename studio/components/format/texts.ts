@@ -7,6 +7,10 @@ const cut = (text: string, most: number, kept = most) => (text.length > most ? `
 /** As much of a text as a row or a sentence can quote. */
 export const excerpt = (text: string, most = 200): string => (text.length > most ? `${text.slice(0, most)}…` : text)
 
+/** One beside many, as "1 device" or "3 devices". */
+export const counted = (count: number, one: string, several = `${one}s`): string =>
+  `${count} ${count === 1 ? one : several}`
+
 export const truncateUrl = (url: unknown, limit: number): string => cut(textOf(url), limit, limit - 3)
 export const getSettingValue = (value: unknown): string => cut(textOf(value), 13)
 

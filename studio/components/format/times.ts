@@ -1,6 +1,29 @@
 import { Format } from '#core/format'
 import { numberOf, valueAt, type Row } from './row'
 
+const [MINUTE, HOUR, DAY] = [60, 3_600, 86_400]
+
+/** In its largest unit, as "5m". */
+function shortSpan(seconds: number): string {
+  if (seconds < MINUTE) return `${seconds}s`
+  if (seconds < HOUR) return `${Math.floor(seconds / MINUTE)}m`
+  return seconds < DAY ? `${Math.floor(seconds / HOUR)}h` : `${Math.floor(seconds / DAY)}d`
+}
+
+/** How long ago that was, as "5m ago". Both times in unix seconds, here and below. */
+export const shortAgo = (at: number, now = Date.now() / 1000): string =>
+  `${shortSpan(Math.max(0, Math.floor(now - at)))} ago`
+
+/** How long something has been running, from an hour on in two units: "4m", "1h", "12d 3h". */
+export function uptimeOf(since: unknown, now = Date.now() / 1000): string {
+  const start = numberOf(since)
+  if (!start) return '-'
+  const seconds = Math.floor(now) - start
+  const [unit, smaller] = seconds < DAY ? [HOUR, MINUTE] : [DAY, HOUR]
+  const rest = seconds % unit
+  return seconds < HOUR || rest < smaller ? shortSpan(seconds) : `${shortSpan(seconds)} ${shortSpan(rest)}`
+}
+
 export function getApiDuration(milliseconds: unknown, microseconds: unknown): string {
   const ms = numberOf(milliseconds)
   if (ms > 0) return ms > 1000 ? `${ms / 1000}s` : `${ms}ms`

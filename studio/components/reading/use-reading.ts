@@ -1,6 +1,6 @@
 import { useEvent } from '#core/eventhub'
 import { messageOf } from '#libs/values'
-import { onBeforeUnmount, shallowReactive } from 'vue'
+import { computed, onBeforeUnmount, shallowReactive, type ComputedRef } from 'vue'
 
 /** What one card shows, and how far reading it has come. */
 export interface Reading<Value> {
@@ -19,6 +19,10 @@ export interface Reading<Value> {
 
 /** What is needed to show one. */
 export type ReadingView<Value> = Omit<Reading<Value>, 'take' | 'reset'>
+
+/** The last answer, also while a new question waits for its own; null after a failure. */
+export const lastAnswer = <Value>(reading: ReadingView<Value | null>): ComputedRef<Value | null> =>
+  computed((before) => reading.value ?? (reading.error ? null : (before ?? null)))
 
 const FINAL = new Set(['INSUFFICIENT_PERMISSIONS', 'NOT_AVAILABLE_ON_THIS_STORAGE_ENGINE'])
 

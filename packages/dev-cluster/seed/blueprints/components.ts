@@ -41,8 +41,14 @@ const defaults = (entries: unknown) =>
       ...(typeof value === 'string' ? { type: 'value', value } : { type: 'stringified', value: JSON.stringify(value) }),
     }))
 
-/** What a new block has of its component, and the pins for what is wired to it. `component` says what it looks like. */
-export function componentFields(component: BlockType, block: BlockFields, wired: readonly string[]): BlockFields {
+/** What a new block has of its component, and the pins for what is wired to it. */
+export function componentFields(
+  types: ReadonlyMap<string, BlockType>,
+  block: BlockFields,
+  wired: readonly string[],
+): BlockFields {
+  // What a row is drawn with is a component of its own.
+  const component = types.get(block.type === ROW ? 'component_table_row' : block.type!)!
   const { contents = [], html = '' } = component as BlockType & { contents?: Content[]; html?: string }
   const isCustom = block.type!.startsWith('component_custom_')
   const isSparing = /^component_(custom|translate)_/.test(block.type!)

@@ -127,13 +127,9 @@ export function blueprintOf(plan: Part, home: Home, library: Library, random: Ra
     const empty = { type: typeName, active: home.active, in_pins: [], out_pins: [] }
     const block: BlockFields = { ...empty, ...settingsOf(type, settings) }
     const extra = Object.keys(wires).filter((id) => id.includes('_extended_')).length
+    if (isComponent(typeName)) Object.assign(block, componentFields(library.types, block, Object.keys(wires)))
     // Each further case of a value has two pins: when, and what.
-    if (isComponent(typeName)) {
-      const component = library.types.get(
-        typeName === 'uicomponent_rowrender_return' ? 'component_table_row' : typeName,
-      )!
-      Object.assign(block, componentFields(component, block, Object.keys(wires)))
-    } else if (extra > 0) block.extended_pins = typeName === 'value_elseif' ? extra / 2 : extra
+    else if (extra > 0) block.extended_pins = typeName === 'value_elseif' ? extra / 2 : extra
     const guid = random.guid()
     const sources: Member[] = []
     for (const [in_id, from] of Object.entries(wires)) {

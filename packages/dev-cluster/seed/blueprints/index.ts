@@ -3,6 +3,7 @@ import type { Block, BlockFields, Blueprint } from '../../blueprints/records'
 import type { Cluster } from '../../cluster'
 import { fullName, personOf } from '../../rights'
 import { STATE_PAGE } from '../../resources/template-defaults'
+import { templatesOf } from '../../resources/templates'
 import { DAY, HOUR, MINUTE } from '../../store'
 import { INCIDENT, incidentStart } from '../incident'
 import { blueprintOf, type FunctionRef, type Made, type Target } from './generator'
@@ -108,7 +109,7 @@ export function seedBlueprints(cluster: Cluster): void {
 function seedDefaults({ store }: Cluster, functions: ReadonlyMap<string, FunctionRef>): void {
   const { _meta, event, blueprint_guid } = functions.get('format_amount')!
   const called = { default_function_guid: _meta.guid, default_function_name: event }
-  store.collection('blueprinttemplates').seed(
+  templatesOf(store).seed(
     {
       ...{ name: 'Order page', type: 'uistate', login: false, stylesheet: '', script: '', csp: {} },
       html: STATE_PAGE.replace('</main>', '<p>{{{ inpins.amount }}} {{ inpins.note }}</p></main>'),

@@ -1,7 +1,7 @@
-import { listOf, type Row } from '#components/format/row'
+import { recordsIn, type Row } from '#components/format/row'
 import { ClusterSocket } from '#core/cluster-socket'
 import type { Logger } from '#core/logger'
-import { isObject, messageOf } from '#libs/values'
+import { messageOf } from '#libs/values'
 
 /** Guids of templates by field; the empty text is the cluster's own template. */
 export const TEMPLATES = {
@@ -27,7 +27,7 @@ export interface EntityInformation extends Row {
 export async function readEntity(log: Logger): Promise<EntityInformation> {
   try {
     const entity = await ClusterSocket.request<Row>('GET', '_system/entity/information')
-    return { ...entity, domains: listOf(entity.domains).filter(isObject) }
+    return { ...entity, domains: recordsIn(entity.domains) }
   } catch (error) {
     log.error('Could not GET entity information', messageOf(error))
     throw error

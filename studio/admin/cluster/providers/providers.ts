@@ -1,4 +1,5 @@
 import type { Row } from '#components/format/row'
+import { shortAgo } from '#components/format/times'
 import { textOf } from '#libs/values'
 import {
   PROVIDER_IDENTITY_KEYS,
@@ -108,20 +109,9 @@ export function detailPairs(provider: ServiceProviderRecord): { text: string; is
 
 const valueText = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value))
 
-const SPANS = [
-  { unit: 'd', seconds: 86_400 },
-  { unit: 'h', seconds: 3600 },
-  { unit: 'm', seconds: 60 },
-  { unit: 's', seconds: 1 },
-]
-
 /** `now` in unix seconds. */
-export function testedAgo({ last_tested_at }: ServiceProviderRecord, now: number): string {
-  if (!last_tested_at) return 'never tested'
-  const passed = Math.max(0, Math.floor(now - last_tested_at))
-  const span = SPANS.find(({ seconds }) => passed >= seconds) ?? SPANS.at(-1)!
-  return `tested ${Math.floor(passed / span.seconds)}${span.unit} ago`
-}
+export const testedAgo = ({ last_tested_at }: ServiceProviderRecord, now: number): string =>
+  last_tested_at ? `tested ${shortAgo(last_tested_at, now)}` : 'never tested'
 
 export function summaryFor(provider: ServiceProviderRecord, now: number): string {
   const { version, nodes, server, business, account } = detailsOf(provider)

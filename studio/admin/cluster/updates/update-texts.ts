@@ -1,20 +1,6 @@
-import { numberOf, valueAt } from '#components/format/row'
+import { valueAt } from '#components/format/row'
 import { Format } from '#core/format'
 import type { CoreVersion } from './upgrade-watch'
-
-const [MINUTE, HOUR, DAY] = [60, 3600, 86_400]
-
-/** How long a node has been running, in its two largest units. */
-export function uptimeOf(aliveSince: unknown, now: number): string {
-  const since = numberOf(aliveSince)
-  if (!since) return '-'
-  const seconds = Math.floor(now / 1000 - since)
-  if (seconds < MINUTE) return `${seconds}s`
-  if (seconds < HOUR) return `${Math.floor(seconds / MINUTE)}m`
-  const [large, small, names] = seconds < DAY ? [HOUR, MINUTE, 'hm'] : [DAY, HOUR, 'dh']
-  const rest = Math.floor((seconds % large) / small)
-  return `${Math.floor(seconds / large)}${names[0]}${rest ? ` ${rest}${names[1]}` : ''}`
-}
 
 export function durationOf(startedAt: number, endedAt: number): string {
   if (!startedAt || !endedAt) return '< 1 second'

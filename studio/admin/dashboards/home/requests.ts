@@ -1,5 +1,5 @@
-import { listOf, numberOf, valueAt, type Row } from '#components/format/row'
-import { isObject, textOf } from '#libs/values'
+import { listOf, numberOf, recordsIn, valueAt, type Row } from '#components/format/row'
+import { textOf } from '#libs/values'
 import type { StatsBucket } from '#components/chart/series'
 import { createClusterStats, DAY, secondsFromNow, type Metric, type Request } from '../cluster-stats'
 
@@ -23,7 +23,7 @@ const CHANGE_TYPES = ['created', 'updated', 'removed']
 /** What the home page asks its cluster. */
 export function createHomeRequests(request: Request) {
   const stats = createClusterStats(request)
-  const records = async (path: string, body: object) => listOf(await request('POST', path, { body })).filter(isObject)
+  const records = async (path: string, body: object) => recordsIn(await request('POST', path, { body }))
 
   const lastDay = (metric: Metric) =>
     stats.buckets('hour', { metric, from: secondsFromNow(-1, DAY), to: secondsFromNow(), key_format: 'HH:00' })
@@ -42,14 +42,12 @@ export function createHomeRequests(request: Request) {
       return people
         .filter(({ user_guid }) => user_guid)
         .flatMap(({ name, blueprints }) =>
-          listOf(blueprints)
-            .filter(isObject)
-            .map(({ guid, title, last_time }) => ({
-              guid: textOf(guid),
-              title: textOf(title),
-              last_time: numberOf(last_time),
-              name: textOf(name),
-            })),
+          recordsIn(blueprints).map(({ guid, title, last_time }) => ({
+            guid: textOf(guid),
+            title: textOf(title),
+            last_time: numberOf(last_time),
+            name: textOf(name),
+          })),
         )
     },
 

@@ -1,5 +1,6 @@
 import { computed, reactive, ref } from 'vue'
 import { ClusterHome, reasonOf } from '../model/cluster-home'
+import { countsOf } from '../model/devices'
 import type { Device } from '../model/records'
 import type { Home } from '../model/use-home'
 
@@ -20,10 +21,7 @@ export function useAdoption(home: Home) {
   )
   const chosen = computed(() => visible.value.flatMap(({ id }) => (ticked.has(id) ? id : [])))
   const isAllChosen = computed(() => visible.value.length > 0 && chosen.value.length === visible.value.length)
-  const adapters = computed(() => {
-    const names = home.unadopted.flatMap((device) => device.adapter || [])
-    return [...new Set(names)].toSorted().map((name) => ({ name, count: names.filter((one) => one === name).length }))
-  })
+  const adapters = computed(() => countsOf(home.unadopted.flatMap((device) => device.adapter || [])))
 
   /** What goes wrong stands on the page until the next attempt. */
   async function attempt(act: () => Promise<unknown>): Promise<void> {

@@ -37,7 +37,7 @@ export function usePairing() {
     },
   })
 
-  function asking(request: Promise<unknown>): Promise<unknown> {
+  function asking(request: Promise<void>): Promise<void> {
     pairing.isAsking = true
     return request.finally(() => (pairing.isAsking = false))
   }

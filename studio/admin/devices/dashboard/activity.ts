@@ -1,7 +1,8 @@
 // What devices have said since the page was opened, as the dashboard shows it.
 
+import { counted } from '#components/format/texts'
 import { capabilityMeta, formatCapabilityValue } from '../model/capabilities'
-import { counted, nameOf } from '../model/devices'
+import { nameOf } from '../model/devices'
 import type { DeviceReport, Value } from '../model/records'
 
 export interface ActivityEvent {

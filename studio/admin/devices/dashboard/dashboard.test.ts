@@ -24,10 +24,7 @@ test('reports of one device in a row stand in one row, with the newest value of 
     heard(['shed temperature', 'hall temperature', 'hall humidity', 'hall temperature', 'hall']).events,
   )
   expect(rows).toMatchObject([
-    {
-      ...{ id: 'hall', updates: 3, changed: true },
-      readings: [{ text: '3.0 °C' }, { text: '2.0 %' }],
-    },
+    { id: 'hall', updates: 3, changed: true, readings: [{ text: '3.0 °C' }, { text: '2.0 %' }] },
     { id: 'shed', updates: 1, changed: false, readings: [{ text: '0.0 °C' }] },
   ])
   expect(activityRows(heard(['a power', 'b power', 'a power']).events)).toHaveLength(3)
@@ -83,14 +80,9 @@ it('names a meter whose history failed, and fails when all did', async () => {
     return history(2, id === 'long')
   })
   expect(await readConsumption(['a', 'gone', 'long'], { seconds: 86_400, buckets: 24 })).toEqual({
-    ...{
-      kwh: new Map([
-        ['a', 4],
-        ['long', 4],
-      ]),
-      missing: ['gone'],
-      cut: ['long'],
-    },
+    kwh: new Map(Object.entries({ a: 4, long: 4 })),
+    missing: ['gone'],
+    cut: ['long'],
   })
   const { from, to, buckets } = ask.mock.calls[0]![2]
   expect([to - from, buckets]).toEqual([86_400, 24])

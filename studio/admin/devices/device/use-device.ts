@@ -1,7 +1,5 @@
 import { useRecord } from '#components/reading/use-record'
 import { followChannel, untilHeard } from '#core/channels'
-import { NoAnswerError } from '#core/cluster-rest'
-import { ClusterInfo } from '#core/cluster-info'
 import { computed, reactive, shallowRef, watch } from 'vue'
 import { ClusterHome } from '../model/cluster-home'
 import { reportFrom, type Device, type DeviceReport } from '../model/records'
@@ -36,8 +34,7 @@ export function useDevice(id: () => string) {
   })
 
   async function read(of: string): Promise<Device> {
-    hasHomeAutomation.value = await ClusterInfo.hasHomeAutomation()
-    if (!hasHomeAutomation.value && !ClusterInfo.info) throw new NoAnswerError()
+    hasHomeAutomation.value = await ClusterHome.isThere()
     await untilHeard(channelOf(of))
     const before = device.value
     const answer = await ClusterHome.device(of)

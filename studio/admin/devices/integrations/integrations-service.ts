@@ -1,5 +1,6 @@
+import { recordsIn } from '#components/format/row'
 import { askHome } from '../model/cluster-home'
-import { definitionFrom, integrationFrom, recordsIn } from './integrations'
+import { definitionFrom, integrationFrom } from './integrations'
 import { createPreviewWrites } from './preview-writes'
 
 /**

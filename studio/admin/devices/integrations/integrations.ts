@@ -1,6 +1,6 @@
 // What home automation is connected to, and what each kind of connection asks for.
 
-import { listOf, numberOf } from '#components/format/row'
+import { listOf, numberOf, recordsIn } from '#components/format/row'
 import { isObject } from '#libs/values'
 
 export interface IntegrationField {
@@ -60,9 +60,6 @@ export const STATUSES: ReadonlyMap<string, { label: string; tone: string }> = ne
   ['unauthorized', { label: 'Waiting for sign in', tone: 'pending' }],
   ['disabled', { label: 'Disabled', tone: 'off' }],
 ])
-
-/** The records in a list of the cluster. */
-export const recordsIn = (value: unknown) => listOf(value).filter(isObject)
 
 /** A kind as the pages count on it, whatever its record lacks. */
 export const definitionFrom = (record: Record<string, unknown>): IntegrationDefinition =>

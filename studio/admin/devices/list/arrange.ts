@@ -1,13 +1,13 @@
 // Which devices the list shows, and in which order.
 
-import { batteryOf, byText, nameOf, roomGroups, typeLabel } from '../model/devices'
+import { batteryOf, byRoom, byText, countsOf, nameOf, roomGroups, typeLabel } from '../model/devices'
 import type { Device } from '../model/records'
 
 type Order = (a: Device, b: Device) => number
 
 const SORTS = {
   name: { label: 'Name', order: () => 0 },
-  room: { label: 'Room', order: (a, b) => Number(!a.room) - Number(!b.room) || byText(a.room, b.room) },
+  room: { label: 'Room', order: (a, b) => byRoom(a.room, b.room) },
   type: { label: 'Type', order: (a, b) => byText(a.type, b.type) },
   adapter: { label: 'Integration', order: (a, b) => byText(a.adapter, b.adapter) },
   recent: { label: 'Last reported', order: (a, b) => b.last_seen - a.last_seen },
@@ -59,11 +59,8 @@ function choices(
   ]
 }
 
-export function typeChoices(devices: readonly Device[], chosen: string | null): Choice[] {
-  const types = [...new Set(devices.map(({ type }) => type))].toSorted()
-  const counts = types.map((type) => [type, devices.filter((device) => device.type === type).length] as const)
-  return choices(`All types (${devices.length})`, counts, chosen, typeLabel)
-}
+export const typeChoices = (devices: readonly Device[], chosen: string | null): Choice[] =>
+  choices(`All types (${devices.length})`, countsOf(devices.map(({ type }) => type)), chosen, typeLabel)
 
 export const roomChoices = (devices: readonly Device[], chosen: string | null): Choice[] =>
   choices(

@@ -1,6 +1,7 @@
 import { address } from '#components/format/address'
-import { listOf } from '#components/format/row'
-import { ClusterRest, isNoAnswer } from '#core/cluster-rest'
+import { listOf, recordsIn } from '#components/format/row'
+import { ClusterInfo } from '#core/cluster-info'
+import { ClusterRest, isNoAnswer, NoAnswerError } from '#core/cluster-rest'
 import { isObject, messageOf } from '#libs/values'
 import { deviceFrom, type Adapter, type Device, type History, type Value } from './records'
 
@@ -15,18 +16,27 @@ export const reasonOf = (error: unknown): string =>
   isNoAnswer(error) ? 'The cluster did not answer.' : messageOf(error)
 
 const devicePath = (id: string) => address`devices/${id}`
-const records = (answer: unknown) => listOf(answer).filter(isObject)
+
+/** For calls whose answer says no more than that it was done. */
+const tellHome = async (method: string, path: string, body?: object): Promise<void> =>
+  void (await askHome(method, path, body))
 
 /** Every call about devices. */
 export const ClusterHome = {
+  /** Whether the cluster runs home automation; fails when it does not say. */
+  async isThere(): Promise<boolean> {
+    const isThere = await ClusterInfo.hasHomeAutomation()
+    if (!isThere && !ClusterInfo.info) throw new NoAnswerError()
+    return isThere
+  },
   adapters: async (): Promise<Adapter[]> =>
-    records((await askHome('GET', 'status')).adapters).map(({ name, connected }) => ({
+    recordsIn((await askHome('GET', 'status')).adapters).map(({ name, connected }) => ({
       name: String(name),
       connected: connected === true,
     })),
   /** Those that aren't adopted too. */
   devices: async (): Promise<Device[]> =>
-    records((await askHome('GET', 'devices?include_unadopted=1')).devices).map(deviceFrom),
+    recordsIn((await askHome('GET', 'devices?include_unadopted=1')).devices).map(deviceFrom),
   device: async (id: string): Promise<Device> => deviceFrom(await askHome('GET', devicePath(id))),
   rooms: async (): Promise<string[]> => listOf((await askHome('GET', 'rooms')).rooms).map(String),
   capabilities: () => askHome('GET', 'capabilities'),
@@ -36,19 +46,19 @@ export const ClusterHome = {
     const { from, to, buckets } = window
     const query = address`capability=${capability}&from=${from}&to=${to}&buckets=${buckets}`
     const answer = await askHome('GET', `${devicePath(id)}/history?${query}`)
-    return { buckets: records(answer.buckets), truncated: answer.truncated === true } as unknown as History
+    return { buckets: recordsIn(answer.buckets), truncated: answer.truncated === true } as unknown as History
   },
 
-  identify: (id: string) => askHome('POST', `${devicePath(id)}/identify`),
+  identify: (id: string) => tellHome('POST', `${devicePath(id)}/identify`),
   command: (id: string, capability: string, value: Value) =>
-    askHome('POST', `${devicePath(id)}/command`, { capability, value }),
+    tellHome('POST', `${devicePath(id)}/command`, { capability, value }),
   /** Without a room the device keeps the one that its hub gave it. */
-  adopt: (id: string, room?: string) => askHome('POST', `${devicePath(id)}/adopt`, room === undefined ? {} : { room }),
+  adopt: (id: string, room?: string) => tellHome('POST', `${devicePath(id)}/adopt`, room === undefined ? {} : { room }),
   /** Answers a text for each device that could not be adopted. */
   adoptAll: async (ids: readonly string[], room: string): Promise<string[]> =>
     listOf((await askHome('POST', 'devices/adopt', { ids, assign_room: room })).failed).map(String),
-  rename: (id: string, name: string, room: string) => askHome('POST', `${devicePath(id)}/rename`, { name, room }),
-  forget: (id: string) => askHome('DELETE', devicePath(id)),
+  rename: (id: string, name: string, room: string) => tellHome('POST', `${devicePath(id)}/rename`, { name, room }),
+  forget: (id: string) => tellHome('DELETE', devicePath(id)),
   /** Lets new devices join for so many seconds; 0 ends that. */
-  pair: (adapter: string, seconds: number) => askHome('POST', 'pair', { adapter, seconds }),
+  pair: (adapter: string, seconds: number) => tellHome('POST', 'pair', { adapter, seconds }),
 }

@@ -16,6 +16,7 @@ import {
   Video,
 } from '@lucide/vue'
 import { address } from '#components/format/address'
+import { shortAgo } from '#components/format/times'
 import { ClusterRest } from '#core/cluster-rest'
 import type { Component } from 'vue'
 import type { Device, Value } from './records'
@@ -53,24 +54,8 @@ export const nameOf = ({ name, native_id }: Pick<Device, 'name' | 'native_id'>):
 export const deviceLink = ({ id }: Pick<Device, 'id'>): string =>
   address`/${ClusterRest.customHost}/home-automation/devices/${id}`
 
-const AGES = [
-  [86_400, 'd'],
-  [3_600, 'h'],
-  [60, 'm'],
-  [1, 's'],
-] as const
-
 /** How long ago that was, as "5m ago"; "never" for 0. */
-export function relative(seconds: number, now = Math.floor(Date.now() / 1000)): string {
-  if (!seconds) return 'never'
-  const age = Math.max(0, Math.floor(now - seconds))
-  const [length, unit] = AGES.find(([least]) => age >= least) ?? [1, 's']
-  return `${Math.floor(age / length)}${unit} ago`
-}
-
-/** One beside many, as "1 device" or "3 devices". */
-export const counted = (count: number, one: string, several = `${one}s`): string =>
-  `${count} ${count === 1 ? one : several}`
+export const relative = (seconds: number, now?: number): string => (seconds ? shortAgo(seconds, now) : 'never')
 
 export interface StateChip {
   key: string
@@ -178,11 +163,22 @@ export const alertGroups = (adopted: readonly Device[]): AlertGroup[] =>
     return [{ key, icon, tone, detail, devices, label: devices.length === 1 ? one : several }]
   })
 
+/** Lamps, and what they may be plugged into. */
+export const isLight = ({ type }: Pick<Device, 'type'>): boolean => type === 'light' || type === 'switch'
+export const isOn = ({ state }: Pick<Device, 'state'>): boolean => state.power === true
+
+/** How often each text is there, in alphabetical order. */
+export const countsOf = (texts: readonly string[]): (readonly [text: string, count: number])[] =>
+  [...new Set(texts)].toSorted().map((text) => [text, texts.filter((one) => one === text).length])
+
 /** Texts as people order them: aisle 2 comes before aisle 10. */
 export const byText = new Intl.Collator(undefined, { numeric: true }).compare
 
+/** Rooms in their order: devices without one come last. */
+export const byRoom = (a: string, b: string): number => Number(!a) - Number(!b) || byText(a, b)
+
 export interface RoomGroup {
-  /** Empty for the devices without a room, which come last. */
+  /** Empty for the devices without a room. */
   name: string
   devices: Device[]
 }
@@ -194,7 +190,5 @@ export function roomGroups(devices: readonly Device[]): RoomGroup[] {
     if (room) room.push(device)
     else rooms.set(device.room, [device])
   }
-  return [...rooms]
-    .map(([name, inRoom]) => ({ name, devices: inRoom }))
-    .toSorted((a, b) => Number(!a.name) - Number(!b.name) || byText(a.name, b.name))
+  return [...rooms].map(([name, inRoom]) => ({ name, devices: inRoom })).toSorted((a, b) => byRoom(a.name, b.name))
 }

@@ -67,13 +67,11 @@ test('chips say what counts, and nothing about values that are not there', () =>
 test('alerts stand by how bad they are; who is away and low on battery needs both', () => {
   const battery = (id: string, value: unknown, more = {}) => device(id, { state: { battery: value }, ...more })
   const groups = alertGroups([
-    ...[
-      battery('a', 5, { available: false }),
-      battery('b', 10),
-      battery('c', 20),
-      battery('d', 19.9),
-      battery('e', '3'),
-    ],
+    battery('a', 5, { available: false }),
+    battery('b', 10),
+    battery('c', 20),
+    battery('d', 19.9),
+    battery('e', '3'),
   ])
   expect(groups.map(({ label, devices }) => [label, ids(devices)])).toEqual([
     ['device not responding', 'a'],

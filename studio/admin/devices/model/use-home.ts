@@ -1,6 +1,4 @@
 import { followChannel, untilHeard } from '#core/channels'
-import { NoAnswerError } from '#core/cluster-rest'
-import { ClusterInfo } from '#core/cluster-info'
 import { useEvent } from '#core/eventhub'
 import { computed, onScopeDispose, reactive, ref, shallowReactive, shallowRef } from 'vue'
 import { ClusterHome } from './cluster-home'
@@ -57,10 +55,8 @@ export function useHome({ onReport }: { onReport?(report: DeviceReport): void } 
   let isGone = false
 
   async function read(): Promise<void> {
-    const isThere = await ClusterInfo.hasHomeAutomation()
-    if (!isThere && !ClusterInfo.info) throw new NoAnswerError()
-    hasHomeAutomation.value = isThere
-    if (!isThere || isGone) return
+    hasHomeAutomation.value = await ClusterHome.isThere()
+    if (!hasHomeAutomation.value || isGone) return
     channel.value = CHANNEL
     await untilHeard(CHANNEL)
     heard.clear()

@@ -1,7 +1,7 @@
 // What a room's card says about the devices in it.
 
 import { formatNumber } from '../model/capabilities'
-import { typeIcon, type RoomGroup } from '../model/devices'
+import { countsOf, isLight, isOn, typeIcon, type RoomGroup } from '../model/devices'
 import type { Device } from '../model/records'
 import type { Component } from 'vue'
 
@@ -15,16 +15,11 @@ export interface RoomSummary extends RoomGroup {
 }
 
 export function summaryOfRoom({ name, devices }: RoomGroup): RoomSummary {
-  const types = [...new Set(devices.map(({ type }) => type))].toSorted()
   const sources = new Set(devices.flatMap(({ room_source: source }) => (source && source !== 'operator' ? source : [])))
   return {
     name,
     devices,
-    types: types.map((type) => ({
-      type,
-      icon: typeIcon(type),
-      count: devices.filter((one) => one.type === type).length,
-    })),
+    types: countsOf(devices.map(({ type }) => type)).map(([type, count]) => ({ type, count, icon: typeIcon(type) })),
     readings: readingsOf(devices),
     problems: devices.filter(({ available }) => !available).length,
     source: sources.size === 1 ? [...sources][0]! : '',
@@ -38,14 +33,13 @@ function meanOf(devices: readonly Device[], capability: string): number | null {
 
 function readingsOf(devices: readonly Device[]): RoomSummary['readings'] {
   const [temperature, humidity] = [meanOf(devices, 'temperature'), meanOf(devices, 'humidity')]
-  const lights = devices.filter(({ type }) => type === 'light' || type === 'switch')
-  const on = lights.filter(({ state }) => state.power === true)
+  const lights = devices.filter(isLight)
   return [
     ...(temperature === null
       ? []
       : [{ label: 'avg temp', value: `${formatNumber(temperature, { unit: '', decimals: 1 })}°` }]),
     ...(humidity === null ? [] : [{ label: 'humidity', value: `${Math.round(humidity)}%` }]),
-    ...(lights.length ? [{ label: 'on', value: `${on.length}/${lights.length}` }] : []),
+    ...(lights.length ? [{ label: 'on', value: `${lights.filter(isOn).length}/${lights.length}` }] : []),
     ...(devices.some(({ state }) => state.occupancy === true) ? [{ label: 'occupied', value: 'Yes' }] : []),
   ]
 }

@@ -1,5 +1,5 @@
 import { formatJsonValue, formatValue, parseJson, pinName } from '#components/changes/stored-values'
-import { listOf, type Row } from '#components/format/row'
+import { recordsIn, type Row } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
 import {
   Braces,
@@ -29,7 +29,7 @@ const SAVED = 'blueprint_saved'
 
 /** The changes that one save made to the block, or to the blueprint. */
 export function findChange(record: Row, guid: string, type: HistoryType): HistoryRow[] {
-  const changes = listOf(record.noticeable_changes).filter(isObject)
+  const changes = recordsIn(record.noticeable_changes)
   if (!changes.length) return []
   const shown = type === 'blueprint' ? [{ type: SAVED }, ...changes] : changes.filter((one) => one.action_guid === guid)
   return shown.map((modification) => ({ ...record, modification }))

@@ -1,4 +1,4 @@
-import { listOf, numberOf, valueAt, type Row } from '#components/format/row'
+import { numberOf, recordsIn, valueAt, type Row } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
 import dayjs from 'dayjs'
 import utc from 'dayjs/plugin/utc'
@@ -52,7 +52,7 @@ const isSuccess = (status: unknown) => numberOf(status) >= 200 && numberOf(statu
 const noRequests = () => Array<number>(HOURS).fill(0)
 
 export function processResults(answer: unknown, now = Date.now() / 1000): Insights {
-  const requests = listOf(isObject(answer) ? answer.results : answer).filter(isObject)
+  const requests = recordsIn(isObject(answer) ? answer.results : answer)
   const groups = new Map<string, EndpointStats>()
   const hours = noRequests()
   let slowest = 0

@@ -1,4 +1,4 @@
-import { listOf, numberOf, type Row } from '#components/format/row'
+import { numberOf, recordsIn, type Row } from '#components/format/row'
 import { Format } from '#core/format'
 import { isObject, textOf } from '#libs/values'
 import dayjs from 'dayjs'
@@ -80,7 +80,7 @@ export function createTrafficCounts(request: Request) {
       include_removed: false,
     }
     const answer = await request('POST', 'apihistory/search', { body })
-    const records = listOf(isObject(answer) ? answer.results : answer).filter(isObject)
+    const records = recordsIn(isObject(answer) ? answer.results : answer)
     const found = Math.max(records.length, isObject(answer) ? numberOf(answer.hits) : 0)
     const counted = (counts: readonly Count[]): Counted => ({ counts, read: records.length, found })
     return { records, counted }

@@ -1,5 +1,5 @@
-import { listOf } from '#components/format/row'
-import { isObject, textOf } from '#libs/values'
+import { recordsIn } from '#components/format/row'
+import { textOf } from '#libs/values'
 
 // No pattern for a whole text: one of many megabytes would be too much for the stack.
 const TOKENS = /\\.|"|\s+|[[{]\s*[\]}]|[[\]{}:,]/g
@@ -61,7 +61,7 @@ export interface Header {
 
 /** The headers of a logged request; text that is no JSON throws. */
 export function readHeaders(json: unknown): Header[] {
-  const headers = listOf(JSON.parse(textOf(json) || '[]')).filter(isObject)
+  const headers = recordsIn(JSON.parse(textOf(json) || '[]'))
   return headers.map(({ key, value }) => ({ key: textOf(key), value: textOf(value) }))
 }
 

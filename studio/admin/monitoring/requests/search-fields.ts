@@ -1,4 +1,4 @@
-import { listOf, valueAt } from '#components/format/row'
+import { recordsIn, valueAt } from '#components/format/row'
 import type { SearchConfig, ValueSuggestion } from '#components/search/query'
 import { ClusterSocket } from '#core/cluster-socket'
 import { isObject, textOf } from '#libs/values'
@@ -16,14 +16,12 @@ async function suggestUsers(typed: string): Promise<ValueSuggestion[]> {
     ? { bool: { should: clauses, minimum_should_match: 1 }, limit: MOST }
     : { bool: { must: [] }, sort: { last_activity: 'DESC' }, limit: MOST }
   const reply = await ClusterSocket.request<unknown>('POST', 'users/search', { body })
-  return listOf(isObject(reply) ? reply.results : reply)
-    .filter(isObject)
-    .flatMap((user) => {
-      const value = textOf(valueAt(user, '_meta.guid'))
-      const email = textOf(user.email)
-      const label = textOf(user.name) || textOf(user.username) || email || value
-      return value ? [{ value, label, hint: email === label ? '' : email }] : []
-    })
+  return recordsIn(isObject(reply) ? reply.results : reply).flatMap((user) => {
+    const value = textOf(valueAt(user, '_meta.guid'))
+    const email = textOf(user.email)
+    const label = textOf(user.name) || textOf(user.username) || email || value
+    return value ? [{ value, label, hint: email === label ? '' : email }] : []
+  })
 }
 
 const FLAG = { operators: ['=', '!='], values: ['true', 'false'] } as const

@@ -1,24 +1,4 @@
 import { Format } from '#core/format'
-import { DAY, HOUR, MINUTE } from '../../dashboards/cluster-stats'
-
-const UNITS = [
-  [DAY, 'd'],
-  [HOUR, 'h'],
-  [MINUTE, 'm'],
-  [1, 's'],
-] as const
-
-/** How long a node has been up, as "12d 3h", "1h" or "4m"; both times in unix seconds. */
-export function formatUptime(since: number | undefined, now: number): string {
-  if (!since) return '-'
-  const age = Math.floor(now) - since
-  const first = UNITS.findIndex(([length]) => age >= length)
-  const [length, unit] = UNITS[first] ?? [1, 's']
-  const [smaller, smallerUnit] = UNITS[first + 1] ?? [1, '']
-  const rest = Math.floor((age % length) / smaller)
-  const whole = `${Math.floor(age / length)}${unit}`
-  return length >= HOUR && rest > 0 ? `${whole} ${rest}${smallerUnit}` : whole
-}
 
 const UNKNOWN = '–'
 

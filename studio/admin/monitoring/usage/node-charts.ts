@@ -1,3 +1,4 @@
+import { chartColor } from '#components/chart/series'
 import { HOUR, MINUTE, secondsFromNow, type ClusterStatsQuery, type Metric } from '../../dashboards/cluster-stats'
 
 export interface ChartGroup {
@@ -55,3 +56,5 @@ export const queryOf = (
 
 /** The colours that every cluster's workers have; others follow. */
 export const WORKERS = ['go', 'node', 'python']
+export const workerColor = (kind = ''): string | undefined =>
+  WORKERS.includes(kind) ? chartColor(WORKERS.indexOf(kind)) : undefined

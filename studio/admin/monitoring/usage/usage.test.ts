@@ -4,7 +4,7 @@ import { eventhub } from '#core/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, defineComponent, h, ref, useTemplateRef, type App, type Component } from 'vue'
 import ClusterUsage from './ClusterUsage.vue'
-import { formatUptime, versionAndBuild } from './figures'
+import { versionAndBuild } from './figures'
 import MemoryUsage from './MemoryUsage.vue'
 import NodeUsage from './NodeUsage.vue'
 import { daysOf, monthQuery } from './periods'
@@ -227,20 +227,6 @@ test('another period reads the charts again that were seen, and no other', async
     ['http_requests_time_ms', 'hour', 7],
   ])
 })
-
-test.each([
-  [undefined, '-'],
-  [0, '-'],
-  [-5, '-5s'],
-  [59, '59s'],
-  [60, '1m'],
-  [3600, '1h'],
-  [3660, '1h 1m'],
-  [86_400, '1d'],
-  [90_000, '1d 1h'],
-])('a node that is up for %s seconds shows %s', (age, shown) =>
-  expect(formatUptime(age && 1_000_000 - age, 1_000_000.9)).toBe(shown),
-)
 
 test.each([
   ['20.4.1-9f3c1a7be20d4488-x', '20.4.1', '9f3c1a7be20d'],

@@ -1,6 +1,7 @@
 import { ArchiveRestore, Database, Eye, History, Shield, Table2, Trash2 } from '@lucide/vue'
 import { h } from 'vue'
 import { listOf } from '../../format/row'
+import { counted } from '../../format/texts'
 import type { DrawCell } from './cell'
 import { button, faint, onPlainClick } from './draw'
 
@@ -29,7 +30,6 @@ export const buttons = {
   'users-scopes': ({ row, table }) => {
     const { length } = listOf(row.custom_scopes)
     if (!length) return faint('—')
-    const title = `${length} scope${length === 1 ? '' : 's'}`
-    return button(Shield, title, () => table.openModal(row.custom_scopes), length)
+    return button(Shield, counted(length, 'scope'), () => table.openModal(row.custom_scopes), length)
   },
 } satisfies Record<string, DrawCell>

@@ -2,6 +2,7 @@ import { Logger } from '#core/logger'
 import { isObject, messageOf } from '#libs/values'
 import { shallowReactive } from 'vue'
 import { listOf, numberOf, valueAt } from '../../format/row'
+import { counted } from '../../format/texts'
 import type { Row } from '../types'
 import { guidOf } from './rows'
 
@@ -43,7 +44,7 @@ export function createRowActivity({ ask }: { ask(body: object): Promise<unknown>
 
     rowActivityLabel(row: Row): string {
       const { total } = of(row)
-      return `${total ? `${total} request${total === 1 ? '' : 's'}` : 'No requests'} in the last ${HOURS} hours`
+      return `${total ? counted(total, 'request') : 'No requests'} in the last ${HOURS} hours`
     },
   })
 

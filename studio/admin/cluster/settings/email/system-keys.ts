@@ -1,4 +1,4 @@
-import { listOf, type Row } from '#components/format/row'
+import { recordsIn, type Row } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
 import type { NodeSettingsMap } from '../catalogue'
 import { isLettermint } from './sender'
@@ -18,8 +18,7 @@ export interface SystemKeyStatus {
 
 export const SEARCH = { include_hits: false, limit: 100, bool: { must: [{ terms: { 'label.keyword': KEYS } }] } }
 
-export const rowsOf = (answer: unknown): Row[] =>
-  listOf(isObject(answer) ? (answer.results ?? answer.hits) : answer).filter(isObject)
+export const rowsOf = (answer: unknown): Row[] => recordsIn(isObject(answer) ? (answer.results ?? answer.hits) : answer)
 
 export function systemKeyStatus(answer: unknown): Record<SystemKey, SystemKeyStatus> {
   const rows = rowsOf(answer)
