@@ -6,7 +6,14 @@ import { defineConfig, type Rolldown } from 'vite'
 
 /** What several pages use comes in a few files: a page that fetched it in a hundred small ones would wait for each. */
 const SHARED: CodeSplittingGroup[] = [
-  { name: 'base', tags: ['$initial'], priority: 3 },
+  { name: 'base', tags: ['$initial'], priority: 4 },
+  // Apart from the tables and charts, which the editor doesn't need.
+  {
+    name: 'common',
+    test: /[\\/]studio[\\/](core|components[\\/](inputs|format|page[\\/]Json|[\w-]+\.))/,
+    priority: 3,
+    minShareCount: 2,
+  },
   { name: 'icons', test: /[\\/]@lucide[\\/]/, priority: 2, minShareCount: 2 },
   { name: 'editor', priority: 1, test: /[\\/]studio[\\/]editor[\\/]/, minShareCount: 2 },
   {
@@ -53,7 +60,8 @@ export default defineConfig({
           }
           return [
             { tag: 'link', attrs: font, injectTo: 'head-prepend' },
-            { tag: 'script', children, injectTo: 'head' },
+            // Ahead of the style sheets, or it would wait for them.
+            { tag: 'script', children, injectTo: 'head-prepend' },
           ]
         },
       },

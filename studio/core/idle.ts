@@ -30,3 +30,9 @@ export function whenIdle(step: () => unknown, { needed = 1, limit = 1000 }: Idle
   wait()
   return () => cancelIdleCallback(idle)
 }
+
+/** A loader for what nobody needs at first sight: its code waits until the page has time. */
+export const onceIdle =
+  <T>(load: () => Promise<T>) =>
+  (): Promise<T> =>
+    new Promise((resolve) => whenIdle(() => void resolve(load())))

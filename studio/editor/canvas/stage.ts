@@ -19,8 +19,8 @@ const LEAVING = 0.6
 const MARGIN = 200
 /** So much more than the window shows is painted for a pan, which then only moves it. In window pixels. */
 const AHEAD = 256
-/** What new elements may take of a frame, in milliseconds. */
-const BUDGET = { moving: 3, still: 50 }
+/** What new elements may take of a frame, in milliseconds: most as long as the view lacks some and nothing moves. */
+const BUDGET = { moving: 3, around: 8, seen: 50 }
 
 export interface StageElements {
   /** Fills the page and takes the pointer. */
@@ -85,6 +85,9 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     const { view } = camera
     const goesFar = isCovered || view.zoom < zoomedFrom * LEAVING
     isCovered = view.zoom < NEAR || (motion.now === 'zooming' && goesFar)
+    // A canvas without blocks looks like the page below it, and the browser would take its time to show it.
+    if (!scene.blocks.size && !page!.canvas.width) return moveWorld(view)
+    fit()
     const isNew = !isStillPainted(view)
     if (isNew) paint(view)
     const { x, y } = painted!.view
@@ -158,8 +161,10 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     const seen = new Set(scene.blocksIn(seenBox()))
     const has = ({ guid }: DrawnBlock) => elements.has(guid)
     // What is around the view waits until the view is complete.
-    const wanted = [...seen].every(has) ? near : near.filter((block) => seen.has(block) || has(block))
-    if (elements.approach(byDistance(wanted, view), motion.now === 'still' ? BUDGET.still : BUDGET.moving)) drawSoon()
+    const isWhole = [...seen].every(has)
+    const wanted = isWhole ? near : near.filter((block) => seen.has(block) || has(block))
+    const budget = motion.now !== 'still' ? BUDGET.moving : isWhole ? BUDGET.around : BUDGET.seen
+    if (elements.approach(byDistance(wanted, view), budget)) drawSoon()
     // What was painted until now would show through.
     else if (!isPanning && [...painted!.bare].some(({ guid }) => elements.has(guid))) redraw()
   }
@@ -199,25 +204,31 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
   }
 
   function measure(): void {
-    const { main, canvas } = page!
-    size = { width: main.clientWidth, height: main.clientHeight, ratio: devicePixelRatio }
+    const { clientWidth: width, clientHeight: height } = page!.main
+    // The observer tells the first size once more.
+    if (size.width === width && size.height === height && size.ratio === devicePixelRatio) return
+    size = { width, height, ratio: devicePixelRatio }
+    redraw()
+  }
+
+  /** Sizing a canvas empties it. */
+  function fit(): void {
+    const { canvas } = page!
     const [width, height] = [size.width + 2 * margin, size.height + 2 * margin]
     const [across, down] = [Math.floor(width * size.ratio), Math.floor(height * size.ratio)]
-    // The observer tells the first size once more.
     if (canvas.width === across && canvas.height === down) return
     canvas.width = across
     canvas.height = down
     Object.assign(canvas.style, { width: `${width}px`, height: `${height}px`, inset: `${-margin}px` })
-    redraw()
+    painted = null
   }
 
   /** Neither the opening nor the first pan waits for the memory: each picture takes its own while nothing moves. */
   function widen(): void {
     // The end of the motion draws, and leads here again.
     if (!page || motion.now !== 'still') return
-    if (margin) return redraw()
     margin = AHEAD
-    measure()
+    redraw()
   }
 
   function restyle(): void {

@@ -1,3 +1,4 @@
+import { onceIdle } from '#core/idle'
 import { defineAsyncComponent, h } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
@@ -31,7 +32,7 @@ export function createPanels({ panels, state, isReadOnly, helptext, canvas, load
       shown: () => helptext.value && !popups.isChoosing(),
     },
     {
-      component: defineAsyncComponent(() => import('./deactivate/DeactivateModal.vue')),
+      component: defineAsyncComponent(onceIdle(() => import('./deactivate/DeactivateModal.vue'))),
       shown: () => !isReadOnly.value,
     },
     {
@@ -42,7 +43,10 @@ export function createPanels({ panels, state, isReadOnly, helptext, canvas, load
       component: defineAsyncComponent(() => import('./tags/AddTagsModal.vue')),
       shown: () => state.openTagsModalActive && state.blueprint && !isReadOnly.value,
     },
-    { component: defineAsyncComponent(() => import('./block-history/BlockHistory.vue')), shown: () => true },
+    {
+      component: defineAsyncComponent(onceIdle(() => import('./block-history/BlockHistory.vue'))),
+      shown: () => true,
+    },
     {
       component: defineAsyncComponent(() => import('./title/TitleModal.vue')),
       shown: () => state.blueprintTitleModal && !isReadOnly.value,
