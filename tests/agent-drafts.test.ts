@@ -89,3 +89,14 @@ it('a new block that the operator has moved goes out with the rest of the draft,
   expect((await agent.call('publish_staged', { ...publish, guids })).published.toSorted()).toEqual(guids.toSorted())
   expect((await agreed())[made!]!.position).toEqual([top, left + 32])
 })
+
+it('the bar that tells of its draft covers no question', async () => {
+  const [five, six] = free.slice(4) as [string, string]
+  await stage([{ block: five, set: { label: 'By the agent' } }])
+  await edit(six, { label: 'By Robin' })
+  await agreed()
+  await robin.getByRole('button', { name: 'Show changes' }).waitFor()
+  await robin.getByRole('button', { name: 'Reset', exact: true }).click()
+  await robin.getByRole('button', { name: 'Yes, Reset all' }).click({ timeout: 10_000 })
+  await expect.poll(async () => (await stored(six))?.label).not.toBe('By Robin')
+})

@@ -22,3 +22,23 @@ test('a dialog that was opened from a menu gives the keyboard back to whoever op
   expect(focused).toEqual(['menu', 'request', 'row'])
   app.unmount()
 })
+
+test('a dialog keeps the keyboard when what had it goes', async () => {
+  document.body.innerHTML = '<button id="row"></button><main></main>'
+  const hasFailed = shallowRef(true)
+  const app = createApp(() =>
+    withDirectives(h('div', { id: 'dialog' }, hasFailed.value ? [h('button', 'Try again')] : []), [[vDialogFocus]]),
+  )
+  app.mount('main')
+  document.querySelector<HTMLElement>('main button')!.focus()
+  hasFailed.value = false
+  await nextTick()
+  expect(document.activeElement!.id).toBe('dialog')
+
+  // It takes the keyboard from nobody else.
+  document.querySelector<HTMLElement>('#row')!.focus()
+  hasFailed.value = true
+  await nextTick()
+  expect(document.activeElement!.id).toBe('row')
+  app.unmount()
+})

@@ -2,6 +2,8 @@ import type { ObjectDirective } from 'vue'
 
 const STOPS = ':is(a[href], button, input, textarea, select, [tabindex]):not(:disabled)'
 const openers = new WeakMap<HTMLElement, Element | null>()
+/** The dialogs that had the keyboard before they were drawn anew. */
+const holders = new WeakSet<HTMLElement>()
 
 function keepInside(event: KeyboardEvent): void {
   if (event.key !== 'Tab') return
@@ -33,6 +35,14 @@ export const vDialogFocus: ObjectDirective<HTMLElement> = {
     dialog.style.outline = 'none'
     const first = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog
     first.focus({ preventScroll: true })
+  },
+  beforeUpdate(dialog) {
+    if (dialog.contains(document.activeElement)) holders.add(dialog)
+    else holders.delete(dialog)
+  },
+  // The pressed button may be gone, and the keyboard with it.
+  updated(dialog) {
+    if (holders.has(dialog) && document.activeElement === document.body) dialog.focus({ preventScroll: true })
   },
   unmounted(dialog) {
     const opener = openers.get(dialog)

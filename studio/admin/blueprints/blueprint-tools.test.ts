@@ -96,15 +96,18 @@ test('what could not be searched is a failure, not an empty list', async () => {
 
 test('of the blocks that match more can be read', async () => {
   const types = Array.from({ length: 60 }, (_, at) => `type-${at}`)
-  answers['blueprintactions/search'] = ({ limit }: { limit: number }) => ({
-    hits: 60,
-    results: found(...types).results.slice(0, limit),
-  })
+  const answer = ({ limit }: { limit: number }) => ({ hits: 60, results: found(...types).results.slice(0, limit) })
+  answers['blueprintactions/search'] = answer
   history.replaceState(null, '', '?search=type&limit=odd')
   await open(ActionsBlockSearch)
   await sees('type-19')
   expect(text()).not.toContain('type-20')
+  answers['blueprintactions/search'] = refuse('INTERNAL_ERROR')
   press('Show more')
+  // Where it was asked: the top of the list may be out of sight.
+  await vi.waitFor(() => expect(document.querySelector('tbody')!.textContent).toContain('INTERNAL_ERROR'))
+  answers['blueprintactions/search'] = answer
+  press('Try again')
   await sees('type-59')
   expect(text()).not.toContain('Show more')
 })
