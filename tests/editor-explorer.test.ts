@@ -46,9 +46,22 @@ it('the explorer leads to a block by keyboard alone, and shows the last of thous
   await expect.poll(() => explorer.count()).toBe(0)
 })
 
-it('a blueprint is removed once nobody calls it, and lets go of what was refused', async () => {
+it('the list of what a document starts closes when one of it opens in a window of its own', async () => {
+  const page = await editors.openWindow('demo', await editors.guidOf('Order intake'))
+  await page.keyboard.press('e')
+  await page.getByRole('option', { name: 'Documents' }).click()
+  await page.getByRole('button', { name: 'Details' }).click()
+  const started = page.getByRole('dialog').getByRole('option', { name: 'Document created' })
+  await started.first().waitFor()
+  const [opened] = await Promise.all([page.context().waitForEvent('page'), started.first().click()])
+  await opened.close()
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+})
+
+it('a blueprint is removed once it is off and nobody calls it, lets go of what was refused, and comes back', async () => {
   const blueprint = await editors.newBlueprint(20)
   const page = await editors.openWindow('demo', blueprint.guid)
+  const colleague = await editors.openWindow('tomas', blueprint.guid)
   const [called] = await blueprint.stored()
   const { guid } = called!._meta
   const caller = await editors.asDemo('blueprintactions', {
@@ -76,7 +89,22 @@ it('a blueprint is removed once nobody calls it, and lets go of what was refused
   await expect.poll(() => page.evaluate(() => window.editor.drafts.validation.held.size)).toBe(1)
 
   await dialog.getByRole('button', { name: 'Refresh' }).click()
+  await remove.waitFor()
+  // By somebody whose window tells nobody.
+  await editors.asDemo(`blueprints/update/set/active/${blueprint.guid}`, {}, 'PUT')
+  await remove.click()
+  await dialog.getByText('Blueprint is active').waitFor()
+  await editors.asDemo(`blueprints/update/set/inactive/${blueprint.guid}`, {}, 'PUT')
+  await page.evaluate(() => window.editor.drafts.deactivate(true))
+
   await remove.click()
   await page.waitForURL(/\/blueprints(\?|$)/)
   await page.getByText('Blueprint removed').waitFor()
+  await colleague.getByText('removed this blueprint').waitFor()
+
+  await page.getByText('Recently Removed').click()
+  const row = page.getByRole('row').filter({ hasText: blueprint.title })
+  await row.getByRole('button', { name: 'Restore' }).click()
+  await colleague.getByText('restored this blueprint').waitFor()
+  expect(await colleague.getByText('removed this blueprint').count()).toBe(0)
 })

@@ -42,3 +42,22 @@ test('a dialog keeps the keyboard when what had it goes', async () => {
   expect(document.activeElement!.id).toBe('row')
   app.unmount()
 })
+
+test('Tab stays among what is seen', () => {
+  document.body.innerHTML = '<main></main>'
+  const app = createApp(() =>
+    withDirectives(
+      h('div', { id: 'dialog' }, [
+        h('input'),
+        h('button', { 'data-autofocus': '' }),
+        h('button', { style: 'display: none' }),
+      ]),
+      [[vDialogFocus]],
+    ),
+  )
+  app.mount('main')
+  const tab = new KeyboardEvent('keydown', { key: 'Tab', bubbles: true, cancelable: true })
+  document.activeElement!.dispatchEvent(tab)
+  expect(document.activeElement!.tagName).toBe('INPUT')
+  app.unmount()
+})

@@ -2,13 +2,16 @@ import type { ObjectDirective } from 'vue'
 
 const STOPS = ':is(a[href], button, input, textarea, select, [tabindex]):not(:disabled)'
 const openers = new WeakMap<HTMLElement, Element | null>()
-/** The dialogs that had the keyboard before they were drawn anew. */
-const holders = new WeakSet<HTMLElement>()
+/** Who had the keyboard last, in each dialog. */
+const holders = new WeakMap<HTMLElement, EventTarget | null>()
 
 function keepInside(event: KeyboardEvent): void {
   if (event.key !== 'Tab') return
   const dialog = event.currentTarget as HTMLElement
-  const stops = [...dialog.querySelectorAll<HTMLElement>(STOPS)].filter((element) => element.tabIndex >= 0)
+  const stops = [...dialog.querySelectorAll<HTMLElement>(STOPS)].filter(
+    // The browser passes over what isn't drawn, such as the buttons of rows without the pointer.
+    (element) => element.tabIndex >= 0 && element.checkVisibility(),
+  )
   const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]]
   const { activeElement } = document
   if (activeElement !== from && !(event.shiftKey && activeElement === dialog)) return
@@ -31,18 +34,17 @@ export const vDialogFocus: ObjectDirective<HTMLElement> = {
   mounted(dialog) {
     openers.set(dialog, document.activeElement)
     dialog.addEventListener('keydown', keepInside)
+    dialog.addEventListener('focusin', ({ target }) => holders.set(dialog, target))
     dialog.tabIndex = -1
     dialog.style.outline = 'none'
     const first = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog
     first.focus({ preventScroll: true })
   },
-  beforeUpdate(dialog) {
-    if (dialog.contains(document.activeElement)) holders.add(dialog)
-    else holders.delete(dialog)
-  },
-  // The pressed button may be gone, and the keyboard with it.
   updated(dialog) {
-    if (holders.has(dialog) && document.activeElement === document.body) dialog.focus({ preventScroll: true })
+    // A button may go with what it did.
+    const holder = holders.get(dialog)
+    const isGone = holder instanceof HTMLElement && !holder.isConnected
+    if (isGone && document.activeElement === document.body) dialog.focus({ preventScroll: true })
   },
   unmounted(dialog) {
     const opener = openers.get(dialog)

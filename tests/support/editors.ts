@@ -32,6 +32,7 @@ export async function startEditors() {
     async newBlueprint(blocks: number) {
       const original = await cluster.guidOf('Load test 2000')
       const {
+        title,
         _meta: { guid },
       } = await cluster.control('clone', { guid: original, blocks })
       const search = { term: { blueprint_guid: guid }, limit: 5000 }
@@ -41,6 +42,7 @@ export async function startEditors() {
       }
       return {
         guid: guid as string,
+        title: title as string,
         stored,
         /** What the cluster has, once all that was done is there and each window shows it. */
         async agreed(windows: readonly Page[]): Promise<Picture> {

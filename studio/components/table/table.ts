@@ -144,7 +144,12 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
     selectblueprintTag: box.selectblueprintTag,
     restoreRemovedBlueprint: (guid) =>
       void request('post', 'blueprints/restore', { body: { guid } }).then(
-        () => rows.drop(guid),
+        () => {
+          rows.drop(guid)
+          // Whoever has it open reads there that it was removed.
+          const news = { event: 'blueprint-restored', message: {} }
+          request('POST', address`blueprintactions/realtime/${guid}`, { body: news }).catch(() => {})
+        },
         (error) => notify({ title: "Couldn't restore this blueprint", text: messageOf(error), tone: 'red' }),
       ),
     showSecureSettingValue: (guid) =>

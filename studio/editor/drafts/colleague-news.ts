@@ -212,12 +212,20 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
       tellAll(new Map(told.map(({ guid, was }): Told => [textOf(guid), { kind, who, was: textOf(was) }])))
     },
 
-    /** The whole blueprint. The notice stands until the page is left. */
+    /** The whole blueprint. The notice stands until it is restored, or the page is left. */
     hearRemoved({ message }: BroadcastMessage): void {
-      if (!isObject(message)) return
+      // This window is about to leave it.
+      if (!isObject(message) || state.isRemoved) return
       people.meet(message)
       const text = `${people.nameOf(textOf(message.username))} removed this blueprint. Restore it to go on working here.`
       notify({ id: 'blueprint-removed', text, tone: 'red', seconds: 0 })
+    },
+
+    hearRestored({ message }: BroadcastMessage): void {
+      if (!isObject(message)) return
+      people.meet(message)
+      const text = `${people.nameOf(textOf(message.username))} restored this blueprint.`
+      notify({ id: 'blueprint-removed', text, tone: 'green', seconds: 4 })
     },
   }
 }

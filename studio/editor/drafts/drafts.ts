@@ -102,6 +102,7 @@ export function createDrafts(options: DraftsOptions) {
     othersIn: authors.othersIn,
     broadcastReplaced: news.hearReplaced,
     broadcastRemoved: news.hearRemoved,
+    broadcastRestored: news.hearRestored,
     ...createPutBack({ ...options, ...edits, ...news, kept, left, isOpen: () => isOpen }),
     validation,
     isLosing,

@@ -94,8 +94,8 @@ export const SECTIONS: readonly Section[] = [
   {
     ...{ key: 'trigger_event', title: 'Events', icon: Radio, isFoldedFirst: true },
     holds: ({ block }) => block.type === 'storage_event',
-    words: ({ event = '', storages }) => ({
-      text: event,
+    words: ({ event, storages }) => ({
+      text: event || 'Unnamed',
       tip: [event, storages?.join(', ')].filter(Boolean).join(': '),
     }),
   },

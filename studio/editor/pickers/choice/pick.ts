@@ -51,7 +51,7 @@ export interface PickAction {
   /** Do the same to the marked row, as in "Alt+ArrowDown". */
   readonly keys?: string
   /** Asked first, in place of the row. */
-  readonly question?: { readonly text: string; readonly yes: string }
+  readonly question?: { readonly text: string; readonly yes: string; readonly no?: string }
   act(): unknown
 }
 
