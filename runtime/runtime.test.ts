@@ -202,13 +202,21 @@ test('unsaved work keeps a window open, and a quit that it refuses stops nothing
         return (await runtime.dialogs.message({ ...box, buttons: [...box.buttons] }, window)).button ? 'leave' : 'stay'
       },
     },
-    { '/a/home': `<script>addEventListener('beforeunload', (event) => (event.returnValue = 'typed'))</script>` },
+    { '/a/home': `<input><script>addEventListener('beforeunload', (event) => (event.returnValue = 'typed'))</script>` },
   )
   const quits = vi.fn<() => void>()
   const off = runtime.app.on('will-quit', quits)
   const shell = await look.frame('//shell.')
 
   runtime.app.quit()
+  await shell.waitForSelector('button:focus')
+  const page = await look.frame('/a/home')
+  const loseKeyboard = (input: HTMLElement) =>
+    new Promise((resolve) => {
+      input.addEventListener('blur', resolve)
+      input.focus()
+    })
+  await page.locator('input').evaluate(loseKeyboard)
   await shell.click('text=Stay')
   window.close()
   window.close()

@@ -64,7 +64,8 @@ export interface PagePolicy {
   navigate?(url: string, from: Asking): 'allow' | 'deny' // redirects included
   open?(url: string, from: Asking): 'child' | 'deny'
   keys?: Record<string, () => void> // "Mod+Enter": what it does; the page never sees these keys
-  unload?(asking: Win, reason: string): Promise<'stay' | 'leave'> // as the page's `beforeunload` gives it, or empty
+  /** `reason`: as the page's `beforeunload` gives it, or empty; `stillHolds`: asks the page once more. */
+  unload?(asking: Win, reason: string, stillHolds: () => Promise<boolean>): Promise<'stay' | 'leave'>
 }
 export interface WindowOptions {
   bounds?: Partial<Rect>

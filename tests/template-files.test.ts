@@ -94,6 +94,19 @@ it('makes one file of two saves, and removes it', async () => {
   await expect.poll(() => fileNamed('badge')).toEqual([])
 })
 
+it("shows a colleague's newer text to whoever changes only the name", async () => {
+  const [page, template] = await openFiles('Customer portal')
+  await press(page, 'profile-photo.js')
+  await page.getByLabel('Name *').fill('portrait')
+  const [{ _meta, type, name }] = await fileNamed('profile-photo')
+  const theirs = { type, name, value: 'theirs()', template }
+  await cluster.asDemo(`_system/state/templatefiles/${_meta.guid}`, theirs, 'PUT')
+  await press(page, 'Save Changes')
+  await expect.poll(() => code(page).textContent()).toBe('theirs()')
+  await press(page, 'Save Changes')
+  await expect.poll(() => fileNamed('portrait')).toMatchObject([{ value: 'theirs()' }])
+})
+
 it("keeps a component's markup on screen until it is stored", async () => {
   const [page, guid] = await openFiles('Back office')
   await press(page, 'Edit Component')

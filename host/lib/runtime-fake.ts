@@ -200,7 +200,10 @@ function createFakeWindow(options: WindowOptions, hooks: { focusing(): void; clo
       Object.assign(state, { focused: true, minimized: false })
       events.emit('focus')
     },
-    mayClose: async () => !page.holdsWork || (await page.rules.unload?.(win, page.reason)) === 'leave',
+    async mayClose() {
+      const stillHolds = async () => page.holdsWork
+      return !page.holdsWork || (await page.rules.unload?.(win, page.reason, stillHolds)) === 'leave'
+    },
     async close() {
       if (await win.mayClose()) win.destroy()
     },

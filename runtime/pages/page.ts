@@ -196,21 +196,23 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
       events.emit('destroyed')
     },
   }
-  /** False, or true, or the reason that the page gives. */
-  const refusesToLeave = async (): Promise<unknown> => {
+  /** False, or true, or the reason that the page gives; `unheard` of one that can't be asked. */
+  const refusesToLeave = async (unheard = false): Promise<unknown> => {
     if (!page.place) return false
     const { frames, frame } = page.place
     const asked = frames.evaluate(frame, RUNTIME_WORLD, 'kelmGuard.refusesToLeave()')
     return asked.then(
       ({ value }) => value,
-      () => false,
+      () => unheard,
     )
   }
   const askOperator = async (): Promise<boolean> => {
     const reason = await refusesToLeave()
     // The window can be gone by now.
     if (!page.stage) return true
-    return (await page.rules.unload!(page.stage.window, typeof reason === 'string' ? reason : '')) === 'leave'
+    const stillHolds = async () => (await refusesToLeave(true)) !== false
+    const said = typeof reason === 'string' ? reason : ''
+    return (await page.rules.unload!(page.stage.window, said, stillHolds)) === 'leave'
   }
   const run = (expression: string, world: string) =>
     void page.place?.frames.evaluate(page.place.frame, world, expression).catch(() => {})

@@ -102,6 +102,13 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
       .catch((error: unknown) => log.warn('the address could not be opened:', hideToken(messageOf(error))))
   }
 
+  const leaveAfter = async (question: BoxOptions, asking: Win): Promise<'stay' | 'leave'> => {
+    const { button } = await dialogs.message(question, asking)
+    if (button === LEAVE || question.signal?.aborted) return 'leave'
+    options.onStayed()
+    return 'stay'
+  }
+
   const policyFor = (win: Win): PagePolicy => {
     let signInHost: string | null = null
     /** Returns to the studio: a login page fills the window, and may have no link that does. */
@@ -137,13 +144,15 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
         if (decision.action === 'external') void openOutside(decision.url, from.page)
         return 'deny'
       },
-      async unload(asking, reason) {
+      async unload(asking, reason, stillHolds) {
+        if (Object.hasOwn(LEAVING, reason)) return leaveAfter(boxOf(reason), asking)
         // It may be a window that this one opened, with another page in it.
-        const unsaved = CANVAS.test(asking.page.url()) ? UNSAVED_CANVAS : UNSAVED
-        const { button } = await dialogs.message(Object.hasOwn(LEAVING, reason) ? boxOf(reason) : unsaved, asking)
-        if (button === LEAVE) return 'leave'
-        options.onStayed()
-        return 'stay'
+        if (CANVAS.test(asking.page.url())) return leaveAfter(UNSAVED_CANVAS, asking)
+
+        // A save may be on its way: once it is done, the question is, too.
+        const saved = new AbortController()
+        const looking = setInterval(async () => (await stillHolds()) || saved.abort(), LOOKS_EVERY_MS)
+        return leaveAfter({ ...UNSAVED, signal: saved.signal }, asking).finally(() => clearInterval(looking))
       },
     }
   }
@@ -265,6 +274,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
 }
 
 const LEAVE = 1
+const LOOKS_EVERY_MS = 250
 const CANVAS = /\/blueprints?\/(view|create)\b/
 const UNSAVED: BoxOptions = {
   kind: 'warning',

@@ -14,12 +14,16 @@ export function shellBoxes(tell: Tell, parts: ShellParts) {
   let chosen: File[] = []
 
   const harmlessIn = (box?: HTMLDialogElement) => box?.querySelector<HTMLButtonElement>('.default')
+  const giveKeyboard = () => harmlessIn([...boxes.values()].at(-1))?.focus()
   const calm = parts.watchCalm(window, {
     changed(isCalm) {
       for (const box of boxes.values()) box.ariaDisabled = String(!isCalm)
     },
-    typed: () => harmlessIn([...boxes.values()].at(-1))?.focus(),
+    typed: giveKeyboard,
   })
+
+  // A page below asks for the keyboard, too, as for a text that was just read. Another program may keep it.
+  addEventListener('blur', () => setTimeout(() => document.hasFocus() && giveKeyboard()))
 
   const element = <K extends keyof HTMLElementTagNameMap>(tag: K, text = '', className = '') =>
     Object.assign(document.createElement(tag), { textContent: text, className })

@@ -18,6 +18,24 @@ export const contestedFields = (stored: Row, before: Row, changed: Row): string[
     return value !== textOf(before[name]) && value !== textOf(changed[name])
   })
 
+/**
+ * The record as it is once the operator has agreed to replace what others have set. `newerIn` finds that; `seen` is what
+ * the operator has been asked about.
+ */
+export async function readToReplace<Stored>(
+  read: () => Promise<Stored>,
+  newerIn: (stored: Stored, seen?: Stored) => readonly NewerValue[],
+): Promise<Stored> {
+  let seen: Stored | undefined
+  for (;;) {
+    const stored = await read()
+    const newer = newerIn(stored, seen)
+    if (newer.length === 0) return stored
+    await askToReplace(newer)
+    seen = stored // Others may have saved on while the question was open.
+  }
+}
+
 /** What somebody else has set since the page was opened isn't replaced without a word. */
 export async function askToReplace(newer: readonly NewerValue[]): Promise<void> {
   if (newer.length === 0) return

@@ -1,4 +1,4 @@
-import { askToReplace, contestedFields } from '#components/form/ask-to-replace'
+import { contestedFields, readToReplace } from '#components/form/ask-to-replace'
 import { address } from '#components/format/address'
 import { listOf, valueAt, type Row } from '#components/format/row'
 import { Refused, refusalOf, type Refusal } from '#components/form/refusal'
@@ -150,12 +150,15 @@ export function useProviders(request: Request) {
       const { entered = {}, before = {} } = row(guid)
       const isSaved = await act(guid, 'save', async () => {
         // The fields go out together: a colleague may have changed others of them since the page was opened.
-        const { type, config = {} } = (await readProviders()).find(({ _meta }) => _meta.guid === guid) ?? provider
-        const known = typeOf(type)?.fields ?? []
-        const contested = contestedFields(config, before, entered)
-        const newer = known.filter(({ name, secret }) => !secret && contested.includes(name))
-        await askToReplace(newer.map(({ name, label = name }) => ({ label, value: textOf(config[name]) })))
-        const fields = valuesOf(known, config, entered)
+        const { type, config = {} } = await readToReplace(
+          async () => (await readProviders()).find(({ _meta }) => _meta.guid === guid) ?? provider,
+          (now, seen) => {
+            const contested = contestedFields(now.config ?? {}, seen ? (seen.config ?? {}) : before, entered)
+            const newer = typeOf(now.type)?.fields?.filter(({ name, secret }) => !secret && contested.includes(name))
+            return (newer ?? []).map(({ name, label = name }) => ({ label, value: textOf(now.config?.[name]) }))
+          },
+        )
+        const fields = valuesOf(typeOf(type)?.fields ?? [], config, entered)
         await request('PATCH', address`_system/service-providers/${guid}`, { body: { fields } })
         return { message: 'Saved. Test it to confirm the new credentials.' }
       })

@@ -65,6 +65,26 @@ it.each([
   expect(stored).not.toMatchObject(theirs)
 })
 
+it('asks again about what a colleague saved after the question', async () => {
+  for (const value of ['theirs', 'theirs, and more']) {
+    keep({ value }, 3)
+    expect(await save({ code: 'mine' })).toContain('changed since reading it')
+  }
+  expect(await save({})).toBeUndefined()
+})
+
+it.each([
+  ['text', { value: 'theirs' }, { name: 'mine' }],
+  ['name', { name: 'theirs' }, { code: 'mine' }],
+])("keeps a colleague's %s where only the other was changed", async (_, theirs, mine) => {
+  keep(theirs, 3)
+  await save(mine)
+  expect(await save({})).toBeUndefined()
+  expect(stored).toMatchObject(theirs)
+  expect(Object.values(stored)).toContain('mine')
+  expect(form.changed).toEqual([])
+})
+
 it('takes no own text for that of a colleague', async () => {
   isAnswering = false
   expect(await save({ code: 'one' })).toContain('did not answer')

@@ -28,12 +28,13 @@ const isSame = (a: object, b?: object) => JSON.stringify(a) === JSON.stringify(b
 export function useFile<Draft extends { code: string }>(options: FileOptions<Draft>) {
   const { read, known, draftOf, check, store, unanswered, saved } = options
   let record: Row = {}
-  let isWarned = false
+  /** Theirs, as the operator was told of it: the next save may replace that, and nothing newer. */
+  let told: Draft | undefined
   /** What may be stored by now, though nobody answered so. */
   let sent: Draft | undefined
   function isForeign(stored: Row, own: Draft): boolean {
     const found = draftOf(stored)
-    if (isSame(found, own) || isSame(found, sent)) return false
+    if ([own, sent, told].some((one) => isSame(found, one))) return false
     return updatedOf(stored) > updatedOf(record) || !isSame(found, draftOf(record))
   }
 
@@ -51,16 +52,17 @@ export function useFile<Draft extends { code: string }>(options: FileOptions<Dra
       const draft = { ...before, ...changed }
       check?.(draft, record)
       const stored = record._meta ? await read().catch(() => null) : null
-      if (stored && !isWarned && isForeign(stored, draft)) {
-        isWarned = true
+      if (stored && isForeign(stored, draft)) {
+        told = draftOf(stored)
+        // Of what wasn't changed here, theirs stays.
+        form.take(told)
         throw new Refused(NEWER)
       }
       sent = draft
       const reply = await store(draft, stored ?? record)
       if (!isObject(reply)) throw new Refused(unanswered)
       record = reply
-      sent = undefined
-      isWarned = false
+      sent = told = undefined
     },
     saved,
   })
