@@ -21,7 +21,7 @@ export interface DesktopBridge {
   openCluster(host: string, route?: string): Promise<boolean>
   listOpenClusters(): Promise<R.OpenClusterEntry[]>
   onOpenClustersChanged(listener: (open: R.OpenClusterEntry[]) => void): Unsubscribe
-  onWindowNavigate(listener: (to: { route: string }) => void): Unsubscribe
+  onWindowNavigate(listener: (to: { route: string; isUnasked?: boolean }) => void): Unsubscribe
   onDeepLinkPrompt(listener: (prompt: R.DeepLinkPrompt) => void): Unsubscribe
 
   vaultStatus(): Promise<R.VaultStatus>

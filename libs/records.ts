@@ -175,6 +175,8 @@ export interface CanvasState {
   blueprint: string | null
   /** A blueprint is drawn. */
   canvasReady: boolean
+  /** It is drawn as this device kept it; the newest version is on its way. */
+  isCopy?: boolean
   /** After a select: the blocks that are marked now. */
   selected?: string[]
   /** After delivered blocks: how many the canvas shows. */

@@ -81,7 +81,7 @@ export function createAgents({
   const studioTools = createStudioTools({
     screenshot: createScreenshot({
       windows: studioWindows.manager,
-      navigate: (page, route) => events.emit('route-wanted', { page, route }),
+      navigate: (page, route) => events.emit('route-wanted', { page, route, isUnasked: true }),
       canvas,
       log: createLogger('screenshot'),
     }),

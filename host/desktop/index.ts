@@ -110,7 +110,7 @@ export function createDesktop({
     log: createLogger('window-manager'),
   })
   events.on('windows-changed', broadcastOpenClusters)
-  events.on('route-wanted', ({ page, route }) => bridge.push(page, 'onWindowNavigate', { route }))
+  events.on('route-wanted', ({ page, ...to }) => bridge.push(page, 'onWindowNavigate', to))
 
   const shareLog = createLogger('share')
   const deepLinks = createDeepLinks({

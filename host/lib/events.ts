@@ -13,8 +13,8 @@ export interface HostEvents {
   'windows-changed': void
   /** The operator kept a window open that was to close. */
   'window-stayed': void
-  /** The studio that stands in the page goes to the route, without a load. */
-  'route-wanted': { page: Page; route: string }
+  /** The studio that stands in the page goes to the route, without a load. Unasked: the operator didn't choose to. */
+  'route-wanted': { page: Page; route: string; isUnasked?: boolean }
   /** A "kelm" link was pressed or shared. */
   link: string
   /** Which clusters are saved, or their names and colours. */

@@ -22,6 +22,7 @@ interface Digest {
 }
 
 const AT_ONCE = 32
+const INDEXED_AT_ONCE = 100
 const SEARCHED = ['title', 'calls', 'storages', 'words'] as const
 const BOOST = { title: 4, calls: 2, storages: 2 }
 /** What a match in a field says about a blueprint. */
@@ -58,7 +59,11 @@ export function createCache({ dir, indexPath }: { dir?: string; indexPath?: stri
 
   async function load(): Promise<void> {
     const stored = indexPath ? await readJson<Record<string, { stamp: string; digest: Digest }>>(indexPath) : null
-    for (const [guid, entry] of Object.entries(stored ?? {})) if (entry?.digest?.guid === guid) keep(guid, entry)
+    for (const [i, [guid, entry]] of Object.entries(stored ?? {}).entries()) {
+      if (entry?.digest?.guid === guid) keep(guid, entry)
+      // Thousands take most of a second, in which others want answers.
+      if (i % INDEXED_AT_ONCE === 0) await new Promise(setImmediate)
+    }
   }
 
   /** Reads those that have changed on the disk since the last time, and answers how many. */
@@ -104,6 +109,8 @@ export function createCache({ dir, indexPath }: { dir?: string; indexPath?: stri
   const current = () => (refreshing ??= refresh().finally(() => (refreshing = null)))
 
   return {
+    /** Reads what a first search would wait for. */
+    prepare: (): void => void current().catch(() => {}),
     async search(query: string, { category, limit }: { category?: string; limit: number }): Promise<Found[]> {
       await current()
       const found = index.search(query, {

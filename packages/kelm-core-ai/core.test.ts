@@ -350,6 +350,25 @@ describe('source files', () => {
     expect((await ask(cluster.url, 'GET', '/dev/calls')).body.next).toBe(next)
   })
 
+  it('still fit after their own publish, and not when somebody has changed the block since', async () => {
+    const { path } = await edit(newSubject)
+    const rewrite = (text: string) => {
+      writeFileSync(path, readFileSync(path, 'utf8').replace(/"Your invoice[^"]*"/, `"Your invoice, ${text}"`))
+      return agent.call('bp_push', { path })
+    }
+    const publish = async () => {
+      await agent.call('staged_status')
+      await agent.call('publish_staged', { blueprintGuid: invoice, confirm_prod: true })
+    }
+    await publish()
+    expect(await rewrite('a week later')).toMatchObject({ ok: true, staged: 1 })
+
+    await publish()
+    const guids = [await robin.change(invoice, 'value_default', { value: 'By hand' })]
+    await robin.window.request('POST', `blueprintactions/unsaved/${invoice}`, { body: { guids } })
+    expect(await rewrite('a month later')).toMatchObject({ ok: false, changed: guids })
+  })
+
   it('with errors stage nothing and name the places', async () => {
     const before = await robin.blocksOf(invoice)
     const { errors, staged } = await edit((source) => `${newSubject(source)}x = value_defalt()\n`)

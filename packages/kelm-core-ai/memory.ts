@@ -28,6 +28,7 @@ export function createMemory({ statePath, undoDir }: Places, byHand: DraftStore)
   const doubted = new Set<string>()
   const seen = new Set<string>()
   const plans = new Set<string>()
+  const published = new Map<string, string>()
 
   async function read(): Promise<Remembered> {
     const stored = statePath ? await readJson<Partial<Remembered>>(statePath) : null
@@ -77,6 +78,12 @@ export function createMemory({ statePath, undoDir }: Places, byHand: DraftStore)
     /** Notes that nobody knows whether these blocks were written. */
     doubt: (guids: readonly string[]) => guids.forEach((guid) => doubted.add(guid)),
     isInDoubt: (guid: string) => doubted.has(guid),
+
+    /** Notes that a draft with this hash is what the block with the other is now. */
+    notePublished: (draft: string, saved: string) => void published.set(draft, saved),
+    /** These hashes, as they are after what was published with the same content. */
+    sincePublished: (hashes: ByBlock<string>): ByBlock<string> =>
+      Object.fromEntries(Object.entries(hashes).map(([guid, hash]) => [guid, published.get(hash) ?? hash])),
 
     /** Notes that the caller has been shown the draft as it is now. */
     look: (blueprint: string) => void seen.add(blueprint),

@@ -52,12 +52,14 @@ interface Shared {
 const shared = new WeakMap<KelmClient, Shared>()
 
 function sharedBy(client: KelmClient, { KELM_CACHE_DIR: dir, KELM_STATE_DIR: state }: NodeJS.ProcessEnv): Shared {
-  const known = shared.get(client) ?? {
-    cache: createCache({ dir, indexPath: state && join(state, 'flow-index.json') }),
-    byHand: createDraftStore(state && join(state, 'operator-drafts')),
-  }
-  shared.set(client, known)
-  return known
+  const known = shared.get(client)
+  if (known) return known
+  const cache = createCache({ dir, indexPath: state && join(state, 'flow-index.json') })
+  // A model reads the list of tools before it searches for anything.
+  setImmediate(cache.prepare)
+  const made = { cache, byHand: createDraftStore(state && join(state, 'operator-drafts')) }
+  shared.set(client, made)
+  return made
 }
 
 /** A set of tools remembers what it staged: two callers with a set each never end each other's drafts. */

@@ -2,7 +2,7 @@
 import type { MenuAction } from '#libs/records'
 import { createApp, nextTick, type App as VueApp } from 'vue'
 import { createMemoryHistory, type Router } from 'vue-router'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import App from './App.vue'
 import { Auth } from './auth'
 import { ClusterInfo } from './cluster-info'
@@ -197,4 +197,32 @@ it('goes where the host process sends the window', async () => {
   const sent = [{ route: '/prod.example/usage' }, { route: 'elsewhere' }, { route: 7 }, null]
   for (const to of sent) pushes.onWindowNavigate(to)
   await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/prod.example/usage'))
+})
+
+it('lets the operator finish typing before an agent leads the window elsewhere', async () => {
+  await router.push('/prod.example/home')
+  const field = document.body.appendChild(document.createElement('input'))
+  field.focus()
+  vi.useFakeTimers()
+  onTestFinished(() => {
+    vi.useRealTimers()
+    field.remove()
+  })
+  const type = async (ms: number) => {
+    for (let passed = 0; passed < ms; passed += 1000) {
+      field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
+      await vi.advanceTimersByTimeAsync(1000)
+    }
+  }
+  pushes.onWindowNavigate({ route: '/prod.example/usage', isUnasked: true })
+  await type(5000)
+  expect(router.currentRoute.value.path).toBe('/prod.example/home')
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(router.currentRoute.value.path).toBe('/prod.example/usage')
+
+  // By then the agent has been told that it failed.
+  pushes.onWindowNavigate({ route: '/prod.example/home', isUnasked: true })
+  await type(20_000)
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(router.currentRoute.value.path).toBe('/prod.example/usage')
 })

@@ -2,6 +2,7 @@
 import type { CanvasCommand, CanvasReply } from '#libs/records'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { listenCanvasCommands } from './canvas-remote'
+import { ClusterSocket } from './cluster-socket'
 import { eventhub } from './eventhub'
 import { watchHand } from './free-hand'
 
@@ -37,12 +38,21 @@ const shown = {
 
 test('tells what the window shows', async () => {
   await run({ kind: 'state' })
-  document.getElementById('blueprint-template')!.removeAttribute('data-blueprint')
+  const canvas = document.getElementById('blueprint-template')!
+  canvas.dataset.copy = 'true'
+  // Without a connection nothing newer is on its way.
+  for (const state of ['open', 'closed'] as const) {
+    ClusterSocket.state = state
+    await run({ kind: 'state' })
+  }
+  canvas.removeAttribute('data-blueprint')
   await run({ kind: 'state' })
   history.replaceState(null, '', '/orders.example/home')
   document.body.replaceChildren()
   await run({ kind: 'state' })
   expect(replies).toEqual([
+    { id: 7, ok: true, result: shown },
+    { id: 7, ok: true, result: { ...shown, isCopy: true } },
     { id: 7, ok: true, result: shown },
     { id: 7, ok: true, result: { ...shown, blueprint: 'flow 1', canvasReady: false } },
     { id: 7, ok: true, result: { path: '/orders.example/home', host: null, blueprint: null, canvasReady: false } },

@@ -1,6 +1,7 @@
 import type { CanvasCommand, CanvasState } from '#libs/records'
 import { isObject } from '#libs/values'
 import { CanvasEvents, canvasTargetPayload } from './canvas-control'
+import { ClusterSocket } from './cluster-socket'
 import { onCanvasCommand, replyCanvasCommand } from './desktop'
 import { eventhub, type EventName } from './eventhub'
 import { onceHandIsFree } from './free-hand'
@@ -20,12 +21,13 @@ export function readCanvasState(): CanvasState {
   const path = location.pathname
   const [, host, name] = EDITOR_PATH.exec(path) ?? []
   // Only the canvas knows whose short id the address may hold, and only once it shows the blueprint.
-  const drawn = canvasElement()?.dataset.blueprint
+  const { blueprint: drawn, copy } = canvasElement()?.dataset ?? {}
   return {
     path,
     host: host ? decodeURIComponent(host).toLowerCase() : null,
     blueprint: name ? drawn || decodeURIComponent(name) : null,
     canvasReady: Boolean(drawn),
+    ...(copy !== undefined && ClusterSocket.state === 'open' && { isCopy: true }),
   }
 }
 

@@ -41,9 +41,13 @@ it('search over the cached blueprints of a large cluster', async () => {
   for (const query of ['invoice mail', 'stock of a supplier', 'retrun label', 'orders/42'])
     times.push(await search(tools, query))
   const next = await search(start(), 'invoice mail')
-  const [usual, seen, again] = [median(times), first, next].map((ms) => ms.toFixed(0))
+  const rested = start()
+  // So long a model takes at least to read the list of tools.
+  await new Promise((resolve) => setTimeout(resolve, 3000))
+  const after = await search(rested, 'invoice mail')
+  const [usual, seen, again, late] = [median(times), first, next, after].map((ms) => ms.toFixed(0))
   console.log(
-    `search_flows over ${BLUEPRINTS}: ${usual} ms; first ever ${seen} ms, first of a new process ${again} ms; load ${load()}`,
+    `search_flows over ${BLUEPRINTS}: ${usual} ms; first ever ${seen} ms, first of a new process ${again} ms, 3 s after its start ${late} ms; load ${load()}`,
   )
   rmSync(folder, { recursive: true })
 })

@@ -11,8 +11,12 @@ afterEach(() => void vi.useRealTimers())
 
 const GUID = `${'a'.repeat(64)}b12`
 const PNG = { png: new Uint8Array([1, 2, 3]), width: 800, height: 600 }
+const PICTURE = { data: 'AQID', mimeType: 'image/png', width: 800, height: 600 }
 const request = { cluster: 'A.example', blueprint: null, target: null, fit: true, select: false }
-const onCanvas = (blueprint: string): CanvasState => ({ path: '', host: 'a.example', blueprint, canvasReady: true })
+const onCanvas = (blueprint: string): CanvasState => ({
+  ...{ path: `/a.example/blueprints/view/${blueprint}`, host: 'a.example' },
+  ...{ blueprint, canvasReady: true },
+})
 const ELSEWHERE: CanvasState = { path: '/a.example/home', host: null, blueprint: null, canvasReady: false }
 
 function setUp(shown: CanvasState) {
@@ -22,7 +26,7 @@ function setUp(shown: CanvasState) {
   const window = { shown, asked: [] as unknown[], navigate: (_route: string): void => {} }
   const canvas = {
     state: async () => window.shown,
-    fit: async (_: Page, target: unknown) => (window.asked.push(['fit', target]), window.shown),
+    fit: async (_: Page, target: unknown) => (window.asked.push(['fit', target, window.shown]), window.shown),
     select: async (_: Page, target: unknown) => (window.asked.push(['select', target]), window.shown),
   }
   const log = recordingLog()
@@ -45,34 +49,39 @@ function setUp(shown: CanvasState) {
 
 test('pictures what the window shows, framed and marked', async () => {
   const { capture, window } = setUp(onCanvas(GUID))
-  const picture = { data: 'AQID', mimeType: 'image/png', width: 800, height: 600, blueprint: GUID }
+  const picture = { ...PICTURE, blueprint: GUID }
   expect(await capture({ blueprint: GUID, target: { guids: ['x'] }, select: true })).toEqual(picture)
   expect(await capture({ fit: false, select: true })).toEqual(picture)
   expect(window.asked).toEqual([
-    ['fit', { guids: ['x'] }],
+    ['fit', { guids: ['x'] }, window.shown],
     ['select', { guids: ['x'] }],
   ])
 })
 
-test('a window that shows something else goes there and is waited for', async () => {
+test('a window that shows something else goes there, and is waited for until it shows the newest version', async () => {
   const { capture, window, log } = setUp(ELSEWHERE)
-  window.navigate = () => {
-    window.shown = { ...onCanvas(GUID), canvasReady: false }
-    setTimeout(() => (window.shown = onCanvas(GUID)), 5000)
-  }
-  expect(await capture({ blueprint: GUID })).toMatchObject({ blueprint: GUID })
-  expect(window.asked).toEqual([`/a.example/blueprints/view/${GUID}`, ['fit', null]])
+  const onItsWay = [{ canvasReady: false }, { isCopy: true }, {}].map((now) => ({ ...onCanvas(GUID), ...now }))
+  window.navigate = () => onItsWay.forEach((state, i) => setTimeout(() => (window.shown = state), i * 5000))
+  expect(await capture({ blueprint: GUID })).toEqual({ ...PICTURE, blueprint: GUID })
+  expect(window.asked).toEqual([`/a.example/blueprints/view/${GUID}`, ['fit', null, onItsWay[2]]])
   expect(log.lines).toEqual([`info: capturing ${GUID} on A.example - navigating the window there first`])
 })
 
-test('two pictures at once of two blueprints show one each', async () => {
+test('pictures that are asked for at once show one blueprint each', async () => {
   const { capture, window } = setUp(onCanvas(GUID))
   window.navigate = (route) => void setTimeout(() => (window.shown = onCanvas(route.split('/').at(-1)!)), 100)
-  const other = `${'b'.repeat(64)}b12`
-  expect(await Promise.all([capture({ blueprint: other }), capture({ blueprint: GUID })])).toMatchObject([
-    { blueprint: other },
-    { blueprint: GUID },
-  ])
+  const [b, c] = ['b', 'c'].map((letter) => `${letter.repeat(64)}b12`) as [string, string]
+  const taken = await Promise.all([b, GUID, c].map((blueprint) => capture({ blueprint })))
+  expect(taken).toMatchObject([{ blueprint: b }, { blueprint: GUID }, { blueprint: c }])
+})
+
+test('an operator who leaves meanwhile is not pictured on another page', async () => {
+  const { capture, window, win } = setUp(onCanvas(GUID))
+  win.page.capture = async () => {
+    window.shown = ELSEWHERE
+    return PNG
+  }
+  expect(await capture({ blueprint: GUID })).toBe('the operator went to another page meanwhile')
 })
 
 test('an operator who stays is not pictured with another blueprint', async () => {

@@ -8,6 +8,8 @@ import { askUntil, takePicture } from './picture'
 import type { Picture } from './picture'
 
 const NAVIGATE_TIMEOUT_MS = 20_000
+/** A cluster that is slower is pictured as the operator sees it: from the copy, and the page says so. */
+const NEWEST_WITHIN_MS = 10_000
 
 export interface CaptureRequest {
   cluster: string
@@ -40,8 +42,8 @@ export function createScreenshot({
 
   async function take(page: Page, request: CaptureRequest): Promise<Picture & { blueprint: string | null }> {
     const { cluster, blueprint, target, fit, select } = request
-    const stateOnce = (isThere: (state: CanvasState) => boolean) =>
-      askUntil(() => canvas.state(page), isThere, NAVIGATE_TIMEOUT_MS)
+    const stateOnce = (isThere: (state: CanvasState) => boolean, withinMs = NAVIGATE_TIMEOUT_MS) =>
+      askUntil(() => canvas.state(page), isThere, withinMs)
 
     let state = await stateOnce((now) => now.canvasReady || now.blueprint === null)
     if (blueprint !== null && !alreadyShowing(state, cluster, blueprint)) {
@@ -52,6 +54,8 @@ export function createScreenshot({
       if (!hasArrived(state)) throw new Error('the blueprint did not finish loading in time')
     }
     if (!state.canvasReady) throw new Error('that window is not showing a blueprint canvas')
+    // What an agent has just changed is not in this device's copy.
+    if (state.isCopy) state = await stateOnce((now) => !now.isCopy, NEWEST_WITHIN_MS)
     if (fit) state = await canvas.fit(page, target)
     if (select && target) await canvas.select(page, target)
     const picture = await takePicture(page, 'the window')
@@ -68,7 +72,7 @@ export function createScreenshot({
         throw new Error(`no KELM Studio window is open for ${cluster} — open the cluster first`)
       // The operator's window is led to no page that can't be a blueprint's.
       if (blueprint !== null && !isBlueprintGuid(blueprint)) throw new Error('that is not a usable blueprint reference')
-      return inTurn(() => take(win.page, request), win)
+      return inTurn(() => take(win.page, request), win.page)
     },
   }
 }

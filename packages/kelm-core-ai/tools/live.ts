@@ -3,6 +3,7 @@ import { infoOf, isNewInfo } from '#libs/blueprint-info'
 import { fields, flag, guid, guids, needed, records, text } from '../arguments'
 import { covering, strayRows } from '../canvas'
 import {
+  fieldsOf,
   guidOf,
   hashesOf,
   namesOf,
@@ -59,11 +60,25 @@ async function publish(
   const published = guidsOfAll.filter((block) => !Object.hasOwn(failed, block))
   await workshop.memory.forget(blueprint, published)
   await lookAgain(workshop, blueprint)
-    .then((now) => summarise(workshop.cluster, now))
+    .then((now) => {
+      noteSame(workshop, rows, now.rows)
+      return summarise(workshop.cluster, now)
+    })
     .catch(() => {})
   if (published.length === 0)
     throw new Refusal('The cluster published none of these blocks.', { committed: false, failed })
   return { committed: true, draft_checked, published, failed }
+}
+
+/** A file that was pulled before the publish still fits blocks that hold what was published. */
+function noteSame({ memory }: Workshop, drafts: readonly Row[], now: readonly Row[]): void {
+  const content = (row: Row) => ({ ...fieldsOf(row), modified_user: '', is_created: false, blueprint_title: '' })
+  const saved = new Map(now.map((row) => [guidOf(row), row]))
+  for (const draft of drafts) {
+    const row = saved.get(guidOf(draft))
+    if (row && !row.unsaved && isDeepStrictEqual(content(draft), content(row)))
+      memory.notePublished(draft._meta.update_hash, row._meta.update_hash)
+  }
 }
 
 /** Lists of blueprints are searched by a summary, which whoever publishes keeps. */

@@ -97,7 +97,8 @@ export const sourceTools = [
 
       const { rows } = await readBlueprint(cluster, blueprint)
       const view = lock.source_view
-      const body = { source: (await macrosOf(macros)).written(content), ...lock }
+      const update_hashes = memory.sincePublished(lock.update_hashes)
+      const body = { source: (await macrosOf(macros)).written(content), ...lock, update_hashes }
       const send = (query: object, act: 'read' | 'write') =>
         cluster[act]<Answer>('POST', `blueprints/${blueprint}/source`, {
           query: { view, ...query },
@@ -118,12 +119,12 @@ export const sourceTools = [
       })
       if (!accept_strays) refuseStrays(body.source, lock, diff, rows)
 
-      const { staged = 0, update_hashes = {} } = await send({ stage: 1, agent: 1 }, 'write').catch(
+      const { staged = 0, update_hashes: written = {} } = await send({ stage: 1, agent: 1 }, 'write').catch(
         inDoubt(workshop, [...touched]),
       )
-      await memory.addStaged(blueprint, update_hashes)
+      await memory.addStaged(blueprint, written)
       const known = new Set(rows.map(guidOf))
-      const created = Object.keys(update_hashes).filter((block) => !known.has(block))
+      const created = Object.keys(written).filter((block) => !known.has(block))
       await settle(workshop, blueprint, layout === false ? [] : created)
       const isEmptied = diff.remove.length > 0 && diff.remove.length === present(rows).length
       if (isEmptied) warnings.push('The text has none of the blocks that were there: this draft removes all of them.')

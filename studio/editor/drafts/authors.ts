@@ -1,5 +1,6 @@
 import { ClusterRest } from '#core/cluster-rest'
 import { scopedStorageKey } from '#core/scoped-storage'
+import { isOwnAgentAuthor } from '#libs/agent-drafts'
 import { watch } from 'vue'
 import type { Foundation } from '../foundation'
 import type { ActionRecord } from '../model/records'
@@ -75,6 +76,15 @@ export function createAuthors(
     authorOf: ({ _meta, modified_user }: ActionRecord): string | null | undefined =>
       modified_user ?? savedOf.get(_meta.guid),
     noteReset: ({ _meta }: ActionRecord): void => void savedOf.set(_meta.guid, null),
+    /** The operator's agents have ended their draft: what was beneath it is there again. */
+    noteGivenBack({ _meta }: ActionRecord): void {
+      const names = authors.get(_meta.guid) ?? []
+      authors.set(
+        _meta.guid,
+        names.filter((name) => !isOwnAgentAuthor(name, username())),
+      )
+      remember()
+    },
     hasRemoved: (guid: string): boolean => removed.has(guid),
     hasOwnWork: (guid: string): boolean => authors.get(guid)?.includes(username()) ?? false,
     /** Who else has work in these blocks, and in how many of them. */

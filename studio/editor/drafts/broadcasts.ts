@@ -20,7 +20,7 @@ export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' 
   validation: ValidationState
   journal: Pick<Journal, 'isAsSaved' | 'savePoint'>
   writes: Pick<Writes, 'isOnItsWay' | 'isPending' | 'noteCoreCopy' | 'takeDoubt' | 'writeOf'>
-  authors: Pick<Authors, 'hasOwnWork' | 'hasRemoved' | 'noteReset'>
+  authors: Pick<Authors, 'hasOwnWork' | 'hasRemoved' | 'noteGivenBack' | 'noteReset'>
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll'>
   updateActions: Edits['updateActions']
   resetHeldBlocks: HeldBlocks['resetHeldBlocks']
@@ -139,6 +139,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
     blocks.remove(gone.map(({ _meta }) => _meta.guid))
     const reset = current.flatMap(([, { block, isReset }]) => (block && isReset ? block : []))
     reset.forEach(authors.noteReset)
+    // No window wrote it, and no agent signs with the operator's own name.
+    for (const [, { block }] of current)
+      if (isSystem && block?.modified_user === username()) authors.noteGivenBack(block)
     if (!state.timelineMode) fitWires([...gone.map((block) => ({ ...block, in_pins: [], out_pins: [] })), ...reset])
   }
 

@@ -446,6 +446,15 @@ test('unsaved work that a restored snapshot replaces is told once, but not after
   expect(notices).toEqual([expect.stringMatching(/^ines went back .* and 2 more are gone/)])
 })
 
+test("work that an agent had built on and gives back is the operator's alone", async () => {
+  const { drafts, hear } = setUp()
+  const by = (modified_user: string) => block('a', { modified_user })
+  await hear('updated', 'theirs', by('ines'))
+  await hear('updated', 'system', by('me - AI'))
+  await hear('updated', 'system', by('me'))
+  expect([...drafts.othersIn(['a'])]).toEqual([['ines', 1]])
+})
+
 test('the operator hears of others once in five minutes, never of the cluster or another blueprint', async () => {
   const { blocks, hear, notices } = setUp()
   const by = (modified_user: string) => block('a', { modified_user })
