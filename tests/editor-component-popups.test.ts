@@ -60,8 +60,11 @@ it('a validation is made, and saved over what a colleague has changed of it mean
   await list.locator('.is-active', { hasText: 'Order code' }).waitFor()
   await page.keyboard.press('Enter')
 
-  const form = page.getByRole('dialog', { name: 'Fieldvalidation: create' })
+  const form = page.getByRole('dialog', { name: 'Fieldvalidation' })
   await form.getByLabel('Pattern', { exact: true }).fill('/HM-\\d+/i')
+  await page.keyboard.press('Escape')
+  await list.getByText('Order code').last().click()
+  await form.getByText('not saved yet').waitFor()
   const [stored] = await editors.asDemo('_system/blueprintvalidation/search', { term: { key: 'Order code' } })
   const { guid: own, update_hash } = stored._meta
   await editors.asDemo(`_system/blueprintvalidation/${own}/${update_hash}`, { ...stored, minlength: 4 }, 'PUT')
@@ -77,6 +80,7 @@ it('a validation is made, and saved over what a colleague has changed of it mean
   expect(await form.getByLabel('Minlength', { exact: true }).inputValue()).toBe('4')
   await form.getByRole('button', { name: 'Save' }).click()
   await form.waitFor({ state: 'detached' })
+  expect(await page.evaluate(() => window.editor.popups.typedRules.size)).toBe(0)
   const rules = { key: 'Order code', type: 'text', pattern: 'HM-\\d+', minlength: 4 }
   for (const view of [page, colleague]) await expect.poll(() => chosen(view), arrives).toMatchObject([rules])
   expect(await editors.asDemo(`_system/blueprintvalidation/${own}`, {}, 'GET')).toMatchObject(rules)

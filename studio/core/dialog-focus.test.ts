@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createApp, h, nextTick, shallowRef, withDirectives } from 'vue'
 import { vDialogFocus } from './dialog-focus'
 
@@ -32,8 +32,7 @@ test('a dialog keeps the keyboard when what had it goes', async () => {
   app.mount('main')
   document.querySelector<HTMLElement>('main button')!.focus()
   hasFailed.value = false
-  await nextTick()
-  expect(document.activeElement!.id).toBe('dialog')
+  await vi.waitFor(() => expect(document.activeElement!.id).toBe('dialog'))
 
   // It takes the keyboard from nobody else.
   document.querySelector<HTMLElement>('#row')!.focus()

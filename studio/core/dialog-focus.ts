@@ -2,8 +2,6 @@ import type { ObjectDirective } from 'vue'
 
 const STOPS = ':is(a[href], button, input, textarea, select, [tabindex]):not(:disabled)'
 const openers = new WeakMap<HTMLElement, Element | null>()
-/** Who had the keyboard last, in each dialog. */
-const holders = new WeakMap<HTMLElement, EventTarget | null>()
 
 function keepInside(event: KeyboardEvent): void {
   if (event.key !== 'Tab') return
@@ -26,6 +24,21 @@ function handOver(opener: Element): void {
   if (next && openers.get(next) === document.body) openers.set(next, opener)
 }
 
+function takeFocus(dialog: HTMLElement): void {
+  const first = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog
+  first.focus({ preventScroll: true })
+}
+
+/** What had the keyboard may go, as a row with the button that removes it. The next key is still meant for the dialog. */
+function keepFocus(dialog: HTMLElement): void {
+  let held: EventTarget | null = null
+  dialog.addEventListener('focusin', ({ target }) => (held = target))
+  new MutationObserver(() => {
+    const isGone = held instanceof Element && !held.isConnected
+    if (isGone && document.activeElement === document.body) takeFocus(dialog)
+  }).observe(dialog, { childList: true, subtree: true })
+}
+
 /**
  * For the element of a dialog: it takes the keyboard, or its [data-autofocus] element does, keeps it while the dialog
  * stands, and gives it back to whoever had it. (The browser complains of its own attribute in frames.)
@@ -34,17 +47,10 @@ export const vDialogFocus: ObjectDirective<HTMLElement> = {
   mounted(dialog) {
     openers.set(dialog, document.activeElement)
     dialog.addEventListener('keydown', keepInside)
-    dialog.addEventListener('focusin', ({ target }) => holders.set(dialog, target))
+    keepFocus(dialog)
     dialog.tabIndex = -1
     dialog.style.outline = 'none'
-    const first = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog
-    first.focus({ preventScroll: true })
-  },
-  updated(dialog) {
-    // A button may go with what it did.
-    const holder = holders.get(dialog)
-    const isGone = holder instanceof HTMLElement && !holder.isConnected
-    if (isGone && document.activeElement === document.body) dialog.focus({ preventScroll: true })
+    takeFocus(dialog)
   },
   unmounted(dialog) {
     const opener = openers.get(dialog)

@@ -6,15 +6,15 @@ import { usePicker } from './use-picker'
 
 /** A picker whose searches end when a test says so. */
 function open() {
-  const searches: { text: string; show(...rows: string[]): void; end(...rows: string[]): void }[] = []
+  const searches: { text: string; show(...rows: string[]): void; end(...rows: string[]): void; fail(): void }[] = []
   const choose = vi.fn()
   const scope = effectScope()
   const picker = scope.run(() =>
     usePicker<string>({
       search: (text, show) =>
-        new Promise<void>((resolve) =>
+        new Promise<void>((resolve, fail) =>
           searches.push({
-            text,
+            ...{ text, fail },
             show: (...rows) => void show(rows),
             end(...rows) {
               show(rows)
@@ -67,6 +67,19 @@ it('keeps what is typed after Enter for what comes next, however slow the search
   expect(searches).toHaveLength(1)
   searches[0]!.end('total')
   await vi.waitFor(() => expect(choose.mock.calls).toEqual([['total', 'ci']]))
+})
+
+it('asks again on Enter after a failed search, and chooses nothing unseen', async () => {
+  const { searches, choose, type, press } = open()
+  type('a')
+  searches[0]!.fail()
+  await press('')
+  await press('Enter')
+  searches[1]!.end('found')
+  await press('')
+  expect(choose).not.toHaveBeenCalled()
+  await press('Enter')
+  expect(choose).toHaveBeenCalledOnce()
 })
 
 it('chooses nothing any more after it was closed', async () => {

@@ -89,6 +89,8 @@ export function usePicker<Row, Found = readonly Row[]>({
 
   async function enter(): Promise<void> {
     if (isPicking) return
+    // Nobody has seen yet what there is to choose.
+    if (hasFailed.value && isFound.value) return look()
     isPicking = true
     const entered = text.value
     // Rows of an earlier text can be marked, but were not meant.

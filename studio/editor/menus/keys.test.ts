@@ -152,10 +152,22 @@ test('Enter adds no block over places that are still being worked out', () => {
 test('in a field, what is typed is text', () => {
   setBlocks(3, 1)
   const input = field('text')
+  input.dispatchEvent(new Event('input', { bubbles: true }))
   for (const keys of ['v', 'Backspace', 'Delete', 'ArrowLeft', 'Ctrl v', 'Ctrl z', 'Ctrl a']) {
     expect([keys, press(keys, input)]).toEqual([keys, true])
   }
   expect(runs()).toEqual([])
+})
+
+test('in a popup the last step is undone, unless text was typed there last', () => {
+  document.body.innerHTML = '<form class="picker"><input id="new"><input id="typed"><button></button></form>'
+  const at = (selector: string) => document.querySelector(selector)!
+  at('#typed').dispatchEvent(new Event('input', { bubbles: true }))
+  expect(press('Ctrl z', at('#typed'))).toBe(true)
+  expect(runs()).toEqual([])
+  press('Ctrl z', at('#new'))
+  press('Ctrl Shift Z', at('button'))
+  expect(runs()).toEqual(['undo', 'redo'])
 })
 
 test('saving from a field takes its edit first', () => {

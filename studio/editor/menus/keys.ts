@@ -98,12 +98,28 @@ export function createKeys(options: KeysOptions) {
       key(...keys)(event) && pinAt(event.target)
   const tidy = (mode: LayoutMode) => mayEdit() && hub.emit('bp:layout', { mode, scope: 'selection' })
 
+  /** The browser takes back what was typed last, in whichever field that was, and the keyboard goes there. */
+  let typedLast: EventTarget | null = null
+  const wasTypedElsewhere = (event: KeyboardEvent) => {
+    const field = fieldOf(event)
+    return field ? field !== typedLast && !field.isContentEditable : isInPopup(event)
+  }
+
+  const undoing: readonly KeyRule[] = [
+    { pressed: command('z', true), run: history.redoRecent },
+    { pressed: command('z'), run: history.undoRecent },
+    { pressed: command('y'), run: history.redoRecent },
+  ]
   const rules: readonly KeyRule[] = [
     { pressed: (event) => command('=')(event) || command('+', event.shiftKey)(event), run: () => zoom(0.05) },
     { pressed: command('-'), run: () => zoom(-0.05) },
     // A field's edit is taken when it loses the keyboard; the next press saves.
     { pressed: command('s'), run: (event) => (fieldOf(event) ? fieldOf(event)!.blur() : history.save()) },
     { pressed: command('f'), run: tools.finder.openSearch },
+    ...undoing.map(({ pressed, run }) => ({
+      pressed: (event: KeyboardEvent) => pressed(event) && wasTypedElsewhere(event),
+      run,
+    })),
     { pressed: isInPopup, run() {}, isBrowsers: true },
     { pressed: (event) => isDeleteInEmptyField(event) && hasSelection(), run: removeSelected },
     { pressed: fieldOf, run() {}, isBrowsers: true },
@@ -136,9 +152,7 @@ export function createKeys(options: KeysOptions) {
     { pressed: command('g'), run: () => (state.guidDebug = !state.guidDebug) },
     { pressed: command('a'), run: selectAll },
     { pressed: arrows.isArrow, run: arrows.press },
-    { pressed: command('z', true), run: history.redoRecent },
-    { pressed: command('z'), run: history.undoRecent },
-    { pressed: command('y'), run: history.redoRecent },
+    ...undoing,
     { pressed: (event) => key('Delete', 'Backspace')(event) && hasSelection(), run: removeSelected },
     { pressed: (event) => command('c')(event) && hasSelection(), run: clipboard.copy },
     { pressed: command('v'), run: clipboard.paste },
@@ -158,6 +172,8 @@ export function createKeys(options: KeysOptions) {
     rule.run(event)
   }
   lifetime.listen(window, 'keydown', keydown, { capture: true })
+  const noteTyped = ({ target }: Event) => void (target instanceof HTMLSelectElement || (typedLast = target))
+  lifetime.listen(window, 'input', noteTyped, { capture: true })
   // Also where the keyboard is somebody else's, the browser doesn't offer to save the page.
   lifetime.listen<KeyboardEvent>(window, 'keydown', (event) => void (command('s')(event) && event.preventDefault()))
   lifetime.listen(window, 'keyup', arrows.release, { capture: true })

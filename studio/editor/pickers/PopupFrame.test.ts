@@ -3,14 +3,21 @@ import { expect, it } from 'vitest'
 import { createApp, h } from 'vue'
 import type { Notice } from '#core/notify'
 import type { Editor } from '../editor'
+import { block } from '../test-blocks'
 import { EDITOR } from '../use-editor'
 import PopupFrame from './PopupFrame.vue'
 
 it.each([
-  ['is told when the block has gone', false, '.field input', 1],
-  ['is no loss when the popup was closed', true, '.field input', 0],
-  ['of a search is no loss', false, 'header input', 0],
-])('typed text %s', (_, isThere, selector, count) => {
+  ['is told when the block has gone', [], '.field input', 1],
+  [
+    'is told when the operator has removed the block',
+    [block('a', { is_removed: true, modified_user: 'demo' })],
+    '.field input',
+    1,
+  ],
+  ['is no loss when the popup was closed', [block('a')], '.field input', 0],
+  ['of a search is no loss', [], 'header input', 0],
+])('typed text %s', (_, left, selector, count) => {
   const told: Notice[] = []
   const app = createApp(() =>
     h('div', { class: 'block-popups', 'bp-action-guid': 'a' }, [
@@ -21,7 +28,8 @@ it.each([
       ),
     ]),
   ).provide(EDITOR, {
-    blocks: { records: new Map(isThere ? [['a', {}]] : []) },
+    blocks: { records: new Map(left.map((one) => [one._meta.guid, one])) },
+    username: () => 'demo',
     notify: (notice: Notice) => told.push(notice),
   } as unknown as Editor)
   const place = document.body.appendChild(document.createElement('div'))

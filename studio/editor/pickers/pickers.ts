@@ -1,4 +1,5 @@
 import { createAddBlock, type AddBlockOptions } from './add-block/add-block'
+import type { Fields } from './block-change'
 import { createPopups, type PopupsOptions } from './popups'
 import { createTriggers, type TriggersOptions } from './storage-event/triggers'
 import { createTemplateWindow } from './web/template-window'
@@ -12,6 +13,8 @@ export function createPickers(options: PopupsOptions & AddBlockOptions & Trigger
     ...popups,
     addBlock,
     template: createTemplateWindow(options),
+    /** What was typed into the form of a validation and not saved, by its guid. Whoever opens it again goes on there. */
+    typedRules: new Map<string, Fields>(),
     /** Tips keep away from it. */
     isChoosing: (): boolean => popups.open.size > 0 || addBlock.flow.value !== null,
     dispose(): void {

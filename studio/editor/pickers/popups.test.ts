@@ -1,16 +1,18 @@
 import { expect, it } from 'vitest'
 import { ref } from 'vue'
 import { createBlocks } from '../blocks'
+import { block } from '../test-blocks'
 import { createPopups, type PopupRequest } from './popups'
 
 const json: PopupRequest = { type: 'actionJSON', open: true }
 const name: PopupRequest = { type: 'functionname', open: true }
 
-const setUp = (isReadOnly = false, isEditor = true) =>
+const setUp = ({ isReadOnly = false, isEditor = true, blocks = createBlocks() } = {}) =>
   createPopups({
-    blocks: createBlocks(),
+    blocks,
     isReadOnly: ref(isReadOnly) as never,
     isEditor: () => isEditor,
+    username: () => 'demo',
     canvas: { gestures: [], layers: [] },
   })
 const typesOf = ({ open }: ReturnType<typeof setUp>) => [...(open.get('a')?.keys() ?? [])]
@@ -22,8 +24,8 @@ it.each<[string, { isReadOnly?: boolean; isEditor?: boolean }, PopupRequest[], s
   ['opens nothing that is not there', {}, [{ type: 'functionEvent', open: true }], []],
   ['shows only the record where nothing can be changed', { isReadOnly: true }, [name, json], ['actionJSON']],
   ['shows nothing to those who may not edit', { isEditor: false }, [name, json], []],
-])('%s', (_, { isReadOnly = false, isEditor = true }, requests, open) => {
-  const popups = setUp(isReadOnly, isEditor)
+])('%s', (_, rights, requests, open) => {
+  const popups = setUp(rights)
   for (const request of requests) popups.togglePopup('a', request)
   expect(typesOf(popups)).toEqual(open)
 })
@@ -37,4 +39,15 @@ it('asks about a new block one after another', () => {
     asked.push(typesOf(popups))
   }
   expect(asked).toEqual([['functionname'], ['storages'], []])
+})
+
+it('goes with its block when the operator removes that', () => {
+  const blocks = createBlocks()
+  blocks.put([block('a')])
+  const popups = setUp({ blocks })
+  popups.togglePopup('a', name)
+  blocks.put([block('a', { is_removed: true, modified_user: 'ines' })])
+  expect(typesOf(popups)).toEqual(['functionname'])
+  blocks.put([block('a', { is_removed: true, modified_user: 'demo' })])
+  expect(typesOf(popups)).toEqual([])
 })

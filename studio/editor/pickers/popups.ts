@@ -1,6 +1,7 @@
 import { shallowReactive, type Component } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
+import { isRemovedFor } from '../model/wire-rules'
 import BlockPopups from './BlockPopups.vue'
 import { POPUPS } from './popup-table'
 
@@ -11,7 +12,7 @@ export interface PopupRequest {
   readonly payload?: unknown
 }
 
-export interface PopupsOptions extends Pick<Foundation, 'blocks' | 'isReadOnly' | 'isEditor'> {
+export interface PopupsOptions extends Pick<Foundation, 'blocks' | 'isReadOnly' | 'isEditor' | 'username'> {
   canvas: Pick<Canvas, 'gestures' | 'layers'>
 }
 
@@ -19,7 +20,7 @@ export interface PopupsOptions extends Pick<Foundation, 'blocks' | 'isReadOnly' 
 const RECORD = 'actionJSON'
 
 /** Which popups are open, by block. */
-export function createPopups({ blocks, isReadOnly, isEditor, canvas }: PopupsOptions) {
+export function createPopups({ blocks, isReadOnly, isEditor, username, canvas }: PopupsOptions) {
   const open = shallowReactive(new Map<string, ReadonlyMap<string, unknown>>())
   const table: Record<string, Component> = { ...POPUPS }
   /** What is still to be asked about a block. */
@@ -54,7 +55,7 @@ export function createPopups({ blocks, isReadOnly, isEditor, canvas }: PopupsOpt
   canvas.layers.push(BlockPopups)
   blocks.onChange((changes) => {
     for (const { guid, after } of changes) {
-      if (after) continue
+      if (after && !isRemovedFor(username(), after)) continue
       open.delete(guid)
       waiting.delete(guid)
     }
