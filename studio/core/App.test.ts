@@ -58,6 +58,7 @@ const signIn = () => {
 
 beforeEach(async () => {
   vi.stubGlobal('kelmDesktop', desktop)
+  vi.stubGlobal('requestIdleCallback', () => 0)
   vi.spyOn(window, 'scrollTo').mockImplementation(() => {})
   vi.spyOn(ClusterSocket, 'request').mockResolvedValue({ host: 'prod.example', production: true })
   vi.spyOn(Auth, 'getUser').mockResolvedValue(user)
