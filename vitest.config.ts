@@ -13,6 +13,7 @@ export default defineConfig({
           include: ['{libs,runtime,host,studio,packages}/**/*.test.ts'],
           restoreMocks: true,
           testTimeout: 20_000,
+          hookTimeout: 30_000,
         },
       },
       {

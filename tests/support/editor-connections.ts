@@ -9,11 +9,19 @@ import { createCluster } from '../../packages/dev-cluster/server'
 import { play, tokenFor } from '../../packages/dev-cluster/test-client'
 import type { Drafts } from '../../studio/editor/drafts/drafts'
 
+/** As in a browser, where a connection that never opens just closes. */
+class BrowserSocket extends WebSocket {
+  constructor(address: string) {
+    super(address)
+    this.on('error', () => {})
+  }
+}
+
 /** A development cluster for the tests of one file, fresh for each, to which several people connect. */
 export function serveEditors(address: string) {
   const server = createCluster({ address, quiet: true })
   beforeAll(() => {
-    vi.stubGlobal('WebSocket', WebSocket)
+    vi.stubGlobal('WebSocket', BrowserSocket)
     ClusterRest.customHost = address
     return server.start()
   })

@@ -133,3 +133,20 @@ test('a write that is carried out after a newer one does not stand', { timeout: 
     { [guid]: { note: 'newest' } },
   ])
 })
+
+test('nor does one that is carried out while the window has no connection', { timeout: 40_000 }, async () => {
+  const mine = await openWindow('demo')
+  const guid = mine.guids[1]!
+  await play(server.url, 'fail', { ...WRITE, delay: 3000 })
+  mine.edit(guid, 'older')
+  await rest(600)
+  await play(server.url, 'drop')
+  mine.edit(guid, 'newest')
+  const isStored = async () => expect(await storedNotes()).toMatchObject({ [guid]: { note: 'newest' } })
+  await vi.waitFor(isStored, 10_000)
+  const offline = 3000
+  await play(server.url, 'drop', { ms: offline })
+  await rest(offline + 100)
+  await vi.waitFor(isStored, 10_000)
+  expect(mine.notes()).toMatchObject({ [guid]: { note: 'newest' } })
+})

@@ -63,8 +63,8 @@ export function createWrites(options: WritesOptions) {
   /** The newest write that carried each block. */
   const writeOf = new Map<string, number>()
   let writeSeq = 0
-  /** A write of these got no answer: the cluster may still carry it out, later than newer ones. */
-  const doubtful = new Set<string>()
+  /** A write of these got no answer: the cluster may still carry it out, later than newer ones. As they were sent. */
+  const doubtful = new Map<string, ActionRecord[]>()
   const judged = createListeners<[guids: readonly string[]]>()
 
   const peersOf = (guid: string) => wiredGuids(coreCopies.get(guid) ?? { in_pins: [], out_pins: [] })
@@ -76,6 +76,15 @@ export function createWrites(options: WritesOptions) {
     for (const copy of copies) waiting.set(copy._meta.guid, copy)
     clearTimeout(pause)
     pause = waiting.size ? setTimeout(sendBulkUpdate, PAUSE_MS) : undefined
+  }
+
+  /** The operator's changes, once they are on the canvas. */
+  function queueChanges(changes: Edit['changes']): void {
+    for (const { before, after } of changes) {
+      if (!isPending(after._meta.guid)) coreCopies.set(after._meta.guid, before)
+    }
+    kept.edited(changes)
+    queue(changes.map(({ after }) => after))
   }
 
   /** Ends the pause. Never fails: whoever needs the cluster up to date goes on after a refusal too. */
@@ -145,7 +154,10 @@ export function createWrites(options: WritesOptions) {
   /** No answer is no refusal: the same goes again, or what has become of it since. */
   function unanswered(copies: ActionRecord[]): ActionRecord[] {
     isAnswered = false
-    for (const { _meta } of copies) doubtful.add(_meta.guid)
+    for (const copy of copies) {
+      const { guid } = copy._meta
+      doubtful.set(guid, [...(doubtful.get(guid) ?? []), copy])
+    }
     queue(copies.filter(({ _meta }) => !waiting.has(_meta.guid)))
     return []
   }
@@ -205,6 +217,20 @@ export function createWrites(options: WritesOptions) {
     return newsOfJoined(here, joined, copy) ?? newsOfReplaced(copy.modified_user, replaced)
   }
 
+  /** What was given up and came after all, unheard: the cluster has an older state than it once had. */
+  function sendOverLate(rows: readonly unknown[]): void {
+    if (isReadOnly.value || !doubtful.size) return
+    const changes = rows.flatMap((row) => {
+      const before = readBlock(row)
+      const after = before && blocks.records.get(before._meta.guid)
+      if (!after || isPending(after._meta.guid)) return []
+      const isThere = (sent: ActionRecord) => isSameWork(cleanForWrite(sent), cleanForWrite(before))
+      const isLate = !isThere(after) && doubtful.get(after._meta.guid)?.some(isThere)
+      return isLate ? { before, after } : []
+    })
+    queueChanges(changes)
+  }
+
   /** `shown` were on the canvas when the cluster was asked. */
   function noteRead(rows: readonly unknown[], shown: ReadonlyMap<string, ActionRecord>): void {
     // The canvas of the timeline is of another day, and the blocks are read again when it closes.
@@ -247,14 +273,7 @@ export function createWrites(options: WritesOptions) {
     /** The newest state of the block is here and not on the cluster: reading the blocks again must not replace it. */
     isPending,
 
-    /** The operator's changes, once they are on the canvas. */
-    queueChanges(changes: Edit['changes']): void {
-      for (const { before, after } of changes) {
-        if (!isPending(after._meta.guid)) coreCopies.set(after._meta.guid, before)
-      }
-      kept.edited(changes)
-      queue(changes.map(({ after }) => after))
-    },
+    queueChanges,
 
     /** Writes blocks as they stand on the canvas. */
     bulkUpdateAction: (guids: Iterable<string>): void =>
@@ -304,9 +323,11 @@ export function createWrites(options: WritesOptions) {
      */
     readBetweenWrites<Rows extends readonly unknown[]>(read: () => Promise<Rows>): Promise<Rows> {
       let shown: ReadonlyMap<string, ActionRecord> = new Map()
-      const reading = last.then(() => {
+      const reading = last.then(async () => {
         shown = new Map(blocks.records)
-        return read()
+        const rows = await read()
+        sendOverLate(rows)
+        return rows
       })
       last = patiently(reading).then(
         (rows) => noteRead(rows, shown),
