@@ -35,7 +35,8 @@ const FREE = [
 const EDITOR = 'studio/editor'
 const FLOORS = {
   base: 'lifetime listeners cluster help-texts hold-pointer people use-editor use-typed model',
-  ground: 'BlockIcon test-blocks blocks selection text-width types state components shapes foundation journal',
+  ground:
+    'BlockIcon test-blocks blocks selection text-width types state components shapes foundation test-ground journal',
   edits: 'drafts functions',
   surface: 'canvas console history',
   flow: 'loading wiring',

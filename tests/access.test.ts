@@ -1,18 +1,11 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { cleanUp, ownAddress, startCluster } from './support/studio'
-import { startWindows } from './support/windows'
+import { expect, it } from 'vitest'
+import { useWindows } from './support/windows'
 
 const GROUPS = '_system/usergroups'
 const RULES = '_system/authentication-groups'
 const CLIENTS = '_system/oauth/clients'
 
-let cluster: Awaited<ReturnType<typeof startCluster>>
-let openWindow: Awaited<ReturnType<typeof startWindows>>['openWindow']
-beforeAll(async () => {
-  cluster = await startCluster(ownAddress())
-  openWindow = (await startWindows(cluster)).openWindow
-})
-afterAll(cleanUp)
+const { cluster, openWindow } = useWindows()
 
 const recordOf = async (path: string, name: string) => (await cluster.asDemo(`${path}/search`, { term: { name } }))[0]
 const bothOpen = (route: string) => Promise.all([openWindow('demo', route), openWindow('demo', route)])

@@ -1,18 +1,11 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Frame, Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { cleanUp, newDataDir, ownAddress, startCluster, startStudio } from './support/studio'
-import { startWindows } from './support/windows'
+import { expect, it } from 'vitest'
+import { newDataDir, startStudio } from './support/studio'
+import { useWindows } from './support/windows'
 
-let cluster: Awaited<ReturnType<typeof startCluster>>
-let openWindow: Awaited<ReturnType<typeof startWindows>>['openWindow']
-
-beforeAll(async () => {
-  cluster = await startCluster(ownAddress())
-  openWindow = (await startWindows(cluster)).openWindow
-})
-afterAll(cleanUp)
+const { cluster, openWindow } = useWindows()
 
 const stored = () => cluster.asDemo('_system/node_settings', {}, 'GET')
 const settingOf = async (label: string) =>
@@ -187,14 +180,7 @@ function filesWith(text: string, folder: string): string[] {
 it('leaves no secret behind that was stored, shown and replaced', async () => {
   const data = newDataDir()
   const studio = await startStudio(data)
-  const start = await studio.frame('//app.')
-  const session = { host: cluster.host, username: 'demo', token: await cluster.token() }
-  await start.evaluate(async (session) => {
-    await kelmDesktop!.vaultSave(session)
-    await kelmDesktop!.rememberCluster(session.host)
-    await kelmDesktop!.openCluster(session.host, `/${session.host}/node-settings`)
-  }, session)
-  const page = await studio.frame(`/${cluster.host}/node-settings`)
+  const page = await studio.open(cluster, 'node-settings')
   const saveButton = (frame: Frame) => frame.getByRole('button', { name: 'Save', exact: true })
   const seen: unknown[] = []
   const look = async () =>

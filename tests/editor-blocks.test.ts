@@ -42,19 +42,9 @@ it('draws the pins of every block type where their wires end', async () => {
   const search = { term: { blueprint_guid: museum }, limit: 5000 }
   const blocks: Block[] = await cluster.asDemo('blueprintactions/search', search)
   const frame = blocks.find(({ type }) => type === 'group')!
-  const route = `/${cluster.host}/blueprints/view/${museum}`
   const [top, left] = frame.position
   const view = `position.zoomScale=0.5&position.blueprintOffsetX=${left}&position.blueprintOffsetY=${top}`
-  const start = await studio.frame('//app.')
-  await start.evaluate(
-    async ([session, address]) => {
-      await kelmDesktop!.vaultSave(session!)
-      await kelmDesktop!.rememberCluster(session!.host)
-      await kelmDesktop!.openCluster(session!.host, address!)
-    },
-    [{ host: cluster.host, username: 'demo', token: await cluster.token() }, `${route}?${view}`] as const,
-  )
-  const page = await studio.frame(route)
+  const page = await studio.open(cluster, `blueprints/view/${museum}?${view}`)
   await page.locator('.blueprint-template > .item').first().waitFor()
 
   const drawn = new Map<string, number>()

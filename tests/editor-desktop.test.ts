@@ -34,16 +34,7 @@ const textInCopy = (page: Frame, host: string) =>
 
 it('a blueprint is edited, saved and closed, and opens again without its cluster', { timeout: 120_000 }, async () => {
   const { host } = cluster
-  const start = await studio.frame('//app.')
-  await start.evaluate(
-    async (session) => {
-      await kelmDesktop!.vaultSave(session)
-      await kelmDesktop!.rememberCluster(session.host)
-      await kelmDesktop!.openCluster(session.host, `/${session.host}/blueprints`)
-    },
-    { host, username: 'demo', token: await cluster.token() },
-  )
-  const page = await studio.frame(`/${host}/blueprints`)
+  const page = await studio.open(cluster, 'blueprints')
   const text = await openFromList(page)
   await expect.poll(() => isMapDrawn(page), { timeout: 10_000 }).toBe(true)
 

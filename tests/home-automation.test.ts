@@ -1,16 +1,8 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { cleanUp, ownAddress, startCluster } from './support/studio'
-import { startWindows } from './support/windows'
+import { expect, it } from 'vitest'
+import { useWindows } from './support/windows'
 
-let cluster: Awaited<ReturnType<typeof startCluster>>
-let openWindow: Awaited<ReturnType<typeof startWindows>>['openWindow']
-
-beforeAll(async () => {
-  cluster = await startCluster(ownAddress())
-  openWindow = (await startWindows(cluster)).openWindow
-})
-afterAll(cleanUp)
+const { cluster, openWindow } = useWindows()
 
 interface Device {
   id: string

@@ -1,15 +1,7 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { cleanUp, ownAddress, startCluster } from './support/studio'
-import { startWindows } from './support/windows'
+import { expect, it } from 'vitest'
+import { useWindows } from './support/windows'
 
-let cluster: Awaited<ReturnType<typeof startCluster>>
-let openWindow: Awaited<ReturnType<typeof startWindows>>['openWindow']
-
-beforeAll(async () => {
-  cluster = await startCluster(ownAddress())
-  openWindow = (await startWindows(cluster)).openWindow
-})
-afterAll(cleanUp)
+const { cluster, openWindow } = useWindows()
 
 const RANGES = '_system/local_devices/ranges'
 async function sentRanges() {

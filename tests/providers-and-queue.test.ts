@@ -2,18 +2,11 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { cleanUp, endLater, ownAddress, startCluster } from './support/studio'
-import { startWindows } from './support/windows'
+import { expect, it } from 'vitest'
+import { endLater } from './support/studio'
+import { useWindows } from './support/windows'
 
-let cluster: Awaited<ReturnType<typeof startCluster>>
-let openWindow: Awaited<ReturnType<typeof startWindows>>['openWindow']
-
-beforeAll(async () => {
-  cluster = await startCluster(ownAddress())
-  openWindow = (await startWindows(cluster)).openWindow
-})
-afterAll(cleanUp)
+const { cluster, openWindow } = useWindows()
 
 const PROVIDERS = '_system/service-providers'
 const providerNamed = async (wanted: string) =>

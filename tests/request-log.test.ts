@@ -1,15 +1,7 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { cleanUp, ownAddress, startCluster } from './support/studio'
-import { startWindows } from './support/windows'
+import { expect, it } from 'vitest'
+import { useWindows } from './support/windows'
 
-let cluster: Awaited<ReturnType<typeof startCluster>>
-let openWindow: Awaited<ReturnType<typeof startWindows>>['openWindow']
-
-beforeAll(async () => {
-  cluster = await startCluster(ownAddress())
-  openWindow = (await startWindows(cluster)).openWindow
-})
-afterAll(cleanUp)
+const { openWindow } = useWindows()
 
 it('leads from the log to what a failing request sent, and to all others of its client', async () => {
   const page = await openWindow('demo', 'traffic/requests?search=status:>=500 country:DK')

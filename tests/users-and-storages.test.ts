@@ -17,14 +17,7 @@ afterAll(cleanUp)
 
 // The operator has no mouse, and no rights at first.
 it('keeps what was typed until the cluster takes it', async () => {
-  const start = await studio.frame('//app.')
-  const session = { host: cluster.host, username: 'otto', token: await cluster.token('otto') }
-  await start.evaluate(async (session) => {
-    await kelmDesktop!.vaultSave(session)
-    await kelmDesktop!.rememberCluster(session.host)
-    await kelmDesktop!.openCluster(session.host, `/${session.host}/users/overview`)
-  }, session)
-  const page = await studio.frame(`/${cluster.host}/users/overview`)
+  const page = await studio.open(cluster, 'users/overview', 'otto')
   const keyboard = page.page().keyboard
   await page.getByRole('link', { name: 'Mira Okafor' }).waitFor()
   await page.locator('.table-bar input').focus()

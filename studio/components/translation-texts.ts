@@ -1,4 +1,5 @@
-import { isObject, messageOf } from '#libs/values'
+import { messageOf } from '#libs/values'
+import { recordsIn } from './format/row'
 
 /** The text of one key in one language. */
 export interface TranslationEntry {
@@ -19,7 +20,7 @@ interface Cluster {
 export function createTranslationTexts(cluster: Cluster) {
   async function read(key: string): Promise<readonly TranslationEntry[]> {
     const answer = await cluster.request('GET', `_system/languages/${encodeURIComponent(key)}`)
-    return (Array.isArray(answer) ? answer.filter(isObject) : []) as unknown as TranslationEntry[]
+    return recordsIn(answer) as unknown as TranslationEntry[]
   }
 
   return {

@@ -56,8 +56,6 @@ function follow<K extends PushName>(name: K): DesktopBridge[K] {
 
 export const isDesktop = (): boolean => Boolean(globalThis.kelmDesktop)
 
-export type DesktopCapability = keyof ReturnType<typeof desktopCapabilities>
-
 export function desktopCapabilities() {
   const desktop = isDesktop()
   return Object.freeze({

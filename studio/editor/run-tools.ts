@@ -28,5 +28,3 @@ export function createRunTools(options: RunToolsOptions) {
 
   return { traffic, sharing, dispose: lifetime.dispose }
 }
-
-export type RunTools = ReturnType<typeof createRunTools>

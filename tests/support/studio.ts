@@ -57,7 +57,8 @@ export async function startStudio(dataDir: string, { args = [] as string[] } = {
         },
         [{ host, username: user, token: await token(user) }, `/${host}/${route}`] as const,
       )
-      return inspector.frame(`/${host}/${route}`)
+      const [page] = route.split('?')
+      return inspector.frame(`/${host}/${page}`)
     },
     async quit() {
       await inspector.close()

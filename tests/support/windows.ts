@@ -1,10 +1,13 @@
 import type { Page } from 'playwright-core'
 import { preview } from 'vite'
+import { afterAll, beforeAll } from 'vitest'
 import { launchBrowser } from '../../runtime/testing'
-import { endLater, type startCluster } from './studio'
+import { cleanUp, endLater, ownAddress, startCluster } from './studio'
+
+type Cluster = Awaited<ReturnType<typeof startCluster>>
 
 /** Windows of several people on one cluster, each in a browser profile of its own. */
-export async function startWindows(cluster: Awaited<ReturnType<typeof startCluster>>) {
+export async function startWindows(cluster: Cluster) {
   const pages = await preview({ preview: { host: 'localhost', port: 0 }, logLevel: 'silent' })
   endLater(() => pages.close())
   const browser = await launchBrowser()
@@ -26,4 +29,16 @@ export async function startWindows(cluster: Awaited<ReturnType<typeof startClust
       return signIn(await context.newPage(), user, route)
     },
   }
+}
+
+/** A cluster and windows on it for all tests of a file: both are there when the first test begins, and gone after the last. */
+export function useWindows() {
+  const cluster = {} as Cluster
+  let windows: Awaited<ReturnType<typeof startWindows>>
+  beforeAll(async () => {
+    Object.assign(cluster, await startCluster(ownAddress()))
+    windows = await startWindows(cluster)
+  })
+  afterAll(cleanUp)
+  return { cluster, openWindow: (user: string, route: string): Promise<Page> => windows.openWindow(user, route) }
 }

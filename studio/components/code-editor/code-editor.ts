@@ -84,6 +84,7 @@ export function createCodeEditor(options: CodeEditorOptions) {
     ],
   })
   view.dom.addEventListener('keydown', (event) => event.defaultPrevented && event.stopPropagation())
+  const setMarks = (marks: readonly Diagnostic[]): void => view.dispatch(setDiagnostics(view.state, marks))
 
   return {
     text: (): string => view.state.doc.toString(),
@@ -91,14 +92,8 @@ export function createCodeEditor(options: CodeEditorOptions) {
     setText(text: string): void {
       view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text } })
     },
-    setMarks: (marks: readonly Diagnostic[]): void => view.dispatch(setDiagnostics(view.state, marks)),
-    setErrors: (errors: readonly CodeError[]): void =>
-      view.dispatch(
-        setDiagnostics(
-          view.state,
-          errors.map((error) => markOf(error, view.state.doc)),
-        ),
-      ),
+    setMarks,
+    setErrors: (errors: readonly CodeError[]): void => setMarks(errors.map((error) => markOf(error, view.state.doc))),
     setReadOnly: (isReadOnly: boolean): void => view.dispatch({ effects: access.reconfigure(accessOf(isReadOnly)) }),
     setTheme: (next: Extension): void => view.dispatch({ effects: look.reconfigure(next) }),
     setLanguage: (next: Extension): void => view.dispatch({ effects: speech.reconfigure(next) }),

@@ -5,7 +5,7 @@ import { textOf } from '#libs/values'
 import { computed, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { address } from '../format/address'
-import { valueAt, type Row } from '../format/row'
+import { guidOf, type Row } from '../format/row'
 import { making } from './refusal'
 import { useForm, type FormOptions } from './use-form'
 
@@ -57,7 +57,7 @@ export function useWholeRecord<Draft extends { name?: string }, Fields extends o
       } else {
         const request = ClusterSocket.request('POST', path, { body: draft })
         const answer = await making(request, 'This group may exist by now.', overview)
-        ownGuid.value = textOf(valueAt(answer, '_meta.guid'))
+        ownGuid.value = guidOf(answer)
       }
       await options.written?.().catch(() => {})
     },

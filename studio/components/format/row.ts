@@ -1,4 +1,4 @@
-import { isObject } from '#libs/values'
+import { isObject, textOf } from '#libs/values'
 
 /** A record as the cluster sent it: any field may be missing or of another kind. */
 export type Row = Record<string, unknown>
@@ -10,6 +10,9 @@ export function valueAt(row: unknown, path: string): unknown {
     value = value != null && Object.hasOwn(value, key) ? (value as Row)[key] : undefined
   return value
 }
+
+/** Of a record, as the cluster's addresses have it; empty for what has none. */
+export const guidOf = (row: unknown): string => textOf(valueAt(row, '_meta.guid'))
 
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 /** Those of its entries that are records. */

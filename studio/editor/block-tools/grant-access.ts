@@ -1,3 +1,4 @@
+import { recordsIn } from '#components/format/row'
 import { ClusterRest } from '#core/cluster-rest'
 import { openRecordAddress } from '#core/record-address'
 import { isObject, messageOf, textOf } from '#libs/values'
@@ -38,7 +39,7 @@ export const createGrantAccess = ({ cluster, notify, types }: GrantOptions) =>
     const endpoint = isObject(oauth) ? textOf(oauth.authorize_endpoint) : ''
     try {
       const clients = await cluster.request('GET', 'blueprintactions/oauth-clients')
-      const client = (Array.isArray(clients) ? clients.filter(isObject) : []).find(({ type }) => type === block.type)
+      const client = recordsIn(clients).find(({ type }) => type === block.type)
       const opened = client && openRecordAddress(grantAddress(block, endpoint, client), 'oauth', FEATURES)
       if (!opened) notify({ text: 'This cluster has no access to that provider set up.', tone: 'yellow' })
     } catch (error) {

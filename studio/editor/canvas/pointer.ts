@@ -178,8 +178,6 @@ export function createPointer({ camera, scene, nameAt, gestures }: PointerOption
   }
 }
 
-export type Pointer = ReturnType<typeof createPointer>
-
 export function pinOf(target: Element): PinMark | null {
   const pin = target.closest('[bp-pin-drag]')
   const read = (name: string) => pin?.getAttribute(name) ?? ''

@@ -1,7 +1,7 @@
 import type { ActionRecord, ActionTypeDefinition, ComponentAttribute, ContentPin } from '../model/records'
 import { MOST_PINS } from '../model/read-block'
 import { isSame } from '../model/readers'
-import { CLEAN_MARKUP, isSince, NAMED_ELEMENTS, renderMarkup, type CoreVersion } from './markup'
+import { CLEAN_MARKUP, holding, isSince, NAMED_ELEMENTS, renderMarkup, type CoreVersion } from './markup'
 import { componentPins } from './pins'
 
 type Block = Partial<ActionRecord>
@@ -19,8 +19,7 @@ export function getDefaults(definition: ActionTypeDefinition, list: 'attributes'
     const value = exposed && !given ? '' : given
     if (value === undefined || value === null) return []
     const own = { element, key, exposed: exposed === true, custom: custom === true, ...(attribute && { attribute }) }
-    const isText = typeof value === 'string'
-    return { ...own, type: isText ? 'value' : 'stringified', value: isText ? value : JSON.stringify(value) }
+    return { ...own, ...holding(value) }
   })
 }
 

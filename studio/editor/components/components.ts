@@ -21,13 +21,14 @@ const log = new Logger('UI Components - Render')
 export function createComponents({ blocks, types, state }: ComponentsOptions) {
   /** Null, and a line in the log, where the component isn't known or can't be built. */
   function build<B extends Block>(block: B, definition: ActionTypeDefinition | null | undefined): B | null {
-    if (!definition) log.error('selectComponent: Could not find component', componentOf(block))
-    const built =
-      definition &&
-      selectComponentFallback(withHeldPins(block, definition), definition, state.currentCoreVersion || '?')
-    if (definition && !built)
-      log.warn('selectComponent: Component does not contain any elements, or too many', definition.type)
-    return built ?? null
+    if (!definition) {
+      log.error('selectComponent: Could not find component', componentOf(block))
+      return null
+    }
+    const version = state.currentCoreVersion || '?'
+    const built = selectComponentFallback(withHeldPins(block, definition), definition, version)
+    if (!built) log.warn('selectComponent: Component does not contain any elements, or too many', definition.type)
+    return built
   }
 
   /** A filter looks like another component, and stays a filter. */

@@ -205,6 +205,10 @@ function attributeValue(entry: ComponentAttribute): string | null {
   return typeof value === 'number' ? String(value) : ''
 }
 
+/** How an entry holds a value; `storedValue` reads it again. */
+export const holding = (value: unknown): Pick<ComponentAttribute, 'type' | 'value'> =>
+  typeof value === 'string' ? { type: 'value', value } : { type: 'stringified', value: JSON.stringify(value) }
+
 export function storedValue({ type, value }: ComponentAttribute): unknown {
   if (type !== 'stringified' || typeof value !== 'string') return value
   try {

@@ -49,5 +49,3 @@ export function createConsoleFeed({ canEdit, panels, state }: Pick<Foundation, '
     },
   }
 }
-
-export type ConsoleFeed = ReturnType<typeof createConsoleFeed>

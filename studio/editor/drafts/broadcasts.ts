@@ -124,9 +124,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
           heard.set(guid, { kind: 'stays', who: block.modified_user, name: news.nameOf(block) })
         taken.set(guid, { block, write: writes.writeOf(guid), isReset: method === 'undo' })
       }
-      const needed = block ? typesOf(block) : []
-      for (const name of type ? [type, ...needed] : needed)
-        if (!kinds.has(name) || (name === type && typeHash)) kinds.set(name, name === type ? typeHash : undefined)
+      for (const needed of block ? typesOf(block) : []) if (!kinds.has(needed)) kinds.set(needed, undefined)
+      if (type && (typeHash || !kinds.has(type))) kinds.set(type, typeHash)
     }
 
     news.tellAll(heard)

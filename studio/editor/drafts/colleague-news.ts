@@ -1,3 +1,4 @@
+import { recordsIn } from '#components/format/row'
 import { excerpt } from '#components/format/texts'
 import type { BroadcastMessage } from '#core/cluster-socket'
 import { isObject, textOf } from '#libs/values'
@@ -147,7 +148,7 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     const body = { limit: SAVES, bool: { must }, sort: { '_meta.created': 'desc' }, fields }
     const saves = await cluster.request('POST', 'blueprintchanges/search', { body }).catch(() => null)
     const savers = new Map<string, string>()
-    for (const { created_by, action_guids } of Array.isArray(saves) ? saves.filter(isObject) : []) {
+    for (const { created_by, action_guids } of recordsIn(saves)) {
       const author = isObject(created_by) && created_by.user
       if (!isObject(author) || !author.username || !Array.isArray(action_guids)) continue
       people.meet(author)
@@ -208,7 +209,7 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
       if (!kind) return
       people.meet(message)
       const who = textOf(message.username)
-      const told = message.blocks.filter(isObject)
+      const told = recordsIn(message.blocks)
       tellAll(new Map(told.map(({ guid, was }): Told => [textOf(guid), { kind, who, was: textOf(was) }])))
     },
 

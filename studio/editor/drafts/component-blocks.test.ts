@@ -1,13 +1,12 @@
 // @vitest-environment happy-dom
 import 'fake-indexeddb/auto'
-import { createEventhub } from '#core/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createFoundation } from '../foundation'
 import { createUndo } from '../history/undo'
 import { createJournal } from '../journal/journal'
 import { getPinsAtAction } from '../model/pins'
 import type { ActionRecord, ActionTypeDefinition } from '../model/records'
 import { block, type, wire } from '../test-blocks'
+import { testGround } from '../test-ground'
 import { createDrafts } from './drafts'
 
 const definition = (html: string, more: Partial<ActionTypeDefinition> = {}) => ({
@@ -31,10 +30,7 @@ async function setUp() {
       return {}
     },
   }
-  const ground = createFoundation({
-    ...{ cluster: cluster as never, hub: createEventhub(), embedPreview: false, colors: () => ({}) as never },
-    ...{ auth: { user: { username: 'me' }, hasAccessTo: () => true } as never, coreVersion: async () => 110112 },
-  })
+  const ground = testGround({ cluster, coreVersion: 110112 })
   const { blocks, components, types, state } = ground
   Object.assign(state, { isLoading: false, currentCoreVersion: 110112, blueprint: { _meta: { guid: 'bp' }, tags: [] } })
   await types.getType('component_card')

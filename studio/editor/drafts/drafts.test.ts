@@ -2,12 +2,12 @@
 import { NoAnswerError } from '#core/cluster-rest'
 import { createEventhub } from '#core/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createFoundation } from '../foundation'
 import { createJournal } from '../journal/journal'
 import { createUndo } from '../history/undo'
 import { getActions } from '../loading/read-blocks'
 import type { ActionRecord } from '../model/records'
 import { block, wire } from '../test-blocks'
+import { testGround } from '../test-ground'
 import { createDrafts } from './drafts'
 
 interface Request {
@@ -36,14 +36,7 @@ function setUp(mayEdit = true) {
   const notices: string[] = []
   hub.on('notifications:open', ({ body }) => notices.push(String(body)))
   const user = { username: 'me' }
-  const ground = createFoundation({
-    cluster: cluster as never,
-    hub,
-    auth: { user, hasAccessTo: () => mayEdit } as never,
-    colors: () => ({}) as never,
-    coreVersion: async () => '?',
-    embedPreview: false,
-  })
+  const ground = testGround({ cluster, hub, user, mayEdit: () => mayEdit })
   const { blocks, state } = ground
   Object.assign(state, { isLoading: false, blueprint: { _meta: { guid: 'bp' }, tags: [] } })
   vi.spyOn(ground.types, 'loadTypesFromCache').mockResolvedValue()

@@ -1,3 +1,4 @@
+import { recordsIn } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
 import { diffFields, isIn, isSameValue, isWorkOn } from '../journal/fields'
 import { settingsOf } from '../model/component-blocks'
@@ -53,7 +54,7 @@ function valuesOf(whole: ActionRecord): Values {
   const literals = block.in_pins.filter(isPinLiteral).map(({ in_id, value }) => [`pin ${in_id}`, value])
   const fields = Object.entries(block).filter(([key]) => !OF_THE_CANVAS.test(key) && !LOOKS.includes(key as never))
   // Each language has a path of its own.
-  const paths = (Array.isArray(l10n) ? l10n : []).filter(isObject)
+  const paths = recordsIn(l10n)
   const pathsByLanguage = paths.map(({ language, url }) => [`path ${textOf(language)}`, url])
   // What a pin is called, and what is said of it; what each attribute and style of a component is.
   const words = NAMED_LISTS.flatMap((list) =>

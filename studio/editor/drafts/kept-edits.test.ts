@@ -5,10 +5,10 @@ import { createEventhub } from '#core/eventhub'
 import { IDBFactory } from 'fake-indexeddb'
 import { openDB } from 'idb'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createFoundation } from '../foundation'
 import { createJournal } from '../journal/journal'
 import type { ActionRecord } from '../model/records'
 import { block, wire } from '../test-blocks'
+import { testGround } from '../test-ground'
 import { createDrafts } from './drafts'
 
 const HOST = 'cluster.example'
@@ -51,10 +51,7 @@ async function open(
   }
   const hub = createEventhub()
   hub.on('notifications:open', ({ body }) => page.notices.push(String(body)))
-  const ground = createFoundation({
-    ...{ cluster: { request } as never, hub, colors: () => ({}), coreVersion: async () => '?', embedPreview: false },
-    auth: { user: { username }, hasAccessTo: () => true } as never,
-  })
+  const ground = testGround({ cluster: { request }, hub, user: { username } })
   const { blocks, state } = ground
   state.blueprint = { _meta: { guid: 'bp' }, tags: [] }
   const journal = createJournal()

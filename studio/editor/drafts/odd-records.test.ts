@@ -1,15 +1,14 @@
 // @vitest-environment happy-dom
 import 'fake-indexeddb/auto'
-import { createEventhub } from '#core/eventhub'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createCluster } from '../../../packages/dev-cluster/server'
 import { ask, tokenFor } from '../../../packages/dev-cluster/test-client'
-import { createFoundation } from '../foundation'
 import { createJournal } from '../journal/journal'
 import { readBlock } from '../model/read-block'
 import type { Named } from '../model/readers'
 import type { ActionRecord, ActionTypeDefinition } from '../model/records'
 import { block, wire } from '../test-blocks'
+import { testGround } from '../test-ground'
 import { createDrafts } from './drafts'
 
 type Stored = Record<string, unknown>
@@ -96,19 +95,14 @@ afterAll(() => server.stop())
 function openCanvas() {
   let written: Stored[] = []
   let asked: unknown = null
-  const ground = createFoundation({
+  const ground = testGround({
     cluster: {
       websocket_id: 'mine',
       async request(_: string, path: string, { body }: { body?: unknown } = {}) {
         if (path === 'blueprintactions/bulkunsaved') written = JSON.parse(JSON.stringify(body))
         return path === 'blueprintactiontypes/types' ? [asked] : {}
       },
-    } as never,
-    hub: createEventhub(),
-    auth: { user: { username: 'me' }, hasAccessTo: () => true } as never,
-    colors: () => ({}) as never,
-    coreVersion: async () => '?',
-    embedPreview: false,
+    },
   })
   const { blocks, shapes, types } = ground
   Object.assign(ground.state, { isLoading: false, blueprint: { _meta: { guid: 'bp' }, tags: [] } })

@@ -2,10 +2,10 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { ask, play, tokenFor } from '../../../packages/dev-cluster/test-client'
 import { serveEditors } from '../../../tests/support/editor-connections'
-import { createFoundation } from '../foundation'
 import { createJournal } from '../journal/journal'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
+import { testGround } from '../test-ground'
 import { createDrafts } from './drafts'
 
 const WRITE = { method: 'PUT', path: 'blueprintactions/bulkunsaved', times: 1 }
@@ -23,12 +23,7 @@ beforeEach(async () => {
 /** Everything between one window's canvas and the cluster, on a connection of its own. */
 async function openWindow(username: string) {
   const { hub, cluster, hearDrafts } = await server.connect(username)
-  const auth = { user: { username }, hasAccessTo: () => true }
-  const ground = createFoundation({
-    ...{ cluster, hub, auth: auth as never, embedPreview: false },
-    colors: () => ({}) as never,
-    coreVersion: async () => '?',
-  })
+  const ground = testGround({ cluster, hub, user: { username } })
   const { blocks, state } = ground
   const drafts = createDrafts({ ...ground, journal: createJournal() })
 

@@ -1,5 +1,6 @@
+import { guidOf } from '#components/format/row'
 import { Logger } from '#core/logger'
-import { isObject, messageOf } from '#libs/values'
+import { messageOf } from '#libs/values'
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import type { Foundation } from '../foundation'
 import { searchBlocks, type FoundBlock } from './local-search'
@@ -29,7 +30,7 @@ export function useSearch({ blocks, cluster, state, types }: SearchOptions, reme
       if (text !== lastSearchValue) return
       const known = new Set(searchResults.value.map(({ block }) => block._meta.guid))
       const fresh = (Array.isArray(answer) ? answer : []).flatMap((row): FoundBlock[] => {
-        const guid = isObject(row) && isObject(row._meta) ? String(row._meta.guid) : ''
+        const guid = guidOf(row)
         // As the canvas has it: that is newer, and what isn't there can't be gone to.
         const block = known.has(guid) ? undefined : blocks.records.get(guid)
         return block ? [{ block, definition: typeOf(block.type), locations: [] }] : []

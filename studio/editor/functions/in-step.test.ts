@@ -3,11 +3,11 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { ask, tokenFor } from '../../../packages/dev-cluster/test-client'
 import { serveEditors } from '../../../tests/support/editor-connections'
 import { createDrafts } from '../drafts/drafts'
-import { createFoundation } from '../foundation'
 import { createJournal } from '../journal/journal'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord, PinDef } from '../model/records'
 import { joinPins } from '../model/wires'
+import { testGround } from '../test-ground'
 import { createFunctions } from './functions'
 
 const server = serveEditors('127.0.32.1')
@@ -34,10 +34,7 @@ async function openWindow(username: string, blueprint: string) {
   const { hub, cluster, hearDrafts } = await server.connect(username)
   const notices: string[] = []
   hub.on('notifications:open', ({ body }) => notices.push(String(body)))
-  const ground = createFoundation({
-    ...{ cluster, hub, auth: { user: { username }, hasAccessTo: () => true } as never, embedPreview: false },
-    ...{ colors: () => ({}) as never, coreVersion: async () => '?' as const },
-  })
+  const ground = testGround({ cluster, hub, user: { username } })
   const { blocks, state, types } = ground
   const plain = createDrafts({ ...ground, journal: createJournal() })
   const drafts = createFunctions({ ...ground, drafts: plain })

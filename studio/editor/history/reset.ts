@@ -1,3 +1,4 @@
+import { counted } from '#components/format/texts'
 import { isNoAnswer, NoAnswerError } from '#core/cluster-rest'
 import { isObject, messageOf } from '#libs/values'
 import { shallowRef } from 'vue'
@@ -59,6 +60,6 @@ export function createReset(options: ResetOptions) {
 
 /** Whose work goes with the operator's own: a draft is reset and saved whole, whoever had a hand in it. */
 export function othersWork(others: ReadonlyMap<string, number>, { nameOf }: Pick<People, 'nameOf'>): string {
-  const whose = [...others].map(([user, count]) => `by ${nameOf(user)} on ${count} ${count === 1 ? 'block' : 'blocks'}`)
+  const whose = [...others].map(([user, count]) => `by ${nameOf(user)} on ${counted(count, 'block')}`)
   return whose.join(', ')
 }

@@ -1,3 +1,4 @@
+import { counted } from '#components/format/texts'
 import { isNoAnswer, NoAnswerError } from '#core/cluster-rest'
 import { isObject } from '#libs/values'
 import { shallowRef } from 'vue'
@@ -140,5 +141,5 @@ export function notSavedText(validation: ValidationState, unstored: number): str
     failed > 1 && `${failed} blocks were not saved because Kelm has an error. They are still here: save again later.`,
   ].filter(Boolean)
   if (texts.length) return ['Saved.', ...texts].join(' ')
-  return unstored ? `Saved, except ${unstored} ${unstored === 1 ? 'block' : 'blocks'} Kelm could not store.` : ''
+  return unstored ? `Saved, except ${counted(unstored, 'block')} Kelm could not store.` : ''
 }

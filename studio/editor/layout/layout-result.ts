@@ -1,10 +1,10 @@
+import { listOf } from '#components/format/row'
 import { isObject } from '#libs/values'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord, Position } from '../model/records'
 import { distinctGuids } from './layout-request'
 import { isRemoved, type LayoutMove, type LayoutPlace, type LayoutResult } from './records'
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const entriesOf = (value: unknown): [string, unknown][] => (isObject(value) ? Object.entries(value) : [])
 const guidsOf = (records: unknown): string[] =>
   distinctGuids(listOf(records).map((record) => (isObject(record) ? record.guid : undefined)))

@@ -1,3 +1,4 @@
+import { counted } from '#components/format/texts'
 import { isObject, textOf } from '#libs/values'
 import { isUnstaged } from './layout-result'
 import type { LayoutMode, LayoutResult } from './records'
@@ -7,8 +8,8 @@ const WORDS = {
   arrange: { name: 'Arrange', doing: 'Arranging…', done: 'Arranged', same: 'Already arranged. Nothing moved.' },
 } as const
 
-const blocks = (count: number): string => (count === 1 ? '1 block' : `${count} blocks`)
-const unwiredBlocks = (count: number): string => (count === 1 ? '1 unwired block' : `${count} unwired blocks`)
+const blocks = (count: number): string => counted(count, 'block')
+const unwiredBlocks = (count: number): string => counted(count, 'unwired block')
 
 const was = (count: number): string => (count === 1 ? 'was' : 'were')
 

@@ -4,12 +4,12 @@ import type { StudioEvents } from '#core/studio-events'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createScene } from '../canvas/scene'
 import { createDrafts } from '../drafts/drafts'
-import { createFoundation } from '../foundation'
 import { createJournal } from '../journal/journal'
 import { createUndo } from '../history/undo'
 import type { ActionRecord } from '../model/records'
 import { createShapes } from '../shapes'
 import { block } from '../test-blocks'
+import { testGround } from '../test-ground'
 import { createRemoveActions } from '../wiring/remove-action'
 import { createLayout } from './layout'
 import type { LayoutBarRecord } from './records'
@@ -52,14 +52,7 @@ function setUp() {
   }
   const hub = createEventhub()
   const may = { edit: true }
-  const ground = createFoundation({
-    cluster: cluster as never,
-    hub,
-    auth: { user: { username: 'me' }, hasAccessTo: () => may.edit } as never,
-    colors: () => ({}) as never,
-    coreVersion: async () => '?',
-    embedPreview: false,
-  })
+  const ground = testGround({ cluster, hub, mayEdit: () => may.edit })
   vi.spyOn(ground.types, 'getType').mockResolvedValue(null)
   Object.assign(ground.state, { isLoading: false, blueprint: { _meta: { guid: 'bp' }, tags: [] } })
   const journal = createJournal()

@@ -6,8 +6,8 @@ import { createEventhub } from '#core/eventhub'
 import { IDBFactory } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { emptyValidationState } from '../drafts/validation-state'
-import { createFoundation } from '../foundation'
 import { block } from '../test-blocks'
+import { testGround } from '../test-ground'
 import { getCachedFlow } from './flow-cache'
 import { createLoading } from './loading'
 
@@ -54,16 +54,7 @@ function setUp() {
     const hub = createEventhub()
     const notices: string[] = []
     hub.on('notifications:open', ({ body }) => notices.push(String(body)))
-    const ground = createFoundation({
-      ...{
-        cluster: { request } as never,
-        hub,
-        colors: () => ({}),
-        coreVersion: async () => 200100,
-        embedPreview: false,
-      },
-      auth: { user: { username: 'me' }, hasAccessTo: () => true } as never,
-    })
+    const ground = testGround({ cluster: { request }, hub, coreVersion: 200100 })
     const view = { restore: vi.fn(), storePosition: vi.fn() }
     const isPending = (guid: string) => pending.includes(guid)
     const readBetweenWrites = <T>(read: () => Promise<T>) => read()

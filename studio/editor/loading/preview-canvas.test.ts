@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { createEventhub } from '#core/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createFoundation } from '../foundation'
 import { createLifetime } from '../lifetime'
 import { block } from '../test-blocks'
+import { testGround } from '../test-ground'
 import { createPreviewCanvas } from './preview-canvas'
 
 // This browser measures no text.
@@ -15,10 +15,7 @@ afterEach(() => void vi.useRealTimers())
 /** `known`: the block types that this browser has; `answers`: what the cluster makes of a question for types. */
 function setUp(known: readonly string[], answers: () => Promise<void>) {
   const hub = createEventhub()
-  const ground = createFoundation({
-    ...{ cluster: {} as never, hub, colors: () => ({}), coreVersion: async () => 1, embedPreview: false },
-    auth: { user: {}, hasAccessTo: () => true } as never,
-  })
+  const ground = testGround({ cluster: {}, hub })
   const types = {
     types: Object.fromEntries(known.map((type) => [type, {}])),
     ensureRegistryLoaded: async () => {},
@@ -41,6 +38,16 @@ test('blocks that arrive while the canvas opens stay', async () => {
   await vi.advanceTimersByTimeAsync(1000)
   await opened
   expect([await drawn, shown()]).toEqual([2, ['a', 'b']])
+})
+
+test('blocks that others replace before they are drawn are not told as drawn', async () => {
+  const answers = [Promise.resolve(), Promise.resolve(), new Promise<void>((resolve) => setTimeout(resolve, 1000))]
+  const { open, hub, drawn } = setUp(['known', 'unheard_of'], () => answers.shift()!)
+  await open()
+  hub.emit('kelm-preview-blocks', handed.slice(1))
+  hub.emit('kelm-preview-blocks', handed)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await drawn).toBe(2)
 })
 
 test('without the cluster it draws the blocks whose types are known', async () => {

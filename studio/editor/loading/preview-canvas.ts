@@ -43,23 +43,24 @@ export function createPreviewCanvas({ blocks, hub, state, types, canvas }: Previ
   }
 
   let draws = 0
-  /** Of several at once the last one counts. */
-  async function draw(handed?: unknown): Promise<void> {
+  /** False: others have come meanwhile, and only the last ones count. */
+  async function draw(handed?: unknown): Promise<boolean> {
     const own = ++draws
     const query = new URLSearchParams(location.search)
     const read = previewBlocks(handed, query).flatMap((row) => readBlock(row) ?? [])
     const fresh = (await loadTypes(read.map(({ type }) => type))) ? read : read.filter(({ type }) => isKnown(type))
-    if (own !== draws) return
+    if (own !== draws) return false
     const guids = new Set(fresh.map(({ _meta }) => _meta.guid))
     blocks.remove([...blocks.records.keys()].filter((guid) => !guids.has(guid)))
     blocks.put(fresh)
     const zoomed = query.get('zoom_guid') ?? ''
     if (blocks.records.has(zoomed)) canvas.focusAction(zoomed)
     else canvas.view.goToCenter()
+    return true
   }
 
   async function onPreviewBlocks(handed: unknown): Promise<void> {
-    await draw(handed)
+    if (!(await draw(handed))) return
     await canvas.canvasSettled()
     hub.emit('blueprint:preview-blocks-complete', { rendered: blocks.records.size })
   }

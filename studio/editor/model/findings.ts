@@ -1,3 +1,4 @@
+import { recordsIn } from '#components/format/row'
 import { isObject } from '#libs/values'
 import type { ActionRecord } from './records'
 
@@ -40,7 +41,6 @@ type Answer = Record<string, unknown>
 type Raw = { readonly [Key in keyof ValidationFinding]?: unknown }
 
 const textOr = <T>(value: unknown, other: T): string | T => (typeof value === 'string' && value ? value : other)
-const recordsIn = (value: unknown): Answer[] => (Array.isArray(value) ? value.filter(isObject) : [])
 
 /** Whatever a cluster sends, a finding has all of its fields and each is of its kind. */
 export function makeFinding(raw: Raw & Pick<ValidationFinding, 'grade' | 'source'>): ValidationFinding {

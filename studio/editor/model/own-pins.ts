@@ -1,4 +1,5 @@
-import { isObject, textOf } from '#libs/values'
+import { recordsIn } from '#components/format/row'
+import { textOf } from '#libs/values'
 import type { Scenery } from './function-pins'
 import type { ActionRecord, ActionTypeDefinition, PinDef, PinEnd, Side } from './records'
 import { canAttachToPin, sourceAndSink } from './wire-rules'
@@ -75,7 +76,7 @@ export function withWires(end: PinEnd, wires: readonly PinEnd[], context: WireCo
 /** A block may remember the wires of a pin that it had: they come back with a pin of that name. */
 function recalled({ action, method, pin }: PinEnd, { endAt }: WireContext) {
   const { remember_disconnected_pins: remembered } = action
-  const wires = Array.isArray(remembered) ? remembered.filter(isObject) : []
+  const wires = recordsIn(remembered)
   const ofPin = wires.filter((wire) => wire.method === method && wire[`${method}_id`] === pin.id)
   if (!ofPin.length) return { block: action, ends: [] }
   const side = opposite(method)

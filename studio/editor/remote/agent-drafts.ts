@@ -118,5 +118,3 @@ export function createAgentDrafts({ blocks, state, username, marks, lifetime, su
       playing.has(guid) ? { [`is-draft-${playing.get(guid)}`]: true } : {},
   }
 }
-
-export type AgentDrafts = ReturnType<typeof createAgentDrafts>

@@ -115,5 +115,3 @@ export function createSharing(
     dispose: lifetime.dispose,
   }
 }
-
-export type Sharing = ReturnType<typeof createSharing>

@@ -1,3 +1,4 @@
+import { counted } from '#components/format/texts'
 import { hashOf } from '#libs/cluster-color'
 import { isObject, textOf } from '#libs/values'
 import dayjs from 'dayjs'
@@ -99,7 +100,7 @@ export function unsavedWork(blocks: Iterable<Pick<ActionRecord, 'modified_user'>
   const counts = new Map<string, number>()
   for (const { modified_user: user } of blocks) if (user) counts.set(user, (counts.get(user) ?? 0) + 1)
   const whose = [...counts].map(
-    ([user, count]) => `by ${user === username ? 'you' : user} on ${count} ${count === 1 ? 'block' : 'blocks'}`,
+    ([user, count]) => `by ${user === username ? 'you' : user} on ${counted(count, 'block')}`,
   )
   return whose.length ? `Unsaved changes are dropped too: ${whose.join(', ')}.` : ''
 }
@@ -109,6 +110,6 @@ export function listSubtitle(snapshots: readonly Snapshot[], isLoading: boolean,
   if (isLoading) return 'Loading'
   if (error) return 'Not loaded'
   if (!newest) return 'Nothing captured yet'
-  const count = `${snapshots.length} ${snapshots.length === 1 ? 'snapshot' : 'snapshots'}`
+  const count = counted(snapshots.length, 'snapshot')
   return newest._meta.created ? `${count} · newest ${timeAgo(newest)}` : count
 }

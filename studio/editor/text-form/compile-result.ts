@@ -1,3 +1,4 @@
+import { listOf } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
 
 /** A marked piece of the text, from offset to offset. */
@@ -8,7 +9,6 @@ export interface SourceMark {
   readonly message: string
 }
 
-export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 export const countOf = (value: unknown): number => listOf(value).length
 
 /** Lines and columns count from 1. What lies outside the text is moved to its edge. */

@@ -1,3 +1,5 @@
+import { numberOf } from '#components/format/row'
+import { counted } from '#components/format/texts'
 import { isObject, messageOf, textOf } from '#libs/values'
 import { countOf } from './compile-result'
 
@@ -11,9 +13,6 @@ export interface SourceOutcome {
 
 type Answer = Record<string, unknown>
 
-const numberOf = (value: unknown): number => Number(value) || 0
-export const plural = (count: number, word: string): string => `${count} ${word}${count === 1 ? '' : 's'}`
-
 /** The cluster's code where it gave one. */
 export const reasonOf = (error: unknown): string => (isObject(error) && textOf(error.error)) || messageOf(error)
 
@@ -23,12 +22,12 @@ export function sourceStatsText(stats: unknown): string {
   const [blocks, json, source] = [nodes, json_chars, source_chars].map(numberOf) as [number, number, number]
   if (!blocks) return ''
   const share = json > 0 && source > 0 ? ` · ${((source / json) * 100).toFixed(1)}% of its JSON` : ''
-  return plural(blocks, 'block') + share
+  return counted(blocks, 'block') + share
 }
 
 export function checkOutcome({ errors, warnings }: Answer): SourceOutcome {
   const count = countOf(errors)
-  if (count) return { tone: 'error', message: `${plural(count, 'error')}: see the marked lines.` }
+  if (count) return { tone: 'error', message: `${counted(count, 'error')}: see the marked lines.` }
   if (countOf(warnings)) return { tone: 'warning', message: 'Compiles, with warnings on the marked lines.' }
   return { tone: 'success', message: 'Compiles cleanly.' }
 }
@@ -40,20 +39,20 @@ export function stageOutcome(answer: Answer): SourceOutcome {
   const staged = numberOf(answer.staged)
   const no = (tone: 'warning' | 'error', message: string) => ({ ok: false, tone, message })
 
-  if (errors) return no('error', `Fix ${plural(errors, 'error')} before staging.`)
+  if (errors) return no('error', `Fix ${counted(errors, 'error')} before staging.`)
   if (answer.rolled_back === true) {
-    const undone = stuck ? ` (and ${plural(stuck, 'write')} could not be undone: reload the canvas)` : ''
-    const lost = `${plural(conflicts + failed, 'block')} could not be written, so nothing was staged`
+    const undone = stuck ? ` (and ${counted(stuck, 'write')} could not be undone: reload the canvas)` : ''
+    const lost = `${counted(conflicts + failed, 'block')} could not be written, so nothing was staged`
     return no('error', `${lost}${undone}. Your edit is kept; try Stage again.`)
   }
-  const done = `${plural(staged, 'change')} staged.`
-  if (failed) return no('error', `${plural(failed, 'write')} failed; ${done} Reload before trying again.`)
+  const done = `${counted(staged, 'change')} staged.`
+  if (failed) return no('error', `${counted(failed, 'write')} failed; ${done} Reload before trying again.`)
   if (conflicts) {
-    const left = `${plural(conflicts, 'block')} changed while staging and were left alone`
+    const left = `${counted(conflicts, 'block')} changed while staging and were left alone`
     return no('warning', `${left}; ${done} Reload to see both.`)
   }
   if (!staged) return { ok: true, tone: 'info', message: 'Nothing to stage: the source matches the canvas.' }
-  const message = `Staged ${plural(staged, 'change')} on the canvas. Review and save them there.`
+  const message = `Staged ${counted(staged, 'change')} on the canvas. Review and save them there.`
   return { ok: true, tone: 'success', message }
 }
 
@@ -73,7 +72,7 @@ const REFUSALS: Record<string, (blocks: string) => string> = {
 export function stageRefusal(error: unknown): SourceOutcome {
   const code = reasonOf(error)
   const guids = countOf(isObject(error) ? error.guids : null)
-  const text = Object.hasOwn(REFUSALS, code) ? REFUSALS[code]!(plural(guids, 'block')) : `Staging failed: ${code}`
+  const text = Object.hasOwn(REFUSALS, code) ? REFUSALS[code]!(counted(guids, 'block')) : `Staging failed: ${code}`
   return { ok: false, tone: 'error', message: text }
 }
 
@@ -83,6 +82,6 @@ export function placeOutcome({ staged, moved, skipped_foreign }: Answer): Source
     return { tone: 'warning', message }
   }
   if (numberOf(moved) <= 0) return { tone: 'info', message: 'Every block already has a position.' }
-  const placed = plural(numberOf(staged) || numberOf(moved), 'unpositioned block')
+  const placed = counted(numberOf(staged) || numberOf(moved), 'unpositioned block')
   return { tone: 'success', message: `Placed ${placed}. Review and save them on the canvas.` }
 }

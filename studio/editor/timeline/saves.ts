@@ -1,3 +1,5 @@
+import { recordsIn } from '#components/format/row'
+import { counted } from '#components/format/texts'
 import { isObject, textOf } from '#libs/values'
 import type { FieldChange } from '../journal/fields'
 
@@ -23,7 +25,6 @@ export interface TimelineEntry extends Readonly<Record<(typeof COUNTS)[number], 
   readonly created_by: unknown
 }
 
-const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(isObject) : [])
 const numberOf = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 const byTime = (one: { timestamp: number }, other: { timestamp: number }) => one.timestamp - other.timestamp
 
@@ -31,9 +32,9 @@ const byTime = (one: { timestamp: number }, other: { timestamp: number }) => one
 function readOperations(text: unknown, warn: (error: unknown) => void): TimelineOperation[] {
   if (!text) return []
   try {
-    return listOf(JSON.parse(String(text))).map(({ actionGuid, changes }) => ({
+    return recordsIn(JSON.parse(String(text))).map(({ actionGuid, changes }) => ({
       actionGuid: textOf(actionGuid),
-      changes: listOf(changes).map(({ key, previousValue }) => ({ key: textOf(key), previousValue })),
+      changes: recordsIn(changes).map(({ key, previousValue }) => ({ key: textOf(key), previousValue })),
     }))
   } catch (error) {
     warn(error)
@@ -43,8 +44,8 @@ function readOperations(text: unknown, warn: (error: unknown) => void): Timeline
 
 /** The saves among the cluster's change records, the oldest first. */
 export function readSaves(records: unknown, warn: (error: unknown) => void): TimelineEntry[] {
-  const saves = listOf(records).flatMap((record): TimelineEntry[] => {
-    const sent = listOf(record.revisions)
+  const saves = recordsIn(records).flatMap((record): TimelineEntry[] => {
+    const sent = recordsIn(record.revisions)
     if (!sent.length) return []
     const read = sent.map(({ timestamp, operations }) => ({
       timestamp: numberOf(timestamp),
@@ -69,7 +70,7 @@ export function readSaves(records: unknown, warn: (error: unknown) => void): Tim
 /** As "2 created, 1 deleted". */
 export function describeSave(save: TimelineEntry | undefined): string {
   if (!save) return ''
-  const counted = COUNTS.flatMap((name) => (save[name] > 0 ? `${save[name]} ${name.replace('actions_', '')}` : []))
+  const counts = COUNTS.flatMap((name) => (save[name] > 0 ? `${save[name]} ${name.replace('actions_', '')}` : []))
   const { length } = save.revisions
-  return counted.join(', ') || (length ? `${length} ${length === 1 ? 'change' : 'changes'}` : '')
+  return counts.join(', ') || (length ? counted(length, 'change') : '')
 }

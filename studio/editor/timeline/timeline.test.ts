@@ -2,10 +2,10 @@
 import { createEventhub } from '#core/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createDrafts } from '../drafts/drafts'
-import { createFoundation } from '../foundation'
 import { createJournal } from '../journal/journal'
 import type { ActionRecord } from '../model/records'
 import { block } from '../test-blocks'
+import { testGround } from '../test-ground'
 import { describeSave, readSaves } from './saves'
 import { createTimeline } from './timeline'
 
@@ -47,10 +47,7 @@ function setUp(records: unknown = SAVES) {
     if (items.length) throw Object.assign(new Error('VALIDATION_FAILED'), { error: 'VALIDATION_FAILED', items })
     return { updated: 1 }
   }
-  const ground = createFoundation({
-    ...{ cluster: { request } as never, hub, colors: () => ({}), coreVersion: async () => 200100, embedPreview: false },
-    auth: { user: { username: 'me' }, hasAccessTo: () => true } as never,
-  })
+  const ground = testGround({ cluster: { request }, hub, coreVersion: 200100 })
   const { blocks, state } = ground
   const journal = createJournal()
   blocks.onChange(journal.savePoint.follow)

@@ -1,3 +1,4 @@
+import { recordsIn } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
 
 type Fields = Readonly<Record<string, unknown>>
@@ -60,6 +61,7 @@ export function readEvent(record: unknown): ReplayEvent | null {
 }
 
 export const readBuckets = (answer: unknown): Bucket[] =>
-  (isObject(answer) && Array.isArray(answer.buckets) ? answer.buckets : [])
-    .filter(isObject)
-    .map(({ hour_start, count }) => ({ start: millisecondsOf(hour_start), count: Number(count) || 0 }))
+  recordsIn(isObject(answer) && answer.buckets).map(({ hour_start, count }) => ({
+    start: millisecondsOf(hour_start),
+    count: Number(count) || 0,
+  }))

@@ -1,3 +1,4 @@
+import { recordsIn } from '#components/format/row'
 import { Format } from '#core/format'
 import { isObject, textOf } from '#libs/values'
 import type { Bucket, CapturedRequest, ReplayEvent } from './replay-event'
@@ -5,7 +6,6 @@ import type { Bucket, CapturedRequest, ReplayEvent } from './replay-event'
 const ORIGINS = ['http', 'ws', 'queue', 'schedule']
 const HIDDEN = ['**hidden**', '**redacted**', '[redacted]']
 
-export const counted = (count: number): string => `${count} ${count === 1 ? 'request' : 'requests'}`
 export const originClass = (origin: string): string => (ORIGINS.includes(origin) ? origin : 'other')
 export const rowTime = ({ ts }: ReplayEvent): string => Format.dateCustom(ts / 1000, 'HH:mm:ss')
 export const bucketLabel = ({ start }: Bucket): string => Format.dateCustom(start / 1000, 'DD-MM HH:00')
@@ -29,7 +29,7 @@ export interface Header {
 
 function headersOf(headers: unknown): Header[] {
   const pairs = Array.isArray(headers)
-    ? headers.filter(isObject).map(({ key, value }) => [textOf(key), value] as const)
+    ? recordsIn(headers).map(({ key, value }) => [textOf(key), value] as const)
     : Object.entries(isObject(headers) ? headers : {})
   return pairs.map(([name, value]) => {
     const text = isObject(value) || Array.isArray(value) ? JSON.stringify(value) : textOf(value)

@@ -1,3 +1,4 @@
+import { listOf, recordsIn } from '#components/format/row'
 import { isObject } from '#libs/values'
 import type { ValidationFinding } from '../model/findings'
 import { isFlow } from '../model/finding-words'
@@ -29,8 +30,6 @@ export interface Site {
   readonly context: ValidationContext
 }
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-
 export function siteOf(finding: ValidationFinding, copyOf: CopyOf, context: ValidationContext): Site | null {
   const block = copyOf(finding.guid)
   if (!block) return null
@@ -52,9 +51,9 @@ const isSameWire = (one: Fields, other: Fields): boolean =>
 
 /** The same wire on the block at its other end. */
 const otherEnd = ({ guid, copyOf }: Site, side: WireSide, wire: Fields): Fields | undefined =>
-  listOf(copyOf(wire.action_guid)?.[WIRES[side].opposite])
-    .filter(isObject)
-    .find((entry) => isSameWire(entry, { ...wire, action_guid: guid }))
+  recordsIn(copyOf(wire.action_guid)?.[WIRES[side].opposite]).find((entry) =>
+    isSameWire(entry, { ...wire, action_guid: guid }),
+  )
 
 function remove(entries: unknown[], isGone: (entry: unknown) => boolean): void {
   entries.splice(0, entries.length, ...entries.filter((entry) => !isGone(entry)))
@@ -142,9 +141,7 @@ export const FINDING_FIXES: Readonly<Record<string, (site: Site) => readonly Fix
     // Its wires name the pin on both of their blocks, and would come off. A block's own pins are in-pins.
     const side = pin.side === 'out_pins' ? 'out_pins' : 'in_pins'
     const { id: field } = WIRES[side]
-    const wires = listOf(block[side])
-      .filter(isObject)
-      .filter((wire) => wire[field] === id)
+    const wires = recordsIn(block[side]).filter((wire) => wire[field] === id)
     const named = [
       { owner: guid, record: entry, field: key },
       ...wires.flatMap((wire) => {

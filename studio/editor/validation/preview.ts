@@ -1,3 +1,4 @@
+import { counted } from '#components/format/texts'
 import { askToLeave } from '#core/question'
 import { LEAVING } from '#libs/leaving'
 import { shallowRef } from 'vue'
@@ -178,7 +179,7 @@ export function createPreview(options: PreviewOptions) {
         const lines = [['Its change is lost if you leave']]
         return { guid, name: nameOf(guid, context), before, after: before, lines }
       })
-      const title = guids.length === 1 ? '1 block was not saved' : `${guids.length} blocks were not saved`
+      const title = counted(guids.length, 'block was not saved', 'blocks were not saved')
       show({ intent: 'leave', guids, title, proposals: [{ id: 'leave', changes, recheck: [] }] })
       return new Promise((resolve) => (leave = resolve))
     },

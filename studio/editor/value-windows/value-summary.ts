@@ -1,7 +1,7 @@
+import { counted } from '#components/format/texts'
+
 export const textOfValue = (value: unknown): string =>
   typeof value === 'string' ? value : JSON.stringify(value, null, 2)
-
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`
 
 function countOf(value: unknown): string {
   if (Array.isArray(value)) return counted(value.length, 'item')

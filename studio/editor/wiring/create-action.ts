@@ -143,5 +143,3 @@ export function createCreateAction(options: CreateOptions) {
 
   return createAction
 }
-
-export type CreateAction = ReturnType<typeof createCreateAction>

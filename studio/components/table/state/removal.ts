@@ -2,8 +2,8 @@ import { isNoAnswer } from '#core/cluster-rest'
 import { Logger } from '#core/logger'
 import { messageOf } from '#libs/values'
 import { shallowReactive } from 'vue'
+import { guidOf } from '../../format/row'
 import type { Row } from '../types'
-import { guidOf } from './rows'
 
 export interface RemovalOptions {
   remove(guid: string): Promise<unknown>

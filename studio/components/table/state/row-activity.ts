@@ -1,10 +1,9 @@
 import { Logger } from '#core/logger'
 import { isObject, messageOf } from '#libs/values'
 import { shallowReactive } from 'vue'
-import { listOf, numberOf, valueAt } from '../../format/row'
+import { guidOf, listOf, numberOf, valueAt } from '../../format/row'
 import { counted } from '../../format/texts'
 import type { Row } from '../types'
-import { guidOf } from './rows'
 
 interface Activity {
   total: number
@@ -58,5 +57,3 @@ function activityOf(found: unknown): Activity {
   const counts = listOf(found.buckets).map((bucket) => numberOf(valueAt(bucket, 'count')))
   return { total: numberOf(found.total), counts }
 }
-
-export type RowActivity = ReturnType<typeof createRowActivity>

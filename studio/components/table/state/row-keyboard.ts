@@ -95,5 +95,3 @@ export function createRowKeyboard(options: RowKeyboardOptions) {
 
   return keyboard
 }
-
-export type RowKeyboard = ReturnType<typeof createRowKeyboard>

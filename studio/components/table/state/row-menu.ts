@@ -1,8 +1,8 @@
 import { eventhub } from '#core/eventhub'
 import { Code, Copy, Trash2 } from '@lucide/vue'
 import { shallowReactive } from 'vue'
+import { guidOf } from '../../format/row'
 import type { ContextMenuItem, Row, RowMenuHelpers, TableProps } from '../types'
-import { guidOf } from './rows'
 
 export interface RowMenuOptions {
   props: Pick<TableProps, 'contextmenu' | 'removeApi'>

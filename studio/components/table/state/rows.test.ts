@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
+import { guidOf } from '../../format/row'
 import type { Row } from '../types'
-import { createRows, guidOf, type Rows } from './rows'
+import { createRows, type Rows } from './rows'
 
 interface Ask {
   offset: number

@@ -1,7 +1,7 @@
 import { Logger } from '#core/logger'
-import { isObject, messageOf, textOf } from '#libs/values'
+import { isObject, messageOf } from '#libs/values'
 import { shallowReactive } from 'vue'
-import { listOf, valueAt, type Row } from '../../format/row'
+import { guidOf, recordsIn, valueAt, type Row } from '../../format/row'
 
 export interface RowsOptions {
   /** Sends the search as it stands now. */
@@ -12,8 +12,6 @@ export interface RowsOptions {
 }
 
 const log = new Logger('Advanced Table')
-
-export const guidOf = (row: Row): string => textOf(valueAt(row, '_meta.guid'))
 
 /** The rows, loaded page by page. */
 export function createRows({ ask, mapData = (row) => row, transform }: RowsOptions) {
@@ -50,7 +48,7 @@ export function createRows({ ask, mapData = (row) => row, transform }: RowsOptio
       try {
         const reply = await ask({ fresh, limit, offset })
         if (search !== latest) return undefined
-        const found = (Array.isArray(reply) ? reply : listOf(isObject(reply) && reply.results)).filter(isObject)
+        const found = recordsIn(isObject(reply) ? reply.results : reply)
         const loaded = found.map(mapData)
         rows.rawResults = next ? withoutRepeats([...rows.rawResults, ...loaded]) : withoutRepeats(loaded)
         rows.results = transform(rows.rawResults)

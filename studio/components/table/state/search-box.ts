@@ -1,6 +1,6 @@
 import { textOf } from '#libs/values'
 import { computed, shallowReactive } from 'vue'
-import { valueAt, type Row } from '../../format/row'
+import { guidOf, type Row } from '../../format/row'
 import { describeSearchToken } from '../../search/describe'
 import { findField, type SearchConfig } from '../../search/query'
 import { closedText, quoteSearchValue } from '../../search/quote'
@@ -12,8 +12,6 @@ export interface Chip {
   label: string
   text: string
 }
-
-const guidOf = (tag: Row): string => textOf(valueAt(tag, '_meta.guid'))
 
 /** What the operator searches for: the text in the box, and the finished filters that became chips. */
 export function createSearchBox(options: { schema(): SearchConfig; search(): void }) {

@@ -1,3 +1,4 @@
+import { recordsIn } from '#components/format/row'
 import { isObject } from '#libs/values'
 import type { Drafts } from '../../drafts/drafts'
 import type { Foundation } from '../../foundation'
@@ -20,7 +21,7 @@ export async function updateDynamicPins(guid: string, options: DynamicPinsOption
   const block = blocks.records.get(guid)
   // Another key has been typed since.
   if (!block || block.value !== key) return
-  const pins = isObject(answer) && Array.isArray(answer.pins) ? answer.pins.filter(isObject) : []
+  const pins = recordsIn(isObject(answer) && answer.pins)
   const pinOf = ({ id, type }: Record<string, unknown>): PinDef => ({
     ...{ id: `dynamic-${id}`, type: String(type), state: String(id) },
   })

@@ -1,7 +1,8 @@
 import { openCodeWindow } from '#components/code-editor/code-window'
+import { guidOf } from '#components/format/row'
 import { ClusterRest } from '#core/cluster-rest'
 import { Logger } from '#core/logger'
-import { isObject, messageOf, textOf } from '#libs/values'
+import { messageOf } from '#libs/values'
 import type { Foundation } from '../../foundation'
 import type { ActionRecord } from '../../model/records'
 
@@ -25,7 +26,7 @@ export function createCommands({ cluster, hub, startRecordingKey }: CommandsOpti
     try {
       const answer = await cluster.request('POST', '_system/react/components/search', { body })
       const [found] = Array.isArray(answer) ? answer : []
-      const guid = isObject(found) && isObject(found._meta) ? textOf(found._meta.guid) : ''
+      const guid = guidOf(found)
       if (guid) openCodeWindow('components/editor', guid)
       else log.error('Could not edit react component. Guid not found.')
     } catch (error) {

@@ -51,5 +51,3 @@ export function createKeyRecorder(page: EventTarget, write: (guid: string, bindi
 
   return { recordingKey, startRecordingKey, stopRecordingKey }
 }
-
-export type KeyRecorder = ReturnType<typeof createKeyRecorder>

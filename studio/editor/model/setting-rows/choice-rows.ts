@@ -1,4 +1,5 @@
-import { fieldOf, chosenOr, listOf, neededOr, typingKeyReplacer } from './line-texts'
+import { typingKeyReplacer } from '#components/format/texts'
+import { fieldOf, chosenOr, listOf, neededOr } from './line-texts'
 import type { SettingRow } from '../setting-lines'
 import { isComponent, isEndpoint, isOverlay, isPageAction } from './type-groups'
 

@@ -6,6 +6,7 @@ import type { SettingLine } from '../setting-lines'
 
 type LineText = Pick<SettingLine, 'text' | 'isEmpty' | 'isNeeded'>
 
+/** Its entries, but for empty ones. */
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value.filter(Boolean) : [])
 export const fieldOf = (value: unknown, field: string): string => (isObject(value) ? textOf(value[field]) : '')
 
@@ -28,9 +29,6 @@ export const getSelectionTitle = (chosen: Chosen): string => chosen?.unsaved?.ev
 /** Whether what the block calls stands on the same blueprint. */
 export const selectionIsSameBlueprint = ({ blueprint_guid }: ActionRecord, chosen: Chosen): boolean =>
   Boolean(blueprint_guid) && (chosen?.unsaved?.blueprint_guid || chosen?.blueprint_guid) === blueprint_guid
-
-/** A key with the types of its parts left out: "users:{id:number}" is shown as "users:{id}". */
-export const typingKeyReplacer = (key: string): string => key.toLowerCase().replace(/\{([^{}:]*):[^{}]*\}/g, '{$1}')
 
 /** The element that a setting belongs to, behind the setting's value. The main element needs no word. */
 export function getElementName(element: string): string {

@@ -1,4 +1,5 @@
-import { isObject, textOf } from '#libs/values'
+import { recordsIn } from '#components/format/row'
+import { textOf } from '#libs/values'
 import type { SettingRow } from '../setting-lines'
 import { chosenOr, listOf } from './line-texts'
 import { supportsStoredTemplate, supportsTemplate } from './type-groups'
@@ -39,13 +40,11 @@ export const PAGE_ROWS: readonly SettingRow[] = [
   {
     shown: ({ block }) => block.type === 'uistyle_custom',
     lines: ({ block }) =>
-      listOf(block.styling)
-        .filter(isObject)
-        .map(({ key, value }) => ({
-          text: textOf(key),
-          value: textOf(value),
-          tap: { popup: 'uicomponentsStyles', payload: key },
-        })),
+      recordsIn(block.styling).map(({ key, value }) => ({
+        text: textOf(key),
+        value: textOf(value),
+        tap: { popup: 'uicomponentsStyles', payload: key },
+      })),
   },
   {
     shown: ({ block, definition }) => definition.requires_class && block.type === 'uiclass_fontawesome',

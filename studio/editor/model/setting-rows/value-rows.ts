@@ -1,3 +1,4 @@
+import { counted } from '#components/format/texts'
 import { textOf } from '#libs/values'
 import { getFileType } from '../file-icons'
 import { moveField, removeMultipleBPField, wiredIn } from '../fields'
@@ -148,7 +149,7 @@ export const VALUE_ROWS: readonly SettingRow[] = [
     lines: ({ block }) => {
       const scopes = listOf(block.scopes)
       const tap = { popup: 'scopes', toggles: true } as const
-      const text = scopes.length ? `${scopes.length} ${scopes.length === 1 ? 'scope' : 'scopes'}` : 'select scopes'
+      const text = scopes.length ? counted(scopes.length, 'scope') : 'select scopes'
       return [
         { icon: isClosed(scopes) ? 'lock' : 'unlock', text, isLabel: true, tap },
         ...scopes.map((scope): SettingLine => ({ text: textOf(scope), isIndented: true, tap })),

@@ -1,4 +1,5 @@
 import { formatJsonValue, formatValue, parseJson } from '#components/changes/stored-values'
+import { guidOf, recordsIn } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
 import type { FieldChange } from '../../journal/fields'
 import { isSecret, MASK } from '#core/secrets'
@@ -46,7 +47,6 @@ const MOVED: SummaryItem = { label: 'Position', removed: [], added: [], note: 'M
 const isPlace = (value: unknown) =>
   Array.isArray(value) && value.length === 2 && value.every((part) => typeof part === 'number')
 const line = (text: string | undefined): Line[] => (text === undefined ? [] : [{ text }])
-const guidOf = ({ _meta }: Row) => (isObject(_meta) ? textOf(_meta.guid) : '')
 
 function identityOf(key: string, item: unknown): string {
   if (!isObject(item)) return JSON.stringify(item)
@@ -96,9 +96,7 @@ function withoutSecrets(change: FieldChange): FieldChange {
 }
 
 function journalEntry({ type, changes, others }: Row) {
-  const told = (Array.isArray(changes) ? changes.filter(isObject) : []).map((change) =>
-    withoutSecrets(change as unknown as FieldChange),
-  )
+  const told = recordsIn(changes).map((change) => withoutSecrets(change as unknown as FieldChange))
   return {
     type: textOf(type),
     others: Array.isArray(others) ? others.map(textOf) : [],
@@ -123,16 +121,15 @@ function noticeableEntry({ type: name, previous_value, current_value }: Row) {
 /** What one save says of the block. Other blocks of a large save are never looked at. */
 export function entriesOf(record: Row, guid: string): HistoryEntry[] {
   const meta = isObject(record._meta) ? record._meta : {}
-  const rows = (value: unknown) => (Array.isArray(value) ? value.filter(isObject) : [])
   const user = userOf(record.created_by, meta.created_by)
   const saved = (Number(meta.created) || 0) * 1000
-  const told = rows(record.noticeable_changes)
+  const told = recordsIn(record.noticeable_changes)
     .filter(({ action_guid }) => action_guid === guid)
     .map((change) => ({ time: saved, ...noticeableEntry(change) }))
-  const written = rows(record.revisions)
+  const written = recordsIn(record.revisions)
     .filter(({ operations }) => typeof operations === 'string' && operations.includes(guid))
     .flatMap(({ timestamp, operations }) =>
-      rows(parseJson(operations))
+      recordsIn(parseJson(operations))
         .filter(({ actionGuid }) => actionGuid === guid)
         .map((operation) => ({ time: Number(timestamp) || saved, ...journalEntry(operation) })),
     )

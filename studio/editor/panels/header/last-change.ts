@@ -1,3 +1,5 @@
+import { numberOf } from '#components/format/row'
+import { counted } from '#components/format/texts'
 import { ClusterRest } from '#core/cluster-rest'
 import { Format } from '#core/format'
 import { scopedStorageKey } from '#core/scoped-storage'
@@ -13,7 +15,6 @@ const REFRESH_MS = 60_000
 const RECENT_SECONDS = 12 * 60 * 60
 const FIELDS = ['created_by', 'actions_deleted', 'actions_modified', 'actions_created', 'revisions']
 
-const numberOf = (value: unknown): number => Number(value) || 0
 const createdAt = (record: ChangeRecord | null): number =>
   isObject(record?._meta) ? numberOf(record._meta.created) : 0
 
@@ -25,7 +26,7 @@ export function lastModifiedText(record: ChangeRecord | null, nowSeconds = Date.
   const count = blocks || (Array.isArray(revisions) ? revisions.length : 0)
   const at = createdAt(record)
   const when = at && (nowSeconds - at < RECENT_SECONDS ? Format.dateHuman(at) : Format.dateCustom(at, 'MMM D, YYYY'))
-  const parts = [Utils.getCreatedByName(record), count && `${count} ${count === 1 ? 'change' : 'changes'}`, when]
+  const parts = [Utils.getCreatedByName(record), count && counted(count, 'change'), when]
   return parts.filter(Boolean).join(' • ')
 }
 

@@ -35,5 +35,3 @@ export function createKnowledge({ request }: Pick<Cluster, 'request'>) {
     return known
   }
 }
-
-export type LoadKnowledge = ReturnType<typeof createKnowledge>

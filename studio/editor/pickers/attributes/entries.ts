@@ -1,5 +1,5 @@
 import { textOf } from '#libs/values'
-import { storedValue } from '../../components/markup'
+import { holding, storedValue } from '../../components/markup'
 import type { ActionRecord, ActionTypeDefinition, ComponentAttribute } from '../../model/records'
 import type { Fields } from '../block-change'
 
@@ -36,18 +36,13 @@ export function stateOf(block: ActionRecord, list: EntryList, field: Place): Ent
 
 function entryFor({ element, key, attribute, custom }: ComponentAttribute, { value, isExposed }: EntryState) {
   if (value === undefined && !isExposed && !custom) return null
-  const held = value ?? ''
   return {
-    ...{
-      element,
-      key,
-      ...(attribute && { attribute }),
-      ...(custom && { custom }),
-      ...(isExposed && { exposed: true }),
-    },
-    ...(typeof held === 'string'
-      ? { type: 'value', value: held }
-      : { type: 'stringified', value: JSON.stringify(held) }),
+    element,
+    key,
+    ...(attribute && { attribute }),
+    ...(custom && { custom }),
+    ...(isExposed && { exposed: true }),
+    ...holding(value ?? ''),
   }
 }
 

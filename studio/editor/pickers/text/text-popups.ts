@@ -1,6 +1,7 @@
 import { addSwitchCase } from '../../model/pin-changes'
 import type { ActionRecord } from '../../model/records'
 import type { Fields } from '../block-change'
+import { movedForOutlet } from '../outlet-line'
 import { pathOf } from '../web/paths'
 
 /** A popup that sets one text of a block. */
@@ -42,16 +43,6 @@ const description = {
   read: (block) => block.description,
   save: (text) => (text ? { description: text } : null),
 } satisfies Partial<TextPopup>
-
-/** On a component block the outlet has a line of its own, above the pins. */
-const OUTLET_LINE = 27
-
-function withOutlet(outlet: string, { type, position }: ActionRecord): Fields {
-  const fields = { outlet: outlet || undefined, sub_outlets: undefined }
-  if (!type.startsWith('component_') || !position) return fields
-  const [top, left] = position
-  return { ...fields, position: [top + (outlet ? -OUTLET_LINE : OUTLET_LINE), left] }
-}
 
 /** By popup type. */
 export const TEXT_POPUPS: Readonly<Record<string, TextPopup>> = {
@@ -127,7 +118,10 @@ export const TEXT_POPUPS: Readonly<Record<string, TextPopup>> = {
     hint: 'A unique identifier for this component',
     placeholder: 'e.g. data-form',
     read: (block) => block.outlet,
-    save: (text, _, block) => withOutlet(text, block),
+    save: (text, _, block) => ({
+      ...{ outlet: text || undefined, sub_outlets: undefined },
+      ...(block.type.startsWith('component_') && movedForOutlet(block, text)),
+    }),
     removable: 'outlet',
   },
   pinAddSwitch: {

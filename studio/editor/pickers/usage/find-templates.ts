@@ -1,5 +1,5 @@
 import { address } from '#components/format/address'
-import { valueAt } from '#components/format/row'
+import { guidOf } from '#components/format/row'
 import { ClusterRest } from '#core/cluster-rest'
 import { isObject, textOf } from '#libs/values'
 import { LayoutTemplate } from '@lucide/vue'
@@ -13,7 +13,7 @@ export async function findTemplates(cluster: Pick<Cluster, 'request'>, value: st
   const answer = await cluster.request('POST', 'blueprinttemplates/search', { body })
   if (!Array.isArray(answer)) throw new Error('NO_LIST_OF_TEMPLATES')
   return answer.filter(isObject).map((template): Caller => {
-    const guid = textOf(valueAt(template, '_meta.guid'))
+    const guid = guidOf(template)
     return {
       key: guid,
       look: () => ({ icon: LayoutTemplate, name: textOf(template.name), note: 'Template' }),

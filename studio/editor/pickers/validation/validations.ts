@@ -1,6 +1,6 @@
+import { guidOf } from '#components/format/row'
 import type { TypeColors } from '#core/block-colors'
 import { address } from '#components/format/address'
-import { isObject, textOf } from '#libs/values'
 import { Plus, SquarePen, Trash2 } from '@lucide/vue'
 import { meta } from '../../model/read-block'
 import { flag, number, record, text } from '../../model/readers'
@@ -80,7 +80,6 @@ export function cleaned(validation: Validation): Validation {
 /** Patterns are copied from code, where they stand between slashes. */
 export const cleanPattern = (pattern: string): string => /^\/(.*)\/[gimsuy]*$/s.exec(pattern)?.[1] ?? pattern
 
-const guidOf = (entry: unknown): string => (isObject(entry) && isObject(entry._meta) ? textOf(entry._meta.guid) : '')
 /** The guids of the validations that the block has chosen. */
 export const chosenBy = ({ validation }: ActionRecord): string[] => listOf(validation).map(guidOf)
 

@@ -1,6 +1,6 @@
-import { isObject, textOf } from '#libs/values'
+import { recordsIn } from '#components/format/row'
+import { textOf } from '#libs/values'
 import type { ActionRecord } from '../../model/records'
-import { listOf } from '../../model/setting-rows/line-texts'
 
 /** A path as it is stored. */
 export const pathOf = (typed: string): string => typed.replace(/\s/g, '-').toLowerCase()
@@ -24,7 +24,6 @@ export interface LocalPath {
 
 /** One path for each language that has its own. */
 export const localPaths = ({ l10n }: ActionRecord): LocalPath[] =>
-  listOf(l10n)
-    .filter(isObject)
+  recordsIn(l10n)
     .map(({ language, url }) => ({ language: textOf(language), url: textOf(url) }))
     .filter(({ language, url }) => language && url)

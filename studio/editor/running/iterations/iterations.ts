@@ -109,5 +109,3 @@ export function createIterations({ cluster, notify, values, performance }: Itera
     },
   }
 }
-
-export type Iterations = ReturnType<typeof createIterations>

@@ -1,0 +1,24 @@
+import { createEventhub } from '#core/eventhub'
+import { createFoundation, type EditorOptions } from './foundation'
+
+interface Ground {
+  /** As much of one as the test needs. */
+  cluster: object
+  hub?: EditorOptions['hub']
+  user?: EditorOptions['auth']['user']
+  mayEdit?: () => boolean
+  coreVersion?: number | '?'
+}
+
+/** What every room stands on, for tests. The operator is "me". */
+export const testGround = ({
+  cluster,
+  hub = createEventhub(),
+  user = { username: 'me' },
+  mayEdit = () => true,
+  coreVersion = '?',
+}: Ground) =>
+  createFoundation({
+    ...{ cluster: cluster as EditorOptions['cluster'], hub, auth: { user, hasAccessTo: mayEdit } },
+    ...{ colors: () => ({}), coreVersion: async () => coreVersion, embedPreview: false },
+  })
