@@ -39,6 +39,20 @@ it('gives an uploaded file back, byte for byte, at its copied address', async ()
   expect(await row.count()).toBe(0)
 })
 
+it('says that a video can not be shown, and offers the file', async () => {
+  const page = await openWindow('demo', 'assets/public')
+  await page.getByRole('button', { name: 'Upload Asset' }).click()
+  // Else it would only be the server that isn't found: it speaks plain http.
+  const headers = { 'access-control-allow-origin': '*' }
+  await page.route('https://**/clip.mp4', (route) => route.fulfill({ body: 'not a video', headers }))
+  const clip = { name: 'clip.mp4', mimeType: 'video/mp4', buffer: Buffer.from('not a video') }
+  await page.locator('input[type=file]').setInputFiles(clip)
+  await page.getByRole('button', { name: 'Upload Files' }).click()
+  await page.getByRole('button', { name: 'clip.mp4', exact: true }).click()
+  await page.getByText('This file could not be loaded').waitFor()
+  await page.getByRole('link', { name: 'Download File' }).waitFor()
+})
+
 it('writes the changed texts of a key with colons, and deletes all of them with its row', async () => {
   const textsOf = async (key: string) => {
     const rows = await cluster.asDemo('_system/language/search', { term: { 'key.keyword': key } })

@@ -1,5 +1,5 @@
 import { address } from '#components/format/address'
-import { valueAt, type Row } from '#components/format/row'
+import { guidOf, valueAt, type Row } from '#components/format/row'
 import { relativeTime } from '#components/table/cells/values'
 import { blockColor } from '#core/block-colors'
 import { ClusterRest } from '#core/cluster-rest'
@@ -29,7 +29,7 @@ const SHORT = 8
 
 /** The block on the canvas of its blueprint. */
 export const blockPage = (block: Row): string =>
-  address`/${ClusterRest.customHost}/blueprints/view/${block.blueprint_guid}?a=${textOf(valueAt(block, '_meta.guid')).slice(0, SHORT)}`
+  address`/${ClusterRest.customHost}/blueprints/view/${block.blueprint_guid}?a=${guidOf(block).slice(0, SHORT)}`
 
 function link({ block, isHere }: BlockCell, content: VNodeChild, look: object = { class: 'row-title' }): VNodeChild {
   if (!textOf(block.blueprint_guid)) return h('span', look, [content])

@@ -148,6 +148,14 @@ test('a field tells how many blueprints use it, whatever is typed above their li
   await sees('Field Sub Typeobject')
 })
 
+test('a field whose uses could not be counted is not called unused', async () => {
+  answers['blueprintfields/f'] = () => ({ field: 'lines' })
+  answers['blueprints/search'] = ({ count }: { count?: true }) => (count ? refuse('SLOW')() : { hits: 0, results: [] })
+  await open(BlueprintFieldsDetails, '/h/bpfields/f')
+  await sees('SLOW')
+  expect(text()).not.toContain('0 times')
+})
+
 test('a removed blueprint shows its fields, and stays in the list when its restore is refused', async () => {
   const fields = Array.from({ length: 11 }, (_, at) => `field-${at}`)
   const removed = { title: 'Old', info: { fields, storages: fields.slice(1) }, _meta: { guid: 'a' } }

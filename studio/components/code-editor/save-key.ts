@@ -1,7 +1,8 @@
+import { modKeyLabel } from '#core/shortcut-labels'
 import { onBeforeUnmount, onMounted } from 'vue'
 
-/** Ctrl+S, or Command+S, anywhere in the window while the component is shown. */
-export function useSaveKey(save: () => unknown): void {
+/** Ctrl+S, or Command+S, anywhere in the window while the component is shown. Answers its name, for a tooltip. */
+export function useSaveKey(save: () => unknown): string {
   function onKeydown(event: KeyboardEvent): void {
     if (!(event.ctrlKey || event.metaKey) || event.altKey || event.key.toLowerCase() !== 's') return
     event.preventDefault()
@@ -10,4 +11,5 @@ export function useSaveKey(save: () => unknown): void {
   }
   onMounted(() => window.addEventListener('keydown', onKeydown, { capture: true }))
   onBeforeUnmount(() => window.removeEventListener('keydown', onKeydown, { capture: true }))
+  return `${modKeyLabel(navigator.userAgent)}S`
 }

@@ -1,3 +1,4 @@
+import { Format } from '#core/format'
 import { textOf } from '#libs/values'
 import { listOf, valueAt, type Row } from './row'
 
@@ -10,6 +11,10 @@ export const excerpt = (text: string, most = 200): string => (text.length > most
 /** One beside many, as "1 device" or "3 devices". */
 export const counted = (count: number, one: string, several = `${one}s`): string =>
   `${count} ${count === 1 ? one : several}`
+
+/** Of all that a search has found, as "1.234 results". */
+export const countedResults = (hits: number): string =>
+  `${Format.number(hits, 1, 0, 'dot')} ${hits === 1 ? 'result' : 'results'}`
 
 export const truncateUrl = (url: unknown, limit: number): string => cut(textOf(url), limit, limit - 3)
 export const getSettingValue = (value: unknown): string => cut(textOf(value), 13)

@@ -1,9 +1,9 @@
 import { ClusterSocket } from '#core/cluster-socket'
 import { useEvent } from '#core/eventhub'
 import { Logger } from '#core/logger'
-import { isObject, messageOf, textOf } from '#libs/values'
+import { messageOf, textOf } from '#libs/values'
 import { shallowReactive, watch } from 'vue'
-import { guidOf, listOf } from '../format/row'
+import { guidOf, recordsIn } from '../format/row'
 
 const log = new Logger('Late texts')
 
@@ -24,7 +24,7 @@ export function useLateTexts(path: string, field: string, guids: () => readonly 
     const found = new Map<string, string>()
     try {
       const answer = await ClusterSocket.request('POST', `${path}/search`, { body })
-      for (const row of listOf(answer)) if (isObject(row)) found.set(guidOf(row), textOf(row[field]))
+      for (const row of recordsIn(answer)) found.set(guidOf(row), textOf(row[field]))
     } catch (error) {
       log.warn(`Could not read the ${field} of ${path} due to`, messageOf(error))
       for (const guid of wanted) asked.delete(guid)

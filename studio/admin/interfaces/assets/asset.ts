@@ -1,4 +1,4 @@
-import { numberOf, valueAt, type Row } from '#components/format/row'
+import { guidOf, numberOf, valueAt, type Row } from '#components/format/row'
 import { textOf } from '#libs/values'
 import {
   File as FileIcon,
@@ -33,7 +33,7 @@ export function readAsset(row: Row): Asset {
   const name = textOf(row.name)
   const version = numberOf(row.version)
   return {
-    guid: textOf(valueAt(row, '_meta.guid')),
+    guid: guidOf(row),
     name,
     path: textOf(row.path),
     directory: textOf(row.directory),

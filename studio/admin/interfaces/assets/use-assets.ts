@@ -1,4 +1,5 @@
 import { address } from '#components/format/address'
+import { counted } from '#components/format/texts'
 import { useReading } from '#components/reading/use-reading'
 import { createRows } from '#components/table/state/rows'
 import { ClusterRest } from '#core/cluster-rest'
@@ -95,7 +96,7 @@ export function useAssets() {
     description: computed(() => {
       const place = directoryTitle(directory.value)
       const count = isSearching.value ? 0 : entries.value.length
-      const directories = count > 0 && `${count} ${count === 1 ? 'directory' : 'directories'}`
+      const directories = count > 0 && counted(count, 'directory', 'directories')
       const assets = rows.hits > 0 && `${rows.hits} assets`
       const found = [assets, directories].filter(Boolean).join(' and ')
       if (found && isTreeKnown.value) return `${found} in ${place}`

@@ -1,9 +1,11 @@
 import type { CodeError } from '#components/code-editor/code-errors'
 import { failure, Refused } from '#components/form/refusal'
+import { address } from '#components/format/address'
 import { listOf, type Row } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
 
 export const COMPONENTS = '_system/react/components'
+export const componentPath = (guid: string): string => `${COMPONENTS}/${address`${guid}`}`
 
 /** The cluster builds a component before it stores it, and says what it stumbled over. */
 export class BuildRefused extends Refused {

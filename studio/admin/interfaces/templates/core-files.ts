@@ -32,15 +32,15 @@ export default function KelmRoot({ children }) {
 }
 `
 
-/** What a text can't do without, and what is said when it is missing. */
+/** What a text can't do without, and what is said of the first that is missing. */
 const NEEDS: Readonly<Record<string, readonly (readonly [needed: string, missing: string])[]>> = {
   reactroot: [
-    ['children', 'children seem to be missing!'],
-    ['export default', 'expot default seem to be missing!'],
     ['return ', 'a react return seem to be missing!'],
+    ['export default', 'expot default seem to be missing!'],
+    ['children', 'children seem to be missing!'],
   ],
-  'html uistate': ['{{inpins.title}}', '{{{bind}}}', '{{{inpins.content}}}'].map((mark) => [mark, `${mark} missing!`]),
-  'html ui': ['${ body }', '${ tags }'].map((mark) => [mark, `${mark} tags are required!`]),
+  'html uistate': ['{{{inpins.content}}}', '{{{bind}}}', '{{inpins.title}}'].map((mark) => [mark, `${mark} missing!`]),
+  'html ui': ['${ tags }', '${ body }'].map((mark) => [mark, `${mark} tags are required!`]),
   'html login': [
     ['${ nonce }', '${ nonce } missing!'],
     ['data-system="inputUsername"', 'inputUsername is missing, without the username input we cannot login!'],
@@ -55,7 +55,7 @@ const NEEDS: Readonly<Record<string, readonly (readonly [needed: string, missing
 
 /** Refuses a text that would leave pages empty, or nobody able to sign in. */
 export function checkCore(key: CoreFileKey, type: string, text: string): void {
-  const missing = (NEEDS[key] ?? NEEDS[`${key} ${type}`] ?? []).filter(([needed]) => !text.includes(needed))
-  const [, message] = (type === 'login' ? missing[0] : missing.at(-1)) ?? []
+  const needs = NEEDS[key] ?? NEEDS[`${key} ${type}`] ?? []
+  const [, message] = needs.find(([needed]) => !text.includes(needed)) ?? []
   if (message) throw new Refused('Errors', undefined, undefined, [message])
 }

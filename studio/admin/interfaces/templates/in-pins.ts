@@ -1,6 +1,6 @@
-import { listOf, type Row } from '#components/format/row'
+import { recordsIn, type Row } from '#components/format/row'
 import { SelectorUtils } from '#components/inputs/selector-utils'
-import { isObject, textOf } from '#libs/values'
+import { textOf } from '#libs/values'
 
 /** What a page gets for a pin that its block leaves open. Each kind has default fields of its own. */
 export interface TemplateInPin {
@@ -22,7 +22,7 @@ const OWN_NAMES = new Set(['language', 'content', 'nonce'])
 /** "{{inpins.title}}" and its like; the end of a part, "{{/inpins.title}}", counts too. */
 const MARKS = /\{{2,3}\s*\/?inpins\.([^}]+)\}{2,3}/gi
 
-const storedPins = ({ in_pins }: Row) => listOf(in_pins).filter(isObject) as unknown as TemplateInPin[]
+const storedPins = ({ in_pins }: Row) => recordsIn(in_pins) as unknown as TemplateInPin[]
 
 /** The pins with a default, and then those that the markup names besides. */
 export function pinsOf(template: Row): TemplateInPin[] {
