@@ -38,6 +38,15 @@ it('a blueprint is edited, saved and closed, and opens again without its cluster
   const text = await openFromList(page)
   await expect.poll(() => isMapDrawn(page), { timeout: 10_000 }).toBe(true)
 
+  // Beside its titles the menu bar takes the keyboard, and the next press on the canvas takes it back.
+  await page
+    .parentFrame()!
+    .locator('#menu')
+    .click({ position: { x: 600, y: 5 } })
+  await page.locator('.canvas').click({ position: { x: 5, y: 300 } })
+  await page.page().keyboard.press('e')
+  await page.locator('.explorer input').press('Escape')
+
   await text.fill('With kind regards')
   await text.press('ControlOrMeta+a')
   await text.press('ControlOrMeta+c')

@@ -58,6 +58,23 @@ it('the list of what a document starts closes when one of it opens in a window o
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
 })
 
+it('the explorer leaves the text form its buttons, and has Escape before the timeline', async () => {
+  const page = await editors.openWindow('demo', await editors.guidOf('Order intake'))
+  const explorer = page.locator('.explorer')
+  await page.keyboard.press('e')
+  await explorer.locator('input').waitFor()
+  await page.getByRole('tab', { name: 'Code' }).click()
+  await page.getByRole('button', { name: 'Check', exact: true }).click({ trial: true })
+  await page.getByRole('tab', { name: 'Canvas' }).click()
+
+  await page.evaluate(() => window.editor.hub.emit('bp:timeline:open'))
+  const timeline = page.getByText('Timeline', { exact: true })
+  await timeline.waitFor()
+  await explorer.locator('input').press('Escape')
+  await expect.poll(() => explorer.count()).toBe(0)
+  expect(await timeline.isVisible()).toBe(true)
+})
+
 it('a blueprint is removed once it is off and nobody calls it, lets go of what was refused, and comes back', async () => {
   const blueprint = await editors.newBlueprint(20)
   const page = await editors.openWindow('demo', blueprint.guid)
@@ -97,10 +114,13 @@ it('a blueprint is removed once it is off and nobody calls it, lets go of what w
   await editors.asDemo(`blueprints/update/set/inactive/${blueprint.guid}`, {}, 'PUT')
   await page.evaluate(() => window.editor.drafts.deactivate(true))
 
+  await colleague.evaluate(() => (window.editor.state.removeModalActive = true))
+  await colleague.getByText('Are you sure').waitFor()
   await remove.click()
   await page.waitForURL(/\/blueprints(\?|$)/)
   await page.getByText('Blueprint removed').waitFor()
   await colleague.getByText('removed this blueprint').waitFor()
+  await expect.poll(() => colleague.getByRole('dialog').count()).toBe(0)
 
   await page.getByText('Recently Removed').click()
   const row = page.getByRole('row').filter({ hasText: blueprint.title })

@@ -145,6 +145,8 @@ export function createPointer({ camera, scene, nameAt, gestures }: PointerOption
         const target = event.target as Element
         // With Ctrl the right button opens the browser's menu, which keeps the release to itself.
         if (hold || target.closest(OWN) || (event.button === 2 && event.ctrlKey)) return
+        // With `mousedown` prevented the browser leaves the keyboard where it was: with the window's menu bar, or a field.
+        window.focus()
         if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
         const at = (last = momentOf(event, main))
         const press = { ...at, target, ...partAt(target, at.point) }

@@ -220,6 +220,7 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
       people.meet(message)
       const text = `${people.nameOf(textOf(message.username))} removed this blueprint. Restore it to go on working here.`
       notify({ id: 'blueprint-removed', text, tone: 'red', seconds: 0 })
+      state.removeModalActive = false
     },
 
     hearRestored({ message }: BroadcastMessage): void {

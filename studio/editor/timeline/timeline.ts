@@ -132,10 +132,10 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
     }, STEP_MS)
   }
 
-  /** It has the key before the canvas; a dialog above it has it first. */
+  /** It has the key before the canvas; what was opened above it, or beside it, has it first. */
   function keydown(event: KeyboardEvent): void {
-    const inDialog = event.target instanceof Element && event.target.closest('[aria-modal="true"]')
-    if (event.key !== 'Escape' || !state.timelineMode || keyboardHeld() || inDialog) return
+    const isOthers = event.target instanceof Element && event.target.closest('[aria-modal="true"], .explorer')
+    if (event.key !== 'Escape' || !state.timelineMode || keyboardHeld() || isOthers) return
     event.preventDefault()
     event.stopImmediatePropagation()
     void closeTimeline()

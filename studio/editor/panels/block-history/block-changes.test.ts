@@ -64,6 +64,12 @@ it.each([
   expect(told(save([], { revisions: [], noticeable_changes }))).toEqual(lines)
 })
 
+it('steps by a clock that is ahead were taken before the save, in their order', () => {
+  const operations = JSON.stringify([{ type: 'update', actionGuid: 'b' }])
+  const revisions = [90_000, 88_000].map((timestamp) => ({ timestamp, operations }))
+  expect(entriesOf(save([], { revisions }), 'b').map(({ time }) => time)).toEqual([10_999, 8999])
+})
+
 describe('whoever saved', () => {
   it.each([
     [{ user: { firstname: 'Zid', lastname: 'Vizedido' } }, undefined, 'Zid Vizedido', 'ZV'],

@@ -126,12 +126,16 @@ export function entriesOf(record: Row, guid: string): HistoryEntry[] {
   const told = recordsIn(record.noticeable_changes)
     .filter(({ action_guid }) => action_guid === guid)
     .map((change) => ({ time: saved, ...noticeableEntry(change) }))
-  const written = recordsIn(record.revisions)
+  const revisions = recordsIn(record.revisions)
+  const takenAt = ({ timestamp }: Row) => Number(timestamp) || saved
+  // By the clock of whoever took the step. It is ahead if it says later than the save, which is known to the second.
+  const ahead = saved && Math.max(0, ...revisions.map((revision) => takenAt(revision) - saved - 999))
+  const written = revisions
     .filter(({ operations }) => typeof operations === 'string' && operations.includes(guid))
-    .flatMap(({ timestamp, operations }) =>
-      recordsIn(parseJson(operations))
+    .flatMap((revision) =>
+      recordsIn(parseJson(revision.operations))
         .filter(({ actionGuid }) => actionGuid === guid)
-        .map((operation) => ({ time: Number(timestamp) || saved, ...journalEntry(operation) })),
+        .map((operation) => ({ time: takenAt(revision) - ahead, ...journalEntry(operation) })),
     )
   const others = [...new Set(written.flatMap((entry) => entry.others))].join(', ')
   return [...told, ...written].map((entry, at) => ({ ...entry, others, user, key: `${textOf(meta.guid)} ${at}` }))

@@ -44,3 +44,14 @@ it('a tag that blueprints use stays', async () => {
   await expect(tags.remove(mine)).rejects.toThrow('Cannot delete "mine", 2 blueprint(s) are using this tag.')
   expect(sent).not.toContain('DELETE')
 })
+
+it('of more tags than are listed, the one of just that name is there', async () => {
+  const longer = Array.from({ length: 50 }, (_, at) => tag(`new ${at}`))
+  const request = async (_method: string, _path: string, { body }: { body?: unknown } = {}) =>
+    JSON.stringify(body).includes('{"name.keyword":{"value":"new"}}') ? [tag('new')] : longer
+  const found = await createBlueprintTags({
+    cluster: { request },
+    state: { blueprint: { _meta: { guid: 'bp' } } },
+  } as never).find('New')
+  expect(found.map(({ name }) => name)).toContain('new')
+})

@@ -12,7 +12,10 @@ export interface BlueprintTag {
 }
 
 const PATH = '_system/blueprinttags'
+/** So many are listed of those that a search finds. */
+const MOST = 50
 
+const listOf = (answer: unknown) => (Array.isArray(answer) ? answer.filter(Boolean) : []) as readonly BlueprintTag[]
 export const guidOf = ({ _meta }: BlueprintTag): string => _meta?.guid ?? ''
 
 /** The tags of the open blueprint, and those of its cluster. */
@@ -21,6 +24,25 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
   const address = `blueprints/apply/${encodeURIComponent(guid)}`
   const tagPath = (tag: BlueprintTag) => `${PATH}/${encodeURIComponent(guidOf(tag))}`
   const own = (): readonly BlueprintTag[] => state.blueprint?.tags ?? []
+
+  async function search(...must: readonly object[]): Promise<readonly BlueprintTag[]> {
+    const body = { sort: { 'name.keyword': 'desc' }, bool: { must }, limit: MOST }
+    return listOf(await cluster.request('POST', `${PATH}/search`, { body }))
+  }
+
+  /** The one of just that name comes last, after all that only begin with it. Unlisted it would be made again. */
+  async function searchName(name: string): Promise<readonly BlueprintTag[]> {
+    const found = await search({
+      simple_query_string: {
+        query: `${name}*`,
+        fields: ['name'],
+        analyze_wildcard: true,
+        default_operator: 'and',
+      },
+    })
+    if (found.length < MOST || found.some((tag) => tag.name === name)) return found
+    return [...(await search({ term: { 'name.keyword': { value: name } } })), ...found]
+  }
 
   function show(tags: readonly BlueprintTag[]): void {
     if (state.blueprint?._meta.guid === guid) state.blueprint = { ...state.blueprint, tags } as BlueprintRecord
@@ -48,18 +70,7 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
 
     /** Those of the blueprint are there also where the cluster lists others. */
     async find(text: string): Promise<readonly BlueprintTag[]> {
-      const query = {
-        query: `${text.toLowerCase()}*`,
-        fields: ['name'],
-        analyze_wildcard: true,
-        default_operator: 'and',
-      }
-      const must = text ? [{ simple_query_string: query }] : []
-      const body = { sort: { 'name.keyword': 'desc' }, bool: { must }, limit: 50 }
-      const answer = await (text
-        ? cluster.request('POST', `${PATH}/search`, { body })
-        : cluster.request('GET', `${PATH}/search`))
-      const found = (Array.isArray(answer) ? answer.filter(Boolean) : []) as BlueprintTag[]
+      const found = text ? await searchName(text.toLowerCase()) : listOf(await cluster.request('GET', `${PATH}/search`))
       const isListed = (tag: BlueprintTag) => found.some((other) => guidOf(other) === guidOf(tag))
       return [...found, ...own().filter((tag) => !isListed(tag))]
     },
