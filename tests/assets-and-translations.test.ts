@@ -1,4 +1,7 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { newDataDir } from './support/studio'
 import { useWindows } from './support/windows'
 
 const { cluster, openWindow } = useWindows()
@@ -51,6 +54,30 @@ it('says that a video can not be shown, and offers the file', async () => {
   await page.getByRole('button', { name: 'clip.mp4', exact: true }).click()
   await page.getByText('This file could not be loaded').waitFor()
   await page.getByRole('link', { name: 'Download File' }).waitFor()
+})
+
+it('asks before a window closes on files that are being sent', async () => {
+  const page = await openWindow('demo', 'assets')
+  await page.getByRole('button', { name: 'Upload Asset' }).click()
+  const file = { name: 'note.txt', mimeType: 'text/plain', buffer: Buffer.from('note') }
+  await page.locator('input[type=file]').setInputFiles(file)
+  await cluster.control('fail', { method: 'POST', path: '_system/assets/stream', delay: 3000, times: 1 })
+  await page.getByRole('button', { name: 'Upload Files' }).click()
+  const asked = page.waitForEvent('dialog')
+  void page.close({ runBeforeUnload: true })
+  await (await asked).dismiss()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+})
+
+it('says so when a chosen file is no longer there', async () => {
+  const file = join(newDataDir(), 'note.txt')
+  writeFileSync(file, 'note')
+  const page = await openWindow('demo', 'assets')
+  await page.getByRole('button', { name: 'Upload Asset' }).click()
+  await page.locator('input[type=file]').setInputFiles(file)
+  rmSync(file)
+  await page.getByRole('button', { name: 'Upload Files' }).click()
+  await page.getByRole('alert').getByText('note.txt: A folder').waitFor()
 })
 
 it('writes the changed texts of a key with colons, and deletes all of them with its row', async () => {

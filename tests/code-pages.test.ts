@@ -55,6 +55,20 @@ it('deploys what the cluster could build, and closes its window only when nothin
   expect((await component('StockLevels')).component_code).toBe(`/*more*//*mine*/${before.component_code}`)
 })
 
+it('keeps its window until the cluster has deployed the code, or said why not', async () => {
+  const { _meta } = await component('OrderOverview')
+  const page = await openWindow('demo', `components/editor/${_meta.guid}?hidesidebar=true`)
+  await typeFirst(page, '/*mine*/')
+  const refusal = { code: 'INTERNAL_ERROR', delay: 3000, times: 1 }
+  await cluster.control('fail', { method: 'POST', path: 'blueprints/deploy-selected', ...refusal })
+  await button(page, 'Deploy').click()
+  await button(page, 'Deploying').waitFor()
+  const asked = page.waitForEvent('dialog')
+  void page.close({ runBeforeUnload: true })
+  await (await asked).dismiss()
+  await page.getByText('The code is saved, but it was not deployed').waitFor()
+})
+
 it('keeps the code of a block in its window until it is stored', async () => {
   const path = '_system/codeeditor/a-block'
   await cluster.control('fail', { method: 'GET', path, code: 'INTERNAL_ERROR', times: 1 })

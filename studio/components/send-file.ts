@@ -22,6 +22,9 @@ function addressFor({ name, size, type }: File, to: Destination): string {
 export const patienceFor = (files: readonly File[]): AbortSignal =>
   AbortSignal.timeout(300_000 + Math.ceil(files.reduce((bytes, { size }) => bytes + size, 0) / 50))
 
+/** A browser sends neither, and fails as if nobody had answered. */
+const UNREADABLE = "A folder can't be sent, nor a file that was moved or changed since you chose it."
+
 /** Answers what the cluster says of the stored file. A refusal is thrown in the cluster's own words. */
 export async function sendFile(file: File, to: Destination, signal: AbortSignal): Promise<Record<string, unknown>> {
   const body = new FormData()
@@ -29,8 +32,12 @@ export async function sendFile(file: File, to: Destination, signal: AbortSignal)
   await ClusterRest.ready()
   const token = Auth.tokenFor(ClusterRest.customHost)
   const headers = { 'x-entity': String(EntityStore.get()), ...(token && { 'x-authtoken': token }) }
-  const reply = await fetch(addressFor(file, to), { method: 'POST', headers, body, signal }).catch(() => {
-    throw new NoAnswerError()
+  const reply = await fetch(addressFor(file, to), { method: 'POST', headers, body, signal }).catch(async () => {
+    const isReadable = await file
+      .slice(0, 1)
+      .arrayBuffer()
+      .then(Boolean, () => false)
+    throw isReadable ? new NoAnswerError() : new Error(UNREADABLE)
   })
   const answer: unknown = await reply.json().catch(() => null)
   const stored = isObject(answer) ? answer : {}
