@@ -89,7 +89,7 @@ export interface Win {
   focus(): void // focus also restores
   close(): void
   destroy(): void // destroy asks nothing
-  on(e: 'closing' | 'closed' | 'resized' | 'focus', f: () => void): Off
+  on(e: 'opened' | 'closing' | 'closed' | 'resized' | 'focus', f: () => void): Off // opened: once the browser runs
 }
 export interface Windows {
   create(o: WindowOptions): Win // at once; commands wait for the browser

@@ -81,7 +81,8 @@ export function createWindow({
   /** A window that a page opened shows that page alone, without a shell. */
   child?: NativePlace
 }): StudioWindow {
-  const events = createEvents<Record<'closing' | 'closed' | 'resized' | 'focus' | 'shell-ready' | 'shell-left', void>>()
+  type Told = 'opened' | 'closing' | 'closed' | 'resized' | 'focus' | 'shell-ready' | 'shell-left'
+  const events = createEvents<Record<Told, void>>()
   const main = createPage({ hasBridge: options.bridge !== 'none' })
   const pages = new Map<StudioPage, Style>([[main, {}]])
   let native: NativePlace | null = child ?? null
@@ -260,6 +261,7 @@ export function createWindow({
       // Closed before it was there.
       if (destroyed) return place.host.session.tell('Page.close')
       native = place
+      events.emit('opened')
       enterShell()
     },
     lost() {

@@ -66,6 +66,14 @@ test('draws the cached blocks in a window that nobody sees', async () => {
   expect(asked).toEqual([RECORD.actions, { guids: ['x'] }, { guids: ['x'] }])
 })
 
+test('a browser that starts slowly takes nothing from the time of the page', async () => {
+  const load = (win: FakeWindow): void => {
+    setTimeout(win.emit, 15_000, 'opened')
+    setTimeout(win.page.emit, 30_000, 'loaded')
+  }
+  expect((await render({ load })).result).toMatchObject({ blueprint: 'g' })
+})
+
 const failing = (message: string) => () => Promise.reject(new Error(message))
 const MISSING =
   'blueprint g is not in the desktop cache for A — open it once in the studio or let sync finish, then try again'

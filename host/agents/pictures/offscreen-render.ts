@@ -1,4 +1,4 @@
-import type { Page, Win } from '#runtime/types'
+import type { Win } from '#runtime/types'
 import type { BlueprintCache } from '../../clusters/cache/blueprint-cache'
 import type { CanvasChannel } from './canvas-channel'
 import { askUntil, takePicture } from './picture'
@@ -29,8 +29,9 @@ export function createOffscreenRender({
   cache: Pick<BlueprintCache, 'get'>
   canvas: CanvasChannel
 }) {
-  async function draw(page: Page, actions: readonly unknown[], { target, select }: RenderRequest): Promise<Picture> {
-    await loaded(page)
+  async function draw(win: Win, actions: readonly unknown[], { target, select }: RenderRequest): Promise<Picture> {
+    await loaded(win)
+    const { page } = win
     const { canvasReady } = await askUntil(
       () => canvas.state(page),
       (state) => state.canvasReady,
@@ -58,7 +59,7 @@ export function createOffscreenRender({
       const { guid, title, actions } = record
       const win = createHiddenWindow(`/${cluster.toLowerCase()}/blueprints/view/canvas`)
       try {
-        const picture = await draw(win.page, actions, request)
+        const picture = await draw(win, actions, request)
         return { ...picture, blueprint: guid, title: title || '', actions: actions.length }
       } finally {
         // Nobody would ever see that it was left open.
@@ -68,7 +69,7 @@ export function createOffscreenRender({
   }
 }
 
-function loaded(page: Page): Promise<void> {
+function loaded({ page, on }: Win): Promise<void> {
   return new Promise((resolve, reject) => {
     const settle = (failure?: string) => (): void => {
       clearTimeout(timer)
@@ -78,6 +79,8 @@ function loaded(page: Page): Promise<void> {
     }
     const timer = setTimeout(settle('the offscreen window did not finish loading in time'), LOAD_TIMEOUT_MS)
     const offs = [
+      // The first picture waits for a browser to start, which on a busy machine takes longer than the page.
+      on('opened', () => timer.refresh()),
       page.on('loaded', settle()),
       page.on('load-failed', ({ text }) => settle(`the offscreen window could not load: ${text}`)()),
       page.on('destroyed', settle('the offscreen window could not load: it was closed')),

@@ -116,6 +116,15 @@ describe('one window per cluster', () => {
     expect(host.manager.release('a.example', second.page)).toBe(false)
   })
 
+  test('a window that closes leaves its cluster to another window there', async () => {
+    await report(first, '/a.example/home')
+    const second = host.manager.createWindow() as FakeWindow
+    await report(second, '/a.example/usage')
+    first.destroy()
+    expect(host.manager.windowFor('a.example')).toBe(second)
+    expect(stored.settings.windows).toEqual({ lastOpen: ['a.example'] })
+  })
+
   test('a page opens known clusters only, and moves an open one in place', async () => {
     const open = (...args: unknown[]) => host.ask(senderOf(first.page), 'openCluster', ...args)
     expect(await open('unknown.test')).toBe(false)

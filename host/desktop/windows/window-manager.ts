@@ -83,6 +83,13 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     if (before) byHost.delete(before)
     byHost.set(key, win)
   }
+  /** Another window that shows the cluster. */
+  const otherOn = (key: string, page: Page): Win | undefined =>
+    [...built.values()].find((win) => win.page !== page && hostFromUrl(win.page.url()) === key)
+  const handOn = (key: string, other: Win | undefined): void => {
+    byHost.delete(key)
+    if (other) claim(key, other)
+  }
   const windowFor = (host: string): Win | null => byHost.get(clusterKey(host) ?? '') ?? null
   const liveWindowFor = (host: string): Win | null => {
     const win = windowFor(host)
@@ -178,7 +185,8 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     win.page.on('loaded', () => isStudioUrl(win.page.url()) && settle())
     win.on('closing', () => saveBounds(win))
     win.on('closed', () => {
-      for (const [key, held] of byHost) if (held === win) byHost.delete(key)
+      const key = keyOf(win)
+      if (key) handOn(key, otherOn(key, win.page))
       built.delete(win.page)
       settle()
       options.onClosed(win)
@@ -262,10 +270,9 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     release(host, page) {
       const key = clusterKey(host)
       if (!key) return false
-      const other = [...built.values()].find((win) => win.page !== page && hostFromUrl(win.page.url()) === key)
+      const other = otherOn(key, page)
       if (byHost.get(key)?.page === page) {
-        byHost.delete(key)
-        if (other) claim(key, other)
+        handOn(key, other)
         options.onClaimed()
       }
       return other !== undefined
