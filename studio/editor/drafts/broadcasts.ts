@@ -19,7 +19,7 @@ import type { Writes } from './writes'
 export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' | 'types' | 'username'> & {
   validation: ValidationState
   journal: Pick<Journal, 'isAsSaved' | 'savePoint'>
-  writes: Pick<Writes, 'isOnItsWay' | 'isPending' | 'noteCoreCopy' | 'takeDoubt' | 'writeOf'>
+  writes: Pick<Writes, 'isOnItsWay' | 'isPending' | 'noteCoreCopy' | 'isDoubtful' | 'writeOf'>
   authors: Pick<Authors, 'hasOwnWork' | 'hasRemoved' | 'noteGivenBack' | 'noteReset'>
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll'>
   updateActions: Edits['updateActions']
@@ -86,7 +86,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     if (writes.writeOf(guid) === undefined) return false
     // A write that was given up came after all, and later than the one that took its place.
     const isOther = !state.timelineMode && diffFields(shown, block).length > 0
-    if (isOther && writes.takeDoubt(guid)) updateActions([shown], { skipUndo: true })
+    if (isOther && writes.isDoubtful(block)) updateActions([shown], { skipUndo: true })
     return true
   }
 

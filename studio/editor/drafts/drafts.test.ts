@@ -199,6 +199,22 @@ test('a write that was given up and comes after its successor is written over ag
   expect(requests).toHaveLength(3)
 })
 
+test('so is each of several that come late', async () => {
+  const { edit, hear, requests, valueOf } = setUp()
+  for (const [at, value] of ['first', 'second', 'new'].entries()) {
+    edit('a', value)
+    await pass()
+    if (value !== 'new') await requests[at]!.fail(new NoAnswerError())
+  }
+  await requests[2]!.answer()
+  for (const [at, value] of ['first', 'second'].entries()) {
+    await hear('updated', 'mine', block('a', { value }))
+    await pass()
+    expect([valueOf('a'), sentIn(requests[3 + at])]).toEqual(['new', 'a=new'])
+    await requests[3 + at]!.answer()
+  }
+})
+
 test('a refused block is held with those wired to it, and the others go once more', async () => {
   const { edit, drafts, blocks, requests, marks, valueOf } = setUp()
   blocks.put([block('a', { out_pins: [wire('b', 'o', 'i')] }), block('b', { in_pins: [wire('a', 'o', 'i')] })])

@@ -217,6 +217,18 @@ export function createWrites(options: WritesOptions) {
     return newsOfJoined(here, joined, copy) ?? newsOfReplaced(copy.modified_user, replaced)
   }
 
+  const isSame = (one: ActionRecord, other: ActionRecord) => isSameWork(cleanForWrite(one), cleanForWrite(other))
+  /** The cluster has the block as a write sent it that was given up. Each of them can come once. */
+  function cameLate(copy: ActionRecord): boolean {
+    const { guid } = copy._meta
+    const sent = doubtful.get(guid) ?? []
+    const late = sent.findIndex((one) => isSame(one, copy))
+    if (late < 0) return false
+    if (sent.length > 1) doubtful.set(guid, sent.toSpliced(late, 1))
+    else doubtful.delete(guid)
+    return true
+  }
+
   /** What was given up and came after all, unheard: the cluster has an older state than it once had. */
   function sendOverLate(rows: readonly unknown[]): void {
     if (isReadOnly.value || !doubtful.size) return
@@ -224,9 +236,8 @@ export function createWrites(options: WritesOptions) {
       const before = readBlock(row)
       const after = before && blocks.records.get(before._meta.guid)
       if (!after || isPending(after._meta.guid)) return []
-      const isThere = (sent: ActionRecord) => isSameWork(cleanForWrite(sent), cleanForWrite(before))
-      const isLate = !isThere(after) && doubtful.get(after._meta.guid)?.some(isThere)
-      return isLate ? { before, after } : []
+      const isOthers = before.modified_user !== after.modified_user
+      return !isOthers && !isSame(after, before) && cameLate(before) ? { before, after } : []
     })
     queueChanges(changes)
   }
@@ -336,8 +347,12 @@ export function createWrites(options: WritesOptions) {
       return reading
     },
 
-    /** An echo doesn't match the canvas: true once when it may be of a write that was given up and came after all. */
-    takeDoubt: (guid: string): boolean => !isOnItsWay(guid) && doubtful.delete(guid),
+    /**
+     * An echo doesn't match the canvas: whether it may be of a write that was given up and came after all. The cluster
+     * may have altered that, so any other echo is taken for one, but only once.
+     */
+    isDoubtful: (copy: ActionRecord): boolean =>
+      !isOnItsWay(copy._meta.guid) && (cameLate(copy) || doubtful.delete(copy._meta.guid)),
   }
 }
 
