@@ -54,6 +54,8 @@ export function createCluster(options: ClusterServerOptions = {}): ClusterServer
     if (site) void answer(site, request, response)
     else response.writeHead(403).end('This name does not belong to the development cluster.')
   })
+  // A client may use a connection again in the very moment in which it would be closed for its idleness.
+  server.keepAliveTimeout = 0
   server.on('upgrade', (request, socket, head) => {
     const { host = '', origin } = request.headers
     const site = siteOf(host)

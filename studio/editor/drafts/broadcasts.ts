@@ -19,7 +19,7 @@ import type { Writes } from './writes'
 export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' | 'types' | 'username'> & {
   validation: ValidationState
   journal: Pick<Journal, 'isAsSaved' | 'savePoint'>
-  writes: Pick<Writes, 'isOnItsWay' | 'isPending' | 'noteCoreCopy' | 'isDoubtful' | 'writeOf'>
+  writes: Pick<Writes, 'isOnItsWay' | 'isPending' | 'noteCoreCopy' | 'isDoubtful' | 'queueChanges' | 'writeOf'>
   authors: Pick<Authors, 'hasOwnWork' | 'hasRemoved' | 'noteGivenBack' | 'noteReset'>
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll'>
   updateActions: Edits['updateActions']
@@ -61,7 +61,7 @@ function readChange(message: unknown, blueprint: string | undefined): Change | n
 /** What others, and the cluster itself, do to the blocks on this canvas. */
 export function createBroadcasts(options: BroadcastsOptions) {
   const { blocks, cluster, state, types, username, validation, writes, authors, news, changedElsewhere } = options
-  const { journal, updateActions, resetHeldBlocks } = options
+  const { journal, resetHeldBlocks } = options
   const fitWires = createFitWires(options)
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
   /** Late echoes still carry the name of a connection that is gone. */
@@ -86,7 +86,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     if (writes.writeOf(guid) === undefined) return false
     // A write that was given up came after all, and later than the one that took its place.
     const isOther = !state.timelineMode && diffFields(shown, block).length > 0
-    if (isOther && writes.isDoubtful(block)) updateActions([shown], { skipUndo: true })
+    if (isOther && writes.isDoubtful(block)) writes.queueChanges([{ before: block, after: shown }])
     return true
   }
 

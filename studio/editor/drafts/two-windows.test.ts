@@ -113,20 +113,30 @@ test.each([
   if (apart) expect(await storedNotes()).toMatchObject(latest)
 })
 
+/** The cluster has this write, and takes its time. */
+const hasArrived = (guid: string, note: string) =>
+  vi.waitFor(async () => {
+    const { calls } = (await ask(server.url, 'GET', '/dev/calls')).body
+    expect(calls).toContainEqual(
+      expect.objectContaining({ body: [expect.objectContaining({ _meta: expect.objectContaining({ guid }), note })] }),
+    )
+  }, 10_000)
+const isStored = (guid: string, note: string) =>
+  vi.waitFor(async () => expect(await storedNotes()).toMatchObject({ [guid]: { note } }), 10_000)
+
 test('a write that is carried out after a newer one does not stand', { timeout: 40_000 }, async () => {
   const [mine, theirs] = [await openWindow('demo'), await openWindow('tomas')]
   const guid = mine.guids[0]!
+  const seen: unknown[] = []
+  theirs.blocks.onChange((changes) => void seen.push(...changes.flatMap(({ after }) => after?.note ?? [])))
   await play(server.url, 'fail', { ...WRITE, delay: 3000 })
   mine.edit(guid, 'older')
-  await rest(600)
+  await hasArrived(guid, 'older')
   mine.edit(guid, 'newest')
   await play(server.url, 'drop')
-  for (const note of ['newest', 'older', 'newest'])
-    await vi.waitFor(() => expect(theirs.notes()[guid]).toMatchObject({ note }), 10_000)
-  expect([mine.notes(), await storedNotes()]).toMatchObject([
-    { [guid]: { note: 'newest' } },
-    { [guid]: { note: 'newest' } },
-  ])
+  await vi.waitFor(() => expect(seen).toEqual(['newest', 'older', 'newest']), 15_000)
+  await isStored(guid, 'newest')
+  expect(mine.notes()).toMatchObject({ [guid]: { note: 'newest' } })
 })
 
 test('nor does one that is carried out while the window has no connection', { timeout: 40_000 }, async () => {
@@ -134,14 +144,30 @@ test('nor does one that is carried out while the window has no connection', { ti
   const guid = mine.guids[1]!
   await play(server.url, 'fail', { ...WRITE, delay: 3000 })
   mine.edit(guid, 'older')
-  await rest(600)
+  await hasArrived(guid, 'older')
   await play(server.url, 'drop')
   mine.edit(guid, 'newest')
-  const isStored = async () => expect(await storedNotes()).toMatchObject({ [guid]: { note: 'newest' } })
-  await vi.waitFor(isStored, 10_000)
+  await isStored(guid, 'newest')
   const offline = 3000
   await play(server.url, 'drop', { ms: offline })
   await rest(offline + 100)
-  await vi.waitFor(isStored, 10_000)
+  await isStored(guid, 'newest')
   expect(mine.notes()).toMatchObject({ [guid]: { note: 'newest' } })
+})
+
+test('nor does one that is carried out while its undoing waits', { timeout: 40_000 }, async () => {
+  const mine = await openWindow('demo')
+  const guid = mine.guids[2]!
+  mine.edit(guid, 'as before')
+  await isStored(guid, 'as before')
+  await play(server.url, 'fail', { ...WRITE, delay: 2500 })
+  mine.edit(guid, 'undone')
+  await hasArrived(guid, 'undone')
+  await play(server.url, 'drop')
+  await play(server.url, 'fail', { ...WRITE, delay: 9000 })
+  mine.edit(guid, 'as before')
+  await isStored(guid, 'undone')
+  await play(server.url, 'drop')
+  await isStored(guid, 'as before')
+  expect(mine.notes()).toMatchObject({ [guid]: { note: 'as before' } })
 })

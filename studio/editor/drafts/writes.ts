@@ -5,7 +5,7 @@ import { messageOf } from '#libs/values'
 import type { Blocks } from '../blocks'
 import type { Cluster } from '../cluster'
 import type { Foundation } from '../foundation'
-import { isSameWork } from '../journal/fields'
+import { diffFields, isSameWork } from '../journal/fields'
 import type { Edit } from '../journal/journal'
 import { createListeners } from '../listeners'
 import { readBlock, storedBlock } from '../model/read-block'
@@ -198,8 +198,11 @@ export function createWrites(options: WritesOptions) {
   /** The cluster has a copy that isn't from here. An edit that it lacks takes in what others did, as it goes whole. */
   function noteCoreCopy(copy: ActionRecord): News | null {
     const { guid } = copy._meta
-    const base = coreCopies.get(guid)
-    if (!base) return null
+    const known = coreCopies.get(guid)
+    if (!known) return null
+    // What a given-up write has brought to the cluster after all isn't others' work.
+    const base = nearest(copy, [known, ...(doubtful.get(guid) ?? [])])
+    cameLate(copy)
     coreCopies.set(guid, copy)
     const here = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
     if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, copy))
@@ -352,11 +355,17 @@ export function createWrites(options: WritesOptions) {
      * may have altered that, so any other echo is taken for one, but only once.
      */
     isDoubtful: (copy: ActionRecord): boolean =>
-      !isOnItsWay(copy._meta.guid) && (cameLate(copy) || doubtful.delete(copy._meta.guid)),
+      !isReadOnly.value && !isPending(copy._meta.guid) && (cameLate(copy) || doubtful.delete(copy._meta.guid)),
   }
 }
 
 export type Writes = ReturnType<typeof createWrites>
+
+/** From which of them the copy has grown. */
+function nearest(copy: ActionRecord, candidates: readonly ActionRecord[]): ActionRecord {
+  const distance = (one: ActionRecord) => diffFields(one, copy).length
+  return candidates.toSorted((one, other) => distance(one) - distance(other))[0]!
+}
 
 /** A block whose removal was saved, and so took its wires off all others. */
 const asGone = (copy: ActionRecord): ActionRecord => ({
