@@ -121,6 +121,34 @@ it('puts a new lamp into service without a mouse', async () => {
   expect(await cardOf(page, 'Gate lamp').count()).toBe(0)
 })
 
+it('puts all sensors of a radio into service at once', async () => {
+  const page = await openWindow('demo', 'home-automation/adopt')
+  const suggested = page.locator('datalist option').first()
+  await suggested.waitFor({ state: 'attached' })
+  const written = await suggested.evaluateHandle((option) => {
+    const records: MutationRecord[] = []
+    new MutationObserver((news) => records.push(...news)).observe(option, { attributes: true })
+    return records
+  })
+  const motion = (await allDevices()).find(({ adopted, type }) => !adopted && type === 'sensor')!
+  await cluster.control('device', { id: motion.id, capability: 'illuminance', value: 4321 })
+  await page.getByText('4321 lx').waitFor()
+  // Else a highlighted suggestion isn't chosen any more, and Enter adopts into the half-typed room.
+  expect(await written.evaluate((records) => records.length)).toBe(0)
+
+  await page.getByLabel('Source').selectOption('zigbee')
+  await page.getByRole('button', { name: 'Select all' }).press('Enter')
+  const adopt = page.getByRole('button', { name: /^Adopt \d/ })
+  await cluster.control('fail', { method: 'POST', path: `${HOME}/devices/adopt`, code: 'NOT_NOW', times: 1 })
+  await adopt.press('Enter')
+  await page.getByRole('alert').getByText('NOT_NOW').waitFor()
+  // The keyboard is still on the button.
+  await page.keyboard.press('Enter')
+  await page.getByText('Nothing left from Zigbee').waitFor()
+  await page.getByRole('button', { name: 'Show all sources' }).click()
+  await page.getByRole('article').first().waitFor()
+})
+
 it('says what was refused, and what is not known', async () => {
   const { id } = await named('Leak sensor, evaporator tray')
   await cluster.control('fail', { method: 'GET', path: `${HOME}/devices`, code: 'INTERNAL_ERROR' })
@@ -130,6 +158,18 @@ it('says what was refused, and what is not known', async () => {
   await cluster.control('calm')
   await page.getByRole('button', { name: 'Try again' }).click()
   await cardOf(page, 'Leak sensor').getByText('Battery 8%').waitFor()
+
+  // Nothing was wrong when the devices were read last; whether that is still so nobody knows.
+  const none = { method: 'GET', path: `${HOME}/devices`, raw: '{"devices":[]}' }
+  await cluster.control('fail', none)
+  await page.reload()
+  await page.getByText('Everything is reporting').waitFor()
+  await cluster.control('calm')
+  await cluster.control('fail', { method: 'GET', path: `${HOME}/devices`, code: 'INTERNAL_ERROR' })
+  await cluster.control('drop')
+  await page.getByText('could not be read again').waitFor()
+  expect(await page.getByText(/Everything is reporting|Nothing needs attention/).count()).toBe(0)
+  await cluster.control('calm')
 
   await cluster.control('fail', { method: 'DELETE', path: HOME, code: 'INSUFFICIENT_PERMISSIONS' })
   await page.goto(page.url().replace(/alerts$/, `devices/${id}`))

@@ -31,7 +31,7 @@ it('adds an IP range of the chosen kind once all of it is there, and removes it'
   await page.getByLabel('Type').selectOption('Dobot')
   expect([await addresses.inputValue(), await page.getByLabel('Status port').inputValue()]).toEqual(['', '0'])
   await page.getByLabel('Type').selectOption('Zebra printer')
-  await addresses.fill('10.0.7.10-10.0.7.40')
+  await addresses.fill(' 10.0.7.10-10.0.7.40 ')
   await save.click()
   const range = page.getByRole('row').filter({ hasText: '10.0.7.10-10.0.7.40' })
   await range.getByText('zebra_printer').waitFor()

@@ -13,6 +13,14 @@ const WRITES = 'manage_local_devices'
 /** How long a device takes to say that it obeyed, and a new one to be found, in milliseconds. */
 const OBEYS_AFTER = 300
 const FOUND_AFTER = 5_000
+/** What the radios find, in turn: something to switch, and something that senses. */
+const NEW_DEVICES = [
+  { manufacturer: 'Ohmwerk', model: 'Plug 10', type: 'switch', profile: 'plug', capabilities: ['power'] },
+  {
+    ...{ manufacturer: 'Nordlicht', model: 'Motion S2', type: 'sensor', profile: 'motion' },
+    capabilities: ['occupancy', 'illuminance', 'battery'],
+  },
+]
 
 /** The house that the cluster's own radios reach. */
 export const homeAutomation: Resource = (cluster) => {
@@ -59,16 +67,16 @@ export const homeAutomation: Resource = (cluster) => {
   )
 
   let pairing = 0
+  let found = 0
   function find(adapter: string, turn: number): void {
     if (pairing !== turn) return
     const number = store.random(`paired ${devices.all().length}`).hex(12)
     const id = `${adapter}-${number}`
     const made = { id, native_id: `0x${number}`, name: '', room: '', room_source: '', adapter }
-    const about = { manufacturer: 'Nordlicht', model: 'Motion S2', type: 'sensor', profile: 'motion' }
-    const capabilities = ['occupancy', 'illuminance', 'battery']
+    const about = NEW_DEVICES[found++ % NEW_DEVICES.length]!
     const now = store.seconds()
     const life = { available: true, adopted: false, since: now, new_battery: now, habit: '', heard: {}, told: [] }
-    devices.create({ ...made, ...about, capabilities, ...life })
+    devices.create({ ...made, ...about, ...life })
     reportDevice(cluster, id)
   }
 

@@ -21,7 +21,12 @@ export function useAdoption(home: Home) {
   )
   const chosen = computed(() => visible.value.flatMap(({ id }) => (ticked.has(id) ? id : [])))
   const isAllChosen = computed(() => visible.value.length > 0 && chosen.value.length === visible.value.length)
-  const adapters = computed(() => countsOf(home.unadopted.flatMap((device) => device.adapter || [])))
+  /** What is chosen stays there when its last device has gone. */
+  const adapters = computed(() => {
+    const counts = countsOf(home.unadopted.flatMap((device) => device.adapter || []))
+    const isOffered = !adapter.value || counts.some(([name]) => name === adapter.value)
+    return isOffered ? counts : [...counts, [adapter.value, 0] as const]
+  })
 
   /** What goes wrong stands on the page until the next attempt. */
   async function attempt(act: () => Promise<unknown>): Promise<void> {

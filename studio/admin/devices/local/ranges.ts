@@ -49,10 +49,10 @@ export const newRangeDraft = (): RangeDraft => ({
   ranges: { dobot: newRange('dobot'), zebra_printer: newRange('zebra_printer') },
 })
 
-/** As the cluster takes it. */
+/** As the cluster takes it, which refuses addresses with the blanks that were copied along. */
 export function rangeOf({ kind, ranges }: RangeDraft) {
-  const { ip_range, ports } = ranges[kind]
-  return { ip_range, device_type: kind, ...ports }
+  const { ip_range = '', ports } = ranges[kind]
+  return { ip_range: ip_range.trim(), device_type: kind, ...ports }
 }
 
 /** The names of the inputs that are empty or zero. */
