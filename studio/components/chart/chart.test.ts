@@ -190,6 +190,10 @@ test.each([
   [[-0.4, 0.3], {}, [-0.4, -0.2, 0, 0.2, 0.4]],
   [[40, 52], { low: 0, high: 100 }, [0, 25, 50, 75, 100]],
   [[20, 21], { least: 1 }, [20, 21]],
+  // Averages of one value may differ in their last digit.
+  [[20.1, 20.100000000000005], { least: 0.1 }, [20, 20.1, 20.2]],
+  // With 0.25 between them, 3.75 would read as 3.8.
+  [[3.5, 4.5], { least: 0.1 }, [3.2, 3.6, 4, 4.4, 4.8]],
 ])('the axis around %j', (values, ends, ticks) => expect(scaleAround(values, ends).ticks).toEqual(ticks))
 
 test('a value stands until the next one, and the last to the end', () => {

@@ -45,8 +45,8 @@ export function scaleFor(values: readonly number[], of?: 'bytes' | 'counts'): Sc
 }
 
 /**
- * A value axis around the values, with three to six round numbers on it. `low` and `high` say where it ends; between two
- * numbers lies no less than `least`.
+ * A value axis around the values, with three to six round numbers on it. `low` and `high` say where it ends; all numbers
+ * are multiples of `least`, so that they can be written as exactly as that.
  */
 export function scaleAround(
   values: readonly number[],
@@ -54,11 +54,15 @@ export function scaleAround(
 ): Scale {
   const lowest = low ?? Math.min(...values, high ?? Infinity)
   const highest = Math.max(high ?? Math.max(...values), lowest)
-  const range = highest - lowest || 4 * least || 1
+  // Averages of one value may differ in their last digit.
+  const isFlat = highest - lowest <= least * 1e-6
+  const range = isFlat ? 4 * least || 1 : highest - lowest
   const power = 10 ** Math.floor(Math.log10(range / 4))
-  const step = Math.max(STEPS.find((one) => one * power >= (range / 4) * 0.999)! * power, least)
+  const isExact = (one: number) => !least || Math.abs(one / least - Math.round(one / least)) < 1e-9
+  const steps = STEPS.map((one) => one * power).filter(isExact)
+  const step = steps.find((one) => one >= (range / 4) * 0.999) ?? least
   // What never changes lies in the middle.
-  const margin = highest === lowest ? step : 0
+  const margin = isFlat ? step : 0
   const bottom = low ?? Math.floor((lowest - margin) / step + 1e-9) * step
   const top = high ?? Math.ceil((highest + margin) / step - 1e-9) * step
   const first = Math.ceil(bottom / step - 1e-9)

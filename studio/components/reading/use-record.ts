@@ -15,6 +15,8 @@ export interface RecordOptions<Value> {
   /** Where the record is. The page shows another one as soon as it changes, and none while it is empty. */
   path(): string
   read(path: string): Promise<Value>
+  /** Reads it again so many milliseconds after each answer. */
+  pause?: number
 }
 
 export interface RecordReading<Value> extends Reading<Value | null> {
@@ -28,8 +30,8 @@ export interface RecordReading<Value> extends Reading<Value | null> {
   progress(name: string): Progress
 }
 
-export function useRecord<Value>({ path, read }: RecordOptions<Value>): RecordReading<Value> {
-  const reading = useReading<Value | null>(() => read(path()), null)
+export function useRecord<Value>({ path, read, pause }: RecordOptions<Value>): RecordReading<Value> {
+  const reading = useReading<Value | null>(() => read(path()), null, pause)
   const actions = shallowRef<Readonly<Record<string, Progress>>>({})
   /** Moves when the page leaves a record: what is answered about that one comes too late. */
   let visit = 0

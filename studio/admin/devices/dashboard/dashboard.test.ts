@@ -1,11 +1,14 @@
 // @vitest-environment happy-dom
 import { ClusterRest } from '#core/cluster-rest'
 import { afterEach, expect, it, test, vi } from 'vitest'
-import { createApp, h, nextTick, shallowRef, type App } from 'vue'
+import { createApp, h, nextTick, shallowRef, type App, type VNode } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { ClusterHome } from '../model/cluster-home'
+import { alertGroups } from '../model/devices'
 import { deviceFrom, type History } from '../model/records'
 import { activityRows, NO_ACTIVITY, pulseOf, rateOf, withReport } from './activity'
+import { alarmGroups } from './alarms'
+import AttentionList from './AttentionList.vue'
 import { rankMeters, readConsumption } from './energy'
 import HomeAssistEnergy from './HomeAssistEnergy.vue'
 
@@ -92,17 +95,34 @@ it('names a meter whose history failed, and fails when all did', async () => {
 let app: App
 afterEach(() => app?.unmount())
 
+function show(render: () => VNode): HTMLElement {
+  ClusterRest.customHost = 'localhost'
+  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/:any(.*)*', component: {} }] })
+  const root = document.createElement('div')
+  app = createApp({ render }).use(router)
+  app.mount(root)
+  return root
+}
+
+it('names every device that sounds an alarm, before those that need new batteries', () => {
+  const devices = ['a', 'b', 'c', 'd', 'e'].map((name) => deviceFrom({ id: name, name, state: { water_leak: true } }))
+  const quiet = deviceFrom({ id: 'f', name: 'f', state: { water_leak: false, smoke: null, battery: 5 } })
+  const alarms = alarmGroups([...devices, quiet])
+  const alerts = alertGroups([...devices, quiet])
+  const root = show(() => h(AttentionList, { alarms, alerts, all: '/alerts' }))
+  const texts = (selector: string) =>
+    [...root.querySelectorAll(selector)].map((one) => one.textContent.replace(/\s+/g, ' ').trim())
+  expect(texts('b')).toEqual(['5 water leaks', '6 devices not responding', '1 battery under 10%'])
+  expect(texts('.names')).toEqual(['a b c d e', 'a b c d and 2 more', 'f'])
+})
+
 it('shows what was used in the range that was chosen last, and asks again only for other meters', async () => {
   const answers = new Map<number, (answer: History) => void>()
   const ask = vi
     .spyOn(ClusterHome, 'history')
     .mockImplementation((_, __, { buckets }) => new Promise((resolve) => void answers.set(buckets, resolve)))
-  ClusterRest.customHost = 'localhost'
   const devices = shallowRef([meter('a')])
-  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/:any(.*)*', component: {} }] })
-  const root = document.createElement('div')
-  app = createApp({ render: () => h(HomeAssistEnergy, { devices: devices.value }) }).use(router)
-  app.mount(root)
+  const root = show(() => h(HomeAssistEnergy, { devices: devices.value }))
   const choose = async (label: string) => {
     ;[...root.querySelectorAll('button')].find((one) => one.textContent!.trim() === label)!.click()
     await nextTick()

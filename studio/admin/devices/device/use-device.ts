@@ -27,6 +27,8 @@ export function useDevice(id: () => string) {
       const report = reportFrom(broadcast)
       if (report?.device.id !== id()) return
       device.value = report.device
+      // One that has only now been found.
+      if (isNotFound.value) void record.load()
       if (!report.capability) return
       reports.value = [report, ...reports.value].slice(0, MOST_REPORTS)
       tiles.light(report.capability)
@@ -42,6 +44,7 @@ export function useDevice(id: () => string) {
   }
   /** Only what was read: a refusal stands until that changes, and a thermometer changes by the minute. */
   const record = useRecord({ path: id, read })
+  const isNotFound = computed(() => /not.?found/i.test(String(record.error)))
   watch(
     () => record.value,
     (value) => (device.value = value),
@@ -53,7 +56,7 @@ export function useDevice(id: () => string) {
     reports,
     isLit: tiles.isLit,
     hasHomeAutomation,
-    isNotFound: computed(() => /not.?found/i.test(String(record.error))),
+    isNotFound,
     record,
   })
 }

@@ -40,14 +40,15 @@ const onOrOff = (share: number) => (share >= 0.5 ? 'on' : 'off')
 const shareText = (share: number) =>
   share > 0 && share < 1 ? `on ${Math.round(share * 100)}% of the time` : onOrOff(share)
 
+/** A cluster may answer the parts of the window in which nothing was read too. */
+const hasReading = ({ avg }: HistoryBucket): boolean => typeof avg === 'number'
+
 export function drawingOf(capability: string, buckets: readonly HistoryBucket[]): HistoryDrawing {
   const meta = capabilityMeta(capability)
   const { kind, chart, min, max, decimals } = meta
   const isMeter = kind === 'meter'
-  const points = buckets.flatMap(({ at, avg, delta }) => {
-    const value = isMeter ? (delta ?? 0) : avg
-    return typeof value === 'number' ? [{ at: at * 1000, value }] : []
-  })
+  const drawn = isMeter ? buckets : buckets.filter(hasReading)
+  const points = drawn.map(({ at, avg, delta }) => ({ at: at * 1000, value: isMeter ? (delta ?? 0) : avg }))
   const values = points.map(({ value }) => value)
   const format = (value: number) => formatNumber(value, meta)
   const shared = {
@@ -73,7 +74,6 @@ export function summaryOf(
 ): { label: string; value: string }[] {
   if (buckets.length === 0) return []
   const write = (value: number) => formatCapabilityValue(capability, value)
-  const mean = buckets.reduce((sum, { avg }) => sum + avg, 0) / buckets.length
   if (capabilityMeta(capability).kind === 'meter') {
     const rises = buckets.map(({ delta }) => delta ?? 0)
     return [
@@ -81,17 +81,20 @@ export function summaryOf(
       { label: 'Peak per bucket', value: write(Math.max(0, ...rises)) },
     ]
   }
+  const read = buckets.filter(hasReading)
+  if (read.length === 0) return []
+  const mean = read.reduce((sum, { avg }) => sum + avg, 0) / read.length
   if (isOnOff(capability)) {
     return [
       { label: 'Active', value: durationText(mean * seconds) },
       { label: 'Of window', value: `${Math.round(mean * 100)}%` },
-      { label: 'Buckets with activity', value: String(buckets.filter(({ max }) => max >= 1).length) },
+      { label: 'Buckets with activity', value: String(read.filter(({ max }) => max >= 1).length) },
     ]
   }
   return [
-    { label: 'Min', value: write(Math.min(...buckets.map(({ min }) => min))) },
+    { label: 'Min', value: write(Math.min(...read.map(({ min }) => min))) },
     { label: 'Average', value: write(mean) },
-    { label: 'Max', value: write(Math.max(...buckets.map(({ max }) => max))) },
+    { label: 'Max', value: write(Math.max(...read.map(({ max }) => max))) },
   ]
 }
 

@@ -5,7 +5,7 @@ import { summaryOfRoom } from '../rooms/rooms'
 import { capabilityMeta, formatCapabilityValue, loadCapabilities } from './capabilities'
 import { alertGroups, relative, roomGroups, stateChips } from './devices'
 import { drawingOf, durationText, summaryOf } from './history'
-import { deviceFrom, type Value } from './records'
+import { deviceFrom, type HistoryBucket, type Value } from './records'
 
 const device = (id: string, more: object = {}) => deviceFrom({ id, native_id: `0x${id}`, available: true, ...more })
 const ids = (devices: readonly { id: string }[]) => devices.map(({ id }) => id).join(' ')
@@ -126,6 +126,8 @@ test.each([
   ['contact', [bucket(0.5, { max: 1 }), bucket(0, { max: 0 })], ['6h', '25%', '1']],
   // A lamp that burns most of the time is not "Off" on average.
   ['power', [bucket(0.9, { max: 1 })], ['21h 36m', '90%', '1']],
+  // Nothing was read in a part of the window.
+  ['temperature', [bucket(4), { at: 120 } as HistoryBucket], ['3.0 °C', '4.0 °C', '5.0 °C']],
   ['humidity', [], []],
 ] as const)('the figures of %s', (capability, buckets, expected) =>
   expect(summaryOf(capability, buckets, 86_400).map(({ value }) => value)).toEqual(expected),
