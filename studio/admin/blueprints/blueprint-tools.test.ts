@@ -25,8 +25,12 @@ const found = (...types: string[]) => ({ hits: types.length, results: types.map(
 
 const text = () => document.body.textContent!.replaceAll(/\s+/g, ' ')
 const sees = (part: string) => vi.waitFor(() => expect(text()).toContain(part))
-const press = (name: string) =>
-  [...document.querySelectorAll('button')].find((one) => (one.textContent!.trim() || one.title) === name)!.click()
+const button = (name: string) =>
+  [...document.querySelectorAll('button')].find((one) => (one.textContent!.trim() || one.title) === name)!
+function press(name: string): void {
+  button(name).focus()
+  button(name).click()
+}
 function type(typed: string): void {
   const field = document.querySelector('input')!
   field.value = typed
@@ -106,9 +110,11 @@ test('of the blocks that match more can be read', async () => {
   press('Show more')
   // Where it was asked: the top of the list may be out of sight.
   await vi.waitFor(() => expect(document.querySelector('tbody')!.textContent).toContain('INTERNAL_ERROR'))
+  expect(document.activeElement).toBe(button('Try again'))
   answers['blueprintactions/search'] = answer
   press('Try again')
   await sees('type-59')
+  expect(document.activeElement!.textContent).toContain('type-20')
   expect(text()).not.toContain('Show more')
 })
 

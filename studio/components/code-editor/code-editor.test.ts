@@ -10,27 +10,27 @@ import EditComponent from './EditComponent.vue'
 let dispose = () => {}
 afterEach(() => dispose())
 
-it('hands a text back with the line ends that it came with', () => {
-  const handed: string[] = []
-  const app = createApp(EditComponent, {
-    ...{ lang: 'html', value: '<p>\r\none</p>\n', emitOnChange: true },
-    onSave: (text: string) => handed.push(text),
-  })
+function open(props: Record<string, unknown>): EditorView {
+  const app = createApp(EditComponent, props)
   const place = document.body.appendChild(document.createElement('div'))
   app.mount(place)
   dispose = () => app.unmount()
-  const view = EditorView.findFromDOM(place)!
+  return EditorView.findFromDOM(place)!
+}
+
+it('hands a text back with the line ends that it came with', () => {
+  const handed: string[] = []
+  const view = open({
+    ...{ lang: 'html', value: '<p>\r\none</p>\n', emitOnChange: true },
+    onSave: (text: string) => handed.push(text),
+  })
   view.dispatch({ changes: { from: 0, insert: 'a' } })
   view.dispatch({ changes: { from: 0, to: 1 } })
   expect(handed).toEqual(['<p>\r\none</p>\n', 'a<p>\r\none</p>\r\n', '<p>\r\none</p>\n'])
 })
 
 it('leaves Escape to its page while no completions are shown', () => {
-  const place = document.body.appendChild(document.createElement('div'))
-  const app = createApp(EditComponent, { lang: 'css' })
-  app.mount(place)
-  dispose = () => app.unmount()
-  const view = EditorView.findFromDOM(place)!
+  const view = open({ lang: 'css' })
   view.dispatch({ changes: { from: 0, insert: 'a' }, selection: { anchor: 1 }, userEvent: 'input.type' })
   expect(completionStatus(view.state)).toBe('pending')
   expect(runScopeHandlers(view, new KeyboardEvent('keydown', { key: 'Escape' }), 'editor')).toBe(false)
@@ -45,4 +45,36 @@ it.each([
   const text = Text.of(['const a', '  useEffect(() => {', ''])
   const { from, to } = markOf({ message: '', ...place } as Parameters<typeof markOf>[0], text)
   expect(text.sliceString(from, to)).toBe(marked)
+})
+
+/** As a keyboard does it: the editor may answer each key with text of its own. */
+function typeKeys(view: EditorView, keys: string): void {
+  for (const key of keys) {
+    if (key === '\n') {
+      runScopeHandlers(view, new KeyboardEvent('keydown', { key: 'Enter' }), 'editor')
+      continue
+    }
+    const { from, to } = view.state.selection.main
+    const insertion = () => view.state.update(view.state.replaceSelection(key), { userEvent: 'input.type' })
+    const isTaken = view.state.facet(EditorView.inputHandler).some((take) => take(view, from, to, key, insertion))
+    if (!isTaken) view.dispatch(insertion())
+  }
+}
+
+it.each([
+  ['html', '<p>', '<p></p>'],
+  ['html', '<div><div>a</div><b>x</b></div> <i>', '<div><div>a</div><b>x</b></div> <i></i>'],
+  ['html', '<ul>\n<li>a</li>\n</ul>!', '<ul>\n  <li>a</li>\n</ul>!'],
+  ['jsx', 'a = <><p>hi</p></>', 'a = <><p>hi</p></>'],
+])('ends a tag in %s once, also for those who type it: %j', (lang, keys, text) => {
+  const view = open({ lang })
+  typeKeys(view, keys)
+  expect(view.state.doc.toString()).toBe(text)
+})
+
+it('leaves an end tag that somebody else has written', () => {
+  const view = open({ lang: 'html', value: '<p><p></p>' })
+  view.dispatch({ selection: { anchor: 6 } })
+  typeKeys(view, '</p>')
+  expect(view.state.doc.toString()).toBe('<p><p></p></p>')
 })

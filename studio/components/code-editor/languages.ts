@@ -2,15 +2,16 @@ import { css } from '@codemirror/lang-css'
 import { html } from '@codemirror/lang-html'
 import { javascript } from '@codemirror/lang-javascript'
 import type { Extension } from '@codemirror/state'
+import { endTags } from './end-tags'
 
 const LANGUAGES: Readonly<Record<string, () => Extension>> = {
-  html,
+  html: () => [endTags, html()],
   css,
-  typescript: () => javascript({ jsx: true, typescript: true }),
+  typescript: () => [endTags, javascript({ jsx: true, typescript: true })],
   script: () => javascript(),
   text: () => [],
 }
 
 /** Of "html", "css", "typescript", "script" (one without markup in it), "text"; anything else is a script with markup. */
 export const languageOf = (name: string): Extension =>
-  Object.hasOwn(LANGUAGES, name) ? LANGUAGES[name]!() : javascript({ jsx: true })
+  Object.hasOwn(LANGUAGES, name) ? LANGUAGES[name]!() : [endTags, javascript({ jsx: true })]

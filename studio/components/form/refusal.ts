@@ -29,8 +29,9 @@ export class Refused extends Error {
 const NO_ANSWER = 'The cluster did not answer. Your changes are still here, so you can try again.'
 const SESSION_ENDED = 'Your session has ended. Keep a copy of your changes, then sign in again.'
 
+const NO_RIGHT = new Set(['INSUFFICIENT_PERMISSIONS', 'SCOPE_ACCESS_FORBIDDEN'])
 const SENTENCES = new Map([
-  ['INSUFFICIENT_PERMISSIONS', 'Your account may not change this.'],
+  ...Array.from(NO_RIGHT, (code) => [code, 'Your account may not change this.'] as const),
   ['DOCUMENT_NOT_FOUND', 'This record no longer exists.'],
   ['INVALID_BODY', 'The cluster cannot use some of these values.'],
   ['TOKEN_EXPIRED', SESSION_ENDED],
@@ -52,6 +53,13 @@ export function refusalOf(error: unknown): Refusal {
     code,
     fields: Array.isArray(fields) ? fields.map(String) : [],
   }
+}
+
+/** Why something could not be read, or changed, where there is only a line for it. */
+export function reasonOf(error: unknown, what: 'see' | 'change' = 'see'): string {
+  if (isNoAnswer(error)) return 'The cluster did not answer.'
+  const code = messageOf(error)
+  return NO_RIGHT.has(code) ? `Your account may not ${what} this. ${code}` : code
 }
 
 /** What failed in the page's own words, such as "Save failed:", and the reason below them. */

@@ -74,14 +74,22 @@ async function press(key: string, target: Element = document.body, options: Keyb
 }
 
 test('a refused first search shows why, and can be tried again', async () => {
-  refused = { 'people/search': 'SCOPE_MISSING' }
+  refused = { 'people/search': 'INSUFFICIENT_PERMISSIONS' }
   await mount()
-  expect($('.data-table').textContent).toContain('SCOPE_MISSING')
+  expect($('.data-table').textContent).toContain('Your account may not see this. INSUFFICIENT_PERMISSIONS')
   expect($('.data-table').textContent).not.toContain('No results found')
   refused = {}
+  button('Try again').focus()
   button('Try again').click()
   await settle()
   expect([names(), $('[role=alert]')]).toEqual([['ann', 'bob', 'cas'], null])
+  expect(document.activeElement).toBe($('.row-title').closest('tr'))
+  // Still held down, the key was meant for the button.
+  const opened = vi.fn()
+  $('.row-title').addEventListener('click', opened)
+  await settle(1000)
+  await press('Enter', document.activeElement!, { repeat: true })
+  expect(opened).not.toHaveBeenCalled()
 })
 
 test('without the cluster a list says so, and comes by itself when it is back', async () => {

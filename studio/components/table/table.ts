@@ -4,6 +4,7 @@ import { notify } from '#core/notify'
 import { scopedStorageKey } from '#core/scoped-storage'
 import { isObject, messageOf, textOf } from '#libs/values'
 import { computed, shallowRef, watch } from 'vue'
+import { reasonOf } from '../form/refusal'
 import { address } from '../format/address'
 import { guidOf, valueAt } from '../format/row'
 import { maskEmail, userDisplayName } from '../format/users'
@@ -150,14 +151,14 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
           const news = { event: 'blueprint-restored', message: {} }
           request('POST', address`blueprintactions/realtime/${guid}`, { body: news }).catch(() => {})
         },
-        (error) => notify({ title: "Couldn't restore this blueprint", text: messageOf(error), tone: 'red' }),
+        (error) => notify({ title: "Couldn't restore this blueprint", text: reasonOf(error, 'change'), tone: 'red' }),
       ),
     showSecureSettingValue: (guid) =>
       void request('GET', address`_system/system_key_value/${guid}/secure`).then(
         (setting) => (showSettingValue.value = { guid, value: isObject(setting) ? textOf(setting.value) : '' }),
         (error) => {
           log.error(`Can not get the value for this setting due to: (${messageOf(error)})`)
-          notify({ title: 'The value could not be read', text: messageOf(error), tone: 'red' })
+          notify({ title: 'The value could not be read', text: reasonOf(error), tone: 'red' })
         },
       ),
   }

@@ -1,4 +1,4 @@
-import { recordsIn, valueAt } from '#components/format/row'
+import { guidOf, recordsIn } from '#components/format/row'
 import type { SearchConfig, ValueSuggestion } from '#components/search/query'
 import { ClusterSocket } from '#core/cluster-socket'
 import { isObject, textOf } from '#libs/values'
@@ -17,7 +17,7 @@ async function suggestUsers(typed: string): Promise<ValueSuggestion[]> {
     : { bool: { must: [] }, sort: { last_activity: 'DESC' }, limit: MOST }
   const reply = await ClusterSocket.request<unknown>('POST', 'users/search', { body })
   return recordsIn(isObject(reply) ? reply.results : reply).flatMap((user) => {
-    const value = textOf(valueAt(user, '_meta.guid'))
+    const value = guidOf(user)
     const email = textOf(user.email)
     const label = textOf(user.name) || textOf(user.username) || email || value
     return value ? [{ value, label, hint: email === label ? '' : email }] : []

@@ -27,5 +27,5 @@ test('what was asked for without an answer may be gone', async () => {
   const remove = () => Promise.reject(new NoAnswerError())
   const removal = createRemoval({ remove, nameOf: (guid) => `Item ${guid}`, removed: vi.fn(), done: vi.fn() })
   await removal.deleteResult(['a', 'b'])
-  expect(removal.error).toBe('0 of 2 deleted. Item a may not have been: NO_ANSWER')
+  expect(removal.error).toBe('0 of 2 deleted. Item a may not have been: The cluster did not answer.')
 })

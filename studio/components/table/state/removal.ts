@@ -2,6 +2,7 @@ import { isNoAnswer } from '#core/cluster-rest'
 import { Logger } from '#core/logger'
 import { messageOf } from '#libs/values'
 import { shallowReactive } from 'vue'
+import { reasonOf } from '../../form/refusal'
 import { guidOf } from '../../format/row'
 import type { Row } from '../types'
 
@@ -63,8 +64,8 @@ export function createRemoval({ remove, nameOf, removed, done }: RemovalOptions)
         removal.cancel()
         done()
       } catch (failure) {
-        const error = messageOf(failure)
-        log.error('Could not delete due', error)
+        const error = reasonOf(failure, 'change')
+        log.error('Could not delete due', messageOf(failure))
         if (removal.deleteRow.guid) removal.deleteRow = { ...removal.deleteRow, error }
         else {
           const fate = isNoAnswer(failure) ? 'may not have been' : 'could not be'

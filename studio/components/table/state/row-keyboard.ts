@@ -68,10 +68,10 @@ export function createRowKeyboard(options: RowKeyboardOptions) {
     j: () => move(1),
     arrowup: () => move(-1),
     k: () => move(-1),
-    enter({ target }) {
-      // A link or button that has the focus itself is what Enter means.
-      if (!isCalm || keyboard.focusedRowIndex < 0 || (target instanceof Element && target.closest(CONTROLS)))
-        return false
+    enter({ target, repeat }) {
+      // A link or button that has the focus itself is what Enter means. Held down, it was meant for one that has gone.
+      const isOthers = repeat || (target instanceof Element && target.closest(CONTROLS))
+      if (!isCalm || keyboard.focusedRowIndex < 0 || isOthers) return false
       keyboard.activateFocusedRow()
       return true
     },

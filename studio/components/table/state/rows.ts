@@ -1,6 +1,7 @@
 import { Logger } from '#core/logger'
 import { isObject, messageOf } from '#libs/values'
 import { shallowReactive } from 'vue'
+import { reasonOf } from '../../form/refusal'
 import { guidOf, recordsIn, valueAt, type Row } from '../../format/row'
 
 export interface RowsOptions {
@@ -64,8 +65,8 @@ export function createRows({ ask, mapData = (row) => row, transform }: RowsOptio
       } catch (error) {
         if (search !== latest) return undefined
         log.warn('Unable to execute search due to', messageOf(error))
-        if (next) rows.moreFailure = messageOf(error)
-        else rows.failure = messageOf(error)
+        if (next) rows.moreFailure = reasonOf(error)
+        else rows.failure = reasonOf(error)
         return undefined
       } finally {
         if (search === latest) Object.assign(rows, { busy: false, loading: false, loadingMore: false })

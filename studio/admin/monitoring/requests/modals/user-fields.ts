@@ -1,4 +1,4 @@
-import { listOf, valueAt, type Row } from '#components/format/row'
+import { guidOf, listOf, type Row } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
 import { exactTime } from '../request-facts'
 
@@ -20,7 +20,7 @@ const plain = (value: unknown) => (isObject(value) ? JSON.stringify(value) : tex
 
 /** What is told about the user behind a request, in the order in which it is shown. */
 export function visibleFields(user: Row): UserField[] {
-  const guid = { label: 'GUID', text: textOf(valueAt(user, '_meta.guid')), canBeCopied: true, order: 0 }
+  const guid = { label: 'GUID', text: guidOf(user), canBeCopied: true, order: 0 }
   const others = Object.entries(user)
     .filter(([key]) => !SECRETS.has(key))
     .map(([key, value]) => ({ label: titled(key.split('_')), order: 50, ...shown(key, value) }))
