@@ -45,21 +45,25 @@ export default defineConfig({
         order: 'post',
         handler(_html, { bundle = {} }) {
           const files = Object.values(bundle)
-          const letters = files.find(({ fileName }) => fileName.includes('ibm-plex-sans-latin-wght-normal'))!
+          const [letters, figures] = ['ibm-plex-sans-latin-wght-normal', 'ibm-plex-mono-latin-400-normal'].map(
+            (name) => ({
+              rel: 'preload',
+              as: 'font',
+              type: 'font/woff2',
+              crossOrigin: '',
+              href: `/${files.find(({ fileName }) => fileName.includes(name) && fileName.endsWith('woff2'))!.fileName}`,
+            }),
+          )
           const editor = files.find(({ name }) => name === 'BlueprintView') as Rolldown.OutputChunk
-          const scripts = [editor.fileName, ...editor.imports].map((name) => `/${name}`)
+          const scripts = [editor.fileName, ...editor.imports].map((name) => ({
+            rel: 'modulepreload',
+            href: `/${name}`,
+          }))
           const children = `if (location.pathname.includes('/blueprints/view/'))
-      for (const href of ${JSON.stringify(scripts)})
-        document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }))`
-          const font = {
-            rel: 'preload',
-            as: 'font',
-            type: 'font/woff2',
-            crossorigin: true,
-            href: `/${letters.fileName}`,
-          }
+      for (const link of ${JSON.stringify([...scripts, figures])})
+        document.head.append(Object.assign(document.createElement('link'), link))`
           return [
-            { tag: 'link', attrs: font, injectTo: 'head-prepend' },
+            { tag: 'link', attrs: letters, injectTo: 'head-prepend' },
             // Ahead of the style sheets, or it would wait for them.
             { tag: 'script', children, injectTo: 'head-prepend' },
           ]

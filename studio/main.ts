@@ -20,7 +20,7 @@ app.use(router)
 for (const [name, directive] of Object.entries(directives)) app.directive(name, directive as Directive)
 app.mount('#app')
 // The icons that a cluster's records name by class: many rules, which cost least before the page is full.
-whenIdle(() => void import('@fortawesome/fontawesome-free/css/all.min.css'))
+void import('@fortawesome/fontawesome-free/css/all.min.css')
 // The copies of blueprints are fresh; without its block types none of them opens.
 onSyncProgress(({ state }) => {
   if (state !== 'idle') return

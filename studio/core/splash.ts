@@ -3,7 +3,10 @@ export function dismissSplash(): void {
   const splash = document.getElementById('splash')
   if (!splash || splash.dataset.dismissing) return
   splash.dataset.dismissing = 'true'
-  if (getComputedStyle(splash).opacity === '0') return splash.remove()
+  const { opacity } = getComputedStyle(splash)
+  if (opacity === '0') return splash.remove()
   splash.classList.add('fading-out')
+  // From where it is: it may still be on its way in.
+  splash.animate({ opacity: [opacity, '0'] }, { duration: 350, easing: 'ease-out', fill: 'forwards' })
   setTimeout(() => splash.remove(), 400)
 }

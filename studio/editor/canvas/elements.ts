@@ -10,12 +10,18 @@ const SPARE = 40
  */
 export function createElements({ clock = () => performance.now(), isKept = (_guid: string): boolean => false } = {}) {
   const shown = shallowRef<readonly string[]>([])
+  let listed: ReadonlySet<string> = new Set()
   const elements = new Map<string, HTMLElement>()
   /** What an element takes until it is on the page, in milliseconds: not until it is painted, with all else in that frame. */
   let perBlock = 1
 
   /** The operator works in this one: it stays, wherever the view goes. */
   const isInUse = (guid: string) => isKept(guid) || (elements.get(guid)?.contains(document.activeElement) ?? false)
+
+  function show(guids: readonly string[]): void {
+    shown.value = guids
+    listed = new Set(guids)
+  }
 
   function place({ guid, x, y }: DrawnBlock): void {
     const element = elements.get(guid)
@@ -28,6 +34,8 @@ export function createElements({ clock = () => performance.now(), isKept = (_gui
   return {
     shown,
     has: (guid: string): boolean => elements.has(guid),
+    /** It has an element, or gets one in this frame. */
+    comes: (guid: string): boolean => listed.has(guid),
     place,
 
     attach(block: DrawnBlock, element: HTMLElement): () => void {
@@ -38,7 +46,7 @@ export function createElements({ clock = () => performance.now(), isKept = (_gui
 
     /** These blocks have left the canvas. */
     drop(guids: ReadonlySet<string>): void {
-      if (shown.value.some((guid) => guids.has(guid))) shown.value = shown.value.filter((guid) => !guids.has(guid))
+      if (shown.value.some((guid) => guids.has(guid))) show(shown.value.filter((guid) => !guids.has(guid)))
     },
 
     /**
@@ -57,7 +65,7 @@ export function createElements({ clock = () => performance.now(), isKept = (_gui
       const coming = missing.slice(0, room).map(({ guid }) => guid)
       if (!coming.length && !leaving.size) return false
       const start = clock()
-      shown.value = [...shown.value.filter((guid) => !leaving.has(guid)), ...coming]
+      show([...shown.value.filter((guid) => !leaving.has(guid)), ...coming])
       void nextTick(() => {
         const took = (clock() - start) / (coming.length + leaving.size / 2)
         // The quickest tell what it really takes; the others waited for something else.

@@ -21,6 +21,8 @@ const MARGIN = 200
 const AHEAD = 256
 /** What new elements may take of a frame, in milliseconds: most as long as the view lacks some and nothing moves. */
 const BUDGET = { moving: 3, around: 8, seen: 50 }
+/** After each picture the page has time to answer the operator, before it prepares for the next pan. */
+const PAUSE_MS = 150
 
 export interface StageElements {
   /** Fills the page and takes the pointer. */
@@ -88,16 +90,20 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     // A canvas without blocks looks like the page below it, and the browser would take its time to show it.
     if (!scene.blocks.size && !page!.canvas.width) return moveWorld(view)
     fit()
+    const isStill = motion.now === 'still'
+    // Before anything is painted: what has an element by the end of this frame needn't be.
+    if (isStill && !isCovered) bringSeen()
     const isNew = !isStillPainted(view)
     if (isNew) paint(view)
     const { x, y } = painted!.view
     page!.canvas.style.transform = `translate3d(${view.x - x}px, ${view.y - y}px, 0)`
     // Last: the canvas asks for the page's style when it draws text, and that should be settled then.
     moveWorld(view)
-    if (!isCovered && motion.now !== 'zooming') bringElements(view, isNew)
-    if (unready && !frame && scene.blocks.size) {
-      stopWaiting()
-      stopWaiting = whenIdle(widen, { needed: 10 })
+    if (!isCovered && !isStill && motion.now !== 'zooming') bringNear(isNew)
+    stopWaiting()
+    if (isStill && !frame && scene.blocks.size) {
+      const timer = setTimeout(prepare, PAUSE_MS)
+      stopWaiting = () => clearTimeout(timer)
     }
   }
 
@@ -106,7 +112,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     const { view, ahead, bare } = painted
     if (Math.abs(x - view.x) > ahead || Math.abs(y - view.y) > ahead) return false
     // Elements that were out of view may have gone.
-    return isCovered || scene.blocksIn(seenBox()).every((block) => elements.has(block.guid) || bare.has(block))
+    return isCovered || scene.blocksIn(seenBox()).every((block) => elements.comes(block.guid) || bare.has(block))
   }
 
   function paint(view: View): void {
@@ -114,7 +120,7 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     if (ahead && unready) unready--
     const seen = seenBox(ahead)
     const blocks = scene.blocksIn(seen)
-    const bare = isCovered ? blocks : blocks.filter(({ guid }) => !elements.has(guid))
+    const bare = isCovered ? blocks : blocks.filter(({ guid }) => !elements.comes(guid))
     painted = { view, ahead, bare: new Set(bare) }
     isAwaited = true
     brush.save()
@@ -149,25 +155,35 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     if (wasCovered) for (const guid of elements.shown.value) placeElement(scene.blocks.get(guid))
   }
 
+  function bringSeen(): void {
+    page!.world.classList.toggle('is-distant', camera.view.zoom < DISTANT)
+    // At first sight all at once: each batch makes the browser draw the whole page anew.
+    if (bring(elements.shown.value.length ? BUDGET.seen : Infinity)) drawSoon()
+    else if (isShowingThrough()) painted = null
+  }
+
   /** Not while zooming: what is near then may soon be far, and its end draws once more. */
-  function bringElements(view: View, isNew: boolean): void {
-    page!.world.classList.toggle('is-distant', view.zoom < DISTANT)
+  function bringNear(isNew: boolean): void {
     const isPanning = motion.now === 'panning'
     // In a pan once after each painting, in a frame of its own: the others only move what is there.
     if (isPanning && isNew) return drawSoon()
     if (isPanning && !isAwaited) return
     isAwaited = false
+    if (bring(BUDGET.moving, BUDGET.moving)) drawSoon()
+    else if (!isPanning && isShowingThrough()) redraw()
+  }
+
+  /** Elements for blocks in view, and around it once that is complete. Answers whether there is more to do. */
+  function bring(budget: number, around = 0): boolean {
     const near = scene.blocksIn(seenBox(MARGIN))
     const seen = new Set(scene.blocksIn(seenBox()))
-    const has = ({ guid }: DrawnBlock) => elements.has(guid)
-    // What is around the view waits until the view is complete.
-    const isWhole = [...seen].every(has)
-    const wanted = isWhole ? near : near.filter((block) => seen.has(block) || has(block))
-    const budget = motion.now !== 'still' ? BUDGET.moving : isWhole ? BUDGET.around : BUDGET.seen
-    if (elements.approach(byDistance(wanted, view), budget)) drawSoon()
-    // What was painted until now would show through.
-    else if (!isPanning && [...painted!.bare].some(({ guid }) => elements.has(guid))) redraw()
+    const isWhole = [...seen].every(hasElement)
+    const wanted = isWhole && around ? near : near.filter((block) => seen.has(block) || hasElement(block))
+    return elements.approach(byDistance(wanted), isWhole && around ? around : budget)
   }
+  const hasElement = ({ guid }: DrawnBlock): boolean => elements.has(guid)
+  /** Blocks are still painted that have an element by now. */
+  const isShowingThrough = (): boolean => painted !== null && [...painted.bare].some(hasElement)
 
   /** Far out nobody sees the elements: they are put in their places on return. */
   function placeElement(block: DrawnBlock | undefined): void {
@@ -197,7 +213,8 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     }
   }
 
-  function byDistance(blocks: DrawnBlock[], { x, y, zoom }: View): DrawnBlock[] {
+  function byDistance(blocks: DrawnBlock[]): DrawnBlock[] {
+    const { x, y, zoom } = camera.view
     const [middleX, middleY] = [(size.width / 2 - x) / zoom, (size.height / 2 - y) / zoom]
     const far = (block: DrawnBlock) => Math.abs(block.x - middleX) + Math.abs(block.y - middleY)
     return blocks.sort((one, other) => far(one) - far(other))
@@ -223,12 +240,19 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     painted = null
   }
 
-  /** Neither the opening nor the first pan waits for the memory: each picture takes its own while nothing moves. */
-  function widen(): void {
-    // The end of the motion draws, and leads here again.
-    if (!page || motion.now !== 'still') return
-    margin = AHEAD
-    redraw()
+  /** For a pan, while nothing moves: elements around the view, then the canvas's memory for its margin. */
+  function prepare(): void {
+    stopWaiting = whenIdle(
+      () => {
+        // The end of the motion draws, and leads here again.
+        if (!page || motion.now !== 'still') return
+        if (!isCovered && bring(BUDGET.seen, BUDGET.around)) return prepare()
+        if (unready) margin = AHEAD
+        else if (!isShowingThrough()) return
+        redraw()
+      },
+      { needed: 10 },
+    )
   }
 
   function restyle(): void {
