@@ -3,10 +3,11 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startEditors } from './support/editors'
 import { cleanUp } from './support/studio'
 
+let editors: Awaited<ReturnType<typeof startEditors>>
 let page: Page
 
 beforeAll(async () => {
-  const editors = await startEditors()
+  editors = await startEditors()
   page = await editors.openWindow('demo', await editors.guidOf('Order intake'))
   await page.setViewportSize({ width: 1600, height: 1000 })
 })
@@ -37,6 +38,31 @@ const look = (title: string) =>
     const block = [...scene.blocks.values()].find(({ shape }) => shape.title === title)!
     camera.show(block, { x: 800, y: 470 }, 0.3)
   }, title)
+
+it('a frame doesn’t flash up when the view comes closer and it gets its element', async () => {
+  const shown = await page.evaluate(async () => {
+    const { camera, scene } = window.editor.canvas
+    const frame = [...scene.blocks.values()].find(({ record }) => record.name === 'Take in an order')!
+    const canvas = document.querySelector<HTMLCanvasElement>('.main-print canvas')!
+    const colorAt = (x: number, y: number) => {
+      const { left, top, width } = canvas.getBoundingClientRect()
+      const ratio = canvas.width / width
+      return String(canvas.getContext('2d')!.getImageData((x - left) * ratio, (y - top) * ratio, 1, 1).data)
+    }
+    const seen = new Set<string>()
+    const { top } = document.querySelector('.main-print')!.getBoundingClientRect()
+    camera.show({ x: frame.x + frame.shape.width, y: frame.y + frame.shape.height - 100 }, { x: 800, y: 470 }, 0.6)
+    for (let pictures = 0; pictures < 30; pictures++) {
+      await new Promise(requestAnimationFrame)
+      const isPainted = colorAt(790, top + 470) !== colorAt(810, top + 470)
+      const hasElement = document.querySelector(`.group[bp-action-guid="${frame.guid}"]`) !== null
+      seen.add([isPainted && 'painted', hasElement && 'element'].filter(Boolean).join(' and '))
+    }
+    return [...seen]
+  })
+  expect(shown).toContain('element')
+  expect(shown).not.toContain('painted and element')
+})
 
 it('from afar a wire is drawn between painted pins', async () => {
   await look('Get fields')
@@ -79,4 +105,38 @@ it('from afar a double click leads to the function that a block runs', async () 
       return [canvas.camera.view.zoom, canvas.scene.blocks.get(guid)?.record.event]
     })
   await expect.poll(shown).toEqual([1, 'notify_warehouse'])
+})
+
+it('from afar the wires of a run stay under the blocks', async () => {
+  const own = await editors.openWindow('demo', await editors.guidOf('Invoice mail'))
+  /** The heads of all blocks, as they are painted. */
+  const heads = () =>
+    own.evaluate(async () => {
+      const { camera, scene } = window.editor.canvas
+      const [first] = scene.blocks.values()
+      camera.show(first!, { x: 200, y: 300 }, 0.3)
+      for (let pictures = 0; pictures < 5; pictures++) await new Promise(requestAnimationFrame)
+      const canvas = document.querySelector<HTMLCanvasElement>('.main-print canvas')!
+      const main = document.querySelector('.main-print')!.getBoundingClientRect()
+      const { left, top, width } = canvas.getBoundingClientRect()
+      const ratio = canvas.width / width
+      const { view } = camera
+      return [...scene.blocks.values()].map(({ x, y, shape }) => {
+        const at = [main.left - left + view.x + (x + 12) * view.zoom, main.top - top + view.y + (y + 12) * view.zoom]
+        const size = [(shape.width - 24) * view.zoom, 30 * view.zoom]
+        const [across, down, wide, high] = [...at, ...size].map((length) => Math.round(length * ratio))
+        const { data } = canvas.getContext('2d')!.getImageData(across!, down!, wide!, high!)
+        return `${shape.title} ${data.reduce((sum, value, index) => (sum * 31 + value + index) % 1e9, 0)}`
+      })
+    })
+  const before = await heads()
+  await own.evaluate(() => {
+    const { camera, scene } = window.editor.canvas
+    const start = [...scene.blocks.values()].find(({ shape }) => shape.title === 'Document created')!
+    camera.show(start, { x: 200, y: 300 }, 1)
+  })
+  await own.getByRole('button', { name: 'Run settings' }).first().click()
+  await own.getByRole('button', { name: 'Play Simulation' }).click()
+  await own.getByText(/^\d+ms$/).waitFor()
+  expect(await heads()).toEqual(before)
 })

@@ -146,6 +146,13 @@ it('fields are found, made and put in order by keyboard, while a colleague works
   await keyboard.press('Alt+ArrowUp')
   for (const view of [page, colleague])
     await expect.poll(() => has(view), arrives).toBe('Parcel: total number, city value, packed_by date')
+
+  // The pointer rests where it marked a row. Only the one that Enter takes now stands out.
+  await page.locator('.pick', { hasText: 'brand' }).hover()
+  await keyboard.press('ArrowDown')
+  const standsOut = (rows: Element[]) =>
+    rows.flatMap((row) => (getComputedStyle(row).backgroundColor === 'rgba(0, 0, 0, 0)' ? [] : row.textContent))
+  expect(await page.locator('.pick').evaluateAll(standsOut)).toEqual([await marked.textContent()])
   await keyboard.press('Escape')
   expect(await hasFocus(block.getByRole('button', { name: 'Manage fields' }))).toBe(true)
 })

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { labelsOf } from './block-names'
+import { createBlockNames, labelsOf } from './block-names'
+import { BODY } from './paint-blocks'
 import type { DrawnBlock } from './scene'
 
 const flow = { type: 'flow' }
@@ -43,4 +44,17 @@ it('leaves a gap in front of another flow', () => {
   const other = block(250, 0, 'GET endpoint', { isStart: true })
   expect(shown([start, other], 0.24)).toEqual(['POST endpoint 50', 'GET endpoint 80'])
   expect(shown([row[0]!, other], 0.24)).toEqual(['GET endpoint 80', 'Create document 50'])
+})
+
+it('the head of a block whose name had to give way doesn’t join it to the name in front of it', () => {
+  const filled: { left: number; right: number; color: unknown }[] = []
+  const brush = {
+    ...{ save() {}, scale() {}, restore() {}, fillText() {}, fillStyle: '' as unknown },
+    measureText: (text: string) => ({ width: widthOf(text) }),
+    fillRect: (left: number, _top: number, width: number) =>
+      filled.push({ left, right: left + width, color: brush.fillStyle }),
+  }
+  createBlockNames().paint(brush as never, [start, row[1]!], 0.3, {} as never)
+  const [first, second, between] = filled
+  expect(between).toEqual({ left: first!.right, right: second!.left, color: BODY })
 })

@@ -173,6 +173,10 @@ export function createBlockNames() {
       // Behind a second line the wires stay in sight.
       const end = isTitle ? right : Math.min(right, (block.x + block.shape.width - 2 * EDGE) * zoom)
       brush.fillRect(left + EDGE * zoom, top + EDGE * zoom, end - left, bottom - top)
+      if (!isTitle || left === block.x * zoom) continue
+      // Its own head, which begins further left, would join it to the name in front of it.
+      brush.fillStyle = BODY
+      brush.fillRect(left + EDGE * zoom - GAP, top + EDGE * zoom, GAP, bottom - top)
     }
     for (const isTitle of [true, false]) {
       brush.fillStyle = isTitle ? '#fff' : '#b9bfc8'

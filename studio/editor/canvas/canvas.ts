@@ -45,7 +45,8 @@ export function createCanvas(options: CanvasOptions) {
     // What the operator made and removed again leaves no trace.
     isGone: (record) => record.is_created === true && isRemovedFor(options.username(), record),
   })
-  const overlays: ((brush: Brush, view: View, seen: Box) => void)[] = []
+  const wires: ((brush: Brush, view: View, seen: Box) => void)[] = []
+  const overlays: typeof wires = []
   const thinning: (() => boolean)[] = []
   const layers = shallowReactive<Component[]>([])
   const stage = createStage({
@@ -54,6 +55,7 @@ export function createCanvas(options: CanvasOptions) {
     elements,
     colors,
     selected: selection.activeActions,
+    paintWires: (...seen) => wires.forEach((paint) => paint(...seen)),
     paintOver: (...seen) => overlays.forEach((paint) => paint(...seen)),
     isThin: () => thinning.some((isShowingWires) => isShowingWires()),
   })
@@ -111,9 +113,11 @@ export function createCanvas(options: CanvasOptions) {
     recentSelectionGrid: rubberBand.recentSelectionGrid,
     /** What a press may become. The first that takes it has it: rooms put theirs in front. */
     gestures,
+    /** Painted over the wires and under the blocks in every frame. */
+    wires,
     /** Painted over wires and blocks in every frame. */
     overlays,
-    /** While one of these says so all wires are thin, so that those stand out that an overlay paints in full. */
+    /** While one of these says so all wires are thin, so that those stand out that one of the above paints in full. */
     thinning,
     /** Components above the blocks, placed in canvas pixels. */
     layers,

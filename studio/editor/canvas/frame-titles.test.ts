@@ -23,5 +23,5 @@ it.each([
 
 it('a title holds its own frame', () => {
   const heldAt = (x: number, y: number) => frameTitledAt(frames, { x, y }, 0.25)?.record.name
-  expect([heldAt(100, -20), heldAt(100, 20), heldAt(2000, 20)]).toEqual(['Cart', 'Flows 1 to 3', undefined])
+  expect([heldAt(100, -20), heldAt(100, 60), heldAt(2000, 60)]).toEqual(['Cart', 'Flows 1 to 3', undefined])
 })

@@ -3,8 +3,11 @@ import type { Brush } from './paint'
 import { fitText } from './renderer/surface'
 import type { Box, DrawnBlock } from './scene'
 
-/** Below this zoom a frame's name stands large above it, over all blocks. */
+/** Below this zoom a frame's name stands large on its head and above, over all blocks. */
 export const TITLED = 0.5
+
+/** Of a frame, in canvas pixels. */
+const HEAD = 40
 
 // In window pixels.
 const SIZE = 15
@@ -31,15 +34,16 @@ export function titlesOf(frames: Iterable<DrawnBlock>, zoom: number): Title[] {
   for (const frame of outerFirst) {
     const { x, y, shape } = frame
     const width = (frameTitle(frame).length * LETTER + PADDING) / zoom
-    let top = y - HEIGHT / zoom
+    const bottom = y + HEAD
+    let top = bottom - HEIGHT / zoom
     let right = x + Math.min(shape.width, width)
     for (const { box } of titles) {
-      if (box.top >= y || box.bottom <= top || box.left >= right || box.right <= x) continue
+      if (box.top >= bottom || box.bottom <= top || box.left >= right || box.right <= x) continue
       if (box.left > x) right = box.left
       else top = box.bottom
     }
-    if (frameTitle(frame) && right - x >= Math.min(width, LEAST / zoom) && y - top >= LOWEST / zoom)
-      titles.push({ frame, box: { left: x, right, top, bottom: y } })
+    if (frameTitle(frame) && right - x >= Math.min(width, LEAST / zoom) && bottom - top >= LOWEST / zoom)
+      titles.push({ frame, box: { left: x, right, top, bottom } })
   }
   return titles
 }

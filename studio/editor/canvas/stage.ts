@@ -8,7 +8,7 @@ import { createBlockNames } from './block-names'
 import { createMotion } from './motion'
 import { createOverview, FAR } from './overview'
 import { paintLines, type Brush } from './paint'
-import { DISTANT, paintBlocks, paintSelected } from './paint-blocks'
+import { DISTANT, isFrame, paintBlocks, paintSelected } from './paint-blocks'
 import type { Box, DrawnBlock, Scene } from './scene'
 
 /** From this zoom on blocks near the view have elements. */
@@ -40,7 +40,9 @@ export interface StageOptions {
   scene: Scene
   elements: Elements
   selected: ReadonlySet<string>
-  /** Wires that are being dragged and the like, in canvas pixels. `seen` is what can be seen of them. */
+  /** Wires that stand out, in canvas pixels: under the blocks, like all others. `seen` is what can be seen of them. */
+  paintWires(brush: Brush, view: View, seen: Box): void
+  /** Wires that are being dragged and the like. */
   paintOver(brush: Brush, view: View, seen: Box): void
   /** All wires are thin now: an overlay shows some of them in full. */
   isThin(): boolean
@@ -48,7 +50,8 @@ export interface StageOptions {
 }
 
 /** Draws at most once a frame, and only after something asked for it. */
-export function createStage({ camera, scene, elements, selected, paintOver, isThin, colors }: StageOptions) {
+export function createStage(options: StageOptions) {
+  const { camera, scene, elements, selected, paintWires, paintOver, isThin, colors } = options
   const overview = createOverview(scene, colors)
   const names = createBlockNames()
   let page: StageElements | null = null
@@ -95,16 +98,24 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     if (isStill && !isCovered) bringSeen()
     const isNew = !isStillPainted(view)
     if (isNew) paint(view)
-    const { x, y } = painted!.view
-    page!.canvas.style.transform = `translate3d(${view.x - x}px, ${view.y - y}px, 0)`
+    moveCanvas(view)
     // Last: the canvas asks for the page's style when it draws text, and that should be settled then.
     moveWorld(view)
     if (!isCovered && !isStill && motion.now !== 'zooming') bringNear(isNew)
+    if (!painted) {
+      paint(view)
+      moveCanvas(view)
+    }
     stopWaiting()
     if (isStill && !frame && scene.blocks.size) {
       const timer = setTimeout(prepare, PAUSE_MS)
       stopWaiting = () => clearTimeout(timer)
     }
+  }
+
+  function moveCanvas({ x, y }: View): void {
+    const { view } = painted!
+    page!.canvas.style.transform = `translate3d(${x - view.x}px, ${y - view.y}px, 0)`
   }
 
   function isStillPainted({ x, y, zoom }: View): boolean {
@@ -125,10 +136,10 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     isAwaited = true
     brush.save()
     clear(view, ahead)
-    if (view.zoom >= FAR || !overview.draw(brush, seen)) {
-      paintLines(brush, scene.linesIn(seen), view.zoom, colors(), isThin())
-      paintBlocks(brush, bare, view.zoom, colors())
-    }
+    const isPrepared = view.zoom < FAR && overview.draw(brush, seen)
+    if (!isPrepared) paintLines(brush, scene.linesIn(seen), view.zoom, colors(), isThin())
+    paintWires(brush, view, seen)
+    if (!isPrepared) paintBlocks(brush, bare, view.zoom, colors())
     if (isCovered) {
       const chosen = [...selected].flatMap((guid) => scene.blocks.get(guid) ?? [])
       paintSelected(brush, chosen, view.zoom)
@@ -179,7 +190,10 @@ export function createStage({ camera, scene, elements, selected, paintOver, isTh
     const seen = new Set(scene.blocksIn(seenBox()))
     const isWhole = [...seen].every(hasElement)
     const wanted = isWhole && around ? near : near.filter((block) => seen.has(block) || hasElement(block))
-    return elements.approach(byDistance(wanted), isWhole && around ? around : budget)
+    const isMore = elements.approach(byDistance(wanted), isWhole && around ? around : budget)
+    // Frames are seen through: one that stays painted under its new element would flash up.
+    if (painted && [...painted.bare].some((block) => isFrame(block) && elements.comes(block.guid))) redraw()
+    return isMore
   }
   const hasElement = ({ guid }: DrawnBlock): boolean => elements.has(guid)
   /** Blocks are still painted that have an element by now. */

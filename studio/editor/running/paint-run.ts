@@ -1,7 +1,7 @@
 import type { View } from '../canvas/camera'
 import type { Canvas } from '../canvas/canvas'
 import { paintLines, type Brush } from '../canvas/paint'
-import type { Box, DrawnBlock, DrawnLine } from '../canvas/scene'
+import type { Box, DrawnLine } from '../canvas/scene'
 import { NEAR } from '../canvas/stage'
 import type { Foundation } from '../foundation'
 import { SEVERITY_COLORS, type Severity } from './performance/severity'
@@ -17,7 +17,7 @@ const SLOW: ReadonlySet<Severity | undefined> = new Set<Severity>(['slow', 'very
 const isWay = ({ type }: DrawnLine): boolean => type === 'flow' || type === 'state'
 
 export interface PaintRunOptions extends Pick<Foundation, 'colors'> {
-  canvas: Pick<Canvas, 'overlays' | 'scene' | 'stage' | 'thinning'>
+  canvas: Pick<Canvas, 'overlays' | 'scene' | 'stage' | 'thinning' | 'wires'>
   isShown(): boolean
   lit(): ReadonlySet<string>
   severityOf(guid: string): Severity | undefined
@@ -25,12 +25,12 @@ export interface PaintRunOptions extends Pick<Foundation, 'colors'> {
 
 /** The wires that a run came along, moving, and far out the blocks that took long. */
 export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: PaintRunOptions) {
-  const { overlays, scene, stage, thinning } = canvas
+  const { overlays, scene, stage, thinning, wires } = canvas
   const isStill = matchMedia('(prefers-reduced-motion: reduce)')
   let frame = 0
   let movedAt = 0
 
-  function paint(brush: Brush, { zoom }: View, seen: Box): void {
+  function paintPassed(brush: Brush, { zoom }: View, seen: Box): void {
     if (!isShown()) return
     const passed = scene.linesIn(seen).filter((line) => lit().has(`${line.from_action}_${line.to_action}`))
     const ways = passed.filter(isWay)
@@ -41,10 +41,7 @@ export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: Pai
       colors(),
     )
     if (zoom >= NEAR) paintMoving(brush, ways, zoom)
-    else {
-      paintLines(brush, ways, zoom, colors())
-      for (const block of scene.blocksIn(seen)) paintSlow(brush, block, zoom)
-    }
+    else paintLines(brush, ways, zoom, colors())
   }
 
   function paintMoving(brush: Brush, ways: readonly DrawnLine[], zoom: number): void {
@@ -55,13 +52,16 @@ export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: Pai
     if (ways.length && !isStill.matches) frame ||= requestAnimationFrame(move)
   }
 
-  /** Its element would have a ring. */
-  function paintSlow(brush: Brush, { guid, x, y, shape }: DrawnBlock, zoom: number): void {
-    const severity = severityOf(guid)
-    if (!severity || !SLOW.has(severity)) return
-    brush.strokeStyle = SEVERITY_COLORS[severity].color
+  /** Their elements would have a ring. */
+  function paintSlow(brush: Brush, { zoom }: View, seen: Box): void {
+    if (!isShown() || zoom >= NEAR) return
     brush.lineWidth = 3 / zoom
-    brush.strokeRect(x, y, shape.width, shape.height)
+    for (const { guid, x, y, shape } of scene.blocksIn(seen)) {
+      const severity = severityOf(guid)
+      if (!severity || !SLOW.has(severity)) continue
+      brush.strokeStyle = SEVERITY_COLORS[severity].color
+      brush.strokeRect(x, y, shape.width, shape.height)
+    }
   }
 
   /** The next picture, which asks for the one after it as long as something moves in view. */
@@ -73,7 +73,8 @@ export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: Pai
       stage.redraw()
     }
   }
-  overlays.push(paint)
+  wires.push(paintPassed)
+  overlays.push(paintSlow)
   thinning.push(isShown)
 
   return {

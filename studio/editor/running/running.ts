@@ -24,7 +24,7 @@ import { createShownValues } from './values/shown-values'
 import { ranThrough } from './values/value-sets'
 
 export type RunningOptions = Foundation & {
-  canvas: Pick<Canvas, 'overlays' | 'scene' | 'stage' | 'thinning' | 'focusAction'>
+  canvas: Pick<Canvas, 'overlays' | 'scene' | 'stage' | 'thinning' | 'wires' | 'focusAction'>
   drafts: Pick<Drafts, 'drain'>
   popups: Pick<Pickers, 'table' | 'togglePopup'>
   wiring: Pick<Wiring, 'clearHighlight'>
