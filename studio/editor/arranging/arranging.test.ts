@@ -86,6 +86,13 @@ test('with Shift the selection follows the pointer along one axis, and lands whe
   expect(moved()).toEqual([{ '64/64': [64, 144], '128/256': [128, 336] }])
 })
 
+test('Shift without a move leaves blocks where they are, also beside the grid', () => {
+  const { arranging, moved, release } = setUp([at(70, 70)])
+  arranging.spaceItems()
+  release()
+  expect(moved()).toEqual([])
+})
+
 test('a move that ends on the same place of the grid is none', () => {
   const { arranging, scene, moved, movePointer, release } = setUp([at(64, 64)])
   arranging.spaceItems()

@@ -25,13 +25,15 @@ export function createSpacing({ selection, canEdit, canvas, place }: SpacingOpti
   const { scene, pointer, gestures } = canvas
   const lifetime = createLifetime()
   let moved: readonly string[] | null = null
+  let hasMoved = false
 
   function stop(): void {
     if (!moved) return
     const blocks = moved.flatMap((guid) => scene.blocks.get(guid) ?? [])
     moved = null
     lifetime.dispose()
-    place(new Map(blocks.map(({ guid, x, y }) => [guid, [y, x]])))
+    // Shift alone, as on the way to another key, puts nothing on the grid.
+    if (hasMoved) place(new Map(blocks.map(({ guid, x, y }) => [guid, [y, x]])))
   }
 
   // A press would pan or drag below the moving blocks.
@@ -42,11 +44,13 @@ export function createSpacing({ selection, canEdit, canvas, place }: SpacingOpti
       const from = pointer.last?.point
       if (moved || !from || pointer.isHeld || !canEdit()) return
       const guids = (moved = [...selection.activeActions])
+      hasMoved = false
       lifetime.own(
         pointer.onMove(({ event, point }) => {
           // Another window may have heard of the release.
-          if (event.shiftKey) scene.move(guids, ...locked(from, point))
-          else stop()
+          if (!event.shiftKey) return stop()
+          hasMoved = true
+          scene.move(guids, ...locked(from, point))
         }),
       )
       lifetime.listen<KeyboardEvent>(window, 'keyup', ({ key }) => void (key === 'Shift' && stop()), { capture: true })

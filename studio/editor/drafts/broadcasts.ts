@@ -19,7 +19,10 @@ import type { Writes } from './writes'
 export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' | 'types' | 'username'> & {
   validation: ValidationState
   journal: Pick<Journal, 'isAsSaved' | 'savePoint'>
-  writes: Pick<Writes, 'isOnItsWay' | 'isPending' | 'noteCoreCopy' | 'isDoubtful' | 'queueChanges' | 'writeOf'>
+  writes: Pick<
+    Writes,
+    'isOnItsWay' | 'isPending' | 'noteCoreCopy' | 'isDoubtful' | 'noteGivenUp' | 'queueChanges' | 'writeOf'
+  >
   authors: Pick<Authors, 'hasOwnWork' | 'hasRemoved' | 'noteGivenBack' | 'noteReset'>
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll'>
   updateActions: Edits['updateActions']
@@ -66,6 +69,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
   /** Late echoes still carry the name of a connection that is gone. */
   const ownIds = new Set<unknown>()
+  /** Windows of the operator that are gone, and whose edits this one has taken over. */
+  const goneIds = new Set<unknown>()
   let ownRestoreUntil = 0
   let lastChangeNoticeAt = -Infinity
   /** One after another: a change may wait for its block type, and the next may be of the same block. */
@@ -79,14 +84,16 @@ export function createBroadcasts(options: BroadcastsOptions) {
   }
 
   /** What was done here is on the canvas already, which may be ahead of it. */
-  function isKnown({ method, guid, block }: Change): boolean {
+  function isKnown({ method, guid, block }: Change, sender: unknown): boolean {
     const shown = blocks.records.get(guid)
     if (!shown || !block || (method !== 'updated' && method !== 'created')) return false
+    const isGone = goneIds.has(sender)
     // Sent by this window, but from a canvas that it has left meanwhile.
-    if (writes.writeOf(guid) === undefined) return false
+    if (!isGone && writes.writeOf(guid) === undefined) return false
     // A write that was given up came after all, and later than the one that took its place.
     const isOther = !state.timelineMode && diffFields(shown, block).length > 0
-    if (isOther && writes.isDoubtful(block)) writes.queueChanges([{ before: block, after: shown }])
+    if (isGone && writes.isPending(guid)) writes.noteGivenUp(block)
+    else if (isOther && (isGone || writes.isDoubtful(block))) writes.queueChanges([{ before: block, after: shown }])
     return true
   }
 
@@ -97,7 +104,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
 
   async function apply(messages: unknown[], sender: unknown): Promise<void> {
     const isSystem = sender === 'system'
-    const isOwn = sender === cluster.websocket_id || ownIds.has(sender)
+    const isOwn = sender === cluster.websocket_id || ownIds.has(sender) || goneIds.has(sender)
     const isTheirs = !isOwn && !(isSystem && Date.now() < ownRestoreUntil)
     const taken = new Map<string, { block: ActionRecord | null; write: number | undefined; isReset: boolean }>()
     const kinds = new Map<string, string | undefined>()
@@ -108,7 +115,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
       const { method, guid, block, type, typeHash } = change
       noteAuthor(block?.modified_user, !isOwn && !isSystem)
       if (method !== 'component-updated') {
-        if ((isOwn && isKnown(change)) || !(block || method === 'removed')) continue
+        if ((isOwn && isKnown(change, sender)) || !(block || method === 'removed')) continue
         const shown = blocks.records.get(guid)
         if (isAhead(change, isTheirs)) {
           // It goes whole, and so takes in what others did to the same block.
@@ -153,11 +160,15 @@ export function createBroadcasts(options: BroadcastsOptions) {
     broadcastUnsavedBulk: ({ message, websocket_id }: BroadcastMessage) =>
       take(Array.isArray(message) ? message : [], websocket_id),
 
-    /** The blocks are read again: what happened since the connection went is told now. */
-    noteRead(rows: readonly unknown[]): void {
+    /**
+     * The blocks are read again: what happened since the connection went is told now. What has changed on the canvas
+     * since they were `asked` for is newer.
+     */
+    noteRead(rows: readonly unknown[], asked: ReadonlyMap<string, ActionRecord>): void {
       if (state.isLoading || state.servingFromCache || state.timelineMode) return
       const fresh = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((block) => [block._meta.guid, block]))
-      const own = [...blocks.records].filter(([guid]) => authors.hasOwnWork(guid) && !writes.isPending(guid))
+      const isOwn = (guid: string) => authors.hasOwnWork(guid) && !writes.isPending(guid)
+      const own = [...blocks.records].filter(([guid, shown]) => asked.get(guid) === shown && isOwn(guid))
       news.tellAll(
         new Map(
           own.map(([guid, shown]) => {
@@ -166,6 +177,11 @@ export function createBroadcasts(options: BroadcastsOptions) {
           }),
         ),
       )
+    },
+
+    /** An earlier editor of this window may have sent under the name that the window still has. */
+    noteGone(sender: string): void {
+      if (sender !== cluster.websocket_id && !ownIds.has(sender)) goneIds.add(sender)
     },
 
     noteSocket(previous: unknown): void {

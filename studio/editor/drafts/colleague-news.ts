@@ -168,7 +168,8 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     const [, { kind, who = SOMEBODY, name: first, tells }] = told[0]!
     if (tells && who === username()) return
     if (tells) tellColleague(who, tells, told)
-    const by = people.nameOf(who)
+    // In another window, or on another device.
+    const by = who === username() ? 'You' : people.nameOf(who)
     if (LOSSES.includes(kind))
       for (const [guid, { name = '', was }] of told) dropChange(validation, { guid, name, by, was })
     const what = `“${first}”${told.length > 1 ? ` and ${told.length - 1} more` : ''}`

@@ -53,7 +53,8 @@ function setUp(mayEdit = true) {
   return {
     ...{ blocks, cluster, drafts, hub, journal, notices, requests, said, state, user, edit, hear },
     types: ground.types,
-    readAgain: () => getActions('bp', { ...ground, isPending: drafts.isPending }),
+    readAgain: (asked?: ReturnType<typeof getActions>) =>
+      getActions('bp', { ...ground, isPending: drafts.isPending }, asked),
     undo: createUndo({ ...ground, journal, drafts }),
     valueOf: (guid: string) => blocks.records.get(guid)?.value,
     marks: () =>
@@ -213,6 +214,47 @@ test('so is each of several that come late', async () => {
     expect([valueOf('a'), sentIn(requests[3 + at])]).toEqual(['new', 'a=new'])
     await requests[3 + at]!.answer()
   }
+})
+
+test('a write that was given up can still come late after the same was written again and read', async () => {
+  const { drafts, edit, hear, hub, requests, valueOf } = setUp()
+  edit('a', 'old')
+  await pass()
+  await requests[0]!.fail(new NoAnswerError())
+  await pass()
+  await requests[1]!.answer()
+  hub.emit('connection:state', 'closed')
+  edit('a', 'new')
+  hub.emit('connection:state', 'open')
+  await drafts.readBetweenWrites(async () => [block('a', { value: 'old', modified_user: 'me' })])
+  await pass()
+  await requests[2]!.answer()
+  await hear('updated', 'mine', block('a', { value: 'old', modified_user: 'me' }))
+  await pass()
+  expect([valueOf('a'), requests.slice(1).map(sentIn)]).toEqual(['new', ['a=old', 'a=new', 'a=new']])
+})
+
+const BY_ME = { modified_user: 'me' }
+test.each([
+  ['an undoing that was given up', undefined, 'new', {}, 'new'],
+  ['an edit that was given up, and undone since', 'old', undefined, BY_ME, undefined],
+  ["a colleague's return to the same", 'old', 'new', { modified_user: 'ines' }, 'old'],
+])('what the cluster has after a lost connection: %s', async (_, givenUp, newest, by, then) => {
+  const { drafts, edit, hub, journal, notices, readAgain, requests, valueOf } = setUp()
+  journal.savePoint.put(block('a'))
+  edit('a', givenUp)
+  await pass()
+  await requests[0]!.fail(new NoAnswerError())
+  edit('a', newest)
+  await pass()
+  await requests[1]!.answer()
+  hub.emit('connection:state', 'closed')
+  hub.emit('connection:state', 'open')
+  const rows = [{ ...block('a', { value: givenUp, ...by }) }, { ...block('b') }, { ...block('c') }]
+  await readAgain(drafts.readBetweenWrites(async () => rows))
+  await pass()
+  expect([valueOf('a'), notices]).toEqual([then, []])
+  expect(requests.slice(2).map(sentIn)).toEqual(then === newest ? [`a=${newest}`] : [])
 })
 
 test('a refused block is held with those wired to it, and the others go once more', async () => {
@@ -548,6 +590,53 @@ test('a block whose creation got no answer is looked for before it is made again
   expect([(await made)?._meta.guid, requests.length]).toEqual(['new', 2])
 })
 
+test('a creation that is carried out after it was asked for again leaves no second block', async () => {
+  const { drafts, blocks, hear, requests } = setUp()
+  const made = (guid: string) => block(guid, { is_created: true, modified_user: 'me', position: [32, 64] })
+  const ask = async () => {
+    const asked = drafts.storeAction({ type: 'value_default', position: [32, 64] })
+    await pass(0)
+    return asked
+  }
+  const first = ask()
+  await pass(0)
+  await requests[0]!.fail(new NoAnswerError())
+  await pass()
+  await requests[1]!.answer([])
+  await requests[2]!.answer(made('new'))
+  await first
+  // One more of the same, on purpose.
+  const second = ask()
+  await pass(0)
+  await hear('created', 'mine', made('other'))
+  await requests[3]!.answer(made('other'))
+  await second
+  await hear('created', 'mine', made('late'))
+  await pass()
+  expect(requests.slice(4).map(({ body }) => body)).toMatchObject([[{ _meta: { guid: 'late' }, is_removed: true }]])
+  await hear('created', 'mine', made('not asked for here'))
+  const standing = [...blocks.records.values()].filter(({ is_removed }) => !is_removed)
+  expect(standing.map(({ _meta }) => _meta.guid).slice(3)).toEqual(['new', 'other', 'not asked for here'])
+})
+
+test('of two that come of one request, the one stays with which the operator has gone on', async () => {
+  const { drafts, blocks, edit, hear, requests, undo } = setUp()
+  const made = (guid: string) => block(guid, { is_created: true, modified_user: 'me', position: [32, 64] })
+  const asked = drafts.storeAction({ type: 'value_default', position: [32, 64] })
+  await pass(0)
+  await requests[0]!.fail(new NoAnswerError())
+  await pass()
+  await requests[1]!.answer([])
+  await hear('created', 'mine', made('late'))
+  edit('late', 'typed')
+  await hear('created', 'mine', made('new'))
+  await requests[2]!.answer(made('new'))
+  expect((await asked)?.value).toBe('typed')
+  expect([blocks.records.get('new')!.is_removed, blocks.records.get('late')!.is_removed]).toEqual([true, undefined])
+  undo.undoRecent()
+  expect(blocks.records.get('late')!.is_removed).toBe(true)
+})
+
 test('a refused block is told in words, what the cluster says as text', async () => {
   const { drafts, requests, notices } = setUp()
   const made = drafts.storeAction({ type: 'value_default' }).catch((error: Error) => error.message)
@@ -746,6 +835,16 @@ test('what was reset or removed while there was no connection is told once the b
   await drafts.readBetweenWrites(async () => [block('a'), block('b', { value: 'mine', label: 'saved with more' })])
   expect(notices).toEqual([expect.stringMatching(/no connection “value_default” and 1 more was/)])
   expect(drafts.validation.dropped.map(({ guid }) => guid)).toEqual(['a', 'c'])
+})
+
+test('a block that was added while the blocks were read again is not missing from them', async () => {
+  const { drafts, blocks, notices } = setUp()
+  await drafts.readBetweenWrites(async () => {
+    const rows = [...blocks.records.values()]
+    blocks.put([block('new', { is_created: true, modified_user: 'me' })])
+    return rows
+  })
+  expect(notices).toEqual([])
 })
 
 test('what colleagues removed, or used, while there was no connection goes on as with one', async () => {

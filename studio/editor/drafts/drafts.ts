@@ -5,6 +5,7 @@ import { reactive, watch } from 'vue'
 import type { Foundation } from '../foundation'
 import type { Journal } from '../journal/journal'
 import { createLifetime } from '../lifetime'
+import type { ActionRecord } from '../model/records'
 import { createActivation } from './activation'
 import { createAuthors } from './authors'
 import { createBlueprintInfo } from './blueprint-info'
@@ -34,7 +35,10 @@ export function createDrafts(options: DraftsOptions) {
   let isConnected = ClusterSocket.state !== 'closed'
 
   const validation = reactive(emptyValidationState())
-  const kept = createKeptEdits({ host, user, blueprint: () => state.blueprint?._meta.guid })
+  const kept = createKeptEdits({
+    ...{ host, user, blueprint: () => state.blueprint?._meta.guid },
+    sender: () => options.cluster.websocket_id,
+  })
   const authors = createAuthors(options)
   const news = createColleagueNews({ ...options, validation })
   const left = createLeftWork({ ...options, authors, news })
@@ -46,13 +50,14 @@ export function createDrafts(options: DraftsOptions) {
     ...{ ...options, ...edits, ...held, validation, writes, authors, news, changedElsewhere },
   })
   const activation = createActivation({ ...options, ...edits })
-  const { storeAction, isAdding } = createStoreAction({
-    ...{ ...options, ...edits, isAtHome, isConnected: () => isConnected, isOpen: () => isOpen },
+  const { storeAction, isAdding, ...storing } = createStoreAction({
+    ...{ ...options, ...edits, writes, isAtHome, isConnected: () => isConnected, isOpen: () => isOpen },
   })
   const forgetSettled = (_: unknown, before: readonly string[]) =>
     kept.forget(before.filter((guid) => !writes.isPending(guid)))
   lifetime.own(watch(() => heldGuids(validation), forgetSettled))
   lifetime.own(authors.dispose)
+  lifetime.own(storing.dispose)
   lifetime.own(createFollowDefinitions({ ...options, writes }).dispose)
 
   lifetime.follow(hub, 'connection:socket:changed', broadcasts.noteSocket)
@@ -95,15 +100,22 @@ export function createDrafts(options: DraftsOptions) {
     ...activation,
     ...broadcasts,
     async readBetweenWrites<Rows extends readonly unknown[]>(read: () => Promise<Rows>): Promise<Rows> {
-      const rows = await writes.readBetweenWrites(read)
-      broadcasts.noteRead(rows)
+      let asked = new Map<string, ActionRecord>()
+      const rows = await writes.readBetweenWrites(() => {
+        asked = new Map(options.blocks.records)
+        return read()
+      })
+      broadcasts.noteRead(rows, asked)
       return rows
     },
     othersIn: authors.othersIn,
     broadcastReplaced: news.hearReplaced,
     broadcastRemoved: news.hearRemoved,
     broadcastRestored: news.hearRestored,
-    ...createPutBack({ ...options, ...edits, ...news, kept, left, isOpen: () => isOpen }),
+    ...createPutBack({
+      ...{ ...options, ...edits, ...news, kept, left },
+      ...{ noteGone: broadcasts.noteGone, isOpen: () => isOpen },
+    }),
     validation,
     isLosing,
     /** The operator leaves without them, knowingly. */

@@ -41,7 +41,7 @@ type Answer = (body: ActionRecord[]) => Promise<unknown>
 /** A page on the blueprint, with the blocks as the cluster has them. */
 async function open(
   stored: ActionRecord[],
-  { username = 'me', answer = (async () => ({})) as Answer, isAway = false } = {},
+  { username = 'me', answer = (async () => ({})) as Answer, isAway = false, websocket_id = 'mine' } = {},
 ) {
   const page = { answer, written: [] as ActionRecord[], notices: [] as string[] }
   async function request(_method: string, _path: string, { body = [] }: { body?: ActionRecord[] } = {}) {
@@ -51,7 +51,7 @@ async function open(
   }
   const hub = createEventhub()
   hub.on('notifications:open', ({ body }) => page.notices.push(String(body)))
-  const ground = testGround({ cluster: { request }, hub, user: { username } })
+  const ground = testGround({ cluster: { request, websocket_id }, hub, user: { username } })
   const { blocks, state } = ground
   state.blueprint = { _meta: { guid: 'bp' }, tags: [] }
   const journal = createJournal()
@@ -119,6 +119,13 @@ test('of an edit that gave way its author hears whose took its place, and what i
   const { drafts, notices } = await open([{ ...a, value: 'newer', modified_user: 'ines' }])
   expect(notices).toEqual([expect.stringMatching(/^ines changed “Orders” since.* “An evening of work”/)])
   expect(drafts.validation.dropped).toMatchObject([{ guid: 'a', by: 'ines', was: 'An evening of work' }])
+
+  const own = await open([a], { answer: refuse })
+  own.drafts.updateActionWithData({ ...a, value: 'here' })
+  await own.drafts.drain()
+  await crash()
+  const { notices: told } = await open([{ ...a, value: 'on another device', modified_user: 'me' }])
+  expect(told).toEqual([expect.stringMatching(/^You changed “Orders” since/)])
 })
 
 const draft = { ...a, value: 1, modified_user: 'me' }
@@ -149,6 +156,48 @@ test('a write that arrived without an answer is no change of somebody else', asy
   await crash()
   const next = await open([{ ...a, value: 1 }])
   expect([next.written, next.notices]).toMatchObject([[{ value: 2 }], []])
+})
+
+test('a write that arrives after its page has crashed stands over nothing that was done since', async () => {
+  const page = await open([a], { answer: () => new Promise(() => {}), websocket_id: 'crashed' })
+  page.drafts.updateActionWithData({ ...a, value: 1 })
+  void page.drafts.drain()
+  await crash()
+  const late = { ...a, blueprint_guid: 'bp', value: 1, modified_user: 'me' }
+  async function hearLate({ blocks, drafts, written }: typeof page) {
+    await drafts.broadcastUnsavedBulk({ websocket_id: 'crashed', message: [{ method: 'updated', data: late }] })
+    await drafts.drain()
+    return [blocks.records.get('a')!.value, written.map(({ value }) => value)]
+  }
+  const second = await open([a])
+  second.drafts.updateActionWithData({ ...second.blocks.records.get('a')!, value: 2 })
+  await second.drafts.drain()
+  expect(await hearLate(second)).toEqual([2, [1, 2, 2]])
+  // While an edit waits, and the line goes before that is written.
+  second.drafts.updateActionWithData({ ...second.blocks.records.get('a')!, note: 'moved' })
+  second.drafts.updateActionWithData({ ...second.blocks.records.get('a')!, note: undefined })
+  await second.drafts.broadcastUnsavedBulk({ websocket_id: 'crashed', message: [{ method: 'updated', data: late }] })
+  await second.drafts.readBetweenWrites(async () => [late])
+  expect(second.blocks.records.get('a')!.value).toBe(2)
+  await second.drafts.drain()
+  await crash()
+  expect(await hearLate(await open([{ ...late, value: 2 }]))).toEqual([2, [2]])
+})
+
+test('an edit comes back over an older one that the cluster carried out while nobody was there', async () => {
+  const first = await open([a], { answer: () => Promise.reject(new NoAnswerError()) })
+  first.drafts.updateActionWithData({ ...a, value: 1 })
+  await first.drafts.drain()
+  await crash()
+  const second = await open([a])
+  second.drafts.updateActionWithData({ ...second.blocks.records.get('a')!, value: 2 })
+  await second.drafts.drain()
+  second.answer = refuse
+  second.drafts.updateActionWithData({ ...second.blocks.records.get('a')!, value: 3 })
+  await second.drafts.drain()
+  await crash()
+  const { notices, written } = await open([{ ...a, value: 1, modified_user: 'me' }])
+  expect([written, notices]).toMatchObject([[{ value: 3 }], []])
 })
 
 test('edits stay with their window while it is there, with their user and with their cluster', async () => {

@@ -11,6 +11,8 @@ export interface KeptEditsOptions {
   readonly host: string
   readonly user: string
   blueprint(): string | undefined
+  /** By this name others hear of what the window does now. */
+  sender(): string | undefined
 }
 
 /** Some of what one editor has changed and not settled with the cluster. */
@@ -19,6 +21,8 @@ interface EditsPart {
   part: string
   user: string
   blueprint: string
+  /** In a part of their own: see `senders`. */
+  senders?: readonly string[]
   /** JSON of what was done to each block. */
   operations: string
 }
@@ -42,16 +46,25 @@ const lockOf = (session: string): string => `kelm-edits-${session}`
 
 /** One edit writes one part, and so costs little however many blocks wait for the cluster. */
 const partOf = (guid: string): string => guid.slice(-1)
+const SENDERS = 'senders'
+/** Of a day on a bad line. What was sent under earlier names has long arrived, or never will. */
+const MOST_SENDERS = 50
+/** Of each block. */
+const MOST_EARLIER = 50
 const allOf = (session: string): IDBKeyRange => IDBKeyRange.bound([session], [session, []])
 
 /**
  * Keeps on this device what the cluster doesn't have yet, so that it outlives the page. Where the browser can't, edits
  * are as safe as the page.
  */
-export function createKeptEdits({ host, user, blueprint }: KeptEditsOptions) {
+export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOptions) {
   /** They sort by age. */
   const session = `${Date.now()}-${crypto.randomUUID()}`
   const ahead = new Map<string, Ahead>()
+  /** Values that were sent before the newest, here or by an editor that is gone: an old write may still bring them. */
+  const earlier = new Map<string, readonly FieldChange[]>()
+  /** Under these names this editor, and those before it, have sent edits: the cluster may still be at work on some. */
+  const senders = new Set<string>()
   let db: IDBPDatabase<EditsSchema> | undefined
   let opening: Promise<void> | undefined
   let release = () => {}
@@ -97,6 +110,17 @@ export function createKeptEdits({ host, user, blueprint }: KeptEditsOptions) {
     }
   }
 
+  function noteSenders(names: readonly string[]): void {
+    if (!db || names.every((name) => senders.has(name))) return
+    for (const name of names) senders.add(name)
+    const part = { session, part: SENDERS, user, blueprint: blueprint()!, operations: '[]' }
+    db.put('edits', { ...part, senders: [...senders].slice(-MOST_SENDERS) }).catch(failed)
+  }
+
+  function noteEarlier(guid: string, changes: readonly FieldChange[]): void {
+    if (changes.length) earlier.set(guid, [...changes, ...(earlier.get(guid) ?? [])].slice(0, MOST_EARLIER))
+  }
+
   const failed = (error: unknown) => log.warn('Could not keep edits on this device:', messageOf(error))
 
   /** Whether what is ahead stands in the database, or is on its way there. */
@@ -113,7 +137,9 @@ export function createKeptEdits({ host, user, blueprint }: KeptEditsOptions) {
 
   function note(guid: string, stored: ActionRecord[], here: ActionRecord): void {
     const changes = stored.flatMap((copy) => changesOf(copy, here))
-    const operation = JSON.stringify({ actionGuid: guid, changes })
+    const isChanged = ({ key }: FieldChange) => changes.some((change) => change.key === key)
+    const old = earlier.get(guid)?.filter(isChanged) ?? []
+    const operation = JSON.stringify({ actionGuid: guid, changes: [...changes, ...old] })
     if (changes.length) ahead.set(guid, { stored, here, operation })
     else ahead.delete(guid)
   }
@@ -133,11 +159,23 @@ export function createKeptEdits({ host, user, blueprint }: KeptEditsOptions) {
         const stored = ahead.get(copy._meta.guid)?.stored
         if (stored && !stored.includes(copy)) stored.push(copy)
       }
+      const name = sender()
+      if (name) noteSenders([name])
     },
 
     accepted(copies: readonly ActionRecord[]): void {
       const known = copies.filter(({ _meta }) => ahead.has(_meta.guid))
-      for (const copy of known) note(copy._meta.guid, [copy], ahead.get(copy._meta.guid)!.here)
+      for (const copy of known) {
+        const { guid } = copy._meta
+        const { stored, here } = ahead.get(guid)!
+        // The first is how the cluster had it, all others were sent.
+        const givenUp = stored.slice(1).filter((sent) => sent !== copy)
+        noteEarlier(
+          guid,
+          givenUp.flatMap((sent) => changesOf(sent, copy)),
+        )
+        note(guid, [copy], here)
+      }
       if (known.length) write(known.map(({ _meta }) => _meta.guid))
     },
 
@@ -150,9 +188,13 @@ export function createKeptEdits({ host, user, blueprint }: KeptEditsOptions) {
     /**
      * Hands over what editors that are gone have left of this blueprint, each one's edits once, when the blocks are
      * there. All that was done to a block comes together, the newest first, so that the operator's own edits are never
-     * taken for somebody else's. `take` answers whether it took them; otherwise they stay for another time.
+     * taken for somebody else's. `take` answers whether it took them; otherwise they stay for another time. It also
+     * hears under which names they were sent: the cluster may still be at work on them.
      */
-    async takeOver(blocks: Promise<unknown>, take: (operations: readonly Changed[]) => boolean): Promise<void> {
+    async takeOver(
+      blocks: Promise<unknown>,
+      take: (operations: readonly Changed[], senders: readonly string[]) => boolean,
+    ): Promise<void> {
       await open()
       const left = (await db?.getAll('edits').catch(failed)) ?? []
       const own = left.filter((row) => row.session !== session && row.user === user && row.blueprint === blueprint())
@@ -162,7 +204,11 @@ export function createKeptEdits({ host, user, blueprint }: KeptEditsOptions) {
         const kept = (await Promise.all(gone.map((one) => db?.getAll('edits', allOf(one)) ?? []))).flat()
         const operations = kept.flatMap((row) => readOperations(row.operations))
         const newer = operations.flatMap(({ actionGuid }) => ahead.get(actionGuid)?.operation ?? [])
-        if (operations.length && !take(byBlock([...readOperations(`[${newer.join()}]`), ...operations]))) return
+        const all = byBlock([...readOperations(`[${newer.join()}]`), ...operations])
+        const sentBy = kept.flatMap((row) => row.senders ?? [])
+        if (operations.length + sentBy.length && !take(all, sentBy)) return
+        noteSenders(sentBy)
+        for (const { actionGuid, changes } of operations) noteEarlier(actionGuid, changes)
         await Promise.all(gone.map((one) => db?.delete('edits', allOf(one))))
       }).catch(failed)
     },

@@ -14,18 +14,21 @@ export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit'> &
   Pick<ColleagueNews, 'tellAll'> & {
     left: Pick<LeftWork, 'nameOf' | 'newsSince'>
     kept: Pick<KeptEdits, 'takeOver'>
+    /** What is still to come from there is older than what this window writes. */
+    noteGone(sender: string): void
     /** The page is still there. */
     isOpen(): boolean
   }
 
 /** Brings back what an earlier page could not settle with the cluster, as far as nobody has changed the same since. */
 export function createPutBack(options: PutBackOptions) {
-  const { blocks, canEdit, updateActions, tellAll, kept, left, isOpen } = options
+  const { blocks, canEdit, updateActions, tellAll, kept, left, noteGone, isOpen } = options
   const gone = new Set<string>()
 
-  function putBack(operations: readonly Changed[]): boolean {
+  function putBack(operations: readonly Changed[], senders: readonly string[]): boolean {
     // Without a single block it isn't known what others did.
     if (!isOpen() || !canEdit() || !blocks.records.size) return false
+    senders.forEach(noteGone)
     const { steps, records } = onto(blocks.records, operations)
     const authors = new Map(steps.map(({ actionGuid: guid }) => [guid, blocks.records.get(guid)?.modified_user]))
     const { blocks: changed } = takeBack(steps, records)

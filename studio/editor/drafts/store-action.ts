@@ -3,7 +3,7 @@ import type { Foundation } from '../foundation'
 import type { Journal, Step } from '../journal/journal'
 import { readBlock } from '../model/read-block'
 import { CENTER_POINT, type ActionRecord } from '../model/records'
-import type { Edits } from './edits'
+import { createAskedBlocks, type AskedBlock, type AskedBlocksOptions } from './asked-blocks'
 import { notifyRefusal } from './refusal-notice'
 import { cleanForWrite } from './writes'
 
@@ -12,15 +12,15 @@ export type UnstoredAction = Partial<ActionRecord> & Pick<ActionRecord, 'type'>
 
 export type StoreActionOptions = Pick<
   Foundation,
-  'blocks' | 'canEdit' | 'cluster' | 'components' | 'notify' | 'state' | 'types' | 'username'
-> & {
-  journal: Pick<Journal, 'record'>
-  updateActions: Edits['updateActions']
-  isAtHome(): boolean
-  isConnected(): boolean
-  /** The page is still there. */
-  isOpen(): boolean
-}
+  'blocks' | 'canEdit' | 'cluster' | 'components' | 'notify' | 'state' | 'types'
+> &
+  AskedBlocksOptions & {
+    journal: Pick<Journal, 'record'>
+    isAtHome(): boolean
+    isConnected(): boolean
+    /** The page is still there. */
+    isOpen(): boolean
+  }
 
 const AGAIN_MS = 500
 
@@ -33,29 +33,28 @@ function ownSettings({ type, group, searchvalue }: UnstoredAction): Partial<Acti
 
 /** Creates a block as a draft. The canvas shows it as the cluster answered, not as it was sent. */
 export function createStoreAction(options: StoreActionOptions) {
-  const { blocks, canEdit, cluster, components, journal, notify, state, types, username } = options
+  const { blocks, canEdit, cluster, components, journal, notify, state, types } = options
   const { isAtHome, isConnected, isOpen, updateActions } = options
-  /** The cluster hasn't answered yet. */
-  let adding = 0
+  const askedBlocks = createAskedBlocks(options)
 
-  /** Of the blocks that the cluster has and the canvas didn't have: the one that was asked for, if it was made. */
-  async function findStored(body: Partial<ActionRecord>, known: ReadonlySet<string>): Promise<unknown> {
-    const search = { term: { blueprint_guid: body.blueprint_guid }, scroll: 1 }
-    const rows = await cluster.request('POST', 'blueprintactions/search', { body: search })
-    return (Array.isArray(rows) ? rows : []).find((row) => {
-      const block = readBlock(row)
-      if (!block?.is_created || block.modified_user !== username() || known.has(block._meta.guid)) return false
-      return block.type === body.type && String(block.position) === String(body.position)
+  function ask(asked: AskedBlock): Promise<unknown> {
+    return cluster.request('POST', 'blueprintactions', { body: asked.body }).catch((error) => {
+      if (isNoAnswer(error)) asked.unanswered++
+      throw error
     })
   }
 
   /** A request without an answer may have made the block: before it is asked for again, it is looked for. */
-  async function create(body: Partial<ActionRecord>): Promise<unknown> {
-    const known = new Set(blocks.records.keys())
-    for (let isAgain = false; ; isAgain = true) {
+  async function create(asked: AskedBlock): Promise<ActionRecord | null | undefined> {
+    const search = { term: { blueprint_guid: asked.body.blueprint_guid }, scroll: 1 }
+    for (;;) {
       try {
-        const found = isAgain && (await findStored(body, known))
-        return found || (await cluster.request('POST', 'blueprintactions', { body }))
+        if (asked.unanswered) {
+          const rows = await cluster.request('POST', 'blueprintactions/search', { body: search })
+          const found = Array.isArray(rows) && askedBlocks.findIn(asked, rows)
+          if (found) return found
+        }
+        return readBlock(await ask(asked))
       } catch (error) {
         if (!isNoAnswer(error) || !isOpen()) throw error
       }
@@ -90,10 +89,11 @@ export function createStoreAction(options: StoreActionOptions) {
       active: blueprint.active === true,
       unsaved: { is_created: true },
     })
-    adding++
+    const asked = askedBlocks.begin(body)
     try {
-      const stored = readBlock(await create(body))
-      if (!stored) throw new Error('The cluster sent no block')
+      const answered = await create(asked)
+      if (!answered) throw new Error('The cluster sent no block')
+      const stored = askedBlocks.take(asked, answered)
       // Its broadcast may have come first, and the operator may have gone on from there.
       const { guid } = stored._meta
       if (!blocks.records.has(guid)) blocks.put([stored])
@@ -108,9 +108,9 @@ export function createStoreAction(options: StoreActionOptions) {
       notifyRefusal(notify, error, 'The block could not be added')
       throw error
     } finally {
-      adding--
+      askedBlocks.end(asked)
     }
   }
 
-  return { storeAction, isAdding: (): boolean => adding > 0 }
+  return { storeAction, isAdding: askedBlocks.isAsking, dispose: askedBlocks.dispose }
 }

@@ -28,7 +28,7 @@ const [RETRY_MS, LONGEST_RETRY_MS] = [5000, 60_000]
 
 const log = new Logger('BlueprintView')
 
-export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOnly'> {
+export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOnly' | 'username'> {
   blocks: Pick<Blocks, 'records' | 'put' | 'remove'>
   cluster: Pick<Cluster, 'request'>
   validation: ValidationState
@@ -44,7 +44,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
  * at a time: a cluster that works on two at once may keep the older copy.
  */
 export function createWrites(options: WritesOptions) {
-  const { blocks, cluster, components, isReadOnly, validation, kept, news, isAtHome, isConnected } = options
+  const { blocks, cluster, components, isReadOnly, username, validation, kept, news, isAtHome, isConnected } = options
   /** Copies, not guids: what was changed is written even when the canvas is gone by then. */
   const waiting = new Map<string, ActionRecord>()
   /** On their way, with what others did to them since. */
@@ -151,13 +151,15 @@ export function createWrites(options: WritesOptions) {
     return []
   }
 
+  function noteGivenUp(copy: ActionRecord): void {
+    const { guid } = copy._meta
+    doubtful.set(guid, [...(doubtful.get(guid) ?? []), copy])
+  }
+
   /** No answer is no refusal: the same goes again, or what has become of it since. */
   function unanswered(copies: ActionRecord[]): ActionRecord[] {
     isAnswered = false
-    for (const copy of copies) {
-      const { guid } = copy._meta
-      doubtful.set(guid, [...(doubtful.get(guid) ?? []), copy])
-    }
+    copies.forEach(noteGivenUp)
     queue(copies.filter(({ _meta }) => !waiting.has(_meta.guid)))
     return []
   }
@@ -202,7 +204,8 @@ export function createWrites(options: WritesOptions) {
     if (!known) return null
     // What a given-up write has brought to the cluster after all isn't others' work.
     const base = nearest(copy, [known, ...(doubtful.get(guid) ?? [])])
-    cameLate(copy)
+    // As it was known to be there: nothing has come since.
+    if (!isSame(copy, known)) cameLate(copy)
     coreCopies.set(guid, copy)
     const here = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
     if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, copy))
@@ -239,7 +242,8 @@ export function createWrites(options: WritesOptions) {
       const before = readBlock(row)
       const after = before && blocks.records.get(before._meta.guid)
       if (!after || isPending(after._meta.guid)) return []
-      const isOthers = before.modified_user !== after.modified_user
+      // A block that is as it was saved is signed by nobody.
+      const isOthers = before.modified_user && before.modified_user !== username()
       return !isOthers && !isSame(after, before) && cameLate(before) ? { before, after } : []
     })
     queueChanges(changes)
@@ -330,6 +334,8 @@ export function createWrites(options: WritesOptions) {
     writeOf: (guid: string): number | undefined => writeOf.get(guid),
 
     noteCoreCopy,
+    /** The cluster has, or may get, this older copy of a block that was edited since. */
+    noteGivenUp,
 
     /**
      * Reads the blocks while nothing is written. Others may have changed them unheard, and an edit of an old copy would

@@ -113,6 +113,7 @@ test.each([
   ['Cmd f', 0, ['find']],
   ['Shift', 0, []],
   ['Shift', 1, ['space']],
+  ['Ctrl Shift', 1, []],
   ['g', 1, []],
   ['Cmd g', 2, ['group']],
   ['v', 2, ['column']],

@@ -142,7 +142,12 @@ export function createKeys(options: KeysOptions) {
       },
     },
     { pressed: key('Escape'), run: wiring.clearHighlight, isBrowsers: true },
-    { pressed: (event) => key('Shift')(event) && hasSelection(), run: tools.arranging.spaceItems, isBrowsers: true },
+    {
+      // With Ctrl or Cmd it is the beginning of a command.
+      pressed: (event) => key('Shift')(event) && !event.ctrlKey && !event.metaKey && hasSelection(),
+      run: tools.arranging.spaceItems,
+      isBrowsers: true,
+    },
     { pressed: letter('m', true), run: tools.sideMenu.toggleMenu },
     { pressed: letter('e'), run: tools.explorer.toggleMenu },
     { pressed: several(letter('g', true)), run: tools.arranging.groupItems },
