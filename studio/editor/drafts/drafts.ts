@@ -100,9 +100,9 @@ export function createDrafts(options: DraftsOptions) {
     ...activation,
     ...broadcasts,
     async readBetweenWrites<Rows extends readonly unknown[]>(read: () => Promise<Rows>): Promise<Rows> {
-      let asked = new Map<string, ActionRecord>()
-      const rows = await writes.readBetweenWrites(() => {
-        asked = new Map(options.blocks.records)
+      let asked: ReadonlyMap<string, ActionRecord> = new Map()
+      const rows = await writes.readBetweenWrites((shown) => {
+        asked = shown
         return read()
       })
       broadcasts.noteRead(rows, asked)

@@ -339,13 +339,15 @@ export function createWrites(options: WritesOptions) {
 
     /**
      * Reads the blocks while nothing is written. Others may have changed them unheard, and an edit of an old copy would
-     * take that back.
+     * take that back. `read` gets what is on the canvas now.
      */
-    readBetweenWrites<Rows extends readonly unknown[]>(read: () => Promise<Rows>): Promise<Rows> {
+    readBetweenWrites<Rows extends readonly unknown[]>(
+      read: (shown: ReadonlyMap<string, ActionRecord>) => Promise<Rows>,
+    ): Promise<Rows> {
       let shown: ReadonlyMap<string, ActionRecord> = new Map()
       const reading = last.then(async () => {
         shown = new Map(blocks.records)
-        const rows = await read()
+        const rows = await read(shown)
         sendOverLate(rows)
         return rows
       })
