@@ -102,6 +102,16 @@ test('the last copy is shown until the cluster answers; what is edited meanwhile
   expect(cluster.heard.lastIndexOf('blueprintactions:updates:bp')).toBeLessThan(cluster.heard.lastIndexOf(SEARCH))
 })
 
+test('the copy is left alone when the cluster answers at once', async () => {
+  const { cluster, visit, visitBefore } = setUp()
+  await visitBefore()
+  cluster.rows = [stored('a', 2)]
+  const page = visit()
+  const put = vi.spyOn(page.blocks, 'put')
+  await page.loading.open('bp')
+  expect(put.mock.calls.flat(2).map(({ value }) => value)).toEqual([2])
+})
+
 const failures: [name: string, path: string, error: Error, text: string][] = [
   ['a blueprint that is gone', 'blueprints/bp', new Error('DOCUMENT_NOT_FOUND'), 'not exist'],
   ['blocks that are refused', SEARCH, new Error('SEARCH_FAILED'), 'SEARCH_FAILED'],
@@ -163,8 +173,10 @@ test('without an answer the copy stands, and the next connection brings the rest
 test('the copy holds what was edited last, and gives way to what the cluster has', async () => {
   const { cluster, visit, visitBefore } = setUp()
   await visitBefore()
-  const page = visit(['a'])
+  const pending: string[] = []
+  const page = visit(pending)
   await page.loading.open('bp')
+  pending.push('a')
   page.blocks.put([{ ...page.blocks.records.get('a')!, value: 'mine' }])
   window.dispatchEvent(new Event('beforeunload'))
   const kept = async () => (await getCachedFlow(HOST, 'bp'))!.actions[0]

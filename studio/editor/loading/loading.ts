@@ -29,6 +29,8 @@ export const updatesOf = (guid: string): string => `blueprintactions:updates:${g
 
 /** After this time the blueprint is shown as this device knows it. */
 const PATIENCE_MS = 1500
+/** So long the cluster alone is asked. */
+const HEAD_START_MS = 300
 
 /** The room that opens a blueprint, and reads it again after the connection was gone. */
 export function createLoading(
@@ -72,8 +74,14 @@ export function createLoading(
       return fetchActions(cluster, guid, isProduction())
     })
 
-  /** A browser database that doesn't answer must not keep anybody from working. */
-  const readCopy = (guid: string): Promise<Copy | null> => Promise.race([copies.read(guid), later(PATIENCE_MS, null)])
+  /**
+   * The copy of this device, unless the cluster is quick: a large one keeps the page busy when it should draw. A browser
+   * database that doesn't answer must not keep anybody from working.
+   */
+  async function readCopy(guid: string, answer: Promise<unknown>): Promise<Copy | null> {
+    const isQuick = await Promise.race([answer.then(Boolean, () => false), later(HEAD_START_MS, false)])
+    return isQuick ? null : Promise.race([copies.read(guid), later(PATIENCE_MS, null)])
+  }
 
   async function readActions(guid: string, asked: Promise<Rows>): Promise<void> {
     const own = visit
@@ -119,8 +127,8 @@ export function createLoading(
     try {
       const record = handled(readRecord(guid))
       coming.value = copies.guidOf(guid)
-      const early = coming.value && { rows: handled(askForActions(coming.value)), changes }
-      let copy = await readCopy(guid)
+      const early = coming.value ? { rows: handled(askForActions(coming.value)), changes } : undefined
+      let copy = await readCopy(guid, Promise.all([record, early?.rows]))
       const first = await (copy ? Promise.race([orCopy(record, copy), later(PATIENCE_MS, copy.blueprint)]) : record)
       if (!isHere()) return
       state.blueprint = first
@@ -129,7 +137,7 @@ export function createLoading(
       const isWhole = early && first._meta.guid === coming.value && early.changes === changes
       const rows = isWhole ? early.rows : handled(askForActions(first._meta.guid))
       // The address may have named the blueprint by its short id.
-      copy ??= await readCopy(first._meta.guid)
+      if (!early) copy ??= await readCopy(first._meta.guid, rows)
       if (!isHere()) return
       if (copy) paint(copy)
       // From here on the operator may edit.
