@@ -9,10 +9,12 @@ import { typesOf } from '../model/component-blocks'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import type { Authors } from './authors'
-import { newsOf, newsOfUnheard, type ColleagueNews, type News } from './colleague-news'
+import { newsOf, newsOfAlone, newsOfUnheard } from './colleague-news'
+import type { ColleagueNews, ForeignChange, News } from './colleague-news'
 import type { Edits } from './edits'
 import { createFitWires } from './fit-wires'
 import type { HeldBlocks } from './held-blocks'
+import { isSameBlock, type LateWrites } from './late-writes'
 import type { ValidationState } from './validation-state'
 import type { Writes } from './writes'
 
@@ -21,8 +23,9 @@ export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' 
   journal: Pick<Journal, 'isAsSaved' | 'savePoint'>
   writes: Pick<
     Writes,
-    'isOnItsWay' | 'isPending' | 'noteCoreCopy' | 'isDoubtful' | 'noteGivenUp' | 'queueChanges' | 'writeOf'
+    'isOnItsWay' | 'isPending' | 'isSinceReset' | 'noteCoreCopy' | 'isDoubtful' | 'queueChanges' | 'writeOf'
   >
+  late: Pick<LateWrites, 'cameAs' | 'note'>
   authors: Pick<Authors, 'hasOwnWork' | 'hasRemoved' | 'noteGivenBack' | 'noteReset'>
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll'>
   updateActions: Edits['updateActions']
@@ -34,6 +37,8 @@ export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' 
 /** A return to a snapshot comes back as a change of the cluster's. */
 const OWN_RESTORE_MS = 15_000
 const NOTICE_EVERY_MS = 300_000
+/** Time for a colleague's window to write its newest state over a late write. */
+const SETTLED_MS = 10_000
 /** An agent writes under the name of its user, with this behind it. */
 const AGENT = / - AI\b/
 
@@ -64,13 +69,15 @@ function readChange(message: unknown, blueprint: string | undefined): Change | n
 /** What others, and the cluster itself, do to the blocks on this canvas. */
 export function createBroadcasts(options: BroadcastsOptions) {
   const { blocks, cluster, state, types, username, validation, writes, authors, news, changedElsewhere } = options
-  const { journal, resetHeldBlocks } = options
+  const { journal, late, resetHeldBlocks } = options
   const fitWires = createFitWires(options)
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
   /** Late echoes still carry the name of a connection that is gone. */
   const ownIds = new Set<unknown>()
   /** Windows of the operator that are gone, and whose edits this one has taken over. */
   const goneIds = new Set<unknown>()
+  /** Connections of colleagues that are gone. What comes from there now was sent before. */
+  const leftIds = new Set<unknown>()
   let ownRestoreUntil = 0
   let lastChangeNoticeAt = -Infinity
   /** One after another: a change may wait for its block type, and the next may be of the same block. */
@@ -86,13 +93,24 @@ export function createBroadcasts(options: BroadcastsOptions) {
   /** What was done here is on the canvas already, which may be ahead of it. */
   function isKnown({ method, guid, block }: Change, sender: unknown): boolean {
     const shown = blocks.records.get(guid)
+    const isReset = method === 'undo' || method === 'removed'
+    // Edited since the reset was asked for.
+    if (shown && isReset && !state.timelineMode && writes.isSinceReset(guid)) {
+      writes.queueChanges([{ before: block ?? shown, after: shown }])
+      return true
+    }
+    // Given up before the block was removed, and its removal saved.
+    if (!shown && block && authors.hasRemoved(guid) && late.cameAs(block)) {
+      writes.queueChanges([{ before: block, after: { ...block, is_removed: true } }])
+      return true
+    }
     if (!shown || !block || (method !== 'updated' && method !== 'created')) return false
     const isGone = goneIds.has(sender)
     // Sent by this window, but from a canvas that it has left meanwhile.
     if (!isGone && writes.writeOf(guid) === undefined) return false
     // A write that was given up came after all, and later than the one that took its place.
     const isOther = !state.timelineMode && diffFields(shown, block).length > 0
-    if (isGone && writes.isPending(guid)) writes.noteGivenUp(block)
+    if (isGone && writes.isPending(guid)) late.note(block, shown)
     else if (isOther && (isGone || writes.isDoubtful(block))) writes.queueChanges([{ before: block, after: shown }])
     return true
   }
@@ -100,6 +118,15 @@ export function createBroadcasts(options: BroadcastsOptions) {
   /** What is ahead of the cluster here will be its newest, and so it stays. */
   function isAhead({ guid, block }: Change, isTheirs: boolean): boolean {
     return writes.isOnItsWay(guid) || (isTheirs && block !== null && validation.held.has(guid))
+  }
+
+  /** Whose edit a colleague's window replaces, that window says. One that is gone says nothing. */
+  function tellOfLate(about: ForeignChange, shown: ActionRecord, copy: ActionRecord): void {
+    const { guid } = copy._meta
+    setTimeout(() => {
+      const now = blocks.records.get(guid)
+      if (now && isSameBlock(now, copy)) news.tellAll(new Map([[guid, newsOfAlone(about, shown, copy)]]))
+    }, SETTLED_MS)
   }
 
   async function apply(messages: unknown[], sender: unknown): Promise<void> {
@@ -125,6 +152,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
         }
         const known = { hasOwnWork: authors.hasOwnWork(guid), saved: journal.savePoint.savedCopy(guid) }
         const about = { method, isSystem, username: username(), ...known }
+        if (shown && block && leftIds.has(sender)) tellOfLate(about, shown, block)
         if (shown && isTheirs && !state.timelineMode) heard.set(guid, newsOf(about, shown, block))
         // An edit of the moment in which its removal was saved.
         else if (block && isTheirs && !isSystem && authors.hasRemoved(guid))
@@ -159,6 +187,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
     broadcastUnsaved: ({ message, websocket_id }: BroadcastMessage) => take([message], websocket_id),
     broadcastUnsavedBulk: ({ message, websocket_id }: BroadcastMessage) =>
       take(Array.isArray(message) ? message : [], websocket_id),
+
+    broadcastLeft: ({ websocket_id }: BroadcastMessage): void => void leftIds.add(websocket_id),
+    broadcastJoined: ({ websocket_id }: BroadcastMessage): void => void leftIds.delete(websocket_id),
 
     /**
      * The blocks are read again: what happened since the connection went is told now. What has changed on the canvas

@@ -80,7 +80,7 @@ export function newsOf(change: ForeignChange, shown: ActionRecord, next: ActionR
   const isWorkedOn = (copy: ActionRecord) => !saved || isWorkOn(saved, { ...copy, is_removed: saved.is_removed })
   const isOwnRemoval = shown.is_removed && shown.modified_user === username
   if (!isSystem && next && method === 'updated') {
-    if (!shown.is_removed === !next.is_removed) return isByAgent ? newsOfAgent(change, shown, next) : null
+    if (!shown.is_removed === !next.is_removed) return isByAgent ? newsOfAlone(change, shown, next) : null
     if (next.is_removed) return hasOwnWork && isWorkedOn(shown) ? { kind: 'removed', who: next.modified_user } : null
     return isOwnRemoval && isWorkedOn(next) ? { kind: 'stays', who: next.modified_user } : null
   }
@@ -93,10 +93,10 @@ export function newsOf(change: ForeignChange, shown: ActionRecord, next: ActionR
   return { kind: 'gone', who: shown.is_removed ? shown.modified_user : undefined }
 }
 
-/** A colleague's window says whose edit it replaced. An agent has none. */
-function newsOfAgent({ username, saved }: ForeignChange, shown: ActionRecord, next: ActionRecord): News | null {
+/** A colleague's window says whose edit it replaced. An agent has none, and some are gone. */
+export function newsOfAlone({ username, saved }: ForeignChange, shown: ActionRecord, next: ActionRecord): News | null {
   if (shown.modified_user !== username) return null
-  // Of a draft from before this window nobody knows what was saved: then all that the agent replaced counts.
+  // Of a draft from before this window nobody knows what was saved: then all that was replaced counts.
   const was = firstText(replacedValues(saved ?? next, next, shown))
   return was ? { kind: 'overridden', who: next.modified_user, was } : null
 }

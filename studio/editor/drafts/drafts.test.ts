@@ -234,11 +234,29 @@ test('a write that was given up can still come late after the same was written a
   expect([valueOf('a'), requests.slice(1).map(sentIn)]).toEqual(['new', ['a=old', 'a=new', 'a=new']])
 })
 
+test('nor does a late write bring back a block whose removal was saved', async () => {
+  const { blocks, edit, hear, requests } = setUp()
+  edit('a', 'old')
+  await pass()
+  await requests[0]!.fail(new NoAnswerError())
+  await pass()
+  await requests[1]!.answer()
+  blocks.put([{ ...blocks.records.get('a')!, is_removed: true }])
+  blocks.remove(['a'])
+  await hear('updated', 'mine', block('a', { value: 'old', modified_user: 'me' }))
+  await pass()
+  expect([blocks.records.has('a'), requests[2]?.body]).toMatchObject([
+    false,
+    [{ _meta: { guid: 'a' }, is_removed: true }],
+  ])
+})
+
 const BY_ME = { modified_user: 'me' }
 test.each([
   ['an undoing that was given up', undefined, 'new', {}, 'new'],
   ['an edit that was given up, and undone since', 'old', undefined, BY_ME, undefined],
   ["a colleague's return to the same", 'old', 'new', { modified_user: 'ines' }, 'old'],
+  ["a colleague's return to the same, saved since", 'old', 'new', {}, 'old'],
 ])('what the cluster has after a lost connection: %s', async (_, givenUp, newest, by, then) => {
   const { drafts, edit, hub, journal, notices, readAgain, requests, valueOf } = setUp()
   journal.savePoint.put(block('a'))
@@ -255,6 +273,24 @@ test.each([
   await pass()
   expect([valueOf('a'), notices]).toEqual([then, []])
   expect(requests.slice(2).map(sentIn)).toEqual(then === newest ? [`a=${newest}`] : [])
+})
+
+test.each<[what: string, ids: [left?: string, joined?: string], then: unknown, isTold: boolean]>([
+  ['a colleague does', [], 'theirs', false],
+  ['a late write does whose window is gone', ['theirs'], 'theirs', true],
+  ['a late write does, and its window writes over it', ['theirs'], 'mine', false],
+  ['a colleague does who has come back', ['theirs', 'theirs'], 'theirs', false],
+])('who loses an edit hears of it where nobody else can tell: %s', async (_, [left, joined], then, isTold) => {
+  const { drafts, edit, hear, notices, requests } = setUp()
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  if (left) drafts.broadcastLeft({ websocket_id: left })
+  if (joined) drafts.broadcastJoined({ websocket_id: joined })
+  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+  await hear('updated', 'theirs again', block('a', { value: then, modified_user: 'ines' }))
+  await pass(10_000)
+  expect(notices.filter((text) => text.includes('“mine”'))).toHaveLength(isTold ? 1 : 0)
 })
 
 test('a refused block is held with those wired to it, and the others go once more', async () => {

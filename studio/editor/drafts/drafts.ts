@@ -16,6 +16,7 @@ import { createEdits } from './edits'
 import { createFollowDefinitions } from './follow-definitions'
 import { createHeldBlocks } from './held-blocks'
 import { createKeptEdits } from './kept-edits'
+import { createLateWrites } from './late-writes'
 import { createLeftWork } from './left-work'
 import { createPutBack } from './put-back'
 import { createStoreAction } from './store-action'
@@ -39,15 +40,17 @@ export function createDrafts(options: DraftsOptions) {
     ...{ host, user, blueprint: () => state.blueprint?._meta.guid },
     sender: () => options.cluster.websocket_id,
   })
+  const late = createLateWrites({ state, kept })
+  lifetime.own(options.blocks.onChange(late.follow))
   const authors = createAuthors(options)
   const news = createColleagueNews({ ...options, validation })
   const left = createLeftWork({ ...options, authors, news })
-  const writes = createWrites({ ...options, validation, kept, news, isAtHome, isConnected: () => isConnected })
+  const writes = createWrites({ ...options, validation, kept, late, news, isAtHome, isConnected: () => isConnected })
   const edits = createEdits({ ...options, ...writes, authors, news })
   const held = createHeldBlocks({ ...options, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
   const broadcasts = createBroadcasts({
-    ...{ ...options, ...edits, ...held, validation, writes, authors, news, changedElsewhere },
+    ...{ ...options, ...edits, ...held, validation, writes, late, authors, news, changedElsewhere },
   })
   const activation = createActivation({ ...options, ...edits })
   const { storeAction, isAdding, ...storing } = createStoreAction({
@@ -113,7 +116,7 @@ export function createDrafts(options: DraftsOptions) {
     broadcastRemoved: news.hearRemoved,
     broadcastRestored: news.hearRestored,
     ...createPutBack({
-      ...{ ...options, ...edits, ...news, kept, left },
+      ...{ ...options, ...edits, ...news, kept, late, left },
       ...{ noteGone: broadcasts.noteGone, isOpen: () => isOpen },
     }),
     validation,

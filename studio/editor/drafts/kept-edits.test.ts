@@ -200,6 +200,50 @@ test('an edit comes back over an older one that the cluster carried out while no
   expect([written, notices]).toMatchObject([[{ value: 3 }], []])
 })
 
+const seconds = (ms: number) => Math.floor((Date.now() + ms) / 1000)
+const BY_ME = { modified_user: 'me' }
+test.each<[name: string, fields: Partial<ActionRecord>, updated: number, then: unknown]>([
+  ['gives way to the newest', BY_ME, seconds(60_000), 2],
+  ['is what a colleague returned to', { modified_user: 'ines' }, seconds(60_000), 1],
+  ['is what was saved since', {}, seconds(60_000), 1],
+  ['is what the operator returned to on another device', BY_ME, seconds(3_600_000), 1],
+])('the value of a write that was given up, found after the page was closed, %s', async (_, fields, updated, then) => {
+  const page = await open([a])
+  page.answer = () => Promise.reject(new NoAnswerError())
+  page.drafts.updateActionWithData({ ...a, value: 1 })
+  await page.drafts.drain()
+  page.answer = async () => ({})
+  page.drafts.updateActionWithData({ ...a, value: 2 })
+  await page.drafts.drain()
+  page.drafts.dispose()
+  await crash()
+
+  const late = { ...a, value: 1, ...fields, _meta: { guid: 'a', updated } }
+  const next = await open([late])
+  expect([next.blocks.records.get('a')!.value, next.written.length, next.notices]).toEqual([
+    then,
+    then === 2 ? 1 : 0,
+    [],
+  ])
+})
+
+test('a late write takes away nothing that a colleague did before it, though pages came and went', async () => {
+  const page = await open([a], { answer: () => Promise.reject(new NoAnswerError()) })
+  page.drafts.updateActionWithData({ ...a, value: 1 })
+  await page.drafts.drain()
+  page.answer = async () => ({})
+  await page.drafts.drain()
+  const theirs = { ...a, blueprint_guid: 'bp', value: 2, modified_user: 'ines' }
+  await page.drafts.broadcastUnsavedBulk({ websocket_id: 'theirs', message: [{ method: 'updated', data: theirs }] })
+  page.drafts.dispose()
+  await crash()
+  const looking = await open([theirs])
+  looking.drafts.dispose()
+  await crash()
+  const { written } = await open([{ ...theirs, value: 1, ...BY_ME }])
+  expect([looking.written, written]).toMatchObject([[], [{ value: 2 }]])
+})
+
 test('edits stay with their window while it is there, with their user and with their cluster', async () => {
   const page = await open([a], { answer: refuse })
   page.drafts.updateActionWithData({ ...a, value: 1 })

@@ -6,6 +6,7 @@ import type { Edit } from '../journal/journal'
 import { isOperation, type Changed } from '../journal/take-back'
 import { settingsOf } from '../model/component-blocks'
 import type { ActionRecord } from '../model/records'
+import type { LateWrite } from './late-writes'
 
 export interface KeptEditsOptions {
   readonly host: string
@@ -47,6 +48,8 @@ const lockOf = (session: string): string => `kelm-edits-${session}`
 /** One edit writes one part, and so costs little however many blocks wait for the cluster. */
 const partOf = (guid: string): string => guid.slice(-1)
 const SENDERS = 'senders'
+/** What was given up, in a part of its own too: the cluster lacks nothing until it carries that out. */
+const LATE = 'late'
 /** Of a day on a bad line. What was sent under earlier names has long arrived, or never will. */
 const MOST_SENDERS = 50
 /** Of each block. */
@@ -63,6 +66,8 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
   const ahead = new Map<string, Ahead>()
   /** Values that were sent before the newest, here or by an editor that is gone: an old write may still bring them. */
   const earlier = new Map<string, readonly FieldChange[]>()
+  /** JSON of what was given up, by block. */
+  const late = new Map<string, string>()
   /** Under these names this editor, and those before it, have sent edits: the cluster may still be at work on some. */
   const senders = new Set<string>()
   let db: IDBPDatabase<EditsSchema> | undefined
@@ -70,6 +75,7 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
   let release = () => {}
   let written = Promise.resolve()
   let hasFailed = false
+  let isLateWaiting = false
 
   const open = (): Promise<void> =>
     (opening ??= openAsOwn().catch((error) => log.warn('Edits are not kept on this device:', messageOf(error))))
@@ -117,6 +123,21 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
     db.put('edits', { ...part, senders: [...senders].slice(-MOST_SENDERS) }).catch(failed)
   }
 
+  /** Writes of the block that were given up, as far as they would still change it. */
+  function keepLate(guid: string, writes: readonly LateWrite[]): void {
+    if (writes.length) late.set(guid, writes.map((write) => JSON.stringify(write)).join())
+    else if (!late.delete(guid)) return
+    // They come by the thousand.
+    if (!isLateWaiting) queueMicrotask(storeLate)
+    isLateWaiting = true
+  }
+
+  function storeLate(): void {
+    isLateWaiting = false
+    const part = { session, part: LATE, user, blueprint: blueprint()!, operations: `[${[...late.values()].join()}]` }
+    db?.put('edits', part).catch(failed)
+  }
+
   function noteEarlier(guid: string, changes: readonly FieldChange[]): void {
     if (changes.length) earlier.set(guid, [...changes, ...(earlier.get(guid) ?? [])].slice(0, MOST_EARLIER))
   }
@@ -145,6 +166,8 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
   }
 
   return {
+    keepLate,
+
     edited(changes: Edit['changes']): void {
       for (const { before, after } of changes) {
         const { guid } = after._meta
@@ -189,11 +212,11 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
      * Hands over what editors that are gone have left of this blueprint, each one's edits once, when the blocks are
      * there. All that was done to a block comes together, the newest first, so that the operator's own edits are never
      * taken for somebody else's. `take` answers whether it took them; otherwise they stay for another time. It also
-     * hears under which names they were sent: the cluster may still be at work on them.
+     * hears under which names they were sent, and which writes were given up: the cluster may still be at work on them.
      */
     async takeOver(
       blocks: Promise<unknown>,
-      take: (operations: readonly Changed[], senders: readonly string[]) => boolean,
+      take: (operations: readonly Changed[], senders: readonly string[], late: readonly LateWrite[]) => boolean,
     ): Promise<void> {
       await open()
       const left = (await db?.getAll('edits').catch(failed)) ?? []
@@ -202,11 +225,12 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
       await blocks
       await withLocks([...new Set(own.map((row) => row.session))].reverse(), async (gone) => {
         const kept = (await Promise.all(gone.map((one) => db?.getAll('edits', allOf(one)) ?? []))).flat()
-        const operations = kept.flatMap((row) => readOperations(row.operations))
+        const operations = kept.flatMap((row) => (row.part === LATE ? [] : readOperations(row.operations)))
+        const givenUp = kept.flatMap((row) => (row.part === LATE ? readOperations(row.operations) : []))
         const newer = operations.flatMap(({ actionGuid }) => ahead.get(actionGuid)?.operation ?? [])
         const all = byBlock([...readOperations(`[${newer.join()}]`), ...operations])
         const sentBy = kept.flatMap((row) => row.senders ?? [])
-        if (operations.length + sentBy.length && !take(all, sentBy)) return
+        if (kept.length && !take(all, sentBy, givenUp as LateWrite[])) return
         noteSenders(sentBy)
         for (const { actionGuid, changes } of operations) noteEarlier(actionGuid, changes)
         await Promise.all(gone.map((one) => db?.delete('edits', allOf(one))))

@@ -7,13 +7,15 @@ import { firstText, type ColleagueNews, type News } from './colleague-news'
 import type { Edits } from './edits'
 import { OF_THE_CANVAS } from './join-edits'
 import type { KeptEdits } from './kept-edits'
+import { LATE_MS, type LateWrite, type LateWrites } from './late-writes'
 import type { LeftWork } from './left-work'
 
-export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit'> &
+export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'username'> &
   Pick<Edits, 'updateActions'> &
   Pick<ColleagueNews, 'tellAll'> & {
     left: Pick<LeftWork, 'nameOf' | 'newsSince'>
     kept: Pick<KeptEdits, 'takeOver'>
+    late: Pick<LateWrites, 'note'>
     /** What is still to come from there is older than what this window writes. */
     noteGone(sender: string): void
     /** The page is still there. */
@@ -22,13 +24,37 @@ export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit'> &
 
 /** Brings back what an earlier page could not settle with the cluster, as far as nobody has changed the same since. */
 export function createPutBack(options: PutBackOptions) {
-  const { blocks, canEdit, updateActions, tellAll, kept, left, noteGone, isOpen } = options
+  const { blocks, canEdit, username, updateActions, tellAll, kept, late, left, noteGone, isOpen } = options
   const gone = new Set<string>()
 
-  function putBack(operations: readonly Changed[], senders: readonly string[]): boolean {
+  /** The operator's own write, and not what somebody has made of the block since. */
+  function hasCome({ actionGuid, changes, since }: LateWrite): boolean {
+    const block = blocks.records.get(actionGuid)!
+    const settings = settingsOf(block)
+    const { updated = 0 } = block._meta
+    const isInTime = 1000 * updated < since + LATE_MS
+    const isThere = changes.every(({ key, newValue }) => isSameValue(settings[key], newValue))
+    return isThere && isInTime && block.modified_user === username()
+  }
+
+  /** What came after the page was gone gives way to what that page showed last. The rest may still come. */
+  function replaceLate(writes: readonly LateWrite[]): void {
+    const known = writes.filter(({ actionGuid }) => blocks.records.has(actionGuid))
+    const come = new Map(known.filter(hasCome).map((write) => [write.actionGuid, write]))
+    updateActions(takeBack([...come.values()], blocks.records).blocks, { skipUndo: true })
+    for (const write of known) {
+      const { actionGuid, changes, since } = write
+      const block = blocks.records.get(actionGuid)!
+      const sent = Object.fromEntries(changes.map(({ key, newValue }) => [key, newValue]))
+      if (come.get(actionGuid) !== write) late.note({ ...block, ...sent }, block, since)
+    }
+  }
+
+  function putBack(operations: readonly Changed[], senders: readonly string[], givenUp: readonly LateWrite[]): boolean {
     // Without a single block it isn't known what others did.
     if (!isOpen() || !canEdit() || !blocks.records.size) return false
     senders.forEach(noteGone)
+    replaceLate(givenUp)
     const { steps, records } = onto(blocks.records, operations)
     const authors = new Map(steps.map(({ actionGuid: guid }) => [guid, blocks.records.get(guid)?.modified_user]))
     const { blocks: changed } = takeBack(steps, records)

@@ -6,7 +6,7 @@ import type { Blocks } from '../blocks'
 import type { Cluster } from '../cluster'
 import type { Foundation } from '../foundation'
 import { diffFields, isSameWork } from '../journal/fields'
-import type { Edit } from '../journal/journal'
+import type { Edit, Journal } from '../journal/journal'
 import { createListeners } from '../listeners'
 import { readBlock, storedBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
@@ -15,6 +15,7 @@ import { newsOfJoined, newsOfReplaced, type ColleagueNews, type News } from './c
 import { planHold, wiredGuids } from './hold-plan'
 import { joinEdits, replacedValues } from './join-edits'
 import type { KeptEdits } from './kept-edits'
+import { isSameBlock, type LateWrites } from './late-writes'
 import { faultlessGuids, heldGroupMembers, markHeld, settleWritten, type ValidationState } from './validation-state'
 
 const PATH = 'blueprintactions/bulkunsaved'
@@ -33,6 +34,8 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   cluster: Pick<Cluster, 'request'>
   validation: ValidationState
   kept: Pick<KeptEdits, 'edited' | 'sent' | 'accepted' | 'forget'>
+  late: Pick<LateWrites, 'cameAs' | 'copiesOf' | 'forget' | 'isEmpty' | 'note'>
+  journal: Pick<Journal, 'isAsSaved'>
   news: Pick<ColleagueNews, 'tellAll'>
   /** The window still works on the cluster that these blocks are of, and for the same user. */
   isAtHome(): boolean
@@ -44,7 +47,8 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
  * at a time: a cluster that works on two at once may keep the older copy.
  */
 export function createWrites(options: WritesOptions) {
-  const { blocks, cluster, components, isReadOnly, username, validation, kept, news, isAtHome, isConnected } = options
+  const { blocks, cluster, components, isReadOnly, username, validation, kept, late, journal, news, isAtHome } = options
+  const { isConnected } = options
   /** Copies, not guids: what was changed is written even when the canvas is gone by then. */
   const waiting = new Map<string, ActionRecord>()
   /** On their way, with what others did to them since. */
@@ -63,8 +67,8 @@ export function createWrites(options: WritesOptions) {
   /** The newest write that carried each block. */
   const writeOf = new Map<string, number>()
   let writeSeq = 0
-  /** A write of these got no answer: the cluster may still carry it out, later than newer ones. As they were sent. */
-  const doubtful = new Map<string, ActionRecord[]>()
+  /** The newest write when the operator last asked for a reset. */
+  let resetSeq = Infinity
   const judged = createListeners<[guids: readonly string[]]>()
 
   const peersOf = (guid: string) => wiredGuids(coreCopies.get(guid) ?? { in_pins: [], out_pins: [] })
@@ -151,15 +155,10 @@ export function createWrites(options: WritesOptions) {
     return []
   }
 
-  function noteGivenUp(copy: ActionRecord): void {
-    const { guid } = copy._meta
-    doubtful.set(guid, [...(doubtful.get(guid) ?? []), copy])
-  }
-
   /** No answer is no refusal: the same goes again, or what has become of it since. */
   function unanswered(copies: ActionRecord[]): ActionRecord[] {
     isAnswered = false
-    copies.forEach(noteGivenUp)
+    for (const copy of copies) late.note(copy, waiting.get(copy._meta.guid) ?? copy)
     queue(copies.filter(({ _meta }) => !waiting.has(_meta.guid)))
     return []
   }
@@ -203,9 +202,9 @@ export function createWrites(options: WritesOptions) {
     const known = coreCopies.get(guid)
     if (!known) return null
     // What a given-up write has brought to the cluster after all isn't others' work.
-    const base = nearest(copy, [known, ...(doubtful.get(guid) ?? [])])
+    const base = nearest(copy, [known, ...late.copiesOf(guid)])
     // As it was known to be there: nothing has come since.
-    if (!isSame(copy, known)) cameLate(copy)
+    if (!isSameBlock(copy, known)) late.cameAs(copy)
     coreCopies.set(guid, copy)
     const here = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
     if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, copy))
@@ -219,32 +218,20 @@ export function createWrites(options: WritesOptions) {
     }
     if (!isOthers) return null
     // After a write without an answer, the other value may be the operator's own.
-    const replaced = doubtful.has(guid) ? [] : replacedValues(base, joined, copy)
+    const replaced = late.copiesOf(guid).length ? [] : replacedValues(base, joined, copy)
     return newsOfJoined(here, joined, copy) ?? newsOfReplaced(copy.modified_user, replaced)
-  }
-
-  const isSame = (one: ActionRecord, other: ActionRecord) => isSameWork(cleanForWrite(one), cleanForWrite(other))
-  /** The cluster has the block as a write sent it that was given up. Each of them can come once. */
-  function cameLate(copy: ActionRecord): boolean {
-    const { guid } = copy._meta
-    const sent = doubtful.get(guid) ?? []
-    const late = sent.findIndex((one) => isSame(one, copy))
-    if (late < 0) return false
-    if (sent.length > 1) doubtful.set(guid, sent.toSpliced(late, 1))
-    else doubtful.delete(guid)
-    return true
   }
 
   /** What was given up and came after all, unheard: the cluster has an older state than it once had. */
   function sendOverLate(rows: readonly unknown[]): void {
-    if (isReadOnly.value || !doubtful.size) return
+    if (isReadOnly.value || late.isEmpty()) return
     const changes = rows.flatMap((row) => {
       const before = readBlock(row)
       const after = before && blocks.records.get(before._meta.guid)
       if (!after || isPending(after._meta.guid)) return []
-      // A block that is as it was saved is signed by nobody.
-      const isOthers = before.modified_user && before.modified_user !== username()
-      return !isOthers && !isSame(after, before) && cameLate(before) ? { before, after } : []
+      // A block that is as it was saved is signed by nobody: what wasn't known as saved, somebody has saved since.
+      const isOwn = before.modified_user ? before.modified_user === username() : journal.isAsSaved(before)
+      return isOwn && !isSameBlock(after, before) && late.cameAs(before) ? { before, after } : []
     })
     queueChanges(changes)
   }
@@ -334,8 +321,10 @@ export function createWrites(options: WritesOptions) {
     writeOf: (guid: string): number | undefined => writeOf.get(guid),
 
     noteCoreCopy,
-    /** The cluster has, or may get, this older copy of a block that was edited since. */
-    noteGivenUp,
+
+    beginReset: (): void => void (resetSeq = writeSeq),
+    /** A reset takes what was there when it was asked for, however late the cluster carries it out. */
+    isSinceReset: (guid: string): boolean => (writeOf.get(guid) ?? 0) > resetSeq,
 
     /**
      * Reads the blocks while nothing is written. Others may have changed them unheard, and an edit of an old copy would
@@ -363,7 +352,7 @@ export function createWrites(options: WritesOptions) {
      * may have altered that, so any other echo is taken for one, but only once.
      */
     isDoubtful: (copy: ActionRecord): boolean =>
-      !isReadOnly.value && !isPending(copy._meta.guid) && (cameLate(copy) || doubtful.delete(copy._meta.guid)),
+      !isReadOnly.value && !isPending(copy._meta.guid) && (late.cameAs(copy) || late.forget(copy._meta.guid)),
   }
 }
 

@@ -172,6 +172,32 @@ test('reset ends what the cluster refused, and changes nothing while the last ed
   await vi.waitFor(async () => expect(await stored(guid)).toMatchObject({ unsaved: { label: 'on its way' } }), 5000)
 })
 
+test.each([
+  ['while a reset is on its way', false],
+  ['after a reset that got no answer, and comes late', true],
+])('what is typed %s stays', { timeout: 20_000 }, async (_, isCut) => {
+  const mine = await openEditor('demo')
+  const [a, b] = mine.guids as [string, string]
+  mine.edit(a, { label: 'thrown away' })
+  mine.edit(b, { label: 'thrown away' })
+  await mine.drafts.drain()
+  await play(server.url, 'fail', { method: 'DELETE', path: 'blueprintactions/unsaved', delay: 3000, times: 1 })
+  const before = await saves()
+  const resetting = mine.history.reset()
+  await vi.waitFor(async () => expect(await saves()).toBe(before + 1))
+  if (isCut) {
+    await play(server.url, 'drop')
+    await resetting
+    expect(mine.notices.at(-1)).toContain('did not answer')
+  }
+  mine.edit(a, { label: 'typed since' })
+  // Carried out.
+  await vi.waitFor(async () => expect((await stored(b)).unsaved).toBeUndefined(), 10_000)
+  await vi.waitFor(async () => expect(await stored(a)).toMatchObject({ unsaved: { label: 'typed since' } }), 5000)
+  await resetting
+  expect(mine.block(a).label).toBe('typed since')
+})
+
 test('steps outlive the page, and undo works on the blocks as they come back', async () => {
   const first = await openEditor('demo')
   const guid = first.guids[0]!

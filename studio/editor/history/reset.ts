@@ -11,7 +11,7 @@ import type { Journal } from '../journal/journal'
 
 export type ResetOptions = Pick<Foundation, 'blocks' | 'cluster' | 'mayEdit' | 'notify' | 'state'> & {
   journal: Pick<Journal, 'savePoint' | 'clear'>
-  drafts: Pick<Drafts, 'drain' | 'isPending' | 'resetHeldBlocks' | 'updateBlueprint' | 'validation'>
+  drafts: Pick<Drafts, 'beginReset' | 'drain' | 'isPending' | 'resetHeldBlocks' | 'updateBlueprint' | 'validation'>
   changes: ChangedActions
 }
 
@@ -29,6 +29,7 @@ export function createReset(options: ResetOptions) {
       if (!(await drafts.drain())) throw new NoAnswerError()
       const own = [...changes.selfChangedActions].flatMap((guid) => blocks.records.get(guid) ?? [])
       const path = `blueprintactions/unsaved/${encodeURIComponent(state.blueprint._meta.guid)}`
+      drafts.beginReset()
       const answer = await cluster.request('DELETE', path, { body: { user: 'me' } })
       if (isObject(answer) && answer.error) throw new Error(String(answer.error))
       putBack(own)

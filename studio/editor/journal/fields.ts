@@ -30,8 +30,10 @@ export function diffFields(before: Fields, after: Fields): FieldChange[] {
 /** Between a draft and its saved state the cluster itself changes no more than this. */
 const BY_SAVING = /^(?:is_created|blueprint_guid|blueprint_title)$/
 
-export const isSameWork = (one: Fields, other: Fields): boolean =>
-  diffFields(one, other).every(({ key }) => BY_SAVING.test(key))
+export const diffWork = (before: Fields, after: Fields): FieldChange[] =>
+  diffFields(before, after).filter(({ key }) => !BY_SAVING.test(key))
+
+export const isSameWork = (one: Fields, other: Fields): boolean => !diffWork(one, other).length
 
 export const isIn = (pins: readonly PinEntry[], entry: PinEntry): boolean =>
   pins.some((other) => isSameValue(other, entry))
