@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocketServer } from 'ws'
-import { cleanUp, endLater, newDataDir, readJson, startCluster, startStudio, until } from './support/studio'
+import { cleanUp, endLater, launch, newDataDir, readJson, startCluster, startStudio, until } from './support/studio'
 
 // The operator signs in to a cluster that means harm, while a session of another one is saved.
 const STUDIO = 'http://app.kelm-studio.localhost'
@@ -171,6 +171,19 @@ it.runIf(process.platform === 'linux')(
     await comesBack()
   },
 )
+
+it('a link from a mail makes nothing in the name of the operator', async () => {
+  const start = await studio.frame(`${STUDIO}/`)
+  await start.evaluate((host) => kelmDesktop!.rememberCluster(host), victim.host)
+  const { next } = await victim.calls()
+  await launch(data, [`kelm://${victim.host}/blueprints/create`]).gone
+  const page = await studio.frame(`${STUDIO}/${victim.host}/`)
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await page.waitForURL(/\/blueprints$/)
+  const { calls } = await victim.calls(next)
+  expect(calls.filter(({ method, path }) => method === 'POST' && path === 'blueprints')).toEqual([])
+  await page.page().close()
+})
 
 it('a signed-in window shows its token to no other cluster, and takes none from an address in a record', async () => {
   const heard: string[] = []

@@ -84,6 +84,9 @@ afterAll(cleanUp)
 function isAtRest(): boolean {
   const { drawn } = window
   window.drawn = document.body.innerHTML
+  // A question that comes unasked takes no press at first, and its button then fades in.
+  const isFading = document.getAnimations().some((animation) => animation instanceof CSSTransition)
+  if (isFading || document.querySelector('[role="alertdialog"] [aria-disabled="true"]')) return false
   return drawn === window.drawn && Boolean(document.querySelector('h1')) && !document.querySelector('.kelm-spinner')
 }
 

@@ -52,3 +52,12 @@ test('the deadline ends a silent cluster, but a status that came still counts', 
   expect(log.lines).toEqual(['info: probe failed for a.example - no answer in time'])
   expect(vi.getTimerCount()).toBe(0)
 })
+
+test('an answer without end is left where it is', async () => {
+  let sent = 0
+  const part = new Uint8Array(2 ** 16).fill(32)
+  const endless = new ReadableStream({ pull: (stream) => (sent++ < 1000 ? stream.enqueue(part) : stream.close()) })
+  const probe = createClusterProbe({ fetch: async () => new Response(endless) })
+  expect(await probe('a.example')).toEqual({ ok: true, status: 200, info: null })
+  expect(sent).toBeLessThan(50)
+})

@@ -1,9 +1,12 @@
 import { clusterOriginFor } from '#libs/cluster-origin'
 import type { ProbeResult } from '#libs/records'
 import { causeOf, messageOf } from '#libs/values'
+import { readText } from '../lib/read-text'
 import type { HostBridge, Logger } from '../lib/types'
 
 export const PROBE_TIMEOUT_MS = 12_000
+/** Many times what a cluster says of itself. */
+const MOST_BYTES = 2 ** 20
 
 export type ClusterProbe = (host: string) => Promise<ProbeResult>
 
@@ -27,7 +30,9 @@ export function createClusterProbe(options: { fetch: typeof fetch; log?: Logger;
         credentials: 'omit',
         signal: abort.signal,
       })
-      const info: unknown = await answer.json().catch(() => null)
+      const info: unknown = await readText(answer, MOST_BYTES)
+        .then(JSON.parse)
+        .catch(() => null)
       return { ok: answer.ok, status: answer.status, info }
     } catch (error) {
       log?.info('probe failed for', host, '-', messageOf(causeOf(error)))

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { NotificationEvent } from '#libs/records'
 import { openBridge, recordingLog } from '../lib/test-tools'
 import { createNotifications, registerNotifications } from './notifications'
@@ -15,7 +15,7 @@ const event = (type: string, host = 'a.example', more: Partial<NotificationEvent
   ...more,
 })
 
-function setUp() {
+function setUp({ ownClock = false } = {}) {
   const { runtime } = createFakeRuntime()
   const clock = { now: 0 }
   const shown: { title: string; body: string; click(): void }[] = []
@@ -26,7 +26,7 @@ function setUp() {
     banners: { show },
     windows: runtime.windows,
     log,
-    now: () => clock.now,
+    ...(!ownClock && { now: () => clock.now }),
     ...calls,
   })
   const what = (...asked: Parameters<typeof event>): string | undefined => {
@@ -41,6 +41,16 @@ function setUp() {
   }
   return { runtime, clock, shown, show, log, service, what, ...calls }
 }
+
+test('a computer whose time is set back goes on telling', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { what } = setUp({ ownClock: true })
+  what('health')
+  vi.setSystemTime(Date.now() - 60 * MINUTE)
+  vi.advanceTimersByTime(5 * MINUTE)
+  expect(what('health')).toBe('delivered')
+})
 
 test('streams show one banner in five minutes for each cluster; deploys always show', () => {
   const { clock, what } = setUp()

@@ -31,9 +31,10 @@ export function createNotifications(options: {
   /** Only where the system has a dock. */
   bounce?(): void
   log: Logger
+  /** In milliseconds, from whenever: the computer's own time can be set back. */
   now?(): number
 }): Notifications {
-  const { banners, windows, focusCluster, setBadge, bounce, log, now = Date.now } = options
+  const { banners, windows, focusCluster, setBadge, bounce, log, now = () => performance.now() } = options
   const conflicts = new Map<string, number>()
   const lastShown = new Map<string, number>()
   const reported = new Set<string>()

@@ -38,7 +38,7 @@ export function createEngine({
     void engine.browser.closed.then(() => {
       if (stopping || running !== own) return
       running = null
-      const now = Date.now()
+      const now = performance.now()
       deaths.push(now)
       if (deaths.filter((at) => now - at < WITHIN_MS).length > MOST_RESTARTS) {
         log('the browser keeps ending; giving up')

@@ -69,6 +69,14 @@ test.skipIf(process.platform === 'win32')('a lock that is a link to another fold
   lock!.release()
 })
 
+test('a file where the lock should be keeps nobody from starting', async () => {
+  const folder = newFolder()
+  writeFileSync(join(folder, 'lock'), '')
+  const lock = await takeLock(folder, [], () => {})
+  expect(lock).not.toBeNull()
+  lock!.release()
+})
+
 // Only root can give files to others.
 test.runIf(process.getuid?.() === 0)('what another user left in the data folder is not used', async () => {
   const folder = newFolder()

@@ -48,8 +48,8 @@ export async function takeLock(
 ): Promise<{ release(): void } | null> {
   const folder = join(dataDir, 'lock')
   ownFolder(dataDir, log)
-  // What lies in it is cleared away, so it must not stand for another folder.
-  if (lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()) rmSync(folder)
+  // What lies in it is cleared away, so it must not stand for another folder; and a file in its place is none.
+  if (lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() === false) rmSync(folder)
   ownFolder(folder, log)
   const addresses = openAddresses(folder)
   const linkOf = (number: number) => join(folder, String(number))

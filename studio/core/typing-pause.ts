@@ -5,9 +5,9 @@ export const isInField = (): boolean =>
 
 /** Ends when nobody types: a page must not go away in the middle of a sentence. */
 export async function typingPause(): Promise<void> {
-  let last = Date.now()
-  const note = () => void (last = Date.now())
+  let last = performance.now()
+  const note = () => void (last = performance.now())
   window.addEventListener('keydown', note, true)
-  while (isInField() && Date.now() - last < PAUSE_MS) await new Promise((resolve) => setTimeout(resolve, 100))
+  while (isInField() && performance.now() - last < PAUSE_MS) await new Promise((resolve) => setTimeout(resolve, 100))
   window.removeEventListener('keydown', note, true)
 }

@@ -2,6 +2,7 @@ import { messageOf } from '#libs/values'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Logger } from '../../lib/types'
 import { bearerFrom, clusterFromPath, contentTypeIsJson, hostAllowed, originRejected, tokensMatch } from './guards'
+import { isOwnProgram } from './own-program'
 import { errorReply, PARSE_ERROR } from './protocol'
 import type { Reply } from './protocol'
 
@@ -21,8 +22,8 @@ export function byClusterPath({
   tokenFor(): string
   clusterAllowed(host: string): boolean
 }) {
-  return ({ headersDistinct, url }: IncomingMessage): Authentication<string> => {
-    if (!tokensMatch(bearerFrom(headersDistinct), tokenFor())) return { refuse: 401 }
+  return ({ headersDistinct, url, socket }: IncomingMessage): Authentication<string> => {
+    if (!tokensMatch(bearerFrom(headersDistinct), tokenFor()) || !isOwnProgram(socket)) return { refuse: 401 }
     const host = clusterFromPath(url)
     // A cluster that isn't shared looks like a path that doesn't exist.
     if (host && clusterAllowed(host)) return { subject: host }

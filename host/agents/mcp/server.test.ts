@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { createServer, request } from 'node:http'
 import { connect } from 'node:net'
 import type { AddressInfo } from 'node:net'
@@ -135,6 +137,28 @@ test('a body without end is cut off, and one of the full size is read', async ()
   )
   expect([413, 'ECONNRESET', 'EPIPE']).toContain(status)
   expect((await send(port)).status).toBe(200)
+})
+
+const canBeOthers = process.platform === 'linux' && process.getuid?.() === 0
+test.runIf(canBeOthers)('another user of the computer gets nowhere, with the right token either', async () => {
+  const { surface, agentHost } = setUp({ stored: { clusters: ['a.test'] } })
+  await surface.enable()
+  const port = surface.status().port!
+  const body = call('x')
+  const head = `POST /mcp/a.test HTTP/1.1\r\nHost: 127.0.0.1:${port}\r\nAuthorization: Bearer the-token\r\n`
+  const request = `${head}Content-Type: application/json\r\nContent-Length: ${body.length}\r\n\r\n${body}`
+  /** Waits for the answer, or is gone before anybody can see whose the connection was. */
+  const ask = async (uid: number, host: string, how: 'on' | 'destroy') => {
+    const script = `const socket = require('net').connect(${port}, '${host}', () => {
+      socket.write(${JSON.stringify(request)}, () => socket.${how}('data', () => socket.destroy()))
+    }).on('error', () => {})`
+    await once(spawn(process.execPath, ['-e', script], { uid, stdio: 'ignore' }), 'exit')
+    await send(port)
+    return agentHost.callTool.mock.calls.length
+  }
+  const NOBODY = 65534
+  expect([await ask(NOBODY, '127.0.0.1', 'on'), await ask(NOBODY, '127.0.0.1', 'destroy')]).toEqual([0, 0])
+  expect([await ask(0, '127.0.0.1', 'on'), await ask(0, '::ffff:127.0.0.1', 'on')]).toEqual([1, 2])
 })
 
 test('a new token and a withdrawn share hold from the next request on', async () => {

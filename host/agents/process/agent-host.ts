@@ -33,7 +33,7 @@ interface Agent {
 }
 
 export function createAgentHost(options: AgentHostOptions): AgentHost {
-  const { entryPath, userDataPath, vault, log, start = startAgentProcess, now = Date.now } = options
+  const { entryPath, userDataPath, vault, log, start = startAgentProcess, now = () => performance.now() } = options
   const { platform = process.platform, parentEnv = process.env, callTimeoutMs = CALL_TIMEOUT_MS } = options
   const { windowsDir = platform === 'win32' ? windowsDirectory() : null } = options
   const agents = new Map<string, Agent>()
@@ -123,7 +123,7 @@ export function createAgentHost(options: AgentHostOptions): AgentHost {
       onMessage: (message) => isCurrent() && hear(host, agent, message),
       onExit(code) {
         if (!isCurrent()) return
-        log.warn('agent for', host, 'exited unexpectedly, code', code, 'at', new Date(now()).toISOString())
+        log.warn('agent for', host, 'exited unexpectedly, code', code, 'at', new Date().toISOString())
         died(agent, `agent crashed (exit code ${code})`)
       },
     })

@@ -1,6 +1,7 @@
 import { clusterOriginFor } from '#libs/cluster-origin'
 import type { SyncError } from '#libs/records'
 import { causeOf, isObject, messageOf } from '#libs/values'
+import { readText } from '../../lib/read-text'
 import type { Logger } from '../../lib/types'
 
 /** There are no further pages: of a cluster with more, these are synced. */
@@ -8,6 +9,8 @@ const LIST_LIMIT = 10_000
 /** An answer with this many blocks may have been cut. */
 export const ACTIONS_LIMIT = 5000
 const TIMEOUT_MS = 60_000
+/** Room for 5,000 blocks, each ten times as heavy as they usually are. */
+const MOST_BYTES = 64 * 2 ** 20
 
 /** A blueprint as the cluster lists it. */
 export interface BlueprintListing {
@@ -66,7 +69,7 @@ export function createClusterClient({
         redirect: 'manual',
         signal: AbortSignal.timeout(TIMEOUT_MS),
       })
-      text = await answer.text()
+      text = await readText(answer, MOST_BYTES)
     } catch (error) {
       const message = withoutToken(messageOf(causeOf(error))) || 'network error'
       log.warn('cluster unreachable:', host, message)

@@ -7,6 +7,7 @@ import { createApp, defineComponent, h, nextTick, type App } from 'vue'
 import { createMemoryHistory, createRouter, RouterView, type Router } from 'vue-router'
 import FormPage from './FormPage.vue'
 import FormSwitch from './FormSwitch.vue'
+import { useLeaveQuestion } from './leave-question'
 import { useForm, type Form } from './use-form'
 
 interface Group {
@@ -242,4 +243,17 @@ test('a switch shows what the page holds when the page does not go along', async
   await nextTick()
   await nextTick()
   expect(input.checked).toBe(true)
+})
+
+test('a page that stumbles over a record can still be left', async () => {
+  const stumble = (): boolean => {
+    throw new Error('no such field')
+  }
+  router.addRoute({ path: '/odd', component: { setup: () => (useLeaveQuestion(stumble), () => null) } })
+  await router.push('/odd')
+  void router.push('/')
+  await settle()
+  questions.value[0]?.answer(true)
+  await settle()
+  expect(router.currentRoute.value.path).toBe('/')
 })

@@ -1,6 +1,10 @@
+import { Logger } from '#core/logger'
 import { askToLeave } from '#core/question'
+import { messageOf } from '#libs/values'
 import { onBeforeUnmount } from 'vue'
 import { onBeforeRouteLeave, onBeforeRouteUpdate, type RouteLocationNormalized } from 'vue-router'
+
+const log = new Logger('Form')
 
 /** Where the operator has agreed to go: other parts of the page, with changes of their own, don't ask again. */
 let agreedTo: RouteLocationNormalized | null = null
@@ -9,7 +13,16 @@ let agreedTo: RouteLocationNormalized | null = null
  * What only this page holds is not lost to a slip: who goes to another page, signs out, reloads or closes the window is
  * asked first. `text` says what would be lost.
  */
-export function useLeaveQuestion(hasChanges: () => boolean, text = 'Your changes are not saved yet.'): void {
+export function useLeaveQuestion(look: () => boolean, text = 'Your changes are not saved yet.'): void {
+  function hasChanges(): boolean {
+    try {
+      return look()
+    } catch (error) {
+      // A page that stumbles over a record can still be left, and what was typed there may be worth the question.
+      log.error('Could not look for changes:', messageOf(error))
+      return true
+    }
+  }
   async function mayLeave(to: RouteLocationNormalized): Promise<boolean> {
     if (!hasChanges() || agreedTo === to) return true
     const isMeant = await askToLeave(text, undefined, hasChanges)

@@ -9,4 +9,4 @@ const DRAWINGS: Readonly<Record<string, Component>> = {
   comment_warning_icon: WarningIcon,
 }
 
-export const drawingOf = (type = ''): Component => DRAWINGS[type] ?? BlueprintAction
+export const drawingOf = (type = ''): Component => (Object.hasOwn(DRAWINGS, type) && DRAWINGS[type]) || BlueprintAction
