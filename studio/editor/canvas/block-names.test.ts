@@ -40,6 +40,17 @@ it('a name begins where that of the flow’s start ends, or a line below', () =>
   ])
 })
 
+it('at the edge of its frame a name begins further left, or is cut where another one stands', () => {
+  const frame = { x: -50, y: -50, shape: { width: 800, height: 400 }, record: { type: 'group' } } as DrawnBlock
+  const names = (blocks: DrawnBlock[]) =>
+    labelsOf(blocks, 0.2, widthOf, [frame]).map(({ text, left, right }) => [text, Math.round(left), Math.round(right)])
+  expect(names([block(540, 0, 'Create document')])).toEqual([['Create document', 52, 150]])
+  expect(names([block(250, 0, 'Run function'), block(540, 0, 'Create document')])).toEqual([
+    ['Run function', 50, 106],
+    ['Create document', 108, 150],
+  ])
+})
+
 it('leaves a gap in front of another flow', () => {
   const other = block(250, 0, 'GET endpoint', { isStart: true })
   expect(shown([start, other], 0.24)).toEqual(['POST endpoint 50', 'GET endpoint 80'])

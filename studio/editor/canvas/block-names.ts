@@ -79,19 +79,26 @@ function createRows() {
   }
 }
 
+const titlesIn = (frames: readonly DrawnBlock[], zoom: number): Box[] =>
+  titlesOf(frames, zoom).map(({ box: { left, top, right, bottom } }) => ({
+    ...{ left: left * zoom, top: top * zoom },
+    ...{ right: right * zoom, bottom: bottom * zoom },
+  }))
+
 /**
  * The names that fit at this zoom, each cut to the room there is, off the places taken already. Those of blocks that start a flow come first and may
  * reach over their neighbours, up to the next flow. The others begin where there is room on their block, and keep to the free ground beside it.
+ * No name leaves the frame that its block stands in.
  */
 export function labelsOf(
   blocks: readonly DrawnBlock[],
   zoom: number,
   widthOf: (text: string) => number,
-  taken: readonly Box[] = [],
+  frames: readonly DrawnBlock[] = [],
 ): Label[] {
   const labels: Label[] = []
   const names = createRows()
-  for (const box of taken) names.add(box)
+  for (const box of titlesIn(frames, zoom)) names.add(box)
   const starts = new Set(blocks.filter(startsFlow))
   const edges = createRows()
   const flows = createRows()
@@ -104,8 +111,17 @@ export function labelsOf(
     if (isStart) flows.add(edge)
   }
 
+  /** The right edge of the innermost frame around a block. */
+  const endOf = ({ x, y, shape }: DrawnBlock): number =>
+    frames.reduce((end, frame) => {
+      const right = frame.x + frame.shape.width
+      const isWithin = frame.x <= x && right >= x + shape.width && frame.y <= y && frame.y + frame.shape.height > y
+      return isWithin ? Math.min(end, right * zoom) : end
+    }, Infinity)
+
   function put(block: DrawnBlock): void {
     const right = (block.x + block.shape.width) * zoom
+    const end = endOf(block)
     const texts = linesOf(block)
     let shown = 0
     for (let line = 0; line < ROWS && shown < texts.length; line++) {
@@ -113,15 +129,19 @@ export function labelsOf(
       const top = block.y * zoom + line * LINE
       const bottom = top + LINE
       if (line > 0 && bottom > bottomOf(block)) return
-      const left = names.free({ left: block.x * zoom, right, top, bottom })
-      const place = { left, top, bottom }
+      const free = names.free({ left: block.x * zoom, right, top, bottom })
+      const place = { left: free, top, bottom }
       const wanted = widthOf(text) + 2 * INSET
       const beside = edges.room(place)
       const room = starts.has(block) ? Math.max(beside, Math.min(START, flows.room(place))) : beside
-      const width = Math.min(wanted, names.room(place), room)
+      const whole = Math.min(wanted, names.room(place), room)
+      // At a frame's edge it begins further left instead, if nothing is written there.
+      const moved = Math.min(free, end - whole)
+      const left = names.room({ ...place, left: moved }) < whole ? free : moved
+      const width = Math.min(whole, end - left)
       // The next line may have more room.
       if (width < Math.min(wanted, SHORTEST)) continue
-      const label = { ...place, right: left + width, block, text, isTitle: shown++ === 0 }
+      const label = { ...place, left, right: left + width, block, text, isTitle: shown++ === 0 }
       labels.push(label)
       names.add(label)
     }
@@ -130,12 +150,6 @@ export function labelsOf(
   for (const block of blocks) if (!starts.has(block)) put(block)
   return labels
 }
-
-const titlesIn = (frames: readonly DrawnBlock[], zoom: number): Box[] =>
-  titlesOf(frames, zoom).map(({ box: { left, top, right, bottom } }) => ({
-    ...{ left: left * zoom, top: top * zoom },
-    ...{ right: right * zoom, bottom: bottom * zoom },
-  }))
 
 /** Over all blocks, in the size of the window's own letters. */
 export function createBlockNames() {
@@ -167,13 +181,13 @@ export function createBlockNames() {
     brush.font = FONT
     brush.textBaseline = 'middle'
     const [frames, solid] = [blocks.filter(isFrame), blocks.filter((block) => !isFrame(block))]
-    labels = labelsOf(solid, zoom, widthOf, titlesIn(frames, zoom))
+    labels = labelsOf(solid, zoom, widthOf, frames)
     for (const { block, isTitle, left, top, right, bottom } of labels) {
       brush.fillStyle = isTitle ? headFill(block.record, colors) : BODY
       // Behind a second line the wires stay in sight.
       const end = isTitle ? right : Math.min(right, (block.x + block.shape.width - 2 * EDGE) * zoom)
       brush.fillRect(left + EDGE * zoom, top + EDGE * zoom, end - left, bottom - top)
-      if (!isTitle || left === block.x * zoom) continue
+      if (!isTitle || left <= block.x * zoom) continue
       // Its own head, which begins further left, would join it to the name in front of it.
       brush.fillStyle = BODY
       brush.fillRect(left + EDGE * zoom - GAP, top + EDGE * zoom, GAP, bottom - top)

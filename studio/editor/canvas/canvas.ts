@@ -12,6 +12,7 @@ import { preFocusElementCheck } from './focus-field'
 import { createMoveBlocks } from './gestures/move-blocks'
 import { createPan } from './gestures/pan'
 import { createRubberBand } from './gestures/rubber-band'
+import { mapCorner } from './map-size'
 import type { Brush } from './paint'
 import { createPointer, type Gesture } from './pointer'
 import { createRememberedView } from './remembered-view'
@@ -33,7 +34,7 @@ const DELETE = html`<strong>TIP</strong><br />Press <kbd>backspace</kbd> to dele
 
 /** The room of everything that is seen and moved. Other rooms hang theirs into it: see what it returns. */
 export function createCanvas(options: CanvasOptions) {
-  const { blocks, shapes, selection, colors, canEdit, drafts } = options
+  const { blocks, shapes, selection, state, colors, canEdit, drafts } = options
   const lifetime = createLifetime()
   const camera = createCamera()
   const elements = createElements({ isKept: selection.isAlone })
@@ -71,6 +72,7 @@ export function createCanvas(options: CanvasOptions) {
     camera,
     scene,
     size: () => stage.size,
+    mapSize: () => (state.embedPreview || state.is_canvas ? { width: 0, height: 0 } : mapCorner(localStorage)),
     storage: localStorage,
     query: () => new URLSearchParams(location.search),
   })

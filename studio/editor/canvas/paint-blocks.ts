@@ -1,8 +1,8 @@
 import { headHeight, rowPlace } from '../model/block-shape'
-import { nameFromAfar } from '../model/head-shape'
 import { blockColor, type TypeColors } from '#core/block-colors'
 import { frameFill, pinColor } from '../model/colors'
 import { frameTitle, TITLED } from './frame-titles'
+import { fitText } from './renderer/surface'
 import type { ActionRecord } from '../model/records'
 import type { Brush } from './paint'
 import type { DrawnBlock } from './scene'
@@ -31,7 +31,7 @@ export function paintBlocks(brush: Brush, blocks: readonly DrawnBlock[], zoom: n
     brush.fillRect(x, y, shape.width, shape.height)
   }
   const solid = blocks.filter((block) => !isFrame(block) && !isWarning(block))
-  const heads = byColor(solid, ({ record }) => blockColor(record, colors))
+  const heads = groupedBy(solid, ({ record }) => blockColor(record, colors))
   const fill = ({ x, y, shape }: DrawnBlock, height: number) =>
     brush.fillRect(x + EDGE, y + EDGE, shape.width - 2 * EDGE, height - EDGE)
   for (const [color, same] of heads) {
@@ -73,13 +73,13 @@ export const headFill = (record: ActionRecord, colors: TypeColors): string => da
 
 const darkened = (color: string) => `rgb(${color.split(',').map((channel) => Math.round(Number(channel) * 0.6 + 8))})`
 
-function byColor<Item>(items: Iterable<Item>, colorOf: (item: Item) => string): Map<string, Item[]> {
-  const found = new Map<string, Item[]>()
+function groupedBy<Item, Key>(items: Iterable<Item>, keyOf: (item: Item) => Key): Map<Key, Item[]> {
+  const found = new Map<Key, Item[]>()
   for (const item of items) {
-    const color = colorOf(item)
-    const same = found.get(color)
+    const key = keyOf(item)
+    const same = found.get(key)
     if (same) same.push(item)
-    else found.set(color, [item])
+    else found.set(key, [item])
   }
   return found
 }
@@ -105,7 +105,7 @@ function paintDetails(brush: Brush, blocks: readonly DrawnBlock[], colors: TypeC
       }),
     ),
   )
-  for (const [color, same] of byColor(pins, ({ type }) => pinColor(type, colors))) {
+  for (const [color, same] of groupedBy(pins, ({ type }) => pinColor(type, colors))) {
     brush.fillStyle = `rgb(${color})`
     for (const { x, y } of same) brush.fillRect(x, y, PIN, PIN)
   }
@@ -116,9 +116,18 @@ function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], isDistant: bool
   brush.fillStyle = '#fff'
   brush.font = letters(isDistant ? 24 : 16)
   for (const frame of blocks) if (isFrame(frame)) brush.fillText(frameTitle(frame), frame.x + 20, frame.y + 26)
-  brush.font = letters(isDistant ? 21 : 15)
-  for (const { record, shape, x, y } of blocks.filter((block) => !isFrame(block) && !isWarning(block)))
-    brush.fillText(isDistant ? nameFromAfar(record, shape.title) : shape.title, x + 16, y + 43)
+  const solid = blocks.filter((block) => !isFrame(block) && !isWarning(block))
+  if (!isDistant) {
+    brush.font = letters(15)
+    for (const { shape, x, y } of solid) brush.fillText(shape.title, x + 16, y + 43)
+    return
+  }
+  for (const [size, same] of groupedBy(solid, ({ shape }) => shape.fromAfar.size)) {
+    brush.font = letters(size)
+    // In the middle of the line that the element has for it.
+    for (const { shape, x, y } of same)
+      brush.fillText(fitText(brush, shape.fromAfar.name, shape.width - 32), x + 16, y + 35 + 0.375 * size)
+  }
 }
 
 export const paintSelected = (brush: Brush, blocks: readonly DrawnBlock[], zoom: number): void =>

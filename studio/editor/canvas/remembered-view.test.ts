@@ -4,6 +4,7 @@ import { createRememberedView } from './remembered-view'
 import type { Box, DrawnBlock } from './scene'
 
 const size = { width: 1600, height: 940 }
+const map = { width: 264, height: 204 }
 
 function open(bounds: Box | null, query = '', stored: Record<string, string> = {}, blocks: DrawnBlock[] = []) {
   const camera = createCamera()
@@ -13,8 +14,13 @@ function open(bounds: Box | null, query = '', stored: Record<string, string> = {
   }
   const view = createRememberedView({
     ...{ camera, storage },
-    scene: { bounds: () => bounds, blocks: new Map(blocks.map((block) => [block.guid, block])) },
+    scene: {
+      bounds: () => bounds,
+      blocksIn: () => blocks,
+      blocks: new Map(blocks.map((block) => [block.guid, block])),
+    },
     size: () => size,
+    mapSize: () => map,
     query: () => new URLSearchParams(query),
   })
   view.restore('flow')
@@ -31,6 +37,19 @@ test.each([
   expect(view.zoom).toBe(zoom)
   expect(Math.abs(middle.x - 800)).toBeLessThan(1)
   expect(Math.abs(middle.y - 450)).toBeLessThan(1)
+})
+
+test.each([
+  ['beside the map', { left: 0, top: 0, right: 2200, bottom: 1600 }],
+  ['above it', { left: 0, top: 0, right: 3000, bottom: 1600 }],
+])('the last block of a large flow stands %s', (_, box) => {
+  const last = { guid: 'last', x: box.right - 200, y: box.bottom - 150, shape: { width: 200, height: 150 } }
+  const record = { type: 'x', in_pins: [], out_pins: [] }
+  const { view } = open(box, '', {}, [{ ...last, record } as never]).camera
+  const isLeft = view.x + box.right * view.zoom <= size.width - map.width
+  const isAbove = view.y + box.bottom * view.zoom <= size.height - map.height
+  expect(isLeft || isAbove).toBe(true)
+  expect(view.zoom).toBeGreaterThan(0.43)
 })
 
 test('one too large to be read at once opens where its first flow starts', () => {

@@ -1,13 +1,20 @@
 import { isObject } from '#libs/values'
 import type { PinEntry } from '../model/records'
 import { readViewPosition, type Camera, type ViewPosition } from './camera'
-import type { DrawnBlock, Scene } from './scene'
+import type { Box, DrawnBlock, Scene } from './scene'
 import { NEAR } from './stage'
+
+interface Size {
+  readonly width: number
+  readonly height: number
+}
 
 export interface RememberedViewOptions {
   camera: Camera
-  scene: Pick<Scene, 'blocks' | 'bounds'>
-  size(): { width: number; height: number }
+  scene: Pick<Scene, 'blocks' | 'blocksIn' | 'bounds'>
+  size(): Size
+  /** What the map takes of the lower right corner, in window pixels. */
+  mapSize(): Size
   storage: Pick<Storage, 'getItem' | 'setItem'>
   /** The query of the page's address; it may name a view as "position.<field>". */
   query(): URLSearchParams
@@ -30,7 +37,7 @@ function firstOf(blocks: readonly DrawnBlock[]): DrawnBlock | undefined {
 }
 
 /** Each blueprint opens where it was left. */
-export function createRememberedView({ camera, scene, size, storage, query }: RememberedViewOptions) {
+export function createRememberedView({ camera, scene, size, mapSize, storage, query }: RememberedViewOptions) {
   const keyOf = (guid: string) => `blueprint-position:${guid}`
 
   function stored(guid: string): Partial<ViewPosition> {
@@ -42,15 +49,34 @@ export function createRememberedView({ camera, scene, size, storage, query }: Re
     }
   }
 
-  /** All blocks, as large as they fit between header and footer. */
-  function goToCenter(): void {
-    const box = scene.bounds()
-    if (!box) return camera.reset()
-    const { left, top, right, bottom } = box
-    const { width, height } = size()
+  /** As large as a box fits between header and footer, in a window of this size. */
+  function showIn({ left, top, right, bottom }: Box, { width, height }: Size): void {
     const zoom = Math.min((width - 2 * MARGIN) / (right - left), (height - MARGIN - FOOTER) / (bottom - top))
     const middle = { x: (left + right) / 2, y: (top + bottom) / 2 }
     camera.show(middle, { x: width / 2, y: (height + MARGIN - FOOTER) / 2 }, zoom)
+  }
+
+  function isAnyUnderMap(): boolean {
+    const [window, map] = [size(), mapSize()]
+    const corner = camera.toCanvas({ x: window.width - map.width, y: window.height - map.height })
+    const end = camera.toCanvas({ x: window.width, y: window.height })
+    const under = scene.blocksIn({ left: corner.x, top: corner.y, right: end.x, bottom: end.y })
+    return under.some(({ record }) => record.type !== 'group')
+  }
+
+  /** All blocks, none of them under the map: beside it or above, wherever they are larger. */
+  function goToCenter(): void {
+    const box = scene.bounds()
+    if (!box) return camera.reset()
+    const [window, map] = [size(), mapSize()]
+    showIn(box, window)
+    if (camera.view.zoom < READABLE || !isAnyUnderMap()) return
+    const beside = { ...window, width: window.width - map.width }
+    const above = { ...window, height: window.height - map.height + FOOTER }
+    showIn(box, above)
+    const { zoom } = camera.view
+    showIn(box, beside)
+    if (camera.view.zoom < zoom) showIn(box, above)
   }
 
   /** All blocks where they can be read, or else the beginning, with its pins. */

@@ -13,7 +13,7 @@ blocks.put([
 const width = 200
 
 test.each([
-  ['nothing: in the middle of the view', [], null, { x: 800, y: 470 }],
+  ['nothing: in the middle of the view, below what stands there', [], null, { x: 800, y: 350 }],
   ['a block: to the right of it, below what stands there', ['mail'], 'mail', { x: 740, y: 350 }],
   ['a value: behind the block that uses it', ['text'], 'mail', { x: 740, y: 350 }],
 ])('after %s', (_, selected, after, at) => {
@@ -27,7 +27,7 @@ test.each([
     canvas: {
       camera: { toCanvas: (point) => point },
       scene: { blocksIn: ({ top }) => (top < 220 ? [{ y: 120, shape: { height: 100 }, record: {} }] : []) as never },
-      stage: { size: { width: 1600, height: 940, ratio: 1 } },
+      stage: { size: { width: 1600, height: 400, ratio: 1 } },
     },
   })()
   const end = after && expect.objectContaining({ action: blocks.records.get(after), pin: flow, method: 'out' })

@@ -1,6 +1,7 @@
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
 import type { ActionRecord, PinEnd } from '../model/records'
+import type { Point } from '../model/wire-path'
 import type { Pickers } from '../pickers/pickers'
 import { freePlace, HEAD } from '../wiring/free-place'
 
@@ -34,10 +35,12 @@ export function createAddByKey({ blocks, selection, shapes, state, canvas, popup
     const users = selected?.out_pins.flatMap(({ action_guid = '' }) => blocks.records.get(action_guid) ?? []) ?? []
     const from = end ?? [selected, ...users].flatMap((block) => (block && wayOut(block)) ?? [])[0] ?? null
     const action = from?.action ?? selected
-    if (!action?.position) return addBlock.requestFlow(null, canvas.camera.toCanvas({ x: width / 2, y: height / 2 }))
+    const free = (at: Point) => freePlace(canvas.scene, at, state.grid_size)
+    if (!action?.position)
+      return addBlock.requestFlow(null, free(canvas.camera.toCanvas({ x: width / 2, y: height / 2 })))
 
     const [top, left] = action.position
     const x = from?.method === 'in' ? left - BEFORE : left + shapes.of(action._meta.guid).width + AFTER
-    addBlock.requestFlow(from, freePlace(canvas.scene, { x, y: top + HEAD.y }, state.grid_size))
+    addBlock.requestFlow(from, free({ x, y: top + HEAD.y }))
   }
 }

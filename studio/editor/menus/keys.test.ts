@@ -61,6 +61,7 @@ beforeEach(() => {
     removeSelected: createRemoveSelected({
       ...{ blocks, selection, wiring, canEdit: () => true },
       ask: async ({ text }) => (ran(text), false),
+      removed() {},
     }),
   }))
 })

@@ -1,5 +1,5 @@
 import { ask } from '#core/question'
-import { computed, h } from 'vue'
+import { computed, defineAsyncComponent, h } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
@@ -19,8 +19,8 @@ import ContextmenuView from './ContextmenuView.vue'
 import EmptyHint from './EmptyHint.vue'
 import { createValueFocus, firstPopups } from './first-settings'
 import { createKeys } from './keys'
-import PastingNotice from './PastingNotice.vue'
 import { createRemoveSelected } from './remove-selected'
+import { createWarnOfCallers } from './warn-of-callers'
 
 type MenusOptions = Foundation & {
   canvas: Canvas
@@ -32,6 +32,8 @@ type MenusOptions = Foundation & {
   presence: Presence
   tools: Tools
 }
+
+const PastingNotice = defineAsyncComponent(() => import('./PastingNotice.vue'))
 
 /** The room of keys and menus: the ways to reach what the other rooms can do. */
 export function createMenus(options: MenusOptions) {
@@ -56,7 +58,7 @@ export function createMenus(options: MenusOptions) {
   })
   createCanvasMenu({ ...options, lifetime, reload: () => location.reload() })
 
-  const removeSelected = createRemoveSelected({ ...options, ask })
+  const removeSelected = createRemoveSelected({ ...options, ask, removed: createWarnOfCallers(options) })
   const addByKey = createAddByKey(options)
   const blockKeys = createBlockKeys({ ...options, lifetime })
   lifetime.own(createKeys({ ...options, clipboard, blockKeys, removeSelected, addByKey }).dispose)

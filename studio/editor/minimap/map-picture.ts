@@ -3,7 +3,7 @@ import { boxOf, unionRect, type DrawnBlock } from '../canvas/scene'
 import { blockColor, type TypeColors } from '#core/block-colors'
 import { frameFill } from '../model/colors'
 import type { Point } from '../model/wire-path'
-import type { MapSize } from './map-size'
+import type { MapSize } from '../canvas/map-size'
 
 /** A canvas point p stands at x + p * scale on the map. */
 export interface MapView extends Point {

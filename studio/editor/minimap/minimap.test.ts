@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { DrawnBlock } from '../canvas/scene'
 import { fitMap } from './map-picture'
-import { readSize, resized } from './map-size'
+import { readSize, resized } from '../canvas/map-size'
 import { clipped, eased } from './view-box'
 
 const START = { w: 240, h: 180 }

@@ -1,4 +1,4 @@
-import type { MapSize } from './map-size'
+import type { MapSize } from '../canvas/map-size'
 
 export interface ViewBox {
   readonly x: number

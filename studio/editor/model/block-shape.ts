@@ -1,5 +1,5 @@
 import { bodyShape, PIN_HEIGHT, type BodyShape } from './body-shape'
-import { headShape, type HeadShape } from './head-shape'
+import { headShape, nameFromAfar, type HeadShape } from './head-shape'
 import type { PinContext, VisiblePin } from './pins'
 import type { Side } from './records'
 import type { Point } from './wire-path'
@@ -9,6 +9,8 @@ import type { SettingContext } from './setting-lines'
 export interface BlockShape extends HeadShape, BodyShape {
   readonly width: number
   readonly height: number
+  /** The name that the head shows from further away. */
+  readonly fromAfar: { readonly name: string; readonly size: number }
 }
 
 export type Font = 'label' | 'title' | 'code'
@@ -21,6 +23,9 @@ const SETTING_HEIGHT = 32
 const PIN_INSET = 30
 const BORDER = 4
 const MIN_WIDTH = 200
+const BESIDE_TITLE = 16
+const TITLE_SIZE = 15
+const LARGEST_TITLE = 21
 
 /** Where a wire ends, from the block's top left corner. A pin that the block doesn't show counts as its first. */
 export const pinPlace = (shape: BlockShape, side: Side, id: string): Point =>
@@ -55,16 +60,26 @@ const firstPin = ({ settings }: Headed) => FIRST_PIN + SETTING_HEIGHT * settings
 /** From the block's top to the end of its head. */
 export const headHeight = ({ settings }: Headed): number => HEAD + SETTING_HEIGHT * settings.length
 
+/** As large as there is room for. A name that is too long even for small letters is cut off. */
+function titleFromAfar({ block }: SettingContext, title: string, width: number, textWidth: TextWidth) {
+  const name = nameFromAfar(block, title)
+  const size = (TITLE_SIZE * (width - 2 * BESIDE_TITLE)) / textWidth(name, 'title')
+  return { name, size: Math.max(TITLE_SIZE, Math.min(LARGEST_TITLE, Math.floor(size))) }
+}
+
 export function blockShape(context: PinContext & SettingContext, textWidth: TextWidth): BlockShape {
   const { block } = context
   const head = headShape(context, textWidth)
   const body = bodyShape(context, textWidth)
-  const shape = { ...head, ...body }
-  if (block.type === 'group') return { ...shape, width: block.width || 50, height: block.height || 50 }
-  if (block.type === 'comment_warning_icon') return { ...shape, width: block.width || 50, height: 80 }
-  return {
-    ...shape,
-    width: Math.ceil(Math.max(block.type.includes('line_stop') ? 10 : MIN_WIDTH, body.width, head.width)) + 2 * BORDER,
-    height: headHeight(head) + body.height + BORDER,
-  }
+  const sized = (width: number, height: number): BlockShape => ({
+    ...{ ...head, ...body, width, height },
+    fromAfar: titleFromAfar(context, head.title, width, textWidth),
+  })
+  if (block.type === 'group') return sized(block.width || 50, block.height || 50)
+  if (block.type === 'comment_warning_icon') return sized(block.width || 50, 80)
+  const narrowest = block.type.includes('line_stop') ? 10 : MIN_WIDTH
+  return sized(
+    Math.ceil(Math.max(narrowest, body.width, head.width)) + 2 * BORDER,
+    headHeight(head) + body.height + BORDER,
+  )
 }

@@ -26,6 +26,16 @@ test.each<[string, Partial<ActionRecord>, ActionTypeDefinition, number]>([
   expect(measure(fields, definition).height - measure({ type: 'x' }, type(['value'], [])).height).toBe(more)
 })
 
+test.each([
+  ['Log', 21],
+  // Wider than the narrowest block: its head has room for the letters that it has close up.
+  ['a'.repeat(30), 15],
+  // Room for somewhat larger ones.
+  ['a'.repeat(15), 17],
+])('from afar the name %s stands on its head in letters of %d', (text, size) =>
+  expect(measure({ type: 'x' }, { ...type([], ['flow']), text }).fromAfar.size).toBe(size),
+)
+
 test('a block is as wide as its names and what its wires and constants bring', () => {
   const definition = type(['value', 'number'], ['flow'])
   const wide = measure({ type: 'x', in_pins: [{ in_id: 'number', value: 'a'.repeat(16) }] }, definition).width

@@ -31,5 +31,9 @@ test('a notice says exactly what it was told, on one line', () => {
   const hub = createEventhub()
   hub.on('notifications:open', setNotification)
   createNotify(hub)({ title: 'Not taken: "<5>"', text: `&lt;5&gt; isn't <b>5</b>`, tone: 'yellow' })
-  expect(shown.value[0]).toMatchObject({ body: `Not taken: "<5>" &lt;5&gt; isn't <b>5</b>`, tone: 'yellow' })
+  expect(shown.value[0]).toMatchObject({
+    body: `Not taken: "<5>" &lt;5&gt; isn't <b>5</b>`,
+    title: 'Not taken: "<5>"',
+    tone: 'yellow',
+  })
 })

@@ -5,6 +5,8 @@ import { shallowRef } from 'vue'
 export interface Toast {
   readonly key: string | number
   readonly body: string
+  /** The beginning of the body that stands out. */
+  readonly title: string
   readonly tone: Tone | undefined
   readonly click: NotificationRequest['click']
 }
@@ -34,8 +36,11 @@ export function createToasts() {
     shown,
     setNotification({ id, timeout, body, classes = '', click }: NotificationRequest): void {
       if (id === undefined && !timeout) return
-      const text = plainText(String(body ?? ''))
-      const toast = { key: id ?? text, body: text, tone: TONES.find(([word]) => classes.includes(word))?.[1], click }
+      const markup = String(body ?? '')
+      const text = plainText(markup)
+      const title = plainText(/^<strong>.*?<\/strong>/s.exec(markup)?.[0] ?? '')
+      const tone = TONES.find(([word]) => classes.includes(word))?.[1]
+      const toast = { key: id ?? text, body: text, title, tone, click }
       close(toast.key)
       shown.value = [...shown.value, toast]
       if (timeout)

@@ -7,6 +7,9 @@ import type { Editor } from '../editor'
 import { EDITOR } from '../use-editor'
 import BpSourceView from './BpSourceView.vue'
 import { createEventhub } from '#core/eventhub'
+import { createBlocks } from '../blocks'
+import { createJournal } from '../journal/journal'
+import { block } from '../test-blocks'
 import { createTextForm } from './text-form'
 
 let dispose = () => {}
@@ -15,6 +18,7 @@ afterEach(() => dispose())
 test('an edited text is not left by accident', async () => {
   const state = shallowReactive({ blueprint: { _meta: { guid: 'bp' } }, timelineMode: false })
   const textForm = createTextForm({
+    ...{ blocks: createBlocks(), journal: createJournal(), username: () => 'me' },
     hub: createEventhub(),
     notify() {},
     panels: [],
@@ -45,4 +49,30 @@ test('an edited text is not left by accident', async () => {
   page.querySelector<HTMLElement>('.btn-primary')!.click()
   await expect.poll(mayClose).toBe(true)
   expect(await textForm.mayLeave()).toBe(true)
+})
+
+test('what the cluster changed for a staged text is one step to undo, without what others did meanwhile', async () => {
+  const [blocks, journal] = [createBlocks(), createJournal()]
+  const mine = { modified_user: 'me' }
+  blocks.put(['kept', 'changed', 'removed', 'theirs'].map((guid) => block(guid, mine)))
+  const refresh = async () =>
+    blocks.put([
+      block('kept', mine),
+      block('changed', { ...mine, value: 'new' }),
+      block('removed', { ...mine, is_removed: true }),
+      block('theirs', { modified_user: 'ines', value: 'new' }),
+      block('made', { ...mine, is_created: true }),
+    ])
+  const { staging } = createTextForm({
+    ...{ blocks, journal, hub: createEventhub(), notify() {}, panels: [], state: {} as never, username: () => 'me' },
+    loading: { refresh } as never,
+  })
+  await staging('Staged text')()
+  const { transactions } = journal.content()
+  expect(transactions.map(({ description }) => description)).toEqual(['Staged text'])
+  expect(transactions[0]!.operations.map(({ type, actionGuid }) => `${type} ${actionGuid}`)).toEqual([
+    'update changed',
+    'delete removed',
+    'create made',
+  ])
 })

@@ -15,8 +15,8 @@ export interface SourceOptions {
   isReadOnly(): boolean
   /** The cluster writes and reads what it has, so it gets what is still on its way from the canvas. */
   sendPending(): Promise<boolean>
-  /** The cluster has changed blocks of the canvas. */
-  staged(): void
+  /** The cluster is about to change blocks of the canvas. What this answers is called when it has. */
+  staging(description: string): () => void
 }
 
 function readShowPositions(storage: SourceOptions['storage']): boolean {
@@ -37,7 +37,7 @@ function writeShowPositions(storage: SourceOptions['storage'], isShown: boolean)
 
 /** The text of a blueprint between the cluster, which knows the language, and the editor. */
 export function createSource(options: SourceOptions) {
-  const { guid, cluster, editor, storage, isReadOnly, staged } = options
+  const { guid, cluster, editor, storage, isReadOnly, staging } = options
   const state = shallowReactive({
     loading: false,
     busyWith: '' as '' | 'check' | 'stage' | 'layout' | 'reload',
@@ -110,7 +110,13 @@ export function createSource(options: SourceOptions) {
     if (state.loaded) state.message = outcome
   }
 
-  const tellStaged = ({ staged: count }: Record<string, unknown>) => void (Number(count) > 0 && staged())
+  /** Asks the cluster to change blocks. */
+  async function change(description: string, run: () => Promise<Record<string, unknown>>) {
+    const staged = staging(description)
+    const answer = await run()
+    if (Number(answer.staged) > 0) staged()
+    return answer
+  }
 
   return {
     state,
@@ -142,9 +148,8 @@ export function createSource(options: SourceOptions) {
       await work('stage', async () => {
         try {
           const { update_hashes, source_view } = given
-          const answer = await compile('stage', { update_hashes, source_view })
+          const answer = await change('Staged text', () => compile('stage', { update_hashes, source_view }))
           showCompile(answer)
-          tellStaged(answer)
           return outcomes.stageOutcome(answer)
         } catch (error) {
           return outcomes.stageRefusal(error)
@@ -157,8 +162,7 @@ export function createSource(options: SourceOptions) {
       await work('layout', async () => {
         try {
           const to = `blueprintactions/layout/${encodeURIComponent(guid)}`
-          const answer = await ask('POST', to, { body: { unpositioned: true } })
-          tellStaged(answer)
+          const answer = await change('Placed blocks', () => ask('POST', to, { body: { unpositioned: true } }))
           return outcomes.placeOutcome(answer)
         } catch (error) {
           return failed('Placing failed', error)

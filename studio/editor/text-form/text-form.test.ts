@@ -99,7 +99,7 @@ function setUp() {
     ...{ guid: 'bp', editor, cluster: { request } as never, isReadOnly: () => false },
     storage: { getItem: () => '0', setItem() {} },
     sendPending: async () => order.push('pending') > 0,
-    staged: () => void order.push('staged'),
+    staging: () => () => void order.push('staged'),
   })
   const type = (text: string) => (editor.setText(text), source.changed())
   return { ...source, answers, editor, order, request, type }

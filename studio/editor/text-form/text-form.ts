@@ -2,17 +2,20 @@ import { askToLeave } from '#core/question'
 import { messageOf } from '#libs/values'
 import { defineAsyncComponent, shallowRef } from 'vue'
 import type { Foundation } from '../foundation'
+import type { Journal } from '../journal/journal'
 import { createLifetime } from '../lifetime'
 import type { Loading } from '../loading/loading'
 
-export type TextFormOptions = Pick<Foundation, 'hub' | 'notify' | 'panels' | 'state'> & {
+export type TextFormOptions = Pick<Foundation, 'blocks' | 'hub' | 'notify' | 'panels' | 'state' | 'username'> & {
+  journal: Pick<Journal, 'record'>
   loading: Pick<Loading, 'refresh'>
 }
 
 const BpSourceView = defineAsyncComponent(() => import('./BpSourceView.vue'))
 
 /** Which of its two views the page shows: the canvas, or the blueprint as text. */
-export function createTextForm({ hub, notify, panels, state, loading }: TextFormOptions) {
+export function createTextForm(options: TextFormOptions) {
+  const { blocks, hub, journal, notify, panels, state, username, loading } = options
   const viewMode = shallowRef<'canvas' | 'code'>('canvas')
   /** An edited text survives a visit to the canvas. */
   const sourceViewMounted = shallowRef(false)
@@ -37,11 +40,22 @@ export function createTextForm({ hub, notify, panels, state, loading }: TextForm
       !isEdited.value ||
       askToLeave('Its changes are not staged to the canvas yet, and are lost if you leave.', 'Leave the edited text?'),
 
-    async onSourceStaged(): Promise<void> {
-      try {
-        await loading.refresh()
-      } catch (error) {
-        notify({ text: `The canvas could not be read again: ${messageOf(error)}`, tone: 'red' })
+    /** What the cluster then changes for the operator is one step to undo. */
+    staging(description: string): () => Promise<void> {
+      const before = new Map(blocks.records)
+      return async () => {
+        try {
+          await loading.refresh()
+        } catch (error) {
+          return notify({ text: `The canvas could not be read again: ${messageOf(error)}`, tone: 'red' })
+        }
+        const own = [...blocks.records.values()].filter((block) => block.modified_user === username())
+        const changes = own.map((after) => {
+          const known = before.get(after._meta.guid)
+          const kind = known ? (after.is_removed ? 'delete' : 'update') : 'create'
+          return { before: known ?? { ...after, is_removed: true }, after, kind } as const
+        })
+        journal.record({ kind: 'update', description, changes })
       }
     },
   }

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
+import { createApp, h, nextTick } from 'vue'
 import type { ActionRecord, ActionTypeDefinition, PinEnd, Side } from '../model/records'
 import { block, type, wire } from '../test-blocks'
 import { takenOver } from './new-block'
@@ -31,6 +32,24 @@ test.each([
 ])('a new block stands with %s', async (_, records, position) => {
   const { wiring } = setUpWiring(types, records)
   expect((await wiring.createAction(null, [2000, 1000], { type: 'value_default' }))?.position).toEqual(position)
+})
+
+test('until the cluster has made it, its place shows that it is coming', async () => {
+  const { wiring, drafts, layers } = setUpWiring(types, [block('a')])
+  let refuse = () => {}
+  drafts.storeAction.mockReturnValueOnce(new Promise((_, reject) => (refuse = () => reject(new Error('REFUSED')))))
+  const page = document.createElement('div')
+  createApp({ render: () => layers.map((layer) => h(layer)) }).mount(page)
+  const places = () =>
+    [...page.querySelectorAll<HTMLElement>('[role=status]')].map(({ style }) => [style.top, style.left])
+
+  const made = wiring.createAction(null, [2000, 1000], { type: 'value_default' })
+  await nextTick()
+  expect(places()).toEqual([['1920px', '992px']])
+  refuse()
+  await made
+  await nextTick()
+  expect(places()).toEqual([])
 })
 
 test('it is wired to the pin that it was made for, and brings its companions, each wired to its pin', async () => {

@@ -35,6 +35,8 @@ export interface CreateOptions extends Pick<Foundation, 'blocks' | 'selection' |
   storeAction: Drafts['storeAction']
   scene: Pick<Scene, 'blocksIn'>
   chainPins: ChainPins
+  /** Blocks that are on their way: here their corners will be. */
+  coming: Set<Position>
   /** The block stands on the canvas, with its wire. */
   created(block: ActionRecord, definition: ActionTypeDefinition): void
 }
@@ -43,7 +45,7 @@ const log = new Logger('BlueprintView')
 
 /** Makes a block, wires it to the pin that it was made for, and brings the blocks that its type asks for. */
 export function createCreateAction(options: CreateOptions) {
-  const { blocks, selection, state, mayEdit, notify, getType, storeAction, scene, chainPins, created } = options
+  const { blocks, selection, state, mayEdit, notify, getType, storeAction, scene, chainPins, coming, created } = options
 
   /** Feeds an in-pin from where the next block downstream, of one of these types, gets the same. */
   function connectWithActionsUpper(block: ActionRecord, pin: PinDef, types: readonly string[], step: Step): boolean {
@@ -105,16 +107,19 @@ export function createCreateAction(options: CreateOptions) {
     }: NewAction = {},
   ): Promise<ActionRecord | undefined> {
     if (!mayEdit()) return undefined
+    const [y, x] = blocks.records.size ? position : [CENTER_POINT, CENTER_POINT]
+    const corner = cornerFor({ x, y }, state.grid_size)
+    coming.add(corner)
     const definition: NewBlockType | null = await getType(type).catch(() => null)
     if (!definition) {
+      coming.delete(corner)
       log.error('Has no type for', type)
       notify({ text: 'The block could not be added: its type could not be read.', tone: 'red' })
       return undefined
     }
     const { component_name, template_guid } = definition
-    const [y, x] = blocks.records.size ? position : [CENTER_POINT, CENTER_POINT]
     const record = {
-      position: cornerFor({ x, y }, state.grid_size),
+      position: corner,
       type,
       in_pins: [],
       out_pins: [],
@@ -123,7 +128,9 @@ export function createCreateAction(options: CreateOptions) {
       ...(type.startsWith('state_custom_') && component_name && template_guid ? { component_name, template_guid } : {}),
     }
     // It has told the operator why.
-    const block = await storeAction(record, step).catch(() => undefined)
+    const block = await storeAction(record, step)
+      .catch(() => undefined)
+      .finally(() => coming.delete(corner))
     if (!block) return undefined
     log.debug('Created action', block._meta.guid, type)
 

@@ -1,4 +1,5 @@
 import { vi } from 'vitest'
+import type { Component } from 'vue'
 import { createBlocks } from '../blocks'
 import type { Gesture, PinMark, Press, Release } from '../canvas/pointer'
 import { createScene } from '../canvas/scene'
@@ -22,6 +23,7 @@ export function setUpWiring(types: Record<string, ActionTypeDefinition>, records
   })
   const scene = createScene({ blocks, shapes, changed() {}, moved() {} })
   const gestures: Gesture[] = []
+  const layers: Component[] = []
   let made = 0
   const steps: (Step | string)[] = []
   const help = vi.fn()
@@ -51,7 +53,7 @@ export function setUpWiring(types: Record<string, ActionTypeDefinition>, records
     canEdit: () => may.edit,
     mayEdit: () => may.edit,
     types: { types, getType: async (type) => types[type] ?? null },
-    canvas: { scene, gestures, overlays: [], thinning: [], stage: { redraw() {} } },
+    canvas: { scene, gestures, layers, overlays: [], thinning: [], stage: { redraw() {} } },
   })
   blocks.put(records)
 
@@ -63,7 +65,7 @@ export function setUpWiring(types: Record<string, ActionTypeDefinition>, records
   })
 
   return {
-    ...{ blocks, scene, wiring, drafts, steps, help, notify, may },
+    ...{ blocks, layers, scene, wiring, drafts, steps, help, notify, may },
     record: (guid: string) => blocks.records.get(guid)!,
     markOf,
 

@@ -1,5 +1,6 @@
 import { ask } from '#core/question'
 import { html, type Markup } from '#core/html'
+import { h, shallowReactive } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Moment } from '../canvas/pointer'
 import type { Drafts } from '../drafts/drafts'
@@ -7,10 +8,11 @@ import type { Foundation } from '../foundation'
 import { createLifetime } from '../lifetime'
 import { createListeners } from '../listeners'
 import { pinColor } from '../model/colors'
-import type { ActionRecord, ActionTypeDefinition, PinEnd } from '../model/records'
+import type { ActionRecord, ActionTypeDefinition, PinEnd, Position } from '../model/records'
 import { canAttachToPin, fullness, type Refusal } from '../model/wire-rules'
 import { createAddPin } from './add-pin'
 import { createChainPins } from './chain-pins'
+import ComingBlocks from './ComingBlocks.vue'
 import { createConnectMode } from './connect-mode'
 import { createCreateAction, type CreateOptions } from './create-action'
 import { createDisconnect } from './disconnect'
@@ -25,7 +27,9 @@ export interface WiringOptions
     Pick<Foundation, 'mayEdit' | 'notify' | 'setHelpText' | 'removeHelpText'> {
   types: Pick<Foundation['types'], 'types'> & Pick<CreateOptions, 'getType'>
   drafts: Pick<Drafts, 'updateActions' | 'storeAction'>
-  canvas: Pick<Canvas, 'scene' | 'gestures' | 'overlays' | 'thinning'> & { stage: Pick<Canvas['stage'], 'redraw'> }
+  canvas: Pick<Canvas, 'scene' | 'gestures' | 'overlays' | 'thinning' | 'layers'> & {
+    stage: Pick<Canvas['stage'], 'redraw'>
+  }
 }
 
 /** What the operator reads. The other reasons need no word: the wire just doesn't hold. */
@@ -81,8 +85,10 @@ export function createWiring(options: WiringOptions) {
   canvas.overlays.push(highlight.paint, dragWire.paint)
   canvas.thinning.push(highlight.isShown)
 
+  const coming = shallowReactive(new Set<Position>())
+  canvas.layers.push(() => h(ComingBlocks, { places: coming }))
   const createAction = createCreateAction({
-    ...{ ...options, ...drafts, ...types, scene, chainPins },
+    ...{ ...options, ...drafts, ...types, scene, chainPins, coming },
     created: created.tell,
   })
   const removeActions = createRemoveActions(options)

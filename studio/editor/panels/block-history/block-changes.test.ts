@@ -34,6 +34,11 @@ const wire = (in_id: string, action_guid: string, more = {}) => ({
 it.each([
   ['a value', { key: 'value', previousValue: 'a', newValue: 'b' }, ['Value: -a +b']],
   ['a new value', { key: 'customPins', newValue: { a: 1 } }, ['Custom pins: +{"a":1}']],
+  [
+    'another function',
+    { key: 'function', previousValue: { event: 'check', _meta: {} }, newValue: { event: 'validate', _meta: {} } },
+    ['Function: -check +validate'],
+  ],
   ['a long text', { key: 'value', newValue: 'x'.repeat(250) }, [`Value: +${'x'.repeat(200)}…`]],
   ['a place', { key: 'position', previousValue: [1, 2], newValue: [3, 4] }, ['(Moved block)']],
   ['its author', { key: 'modified_user', previousValue: 'a', newValue: 'b' }, []],

@@ -79,13 +79,17 @@ export function summarizeArrayDiff(key: string, before: unknown, after: unknown)
   }
 }
 
+/** What refers to a function, a page or the like is told by its name. All of it stands in the full diff. */
+const shortValue = (value: unknown): string | undefined =>
+  (isObject(value) && (textOf(value.event) || textOf(value.name))) || formatValue(value)
+
 function summaryOf({ key, previousValue: before, newValue: after }: FieldChange): SummaryItem[] {
   if (INTERNAL.test(key ?? '')) return []
   if (key === 'position' || isPlace(before) || isPlace(after)) return [MOVED]
   const lines =
     Array.isArray(before) || Array.isArray(after)
       ? summarizeArrayDiff(key, before, after)
-      : { removed: line(formatValue(before)), added: line(formatValue(after)) }
+      : { removed: line(shortValue(before)), added: line(shortValue(after)) }
   return lines.removed.length || lines.added.length ? [{ label: formatFieldName(key), ...lines }] : []
 }
 

@@ -18,6 +18,7 @@ test.each([
   const { arrive, leave } = createVisit(
     { camera, stage: { size: { width: 1600, height: 900, ratio: 1 } } as never },
     at,
+    { x: 240, y: 150 },
     1,
   )
   arrive()

@@ -2,21 +2,24 @@ import type { Canvas } from '../../canvas/canvas'
 import type { Point } from '../../model/wire-path'
 import { HEAD, USUAL } from '../../wiring/free-place'
 import { glide, wayIntoView } from '../pan-into-view'
-import { INSET } from './place'
+import { PICKER } from './place'
 
-/** As tall as the picker gets. */
-const PICKER = { width: 2 * INSET.x, height: 510 }
 const NOWHERE = { x: 0, y: 0 }
 
 /** The view goes to an opened picker and back when it closes, then so that a new block is seen. */
-export function createVisit({ camera, stage }: Pick<Canvas, 'camera' | 'stage'>, at: Point, scale: number) {
+export function createVisit(
+  { camera, stage }: Pick<Canvas, 'camera' | 'stage'>,
+  at: Point,
+  inset: Point,
+  scale: number,
+) {
   const { view } = camera
   const wayTo = (inset: Point, { width, height }: typeof PICKER, zoom: number): Point => {
     const left = view.x + at.x * view.zoom - inset.x * zoom
     const top = view.y + at.y * view.zoom - inset.y * zoom
     return wayIntoView(stage.size, { left, top, right: left + width * zoom, bottom: top + height * zoom })
   }
-  const toPicker = wayTo(INSET, PICKER, scale * view.zoom)
+  const toPicker = wayTo(inset, PICKER, scale * view.zoom)
   const toBlock = wayTo(HEAD, USUAL, view.zoom)
   let where: 'here' | 'there' | 'back' = 'here'
 

@@ -5,7 +5,21 @@ export interface MapSize {
   readonly h: number
 }
 
+type Stored = Pick<Storage, 'getItem'>
+
+export const COLLAPSED = 'bp_minimap_collapsed'
+export const SIZE = 'bp_minimap_size'
 const START: MapSize = { w: 240, h: 180 }
+/** Around the map, in window pixels. */
+const MARGIN = 24
+
+export const isCollapsed = (storage: Stored): boolean => storage.getItem(COLLAPSED) === '1'
+
+/** What the map takes of the window's lower right corner, also before it is there. */
+export function mapCorner(storage: Stored): { width: number; height: number } {
+  const { w, h } = readSize(storage.getItem(SIZE))
+  return isCollapsed(storage) ? { width: 0, height: 0 } : { width: w + MARGIN, height: h + MARGIN }
+}
 
 export function readSize(stored: string | null): MapSize {
   try {
