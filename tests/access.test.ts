@@ -70,6 +70,33 @@ it('what a colleague has revoked stays revoked', async () => {
   expect(await recordOf(RULES, 'Office')).toMatchObject({ ip_whitelist: ['10.0.2.1', '10.0.2.7'] })
 })
 
+it.each([
+  ['users', 'users/view', 'Warehouse', 'Last name'],
+  [GROUPS, 'usergroups', 'Stock takers', 'Name'],
+  [RULES, 'authentication-groups', 'Remote work', 'Expiry in seconds'],
+])('nobody replaces unasked what a colleague has just set in %s', async (path, route, name, label) => {
+  const term = path === 'users' ? { firstname: name } : { name }
+  const [{ _meta }] = await cluster.asDemo(`${path}/search`, { term })
+  const [own, colleague] = await bothOpen(`${route}/${_meta.guid}`)
+  for (const [page, typed] of [
+    [colleague, '3601'],
+    [own, '7202'],
+  ] as const) {
+    await page
+      .getByRole('textbox', { name: label })
+      .or(page.getByRole('spinbutton', { name: label }))
+      .fill(typed)
+  }
+  for (const page of [colleague, own]) {
+    await page.getByRole('button', { name: 'Save', exact: true }).click()
+    if (page === colleague) await page.waitForURL((url) => !url.pathname.includes(_meta.guid))
+  }
+  await own.getByText(`set ${label} to "3601"`).waitFor()
+  await own.getByRole('button', { name: 'Cancel' }).last().click()
+  await own.getByText('Nothing was saved: somebody else has changed the same value.').waitFor()
+  expect(JSON.stringify(await cluster.asDemo(`${path}/${_meta.guid}`, {}, 'GET'))).toMatch(/"?3601"?/)
+})
+
 it('a client whose secret nobody has seen is told of, and never made twice', async () => {
   const before = await cluster.asDemo(CLIENTS, {}, 'GET')
   const page = await openWindow('demo', 'auth/applications/add-client')

@@ -71,7 +71,7 @@ it('puts a new lamp into service without a mouse', async () => {
   await page.getByRole('button', { name: 'Open pairing' }).waitFor()
 
   const lamp = cardOf(page, 'Yard light')
-  await press('Identify', lamp)
+  await press('Identify Yard light')
   await page.getByText('Yard light was asked to flash.').waitFor()
   await lamp.getByLabel('Room for Yard light').fill('Gate ')
   const inService = async () => (await allDevices()).filter(({ adopted }) => adopted).length
@@ -138,14 +138,15 @@ it('puts all sensors of a radio into service at once', async () => {
 
   await page.getByLabel('Source').selectOption('zigbee')
   await page.getByRole('button', { name: 'Select all' }).press('Enter')
-  const adopt = page.getByRole('button', { name: /^Adopt \d/ })
+  const adopt = page.getByRole('button', { name: /^Adopt \d+$/ })
   await cluster.control('fail', { method: 'POST', path: `${HOME}/devices/adopt`, code: 'NOT_NOW', times: 1 })
   await adopt.press('Enter')
   await page.getByRole('alert').getByText('NOT_NOW').waitFor()
   // The keyboard is still on the button.
   await page.keyboard.press('Enter')
   await page.getByText('Nothing left from Zigbee').waitFor()
-  await page.getByRole('button', { name: 'Show all sources' }).click()
+  await page.getByRole('button', { name: 'Show all sources' }).press('Enter')
+  await page.locator('select:focus').waitFor()
   await page.getByRole('article').first().waitFor()
 })
 
@@ -156,8 +157,9 @@ it('says what was refused, and what is not known', async () => {
   await page.getByRole('alert').getByText('INTERNAL_ERROR').waitFor()
   expect(await page.getByText('Everything is reporting').count()).toBe(0)
   await cluster.control('calm')
-  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByRole('button', { name: 'Try again' }).press('Enter')
   await cardOf(page, 'Leak sensor').getByText('Battery 8%').waitFor()
+  await page.locator('article :focus').waitFor()
 
   // Nothing was wrong when the devices were read last; whether that is still so nobody knows.
   const none = { method: 'GET', path: `${HOME}/devices`, raw: '{"devices":[]}' }
@@ -169,10 +171,24 @@ it('says what was refused, and what is not known', async () => {
   await cluster.control('drop')
   await page.getByText('could not be read again').waitFor()
   expect(await page.getByText(/Everything is reporting|Nothing needs attention/).count()).toBe(0)
+  for (const [path, counted] of [
+    ['devices', 'known to this node'],
+    ['dashboard', 'adopted devices'],
+  ] as const) {
+    await cluster.control('calm')
+    await cluster.control('fail', none)
+    await page.goto(page.url().replace(/[a-z]+$/, path))
+    await page.getByText(counted).waitFor()
+    await cluster.control('calm')
+    await cluster.control('fail', { method: 'GET', path: `${HOME}/devices`, code: 'INTERNAL_ERROR' })
+    await cluster.control('drop')
+    await page.getByText('could not be read again').waitFor()
+    expect(await page.getByText(counted).count()).toBe(0)
+  }
   await cluster.control('calm')
 
   await cluster.control('fail', { method: 'DELETE', path: HOME, code: 'INSUFFICIENT_PERMISSIONS' })
-  await page.goto(page.url().replace(/alerts$/, `devices/${id}`))
+  await page.goto(page.url().replace(/[a-z]+$/, `devices/${id}`))
   await page.getByRole('button', { name: 'Forget device' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Forget device' }).click()
   await page.getByRole('alert').getByText('INSUFFICIENT_PERMISSIONS').waitFor()

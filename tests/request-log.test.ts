@@ -28,6 +28,12 @@ it('leads from the log to what a failing request sent, and to all others of its 
   await log.getByText('IP address =').waitFor()
 })
 
+it('leads from a slow endpoint to its requests', async () => {
+  const page = await openWindow('demo', 'traffic/insights')
+  await page.getByRole('row', { name: 'POST /v1/orders' }).getByRole('link').click()
+  await page.getByRole('row').filter({ hasText: '/1/api/v1/orders' }).first().waitFor()
+})
+
 it('shows what requests hold as text', async () => {
   const page = await openWindow('demo', 'apihistory?search=spade')
   const row = page.getByRole('row').filter({ hasText: '"<b>spade</b>"' })

@@ -18,6 +18,13 @@ export interface SignInRules extends Row {
 const NONE_LEFT =
   'Colleagues have removed the other addresses of the IP whitelist meanwhile. Without any, users could sign in from everywhere: add one first.'
 
+export const LABELS = {
+  name: 'Name',
+  type: 'Type',
+  requires_two_factor: 'Requires two factor',
+  expiry_seconds: 'Expiry in seconds',
+  inactivity_seconds: 'Logout after seconds of inactivity',
+}
 const LISTS = ['ip_whitelist', 'skip_two_factor_ips'] as const
 const LENGTHS = ['expiry_seconds', 'inactivity_seconds'] as const
 

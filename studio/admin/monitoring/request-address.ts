@@ -15,7 +15,14 @@ export const logAddress = (
   field: 'uri' | 'ip' | 'user_guid',
   value: string,
   period: Period = 'all',
-): string => address`/${host}/apihistory?search=${`${field}:${quoteSearchValue(value)}`}&period=${period}`
+): string => searchAddress(host, `${field}:${quoteSearchValue(value)}`, period)
+
+/** The same for all requests to a path as `requestPath` shows it. */
+export const pathAddress = (host: string, path: string, period: Period): string =>
+  searchAddress(host, `uri:~${quoteSearchValue(path)}`, period)
+
+const searchAddress = (host: string, search: string, period: Period) =>
+  address`/${host}/apihistory?search=${search}&period=${period}`
 
 const AREAS: Record<string, string> = { api: '/api/', frontend: '/' }
 

@@ -18,6 +18,19 @@ export const contestedFields = (stored: Row, before: Row, changed: Row): string[
     return value !== textOf(before[name]) && value !== textOf(changed[name])
   })
 
+/** The same for the question. Only fields with a label take the place of what is stored: others are merged. */
+export function newerValues(
+  labels: Readonly<Record<string, string>>,
+  stored: object,
+  before: object,
+  changed: object,
+): NewerValue[] {
+  const now: Row = { ...stored }
+  return contestedFields(now, { ...before }, { ...changed }).flatMap((name) =>
+    Object.hasOwn(labels, name) ? { label: labels[name]!, value: textOf(now[name]) } : [],
+  )
+}
+
 /**
  * The record as it is once the operator has agreed to replace what others have set. `newerIn` finds that; `seen` is what
  * the operator has been asked about.

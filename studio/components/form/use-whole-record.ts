@@ -6,6 +6,7 @@ import { computed, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { address } from '../format/address'
 import { guidOf, type Row } from '../format/row'
+import { newerValues, readToReplace } from './ask-to-replace'
 import { making } from './refusal'
 import { useForm, type FormOptions } from './use-form'
 
@@ -20,6 +21,8 @@ export interface WholeRecordOptions<Draft extends object, Fields extends object>
   /** As "User Groups". */
   title: string
   draftOf(record: Row): Draft
+  /** By field. Before a colleague's newer value of one of these is replaced, the operator is asked. */
+  labels: Readonly<Record<string, string>>
   /** What a changed one is sent as: `stored` is the record as colleagues have left it by now. */
   merge(stored: Draft, before: Fields, changed: Partial<Fields>): object
   /** After each save. What becomes of it doesn't matter. */
@@ -52,7 +55,11 @@ export function useWholeRecord<Draft extends { name?: string }, Fields extends o
     async write(changed, before, draft) {
       const stored = guid.value || ownGuid.value
       if (stored) {
-        const body = options.merge(await read(stored), before, changed)
+        const now = await readToReplace(
+          () => read(stored),
+          (record, seen) => newerValues(options.labels, record, seen ?? before, changed),
+        )
+        const body = options.merge(now, before, changed)
         await ClusterSocket.request('PUT', `${path}/${address`${stored}`}`, { body })
       } else {
         const request = ClusterSocket.request('POST', path, { body: draft })

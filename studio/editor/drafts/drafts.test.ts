@@ -496,6 +496,19 @@ test('after an error that is not about the blocks they go again by themselves, a
   expect([drafts.validation.unreadable, drafts.validation.held.size]).toEqual([false, 0])
 })
 
+test('who may not edit any more hears so until the right is back', async () => {
+  const { edit, drafts, requests } = setUp()
+  edit('a', 'mine')
+  for (const at of [0, 1, 2]) {
+    await pass(1000)
+    await requests[at]!.fail(new Error('INSUFFICIENT_PERMISSIONS'))
+  }
+  expect([drafts.validation.isForbidden, requests.length]).toEqual([true, 3])
+  await pass(5000)
+  await requests[3]!.answer()
+  expect([drafts.validation.isForbidden, drafts.validation.held.size]).toEqual([false, 0])
+})
+
 test('a held block is put back also when the broadcast of that is faster than the answer, but not over an edit', async () => {
   const { edit, drafts, requests, hear, valueOf } = setUp()
   for (const guid of ['a', 'b']) edit(guid, 'refused')

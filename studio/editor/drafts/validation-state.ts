@@ -26,6 +26,8 @@ export interface ValidationState {
   readonly held: Set<string>
   /** A write was refused without saying which block. */
   unreadable: boolean
+  /** The account may not write any more. */
+  isForbidden: boolean
   /** Unsaved work that gave way to somebody else's. */
   dropped: Dropped[]
   /** Held blocks with the same number are written, put back and dropped together. */
@@ -37,7 +39,7 @@ type Docs = readonly ActionRecord[]
 type Findings = readonly ValidationFinding[]
 
 export const emptyValidationState = (): ValidationState => ({
-  ...{ marks: new Map(), held: new Set(), unreadable: false },
+  ...{ marks: new Map(), held: new Set(), unreadable: false, isForbidden: false },
   ...{ dropped: [], groups: new Map(), nextGroup: 1 },
 })
 
@@ -150,7 +152,7 @@ function release({ held, groups }: ValidationState, guid: string): void {
 }
 
 function endUnreadable(state: ValidationState): void {
-  if (!state.held.size) state.unreadable = false
+  if (!state.held.size) Object.assign(state, { unreadable: false, isForbidden: false })
 }
 
 function byGuid(findings: Findings): Map<string, ValidationFinding[]> {

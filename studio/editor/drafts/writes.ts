@@ -177,6 +177,7 @@ export function createWrites(options: WritesOptions) {
     const found = `${reading.findings.length} finding(s), holding`
     log.warn('Core refused a canvas write:', messageOf(error), found, plan.hold.length, 'block(s)')
     markHeld(validation, reading, plan.hold, copies, plan.groups)
+    validation.isForbidden = messageOf(error) === 'INSUFFICIENT_PERMISSIONS'
     if (reading.kind === 'unreadable') retryLater()
     return [...(plan.merged ?? plan.resend)]
   }

@@ -30,6 +30,8 @@ export interface Home {
   isLoading: boolean
   wasRead: boolean
   error: unknown
+  /** Whether the devices can be counted: an empty list says nothing once it could not be read again. */
+  isCounted: boolean
   /** Reads all again. While that is going on it is done once more, however often somebody asks. */
   load(): Promise<void>
   /** Whether the device has just reported another value than before. */
@@ -131,6 +133,7 @@ export function useHome({ onReport }: { onReport?(report: DeviceReport): void } 
     isLoading: computed(() => progress.isLoading),
     wasRead: computed(() => progress.wasRead),
     error: computed(() => progress.error),
+    isCounted: computed(() => progress.wasRead && (!progress.error || devices.value.length > 0)),
     load,
     isRecent: recent.isLit,
   }) as Home

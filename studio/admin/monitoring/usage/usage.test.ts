@@ -3,6 +3,7 @@ import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
 import { eventhub } from '#core/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, defineComponent, h, ref, useTemplateRef, type App, type Component } from 'vue'
+import { createMemoryHistory, createRouter } from 'vue-router'
 import ClusterUsage from './ClusterUsage.vue'
 import { versionAndBuild } from './figures'
 import MemoryUsage from './MemoryUsage.vue'
@@ -35,7 +36,8 @@ async function settle(): Promise<void> {
 
 let app: App
 async function open(page: Component): Promise<void> {
-  app = createApp(page)
+  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/:any(.*)*', component: {} }] })
+  app = createApp(page).use(router)
   app.mount(document.body.appendChild(document.createElement('div')))
   await settle()
 }
