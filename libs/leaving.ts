@@ -4,6 +4,10 @@ export const LEAVING = {
     title: 'A production run has not answered yet',
     text: 'It goes on at the cluster if you leave, but you will not see here what came of it.',
   },
+  refused: {
+    title: 'Some changes on this canvas were not saved',
+    text: 'Kelm refused some blocks, and their changes are held in this window. Leaving now loses them.',
+  },
   unsent: {
     title: 'Your last changes have not reached the cluster',
     text: 'This device could not keep them either. Leaving now loses them.',

@@ -128,3 +128,16 @@ it('asks before a text replaces what a colleague has written since', async () =>
   await page.getByRole('link', { name: 'Create Translation' }).waitFor()
   expect(await english()).toBe('Mine')
 })
+
+it('asks before a new key replaces the texts of one that exists', async () => {
+  const page = await openWindow('demo', 'translations/create')
+  await page.getByLabel('Translation Key').fill('cart.vat')
+  await page.getByPlaceholder('Enter EN translation').fill('Mine')
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  const dialog = page.getByRole('alertdialog')
+  await dialog.getByText('"cart.vat" exists already. Its text in EN will be replaced').waitFor()
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByText('Nothing was saved').first().waitFor()
+  const texts = await cluster.asDemo('_system/languages/cart.vat', {}, 'GET')
+  expect(texts.map(({ value }: Record<string, string>) => value)).not.toContain('Mine')
+})

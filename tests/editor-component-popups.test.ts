@@ -149,6 +149,23 @@ it('styles are added by keyboard, and half a name is none', async () => {
     .toContain('12px')
 })
 
+it('texts typed for a translation are not lost with the page', async () => {
+  await page.evaluate(newBlock, 'value_translate_key')
+  const keys = page.getByPlaceholder('Search through translation keys')
+  await keys.fill('cart.add')
+  await page.getByText('cart.add', { exact: true }).click()
+  const texts = page.getByRole('dialog', { name: 'cart.add' })
+  await texts.getByLabel('FR').fill('Ajouter')
+  await page.getByRole('link', { name: 'Blueprints' }).click()
+  const question = page.getByRole('alertdialog', { name: 'Leave this page?' })
+  await question.getByRole('button', { name: 'Stay' }).click()
+  expect(await texts.getByLabel('FR').inputValue()).toBe('Ajouter')
+  await texts.getByRole('button', { name: 'Save' }).click()
+  await texts.waitFor({ state: 'detached' })
+  await page.getByRole('link', { name: 'Blueprints' }).click()
+  await page.getByRole('heading', { name: 'Blueprints', level: 1 }).waitFor()
+})
+
 // These run in the page.
 
 async function newBlock(type: string): Promise<string> {

@@ -108,6 +108,7 @@ export function createAgents({
   const surface = createMcpSurface({
     settings,
     credentials: createCredentials({ tokenPath: dataFile('mcp-token'), log }),
+    userOf: (cluster) => vault.list().find(({ host }) => host.toLowerCase() === cluster)?.username ?? '',
     agentHost,
     audit: createAudit({ auditPath, log }),
     toolCache: createToolCache({ cachePath: dataFile('mcp-tools.json'), appVersion: app.version, log }),
@@ -138,6 +139,8 @@ export function createAgents({
   async function disable(): Promise<boolean> {
     return refreshed(await surface.disable())
   }
+  // What is shared depends on who is signed in.
+  sessionFollowers.push({ saved: refresh })
 
   const access = {
     status: surface.status,

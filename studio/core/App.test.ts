@@ -11,6 +11,7 @@ import { ClusterSocket } from './cluster-socket'
 import { directives } from './directives'
 import { eventhub, type EventName } from './eventhub'
 import type { StudioEvents } from './studio-events'
+import { askToLeave, questions } from './question'
 import { createStudioRouter } from './router'
 
 vi.mock('./sign-in/AuthLogin.vue', async () => {
@@ -197,6 +198,27 @@ describe('the route that the host process learns', () => {
 it('goes where the host process sends the window', async () => {
   const sent = [{ route: '/prod.example/usage' }, { route: 'elsewhere' }, { route: 7 }, null]
   for (const to of sent) pushes.onWindowNavigate(to)
+  await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/prod.example/usage'))
+})
+
+it('asks the operator nothing when an agent leads the window elsewhere, and stays where something would be lost', async () => {
+  await router.push('/prod.example/home')
+  const answers: Promise<boolean>[] = []
+  const stop = router.beforeEach(() => {
+    answers.push(askToLeave('Not saved yet.'))
+    return answers.at(-1)
+  })
+  onTestFinished(stop)
+  pushes.onWindowNavigate({ route: '/prod.example/usage', isUnasked: true })
+  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  expect([await answers[0], questions.value]).toEqual([false, []])
+
+  // The operator's own way is asked about, and an agent doesn't change where it leads.
+  void router.push('/prod.example/usage')
+  await vi.waitFor(() => expect(questions.value).toHaveLength(1))
+  pushes.onWindowNavigate({ route: '/prod.example/blueprints', isUnasked: true })
+  await new Promise((resolve) => setTimeout(resolve))
+  questions.value[0]!.answer(true)
   await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/prod.example/usage'))
 })
 

@@ -38,8 +38,21 @@ export const ask = (question: Question): Promise<boolean> =>
  * True when the page may be left without its changes. That can come unasked, as when the session ends in mid-typing; and
  * several requests may then ask at once. Changes that are saved meanwhile need no answer.
  */
-export const askToLeave = (text: string, title = 'Leave this page?', hasChanges?: () => boolean): Promise<boolean> =>
-  (leaving ??= ask({ title, text, yes: 'Leave', no: 'Stay', unexpected: true, isOpen: hasChanges }).finally(
-    () => (leaving = null),
-  ))
+export function askToLeave(text: string, title = 'Leave this page?', hasChanges?: () => boolean): Promise<boolean> {
+  if (isLedAway()) return Promise.resolve(false)
+  const question: Question = { title, text, yes: 'Leave', no: 'Stay', unexpected: true, isOpen: hasChanges }
+  return (leaving ??= ask(question).finally(() => (leaving = null)))
+}
 let leaving: Promise<boolean> | null = null
+
+/**
+ * Leads the window elsewhere for somebody else, as for a picture that an agent takes. The operator is asked nothing about
+ * it: where a page would ask, or a question is open, the window stays.
+ */
+export async function leadAway(go: () => Promise<unknown>): Promise<void> {
+  if (questions.value.length > 0) return
+  ledAway = true
+  await go().finally(() => (ledAway = false))
+}
+let ledAway = false
+export const isLedAway = (): boolean => ledAway

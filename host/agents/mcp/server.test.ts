@@ -28,9 +28,11 @@ function setUp({ stored, studioTools }: { stored?: unknown; studioTools?: Studio
     callTool: vi.fn<AgentHost['callTool']>(async (host) => ({ content: [{ type: 'text', text: host }] })),
   }
   let remembered: ToolDefinition[] | null = null
+  const session = { username: 'ada' }
   const surface = createMcpSurface({
     settings,
     credentials,
+    userOf: () => session.username,
     agentHost,
     audit: { record: (entry) => void records.push(entry), path: () => '/log' },
     toolCache: { remember: (tools) => Boolean((remembered = tools as ToolDefinition[])), recall: () => remembered },
@@ -40,7 +42,7 @@ function setUp({ stored, studioTools }: { stored?: unknown; studioTools?: Studio
     log,
   })
   onTestFinished(surface.stop)
-  return { surface, settings, agentHost, records, log }
+  return { surface, settings, agentHost, records, log, session }
 }
 
 interface Sent {
@@ -176,6 +178,23 @@ test('a new token and a withdrawn share hold from the next request on', async ()
   await surface.disable()
   expect(surface.clientConfig('a.test')).toBeNull()
   await expect(status()).rejects.toThrow()
+})
+
+test('who signs in after the one who shared a cluster lends agents no rights', async () => {
+  const { surface, session } = setUp()
+  await surface.enable()
+  surface.allowCluster('a.test')
+  const states: unknown[] = []
+  for (session.username of ['', 'eve', 'ada'])
+    states.push([surface.status().clusters.length, (await send(surface.status().port!)).status])
+  expect(states).toEqual([
+    [1, 200],
+    [0, 404],
+    [1, 200],
+  ])
+  session.username = 'eve'
+  surface.allowCluster('a.test')
+  expect(surface.clientConfig('a.test')).toContain('Bearer')
 })
 
 test('the details name the server as agents accept it', async () => {

@@ -1,6 +1,6 @@
 import type { AgentAccessStatus } from '#libs/records'
 import { isSafeHost } from '#libs/safe-host'
-import { isObject, messageOf } from '#libs/values'
+import { isObject, messageOf, textOf } from '#libs/values'
 import { createServer } from 'node:http'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -42,16 +42,19 @@ interface Choices {
   /** 0: none was chosen yet. */
   port: number
   clusters: string[]
+  /** As whom the operator was signed in when they shared a cluster. Others who sign in there lend nobody their rights. */
+  sharers: Record<string, string>
 }
 
 /** The file is open to every program of the operator, and says which clusters can be reached: so only what is sound. */
 function readChoices(stored: unknown): Choices {
-  const { enabled, port, clusters } = isObject(stored) ? stored : {}
+  const { enabled, port, clusters, sharers } = isObject(stored) ? stored : {}
   const hosts = Array.isArray(clusters) ? clusters.filter(isSafeHost).map((host) => host.toLowerCase()) : []
   return {
     enabled: enabled === true,
     port: Number.isInteger(port) && Number(port) >= 1 && Number(port) <= 65535 ? Number(port) : 0,
     clusters: [...new Set(hosts)],
+    sharers: Object.fromEntries(hosts.map((host) => [host, isObject(sharers) ? textOf(sharers[host]) : ''])),
   }
 }
 
@@ -69,6 +72,7 @@ The tools alone do not tell you how to sequence them. Before authoring, editing,
 export function createMcpSurface({
   settings,
   credentials,
+  userOf,
   agentHost,
   audit,
   toolCache,
@@ -83,6 +87,8 @@ export function createMcpSurface({
 }: {
   settings: Settings
   credentials: Credentials
+  /** Who is signed in to the cluster; empty: nobody, or nobody knows. */
+  userOf(cluster: string): string
   agentHost: Pick<AgentHost, 'listTools' | 'callTool'>
   audit: Audit
   toolCache: ToolCache
@@ -107,7 +113,11 @@ export function createMcpSurface({
     isUnsaved = !settings.set(SETTINGS_KEY, { ...choices(), ...change })
     return !isUnsaved
   }
-  const isAllowed = (host: string): boolean => choices().clusters.includes(host.toLowerCase())
+  function shared(): string[] {
+    const { clusters, sharers } = choices()
+    return clusters.filter((host) => !sharers[host] || [sharers[host], ''].includes(userOf(host)))
+  }
+  const isAllowed = (host: string): boolean => shared().includes(host.toLowerCase())
 
   async function listTools(cluster: string): Promise<ToolDefinition[]> {
     try {
@@ -207,14 +217,14 @@ export function createMcpSurface({
 
   return {
     status() {
-      const { enabled, clusters } = choices()
+      const { enabled } = choices()
       const url = port === null ? null : endpointOf(port)
       return {
         enabled,
         running: server !== null,
         port,
         url,
-        clusters,
+        clusters: shared(),
         auditPath: audit.path(),
         lastError: isUnsaved ? 'the last change could not be saved' : lastError,
       }
@@ -224,7 +234,8 @@ export function createMcpSurface({
       if (!isSafeHost(named)) return false
       const host = named.toLowerCase()
       if (isAllowed(host)) return true
-      const isKept = choose({ clusters: [...choices().clusters, host] })
+      const { clusters, sharers } = choices()
+      const isKept = choose({ clusters: [...clusters, host], sharers: { ...sharers, [host]: userOf(host) } })
       if (isKept) log.info('exposed', host, 'to external agents')
       return isKept
     },

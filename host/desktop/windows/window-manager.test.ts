@@ -204,7 +204,7 @@ test('a quit that the operator cancels leaves the rest running and remembered', 
   await report(first, '/a.example/home')
   const route = '/b.example/blueprints/view/g1'
   const second = host.manager.openCluster('b.example', { route }) as FakeWindow
-  second.page.holdsWork = true
+  Object.assign(second.page, { holdsWork: true, reason: 'refused' })
   const willQuit = vi.fn()
   host.runtime.app.on('will-quit', willQuit)
   await host.runtime.app.quit()
@@ -221,6 +221,7 @@ test('a quit that the operator cancels leaves the rest running and remembered', 
 
 test.each([
   ['/b.example/users/view/g1', '', 'Your changes on this page are not saved'],
+  ['/b.example/blueprints/view/g1', '', 'Your changes on this page are not saved'],
   ['/b.example/blueprints/view/g1', 'live-run', 'A production run has not answered yet'],
   ['/b.example/blueprints/view/g1', 'unsent', 'Your last changes have not reached the cluster'],
 ])('closing %s, which holds something (%s), asks in words that are true', async (route, reason, message) => {

@@ -153,8 +153,8 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
       },
       async unload(asking, reason, stillHolds) {
         if (Object.hasOwn(LEAVING, reason)) return leaveAfter(boxOf(reason), asking)
-        // It may be a window that this one opened, with another page in it.
-        if (CANVAS.test(asking.page.url())) return leaveAfter(UNSAVED_CANVAS, asking)
+        // A canvas keeps a copy of its blueprint each time it is asked.
+        if (CANVAS.test(asking.page.url())) return leaveAfter(UNSAVED, asking)
 
         // A save may be on its way: once it is done, the question is, too.
         const saved = new AbortController()
@@ -289,11 +289,6 @@ const UNSAVED: BoxOptions = {
   cancelId: 0,
   message: 'Your changes on this page are not saved',
   detail: 'Leaving now loses them.',
-}
-const UNSAVED_CANVAS: BoxOptions = {
-  ...UNSAVED,
-  message: 'Some changes on this canvas were not saved',
-  detail: 'Kelm refused some blocks, and their changes are held in this window. Leaving now loses them.',
 }
 function boxOf(reason: string): BoxOptions {
   const { title, text } = LEAVING[reason as LeavingReason]

@@ -125,3 +125,12 @@ test('feedback that fails after its dialog was closed says so, and its text wait
   await open()
   expect(field()!.value).toBe('')
 })
+
+test('what was typed is still there after a look elsewhere', async () => {
+  await open()
+  await write('The canvas flickers')
+  document.querySelector<HTMLElement>('[aria-label=Close]')!.click()
+  await nextTick()
+  await open()
+  expect(field()!.value).toBe('The canvas flickers')
+})

@@ -73,7 +73,7 @@ export function createDrafts(options: DraftsOptions) {
     const isRefused = isOpen && validation.held.size > 0
     if (!isRefused && !isLosing()) return
     event.preventDefault()
-    if (!isRefused) event.returnValue = 'unsent' satisfies LeavingReason
+    event.returnValue = (isRefused ? 'refused' : 'unsent') satisfies LeavingReason
   }
   /** Some edits are in this window only, and go with it. */
   const isLosing = () =>

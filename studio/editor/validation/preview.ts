@@ -1,5 +1,5 @@
 import { counted } from '#components/format/texts'
-import { askToLeave } from '#core/question'
+import { askToLeave, isLedAway } from '#core/question'
 import { LEAVING } from '#libs/leaving'
 import { shallowRef } from 'vue'
 import type { Drafts } from '../drafts/drafts'
@@ -174,6 +174,7 @@ export function createPreview(options: PreviewOptions) {
       if (!guids.length && drafts.isLosing()) return askToLeave(LEAVING.unsent.text, LEAVING.unsent.title)
       // Whoever has to sign in again finds them here afterwards.
       if (leaveConfirmed || !guids.length || drafts.hasSessionEnded()) return true
+      if (isLedAway()) return false
       const changes = guids.map((guid) => {
         const before = blocks.records.get(guid) ?? { _meta: { guid }, type: '', in_pins: [], out_pins: [] }
         const lines = [['Its change is lost if you leave']]
