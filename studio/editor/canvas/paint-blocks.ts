@@ -1,4 +1,4 @@
-import { headHeight, rowPlace } from '../model/block-shape'
+import { headHeight, rowPlace, TITLE_SIZE } from '../model/block-shape'
 import { blockColor, type TypeColors } from '#core/block-colors'
 import { frameFill, pinColor } from '../model/colors'
 import { frameTitle, TITLED } from './frame-titles'
@@ -118,15 +118,17 @@ function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], isDistant: bool
   for (const frame of blocks) if (isFrame(frame)) brush.fillText(frameTitle(frame), frame.x + 20, frame.y + 26)
   const solid = blocks.filter((block) => !isFrame(block) && !isWarning(block))
   if (!isDistant) {
-    brush.font = letters(15)
+    brush.font = letters(TITLE_SIZE)
     for (const { shape, x, y } of solid) brush.fillText(shape.title, x + 16, y + 43)
     return
   }
   for (const [size, same] of groupedBy(solid, ({ shape }) => shape.fromAfar.size)) {
     brush.font = letters(size)
+    // Only names in the smallest letters can be too long, and to measure takes longer than to paint.
+    const textOf = ({ shape }: DrawnBlock) =>
+      size > TITLE_SIZE ? shape.fromAfar.name : fitText(brush, shape.fromAfar.name, shape.width - 32)
     // In the middle of the line that the element has for it.
-    for (const { shape, x, y } of same)
-      brush.fillText(fitText(brush, shape.fromAfar.name, shape.width - 32), x + 16, y + 35 + 0.375 * size)
+    for (const block of same) brush.fillText(textOf(block), block.x + 16, block.y + 35 + 0.375 * size)
   }
 }
 

@@ -24,7 +24,8 @@ const PIN_INSET = 30
 const BORDER = 4
 const MIN_WIDTH = 200
 const BESIDE_TITLE = 16
-const TITLE_SIZE = 15
+/** Of the letters in a head. */
+export const TITLE_SIZE = 15
 const LARGEST_TITLE = 21
 
 /** Where a wire ends, from the block's top left corner. A pin that the block doesn't show counts as its first. */
