@@ -5,6 +5,7 @@ import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
 import { createEventhub } from '#core/eventhub'
 import { IDBFactory } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { watch } from 'vue'
 import { emptyValidationState } from '../drafts/validation-state'
 import { block } from '../test-blocks'
 import { testGround } from '../test-ground'
@@ -59,7 +60,12 @@ function setUp() {
     const isPending = (guid: string) => pending.includes(guid)
     const readBetweenWrites = <T>(read: () => Promise<T>) => read()
     const drafts = {
-      ...{ drain: async () => true, isPending, putBackKept: async () => {}, readBetweenWrites },
+      ...{
+        drain: async () => true,
+        isPending,
+        putBackKept: async (_reading: Promise<unknown>) => {},
+        readBetweenWrites,
+      },
       validation: emptyValidationState(),
     }
     const subscribe = async (channel: string) => void cluster.heard.push(channel)
@@ -130,15 +136,25 @@ test.each(failures)('%s is a failure and no empty blueprint', async (_name, path
   expect([state.loadError, state.isLoading]).toEqual(['', false])
 })
 
-test('a blueprint is shown with its blocks, and does not wait for the edits that this device kept', async () => {
-  const { drafts, loading, shown, state } = setUp().visit()
-  let wasLoading = true
-  drafts.putBackKept = async () => {
-    await vi.waitFor(() => expect(shown()).toBe('a1 b1'), 5000)
-    wasLoading = state.isLoading
+test.each([
+  ['a blueprint is shown together with the edits that this device kept', true, 'a1 bkept'],
+  ['a database that does not answer keeps no blueprint from being shown', false, 'a1 b1'],
+])('%s', async (_, answers, expected) => {
+  const { blocks, drafts, loading, shown, state } = setUp().visit()
+  const seen: string[] = []
+  watch(
+    () => state.isLoading,
+    (isLoading) => void (isLoading || seen.push(shown())),
+    { flush: 'sync' },
+  )
+  drafts.putBackKept = async (reading) => {
+    await reading
+    if (!answers) return new Promise(() => {})
+    await new Promise((resolve) => setTimeout(resolve, 20))
+    blocks.put([{ ...blocks.records.get('b')!, value: 'kept' }])
   }
   await loading.open('bp')
-  expect(wasLoading).toBe(false)
+  expect(seen).toEqual([expected])
 })
 
 test('a block that was drawn before the cluster told its time zone names it all the same', async () => {

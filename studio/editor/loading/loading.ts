@@ -89,10 +89,11 @@ export function createLoading(
     const back = handled(drafts.putBackKept(reading))
     const rows = await reading
     // At once, or the first frame would draw another place.
-    if (visit === own) show()
+    if (visit === own && state.isLoading) canvas.view.restore(state.blueprint!._meta.guid)
     void copies.keep(state.blueprint!, rows)
+    // What an earlier page left belongs to the first picture. Most often that is nothing, and takes no time.
     await Promise.race([back, later(PATIENCE_MS, null)])
-    state.servingFromCache = false
+    if (visit === own) Object.assign(state, { isLoading: false, servingFromCache: false })
   }
 
   /** Blueprint and blocks are asked for at once, so that both requests leave before any write that waits. */
@@ -107,11 +108,6 @@ export function createLoading(
     // Component blocks can be edited before the cluster says it.
     noteVersion(state.currentCoreVersion || types.knownVersion())
     blocks.put(actions)
-    show()
-  }
-
-  function show(): void {
-    if (!state.isLoading) return
     canvas.view.restore(state.blueprint!._meta.guid)
     state.isLoading = false
   }
