@@ -170,8 +170,11 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     if (tells) tellColleague(who, tells, told)
     // In another window, or on another device.
     const by = who === username() ? 'You' : people.nameOf(who)
-    if (LOSSES.includes(kind))
-      for (const [guid, { name = '', was }] of told) dropChange(validation, { guid, name, by, was })
+    for (const [guid, { name = '', was }] of told) {
+      if (LOSSES.includes(kind)) dropChange(validation, { guid, name, by, was })
+      // Whatever else of the block waits here, or was refused, stays so.
+      else if (kind === 'overridden') validation.dropped.push({ guid, name, by, was })
+    }
     const what = `“${first}”${told.length > 1 ? ` and ${told.length - 1} more` : ''}`
     const lost = told.flatMap(([, { was }]) => (was ? `“${was}”` : []))
     const text = [NEWS[kind](by, what), lost.length && `It was: ${lost.join(', ')}`].filter(Boolean).join(' ')

@@ -405,6 +405,18 @@ test('what was edited on an old copy is written once the blocks were read, with 
   expect(requests[0]!.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
 })
 
+test('so is an edit of blocks that the cluster failed to read, once it can', async () => {
+  const { edit, drafts, requests } = setUp()
+  const failed = drafts.readBetweenWrites(() => Promise.reject(new Error('INTERNAL_ERROR')))
+  edit('a', 'mine')
+  await expect(failed).rejects.toThrow()
+  await pass(30_000)
+  expect(requests).toHaveLength(0)
+  await drafts.readBetweenWrites(async () => [block('a', { label: 'theirs' })])
+  await pass()
+  expect(requests[0]?.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
+})
+
 test('the repair of a refused edit does not take back what others did to the block unheard', async () => {
   const { blocks, edit, drafts, requests, state, valueOf } = setUp()
   async function read(label: string): Promise<void> {
@@ -810,6 +822,30 @@ test('whose edit replaces what a colleague has set meanwhile hears whose it was,
   expect(notices.slice(1)).toEqual([
     expect.stringMatching(/^Ines Duarte replaced what you .* 1 more .* “mine”, “mine too”/),
   ])
+  // The notice goes before a long text is read.
+  expect(drafts.validation.dropped).toMatchObject(lost)
+})
+
+test('so do both after a write without an answer, of what that has brought to the cluster nobody', async () => {
+  const { edit, hear, notices, requests } = setUp()
+  const by = { modified_user: 'ines' }
+  for (const value of ['older', 'mine']) {
+    for (const guid of ['a', 'b']) edit(guid, value)
+    await pass()
+    await requests.at(-1)!.fail(new NoAnswerError())
+  }
+  await hear('updated', 'theirs', block('a', { value: 'theirs', ...by }))
+  await hear('updated', 'theirs', block('b', { value: 'older', label: 'theirs', ...by }))
+  expect(notices).toEqual([expect.stringMatching(/replaced what ines .* “theirs”/)])
+})
+
+test("a colleague's text that gives way is no longer seen as being typed", async () => {
+  const { blocks, edit, hear } = setUp()
+  edit('a', 'mine')
+  const changed: unknown[] = []
+  blocks.onChange((changes) => void changed.push(...changes.map(({ guid, after }) => [guid, after?.value])))
+  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+  expect(changed).toEqual([['a', 'mine']])
 })
 
 test('who ends typing hears whose text came meanwhile, but not of one that was there before', async () => {

@@ -62,6 +62,8 @@ export function createWrites(options: WritesOptions) {
   let isAnswered = true
   /** From then on the cluster refuses whatever this page asks: what waits is for the next one. */
   let hasSessionEnded = false
+  /** The cluster failed to read the blocks: an edit of old ones would take back what others did. */
+  let isBehind = false
   /** How the cluster has the blocks that are ahead of it here. */
   const coreCopies = new Map<string, ActionRecord>()
   /** The newest write that carried each block. */
@@ -72,7 +74,7 @@ export function createWrites(options: WritesOptions) {
   const judged = createListeners<[guids: readonly string[]]>()
 
   const peersOf = (guid: string) => wiredGuids(coreCopies.get(guid) ?? { in_pins: [], out_pins: [] })
-  const canSend = () => isConnected() && isAtHome() && !hasSessionEnded
+  const canSend = () => isConnected() && isAtHome() && !hasSessionEnded && !isBehind
   const isOnItsWay = (guid: string): boolean => waiting.has(guid) || sent.has(guid)
   const isPending = (guid: string): boolean => isOnItsWay(guid) || validation.held.has(guid)
 
@@ -212,15 +214,14 @@ export function createWrites(options: WritesOptions) {
     if (!here) return null
     const joined = components.rebuilt(joinEdits(base, here, copy), copy)
     const isOthers = copy.modified_user !== here.modified_user
+    // Also where nothing comes in: what the colleague was typing there is finished, and no longer seen.
+    blocks.put([joined])
     if (!isSameWork(cleanForWrite(here), cleanForWrite(joined))) {
-      blocks.put([joined])
       kept.edited([{ before: copy, after: joined }])
       if (isOnItsWay(guid)) queue([joined])
     }
     if (!isOthers) return null
-    // After a write without an answer, the other value may be the operator's own.
-    const replaced = late.copiesOf(guid).length ? [] : replacedValues(base, joined, copy)
-    return newsOfJoined(here, joined, copy) ?? newsOfReplaced(copy.modified_user, replaced)
+    return newsOfJoined(here, joined, copy) ?? newsOfReplaced(copy.modified_user, replacedValues(base, joined, copy))
   }
 
   /** What was given up and came after all, unheard: the cluster has an older state than it once had. */
@@ -338,12 +339,13 @@ export function createWrites(options: WritesOptions) {
       const reading = last.then(async () => {
         shown = new Map(blocks.records)
         const rows = await read(shown)
+        isBehind = false
         sendOverLate(rows)
         return rows
       })
       last = patiently(reading).then(
         (rows) => noteRead(rows, shown),
-        () => {},
+        (error) => void (isBehind ||= !isNoAnswer(error)),
       )
       return reading
     },

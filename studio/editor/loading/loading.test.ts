@@ -186,6 +186,22 @@ test('without an answer the copy stands, and the next connection brings the rest
   expect(page.state.servingFromCache).toBe(false)
 })
 
+test('the copy also gives way when the cluster can read the blocks again', async () => {
+  const { cluster, visit, visitBefore } = setUp()
+  await visitBefore()
+  cluster.rows = [stored('a', 2)]
+  cluster.troubles = { [SEARCH]: new Error('INTERNAL_ERROR') }
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  const page = visit()
+  await page.loading.open('bp')
+  expect([page.shown(), page.state.servingFromCache]).toEqual(['a1 b1', true])
+  await vi.advanceTimersByTimeAsync(5000)
+  cluster.troubles = {}
+  await vi.advanceTimersByTimeAsync(5000)
+  vi.useRealTimers()
+  await vi.waitFor(() => expect([page.shown(), page.state.servingFromCache]).toEqual(['a2', false]))
+})
+
 test('the copy holds what was edited last, and gives way to what the cluster has', async () => {
   const { cluster, visit, visitBefore } = setUp()
   await visitBefore()

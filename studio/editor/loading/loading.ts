@@ -29,6 +29,8 @@ export const updatesOf = (guid: string): string => `blueprintactions:updates:${g
 
 /** After this time the blueprint is shown as this device knows it. */
 const PATIENCE_MS = 1500
+/** After an error of the cluster's. */
+const RETRY_MS = 5000
 /** So long the cluster alone is asked. */
 const HEAD_START_MS = 300
 
@@ -68,11 +70,21 @@ export function createLoading(
   lifetime.own(channels.followChannel(() => followed() && updatesOf(followed()), { hear }))
 
   /** Who asks first and listens then misses what happens in between. */
-  const askForActions = (guid: string): Promise<Rows> =>
-    drafts.readBetweenWrites(async () => {
+  function askForActions(guid: string): Promise<Rows> {
+    const rows = drafts.readBetweenWrites(async () => {
       await channels.untilHeard(updatesOf(guid))
       return fetchActions(cluster, guid, isProduction())
     })
+    // Until they are read, edits wait. Without an answer, the next connection tries again.
+    rows.catch((error: unknown) => isNoAnswer(error) || tryLater())
+    return rows
+  }
+
+  let retry: ReturnType<typeof setTimeout> | undefined
+  function tryLater(): void {
+    clearTimeout(retry)
+    retry = setTimeout(() => visit && !state.loadError && readAgain().catch(tryLater), RETRY_MS)
+  }
 
   /**
    * The copy of this device, unless the cluster is quick: a large one keeps the page busy when it should draw. A browser
@@ -147,7 +159,7 @@ export function createLoading(
     }
   }
 
-  /** The next connection tries again. */
+  /** The blocks are read again later. */
   function keepCopy(error: unknown): void {
     if (!visit || isBarred(error)) throw error
     if (!isNoAnswer(error))

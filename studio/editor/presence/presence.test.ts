@@ -105,6 +105,10 @@ test('what another window says changes no record, whatever it names', async () =
   // The finished text takes over.
   one.blocks.put([{ ...before, value: 'finished' }])
   expect(one.presence.typedInto('a')).toBeUndefined()
+  // Some of it can come after that, from a slow cluster.
+  two.tell('user-typing', { guid: 'a', value: 'finish' })
+  await pass(20)
+  expect(one.presence.typedInto('a')).toBeUndefined()
 })
 
 test('two markers make one sound, and each is gone after 15 seconds', async () => {

@@ -19,6 +19,8 @@ const SHOWN = 20
 /** As much as such a box takes. */
 const LONGEST = 10_000
 const PAUSE_MS = 2000
+/** A text that is neither typed on nor finished gives way to the block's own, which a press there would edit. */
+const SHOWN_MS = 15_000
 
 /**
  * What others are typing into the value box of a block is seen there, and never reaches the block's record: only what
@@ -44,7 +46,9 @@ export function createTyping({ blocks, channel, pointers, lifetime, noteActivity
   const broadcastUserTyping: Handler = ({ guid: block, value }, from) => {
     const guid = textOf(block)
     if (typeof value !== 'string' || !blocks.records.has(guid)) return
-    texts.set(guid, { text: value.slice(0, LONGEST), from })
+    const typed = { text: value.slice(0, LONGEST), from }
+    texts.set(guid, typed)
+    setTimeout(() => texts.get(guid) === typed && texts.delete(guid), SHOWN_MS)
     pointers.mark(from, { typed: value.length > SHOWN ? `${value.slice(0, SHOWN)}...` : value })
     clearTimeout(timers.get(from))
     timers.set(
