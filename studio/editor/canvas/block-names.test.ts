@@ -51,6 +51,16 @@ it('at the edge of its frame a name begins further left, or is cut where another
   ])
 })
 
+it('the value of a low block reaches out of it, but not over another block, nor out of the frame', () => {
+  const storage = block(0, 0, 'Storage', { settings: [{ text: 'orders' }] })
+  const frame = { x: -50, y: -50, shape: { width: 800, height: 230 }, record: { type: 'group' } } as DrawnBlock
+  const texts = (blocks: DrawnBlock[], frames: DrawnBlock[] = []) =>
+    labelsOf(blocks, 0.12, widthOf, frames).map(({ text }) => text)
+  expect(texts([storage])).toEqual(['Storage', 'orders'])
+  expect(texts([storage, block(0, 180, 'Log')])).toEqual(['Storage', 'Log'])
+  expect(texts([storage], [frame])).toEqual(['Storage'])
+})
+
 it('leaves a gap in front of another flow', () => {
   const other = block(250, 0, 'GET endpoint', { isStart: true })
   expect(shown([start, other], 0.24)).toEqual(['POST endpoint 50', 'GET endpoint 80'])

@@ -102,6 +102,7 @@ export function labelsOf(
   const starts = new Set(blocks.filter(startsFlow))
   const edges = createRows()
   const flows = createRows()
+  const grounds = createRows()
   const bottomOf = ({ y, shape }: DrawnBlock) => (y + shape.height) * zoom
   for (const block of blocks) {
     const isStart = starts.has(block)
@@ -109,45 +110,66 @@ export function labelsOf(
     const edge = { left, right: left, top: block.y * zoom, bottom: bottomOf(block) }
     edges.add(edge)
     if (isStart) flows.add(edge)
+    grounds.add({ ...edge, right: (block.x + block.shape.width) * zoom })
   }
 
-  /** The right edge of the innermost frame around a block. */
-  const endOf = ({ x, y, shape }: DrawnBlock): number =>
-    frames.reduce((end, frame) => {
-      const right = frame.x + frame.shape.width
-      const isWithin = frame.x <= x && right >= x + shape.width && frame.y <= y && frame.y + frame.shape.height > y
-      return isWithin ? Math.min(end, right * zoom) : end
-    }, Infinity)
+  /** The right and lower edge of the innermost frame around a block. */
+  const endOf = ({ x, y, shape }: DrawnBlock): Point =>
+    frames.reduce(
+      (end, frame) => {
+        const right = frame.x + frame.shape.width
+        const bottom = frame.y + frame.shape.height
+        const isWithin = frame.x <= x && right >= x + shape.width && frame.y <= y && bottom > y
+        return isWithin ? { x: Math.min(end.x, right * zoom), y: Math.min(end.y, bottom * zoom) } : end
+      },
+      { x: Infinity, y: Infinity },
+    )
 
-  function put(block: DrawnBlock): void {
+  /** Answers whether there was room on this line of the block. */
+  function write(block: DrawnBlock, end: Point, text: string, line: number, isTitle: boolean): boolean {
     const right = (block.x + block.shape.width) * zoom
-    const end = endOf(block)
+    const top = block.y * zoom + line * LINE
+    const bottom = top + LINE
+    const free = names.free({ left: block.x * zoom, right, top, bottom })
+    const place = { left: free, top, bottom }
+    const below = bottom - bottomOf(block)
+    if (line > 0 && below > 0 && (bottom > end.y || !grounds.room({ ...place, top: bottom - below }))) return false
+    const wanted = widthOf(text) + 2 * INSET
+    const beside = edges.room(place)
+    const room = starts.has(block) ? Math.max(beside, Math.min(START, flows.room(place))) : beside
+    const whole = Math.min(wanted, names.room(place), room)
+    // At a frame's edge it begins further left instead, if nothing is written there.
+    const moved = Math.min(free, end.x - whole)
+    const left = names.room({ ...place, left: moved }) < whole ? free : moved
+    const width = Math.min(whole, end.x - left)
+    if (width < Math.min(wanted, SHORTEST)) return false
+    const label = { ...place, left, right: left + width, block, text, isTitle }
+    labels.push(label)
+    names.add(label)
+    return true
+  }
+
+  const hanging: Parameters<typeof write>[] = []
+  function put(block: DrawnBlock): void {
     const texts = linesOf(block)
+    const end = endOf(block)
     let shown = 0
     for (let line = 0; line < ROWS && shown < texts.length; line++) {
       const text = texts[shown]!
       const top = block.y * zoom + line * LINE
-      const bottom = top + LINE
-      if (line > 0 && bottom > bottomOf(block)) return
-      const free = names.free({ left: block.x * zoom, right, top, bottom })
-      const place = { left: free, top, bottom }
-      const wanted = widthOf(text) + 2 * INSET
-      const beside = edges.room(place)
-      const room = starts.has(block) ? Math.max(beside, Math.min(START, flows.room(place))) : beside
-      const whole = Math.min(wanted, names.room(place), room)
-      // At a frame's edge it begins further left instead, if nothing is written there.
-      const moved = Math.min(free, end - whole)
-      const left = names.room({ ...place, left: moved }) < whole ? free : moved
-      const width = Math.min(whole, end - left)
+      if (line > 0 && top + LINE > bottomOf(block)) {
+        // Under its name a value still reads as the block's.
+        if (shown && top < bottomOf(block)) hanging.push([block, end, text, line, false])
+        return
+      }
       // The next line may have more room.
-      if (width < Math.min(wanted, SHORTEST)) continue
-      const label = { ...place, left, right: left + width, block, text, isTitle: shown++ === 0 }
-      labels.push(label)
-      names.add(label)
+      if (write(block, end, text, line, shown === 0)) shown++
     }
   }
   for (const block of starts) put(block)
   for (const block of blocks) if (!starts.has(block)) put(block)
+  // What reaches out of its block at the bottom takes no name's place.
+  for (const value of hanging) write(...value)
   return labels
 }
 

@@ -8,14 +8,15 @@ const INSET = { x: PICKER.width / 2, y: 150 }
 /** Between the picker and the block that it was opened from. */
 const GAP = 24
 
-/** Where the wire ends, in pixels from the picker's top left corner. The picker covers no part of the block that the wire comes from. */
+/** Where the new block is wanted, in pixels from the picker's top left corner. The picker covers no part of the block that it goes on from. */
 export function insetOf({ end, at }: Pick<Flow, 'end' | 'at'>, from: DrawnBlock | undefined, scale = 1): Point {
-  if (!end || !from) return INSET
+  if (!from) return INSET
   const [left, right] = [from.x, from.x + from.shape.width]
   const [top, bottom] = [from.y, from.y + from.shape.height]
   const corner = { x: at.x - INSET.x * scale, y: at.y - INSET.y * scale }
   const isBeside = corner.x >= right || corner.x + PICKER.width * scale <= left
   if (isBeside || corner.y >= bottom || corner.y + PICKER.height * scale <= top) return INSET
-  const free = end.method === 'out' ? right + GAP : left - GAP - PICKER.width * scale
+  const isAfter = end ? end.method === 'out' : at.x > (left + right) / 2
+  const free = isAfter ? right + GAP : left - GAP - PICKER.width * scale
   return { x: (at.x - free) / scale, y: INSET.y }
 }
