@@ -249,7 +249,7 @@ test('pages open studio windows of their own, and every other address outside', 
       },
     },
     {
-      '/a/home': `<a id="out" href="https://kelm.example/" target="_blank">out</a>
+      '/a/home': `<a id="out" href="https://kelm.example/" target="_blank">out</a> <a id="in" href="/a/in">in</a>
       <button onclick="window.open('/a/console'); window.open('https://kelm.example/two')">open</button>`,
       '/a/console': `<script>
       document.title = String(!!opener && !!kelmDesktop)
@@ -271,6 +271,11 @@ test('pages open studio windows of their own, and every other address outside', 
   child.press('body', 'Control+w').catch(() => {})
   await soon(() => expect(studio.runtime.windows.all()).toEqual([window]))
   expect(left).toEqual([`${STUDIO}/a/console`])
+
+  await page.click('#in', { modifiers: ['Control'] })
+  const beside = await look.frame('/a/in')
+  // One of the browser's own would have tabs, an address bar, and a size that nobody asked for.
+  expect(await beside.evaluate(() => innerWidth)).toBe(1280)
 })
 
 test('a window of the browser itself, as its key for a new one opens it, is closed', async () => {

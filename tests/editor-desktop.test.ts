@@ -32,6 +32,14 @@ const textInCopy = (page: Frame, host: string) =>
     return summary ? JSON.stringify(await kelmDesktop!.cacheGet(host, summary.guid)) : ''
   }, host)
 
+it('a new blueprint is made in a window of its own without a question', async () => {
+  const page = await studio.open(cluster, 'blueprints')
+  await page.getByRole('link', { name: 'Create Blueprint' }).click({ modifiers: ['ControlOrMeta'] })
+  const beside = await studio.frame('/blueprints/view/')
+  await beside.getByRole('dialog', { name: 'Lets name this blueprint' }).waitFor()
+  await beside.page().close()
+})
+
 it('a blueprint is edited, saved and closed, and opens again without its cluster', { timeout: 120_000 }, async () => {
   const { host } = cluster
   const page = await studio.open(cluster, 'blueprints')

@@ -160,6 +160,19 @@ it('says what was refused, and what is not known', async () => {
   await page.getByRole('button', { name: 'Try again' }).press('Enter')
   await cardOf(page, 'Leak sensor').getByText('Battery 8%').waitFor()
   await page.locator('article :focus').waitFor()
+  for (const [path, next] of [
+    ['rooms', 'Cold store'],
+    ['dashboard', 'needing attention'],
+  ] as const) {
+    await cluster.control('fail', { method: 'GET', path: `${HOME}/devices`, code: 'INTERNAL_ERROR' })
+    await page.goto(page.url().replace(/[a-z]+$/, path))
+    const again = page.getByRole('button', { name: 'Try again' })
+    await again.waitFor()
+    await cluster.control('calm')
+    await again.press('Enter')
+    await page.locator(':focus', { hasText: next }).waitFor()
+  }
+  await page.goto(page.url().replace(/[a-z]+$/, 'alerts'))
 
   // Nothing was wrong when the devices were read last; whether that is still so nobody knows.
   const none = { method: 'GET', path: `${HOME}/devices`, raw: '{"devices":[]}' }

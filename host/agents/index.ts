@@ -129,6 +129,7 @@ export function createAgents({
 
   /** After each change, so that the menu, the icon and what is stored always say the same. */
   function refresh(): void {
+    surface.ownShares()
     void indicator?.update(surface.status(), { showAudit, disable: () => void disable() })
     events.emit('surfaces-outdated')
   }

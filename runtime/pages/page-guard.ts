@@ -34,8 +34,11 @@ function guard(binding: string) {
   let shortcuts: Shortcut[] = []
   let taken: Shortcut[] = []
 
-  const openBeside = (url: string) =>
-    new URL(url).origin === location.origin ? window.open(url, '_blank', CHILD) : tell('open', url)
+  const openBeside = (url: string) => {
+    if (new URL(url).origin !== location.origin) return tell('open', url)
+    // While the press is handled, a key held with it would make this a window of the browser's own.
+    setTimeout(() => window.open(url, '_blank', CHILD))
+  }
   addEventListener('kelm-open', (event) => openBeside(String((event as CustomEvent).detail)))
   addEventListener('contextmenu', (event) => event.preventDefault())
   // A key that is held down was pressed once.

@@ -197,6 +197,16 @@ test('who signs in after the one who shared a cluster lends agents no rights', a
   expect(surface.clientConfig('a.test')).toContain('Bearer')
 })
 
+test('a share without an owner is of who signs in first', () => {
+  const { surface, session } = setUp({ stored: { clusters: ['a.test'] } })
+  const shared: number[] = []
+  for (session.username of ['', 'ada', 'eve']) {
+    surface.ownShares()
+    shared.push(surface.status().clusters.length)
+  }
+  expect(shared).toEqual([1, 1, 0])
+})
+
 test('the details name the server as agents accept it', async () => {
   const { surface } = setUp({ stored: { clusters: ['my-shop.example.com'] } })
   await surface.enable()

@@ -28,6 +28,8 @@ export interface McpSurface {
   denyCluster(host: unknown): boolean
   enable(): Promise<boolean>
   disable(): Promise<boolean>
+  /** A share that has no owner yet becomes that of who is signed in there. */
+  ownShares(): void
   /** Listens again when it did so in the last run. */
   restore(): Promise<boolean>
   /** Who has the old token is refused from now on. */
@@ -42,7 +44,10 @@ interface Choices {
   /** 0: none was chosen yet. */
   port: number
   clusters: string[]
-  /** As whom the operator was signed in when they shared a cluster. Others who sign in there lend nobody their rights. */
+  /**
+   * As whom the operator was signed in when they shared a cluster. Others who sign in there lend nobody their rights.
+   * Empty: they weren't signed in, or shared it before this was kept.
+   */
   sharers: Record<string, string>
 }
 
@@ -246,6 +251,12 @@ export function createMcpSurface({
       const isKept = choose({ clusters: choices().clusters.filter((shared) => shared !== host) })
       if (isKept) log.info('withdrew', host, 'from external agents')
       return isKept
+    },
+
+    ownShares() {
+      const { clusters, sharers } = choices()
+      const owned = Object.fromEntries(clusters.map((host) => [host, sharers[host] || userOf(host)]))
+      if (clusters.some((host) => owned[host] !== sharers[host])) choose({ sharers: owned })
     },
 
     restore: async () => choices().enabled && inTurn(start),
