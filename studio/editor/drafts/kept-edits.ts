@@ -165,6 +165,9 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
     else ahead.delete(guid)
   }
 
+  // Before thousands of blocks are drawn: then the database answers slowly.
+  void open()
+
   return {
     keepLate,
 

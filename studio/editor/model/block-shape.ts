@@ -26,7 +26,8 @@ const MIN_WIDTH = 200
 const BESIDE_TITLE = 16
 /** Of the letters in a head. */
 export const TITLE_SIZE = 15
-const LARGEST_TITLE = 21
+/** From further away, where there is room. */
+export const LARGEST_TITLE = 21
 
 /** Where a wire ends, from the block's top left corner. A pin that the block doesn't show counts as its first. */
 export const pinPlace = (shape: BlockShape, side: Side, id: string): Point =>
