@@ -1,11 +1,11 @@
 import type { Browser } from 'playwright-core'
 import { preview } from 'vite'
 import { afterAll, it, vi } from 'vitest'
-import { inspect, launchBrowser } from '../../runtime/testing'
+import { launchBrowser } from '../../runtime/testing'
 import { load, median } from '../support/figures'
 import { createHand, noteFrames, type Place, type Smoothness } from '../support/gestures'
 import { holdEditor } from '../support/operator'
-import { cleanUp, newDataDir, ownAddress, startCluster, startStudio, until } from '../support/studio'
+import { cleanUp, ownAddress, startCluster } from '../support/studio'
 
 const SIZES = [200, 1000, 2000, 5000]
 const DENSE = 'dense 5000'
@@ -57,9 +57,14 @@ it('blueprint editor', async () => {
 
     /** Opens the blueprint with the head of the busiest block in the middle; answers how long that took. */
     async function open(zoom: number): Promise<number> {
-      const { left, top, width, height, query } = viewOf(hub, zoom)
+      const [width, height] = [WINDOW.width / zoom, (WINDOW.height - HEAD) / zoom]
+      const [left, top] = [hub.position[1] + 60 - width / 2, hub.position[0] + 20 - height / 2]
       const isSeen = ({ position: [y, x] }: Block) => x > left && y > top && x < left + width && y < top + height
-      await page.goto(`${address}/blueprints/view/${guid}?${query}`, { waitUntil: 'commit' })
+      const view = new URLSearchParams(VIEW.map((field) => [`position.${field}`, '0']))
+      view.set('position.blueprintOffsetX', String(left))
+      view.set('position.blueprintOffsetY', String(top))
+      view.set('position.zoomScale', String(zoom))
+      await page.goto(`${address}/blueprints/view/${guid}?${view}`, { waitUntil: 'commit' })
       // Far out the blocks are painted.
       const elements = zoom < 0.5 ? [] : blocks.filter(isSeen).map(({ _meta }) => _meta.guid)
       await page.waitForFunction(isDrawn, elements)
@@ -129,59 +134,10 @@ it('blueprint editor', async () => {
   await pages.close()
 })
 
-it('opening in the desktop window, while nothing looks into it', async () => {
-  const cluster = await startCluster(ownAddress())
-  const original = await cluster.guidOf('Load test 2000')
-  for (const size of [2000, 5000]) {
-    const { _meta } = await cluster.control('clone', { guid: original, blocks: size })
-    const term = { blueprint_guid: _meta.guid }
-    const hub = busiestInTheMiddle(await cluster.asDemo('blueprintactions/search', { term, limit: size }))
-    const route = `/${cluster.host}/blueprints/view/${_meta.guid}?${viewOf(hub, 0.5).query}`
-    const times: [first: number, again: number][] = []
-    for (let run = 0; run < RUNS; run++) {
-      const data = newDataDir()
-      const studio = await startStudio(data)
-      await studio.open(cluster, 'home')
-      times.push([await openUnseen(cluster, data, route), await openUnseen(cluster, data, route)])
-      await studio.quit()
-    }
-    const [first, again] = [0, 1].map((visit) => median(times.map((run) => run[visit]!)).toFixed())
-    console.log(`${size} blocks: ${first} ms, again ${again} ms, load ${load()}`)
-  }
-})
-
-/** A browser that is looked into works more. So it is left alone until the blueprint is drawn, and asked afterwards. */
-async function openUnseen({ host, calls }: Awaited<ReturnType<typeof startCluster>>, data: string, route: string) {
-  const before = await inspect(data)
-  const start = await before.frame('//app.')
-  await start.evaluate(
-    ([host, route]) => void setTimeout(() => kelmDesktop!.openCluster(host!, route!), 500),
-    [host, route],
-  )
-  await before.close()
-  const { next } = await calls()
-  // The window asks who else is there when it has drawn.
-  await until(async () => (await calls(next)).calls.some(({ path }) => path.includes('users/list')))
-  const after = await inspect(data)
-  const frame = await after.frame('/blueprints/view/')
-  const drawn = await frame.evaluate(firstDrawing)
-  await frame.page().close()
-  await after.close()
-  return drawn
-}
-
-function viewOf({ position }: Block, zoom: number) {
-  const [width, height] = [WINDOW.width / zoom, (WINDOW.height - HEAD) / zoom]
-  const [left, top] = [position[1] + 60 - width / 2, position[0] + 20 - height / 2]
-  const fields = { ...NO_VIEW, blueprintOffsetX: left, blueprintOffsetY: top, zoomScale: zoom }
-  const query = new URLSearchParams(Object.entries(fields).map(([field, value]) => [`position.${field}`, `${value}`]))
-  return { left, top, width, height, query }
-}
-
-const NO_VIEW = {
-  ...{ zoomOriginX: 0, zoomOriginY: 0, zoomOffsetX: 0, zoomOffsetY: 0 },
-  ...{ lastZoomX: 0, lastZoomY: 0, xBlueprint: 0, yBlueprint: 0 },
-}
+const VIEW = [
+  ...['zoomOriginX', 'zoomOriginY', 'zoomOffsetX', 'zoomOffsetY'],
+  ...['lastZoomX', 'lastZoomY', 'xBlueprint', 'yBlueprint'],
+]
 
 /** Half the distance between blocks, and long wires: every third block changes places with one far away. */
 function crowd(blocks: Block[]): void {
@@ -223,16 +179,6 @@ const isDrawn = (guids: readonly string[]) =>
 
 const nextMouseMove = () =>
   new Promise<number>((done) => addEventListener('mousemove', () => done(performance.now()), { once: true }))
-
-/** The end of the first long frame in which the canvas drew. */
-const firstDrawing = () =>
-  new Promise<number>((done) =>
-    new PerformanceObserver((list) => {
-      const frames = list.getEntries() as (PerformanceEntry & { scripts: { invoker: string }[] })[]
-      const drawing = frames.find(({ scripts }) => scripts.some(({ invoker }) => invoker === 'FrameRequestCallback'))
-      if (drawing) done(drawing.startTime + drawing.duration)
-    }).observe({ type: 'long-animation-frame', buffered: true }),
-  )
 
 /** The nearest place to a point where a press pans. */
 function bareCanvas([x, y]: Place): Place {
