@@ -278,14 +278,20 @@ test('only the cluster itself can say that a blueprint is empty, and the copy su
   expect((await getCachedFlow(HOST, 'bp'))!.actions).toHaveLength(2)
 })
 
-test('a page of blocks that may be cut off is read again whole, or not shown at all', async () => {
+const many = Array.from({ length: 5000 }, (_, index) => stored(`b${index}`, 1))
+test.each([
+  ['a full page', many, false],
+  ['a full page of as many as there are', { hits: 5000, results: many }, true],
+  ['fewer than there are', { hits: 3, results: many.slice(0, 2) }, false],
+])('%s is read again if it may be cut off, and not shown if that fails', async (_, rows, isWhole) => {
   const { cluster, visit } = setUp()
-  cluster.rows = Array.from({ length: 5000 }, (_, index) => stored(`b${index}`, 1))
+  cluster.rows = rows
   cluster.troubles.scroll = new Error('TOO_MUCH')
   const page = visit()
   await page.loading.open('bp')
-  expect([page.shown(), page.state.loadError]).toEqual(['', 'The cluster says: TOO_MUCH'])
-  expect(await getCachedFlow(HOST, 'bp')).toBeNull()
+  const [count, error] = isWhole ? [5000, ''] : [0, 'The cluster says: TOO_MUCH']
+  expect([page.blocks.records.size, page.state.loadError]).toEqual([count, error])
+  if (!count) expect(await getCachedFlow(HOST, 'bp')).toBeNull()
 })
 
 test('blocks that came before the blueprint itself are asked for again when somebody has changed one since', async () => {

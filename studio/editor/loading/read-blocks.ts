@@ -28,15 +28,21 @@ export async function fetchActions(
   production: boolean,
 ): Promise<Rows> {
   const body = { include_removed: true, term: { blueprint_guid: guid } }
-  let answer = await request('POST', PATH, { query: { production }, body: { ...body, limit: PAGE_LIMIT } })
-  if (Array.isArray(answer) && shouldRepairTruncation({ rawCount: answer.length, pageLimit: PAGE_LIMIT })) {
-    const all = { ...body, scroll: 1, sort: { 'event.keyword': 'ASC' } }
-    answer = await request('POST', PATH, { query: { production }, body: all })
-  }
-  if (!Array.isArray(answer)) throw new Error('The cluster sent no blocks')
+  const query = { production }
+  const first = await request('POST', PATH, { query, body: { ...body, limit: PAGE_LIMIT, include_hits: true } })
+  let rows = isObject(first) ? first.results : first
+  if (Array.isArray(rows) && isCutOff(rows.length, first))
+    rows = await request('POST', PATH, { query, body: { ...body, scroll: 1, sort: { 'event.keyword': 'ASC' } } })
+  if (!Array.isArray(rows)) throw new Error('The cluster sent no blocks')
   // What is left of removed blocks has no type.
-  return answer.filter(isObject).filter(({ type }) => type)
+  return rows.filter(isObject).filter(({ type }) => type)
 }
+
+/** A cluster that counts them says it; of another's answer only a full page tells. */
+const isCutOff = (rawCount: number, answer: unknown): boolean =>
+  isObject(answer) && typeof answer.hits === 'number'
+    ? answer.hits > rawCount
+    : shouldRepairTruncation({ rawCount, pageLimit: PAGE_LIMIT })
 
 /**
  * Brings the canvas in line with the cluster: at the start, and again whenever changes may have been missed. What has
