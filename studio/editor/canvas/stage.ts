@@ -27,7 +27,7 @@ const PAUSE_MS = 150
 export interface StageElements {
   /** Fills the page and takes the pointer. */
   main: HTMLElement
-  /** Lies under the blocks: wires, and blocks without an element. */
+  /** Lies under the blocks: wires, and blocks without an element. Hidden until the first of them has come. */
   canvas: HTMLCanvasElement
   /** Holds the blocks' elements, in canvas pixels. */
   world: HTMLElement
@@ -90,9 +90,13 @@ export function createStage(options: StageOptions) {
     const { view } = camera
     const goesFar = isCovered || view.zoom < zoomedFrom * LEAVING
     isCovered = view.zoom < NEAR || (motion.now === 'zooming' && goesFar)
-    // A canvas without blocks looks like the page below it, and the browser would take its time to show it.
-    if (!scene.blocks.size && !page!.canvas.width) return moveWorld(view)
     fit()
+    page!.canvas.hidden &&= !scene.blocks.size
+    if (page!.canvas.hidden) {
+      // What the first stroke costs is paid while the blocks are on their way.
+      brush.fillRect(0, 0, 1, 1)
+      return moveWorld(view)
+    }
     const isStill = motion.now === 'still'
     // Before anything is painted: what has an element by the end of this frame needn't be.
     if (isStill && !isCovered) bringSeen()
@@ -107,6 +111,8 @@ export function createStage(options: StageOptions) {
       moveCanvas(view)
     }
     stopWaiting()
+    // One frame after the other: with a pause in between the browser would take the same picture again.
+    if (isStill && margin && unready) return redraw()
     if (isStill && !frame && scene.blocks.size) {
       const timer = setTimeout(prepare, PAUSE_MS)
       stopWaiting = () => clearTimeout(timer)
@@ -254,14 +260,17 @@ export function createStage(options: StageOptions) {
     painted = null
   }
 
-  /** For a pan, while nothing moves: elements around the view, then the canvas's memory for its margin. */
+  /**
+   * For a pan, while nothing moves: the canvas's memory for its margin, since without one each frame of a pan paints, then
+   * elements around the view.
+   */
   function prepare(): void {
     stopWaiting = whenIdle(
       () => {
         // The end of the motion draws, and leads here again.
         if (!page || motion.now !== 'still') return
-        if (!isCovered && bring(BUDGET.seen, BUDGET.around)) return prepare()
         if (unready) margin = AHEAD
+        else if (!isCovered && bring(BUDGET.seen, BUDGET.around)) return prepare()
         else if (!isShowingThrough()) return
         redraw()
       },
