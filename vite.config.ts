@@ -38,6 +38,16 @@ export default defineConfig({
       },
     },
     {
+      // Pages never come from far: they are there before they could be compressed.
+      name: 'no-compression',
+      configurePreviewServer({ middlewares }) {
+        middlewares.use((request, _response, next) => {
+          delete request.headers['accept-encoding']
+          next()
+        })
+      },
+    },
+    {
       // What the first page needs for sure is fetched along with the first scripts: its letters, and the editor's code.
       name: 'early-files',
       apply: 'build',

@@ -51,9 +51,11 @@ export function createShapes({ blocks, typeOf, textWidth, coreVersion, timezone,
     if (stale.length) changed.tell(stale)
   }
 
-  const stop = blocks.onChange((changes) =>
-    refresh([...new Set(changes.flatMap((change) => [change.guid, ...labelledBy(change, blocks.records)]))]),
-  )
+  const stop = blocks.onChange((changes) => {
+    // A whole blueprint comes at once, and nothing of it has been asked for.
+    if (!known.size) return
+    refresh([...new Set(changes.flatMap((change) => [change.guid, ...labelledBy(change, blocks.records)]))])
+  })
 
   return {
     of(guid: string): BlockShape {

@@ -6,12 +6,12 @@ import { createFinder, type FinderOptions } from './finder/finder'
 import SearchActions from './finder/SearchActions.vue'
 import type { Foundation } from './foundation'
 import { createLifetime } from './lifetime'
+import BpMinimap from './minimap/BpMinimap.vue'
 import { createSideMenu } from './side-menu/side-menu'
 
 type ToolsOptions = Foundation & ArrangingOptions & FinderOptions
 
 const BlueprintMenu = defineAsyncComponent(() => import('./side-menu/BlueprintMenu.vue'))
-const BpMinimap = defineAsyncComponent(() => import('./minimap/BpMinimap.vue'))
 const ConfirmAlignmentModal = defineAsyncComponent(() => import('./arranging/ConfirmAlignmentModal.vue'))
 const GroupTitleModal = defineAsyncComponent(() => import('./arranging/GroupTitleModal.vue'))
 
