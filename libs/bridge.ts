@@ -32,6 +32,8 @@ export interface DesktopBridge {
   vaultRemove(host: string, forget?: boolean): Promise<boolean>
 
   cachePut(host: string, flow: R.CacheRecord): Promise<boolean>
+  /** The same in pieces of the record's JSON, counted from 0. The copy is replaced when the last one has come. */
+  cachePutPiece(host: string, guid: string, index: number, text: string, isLast: boolean): Promise<boolean>
   cacheGet(host: string, guid: string): Promise<R.CacheRecord | null>
   cacheList(host: string): Promise<R.CacheSummary[]>
   cacheStats(host: string): Promise<R.CacheStats>
@@ -256,6 +258,7 @@ const rows: Rows = {
   vaultRemove: request('text true', 'studio', false, vault('a saved-session removal')),
 
   cachePut: request('text same', 'cluster', false, cache),
+  cachePutPiece: request('text text number text true', 'cluster', false, cache),
   cacheGet: request('text text', 'cluster', null, cache),
   cacheList: request('text', 'cluster', [], cache),
   cacheStats: request('text', 'cluster', { count: 0, bytes: 0 }, cache),

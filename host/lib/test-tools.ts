@@ -25,6 +25,7 @@ export function recordingLog(): Logger & { lines: string[] } {
 /** The bridge behind its gates: what a page that passed them can send, well-formed or not. */
 export function openBridge() {
   const answers = new Map<string, (from: Sender, ...args: never[]) => unknown>()
+  const from = { page: {} } as Sender
   const bridge: HostBridge = {
     handle: (name, answer) => void answers.set(name, answer as never),
     askCanvas: async () => null,
@@ -33,6 +34,6 @@ export function openBridge() {
   return {
     bridge,
     ask: async (name: RequestName, ...args: unknown[]): Promise<unknown> =>
-      answers.get(name)!({} as Sender, ...(args as never[])),
+      answers.get(name)!(from, ...(args as never[])),
   }
 }

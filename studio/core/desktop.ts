@@ -133,6 +133,7 @@ export const vaultRemove = ask('vaultRemove')
 // Blueprint cache and its background sync
 
 export const cachePut = ask('cachePut')
+export const cachePutPiece = ask('cachePutPiece')
 export const cacheGet = ask('cacheGet')
 export const cacheList = ask('cacheList')
 export const cacheTouch = ask('cacheTouch')

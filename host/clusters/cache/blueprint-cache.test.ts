@@ -124,6 +124,21 @@ test('a failed write fails its own caller and holds up nobody', async () => {
   expect(stored('meta.json')).toMatchObject({ count: 1 })
 })
 
+test('of two copies at the same time the later one stays, however long the first takes', async () => {
+  let isFirst = true
+  const { cache } = cacheOf({
+    writeFile: async (...args: Parameters<typeof disk.writeFile>) => {
+      if (isFirst) await new Promise((resolve) => setTimeout(resolve, 30, (isFirst = false)))
+      return disk.writeFile(...args)
+    },
+  })
+  const before = await cache.stampOf('a', '1')
+  const titles = ['older', 'newer']
+  await Promise.all(titles.map((title) => cache.put('a', { ...flow('1'), title }, { skipMeta: true })))
+  expect(await cache.put('a', { ...flow('1'), title: 'asked for before both' }, { over: before })).toBe(true)
+  expect((await cache.get('a', '1'))?.title).toBe('newer')
+})
+
 test('a damaged file costs one blueprint, never the cluster', async () => {
   const { cache, log, place, stored } = cacheOf()
   place('flows/bad.json', '{"guid":"bad"')
@@ -199,6 +214,23 @@ test('thousands of blueprints are read without running out of file handles', asy
   expect(await cache.list('a')).toHaveLength(200)
   expect(most).toBeGreaterThan(1)
   expect(most).toBeLessThan(100)
+})
+
+test('pages: a copy that comes in pieces replaces the older one when it is whole', async () => {
+  const { cache, stored } = cacheOf()
+  const { bridge, ask } = openBridge()
+  const told: unknown[] = []
+  registerCache(bridge, cache, () => told.push(stored('flows/1.json')))
+  await cache.put('a', flow('1'))
+  const newer = { ...flow('1'), title: 'newer' }
+  const text = JSON.stringify(newer)
+  const send = (index: number, isLast = false) =>
+    ask('cachePutPiece', 'a', '1', index, text.slice(index * 40, isLast ? undefined : index * 40 + 40), isLast)
+  expect([await send(0), await send(1), await send(3)]).toEqual([true, true, false])
+  // What was begun before is no part of the next one.
+  expect([await send(0), told, await cache.get('a', '1')]).toEqual([true, [], flow('1')])
+  expect([await send(1, true), told]).toEqual([true, [newer]])
+  expect(await send(2, true)).toBe(false)
 })
 
 test('pages: malformed calls get the answer of an empty cache', async () => {

@@ -149,8 +149,15 @@ export function createBlueprintCache(options: {
       }
     },
 
-    /** `skipMeta`: for many writes in a row, with one `refreshMeta` or `setLastSync` after the last. */
-    async put(host: string, record: unknown, { skipMeta = false }: { skipMeta?: boolean } = {}): Promise<boolean> {
+    /**
+     * `skipMeta`: for many writes in a row, with one `refreshMeta` or `setLastSync` after the last. `over`: the stamp of
+     * the copy that may be replaced; one that was written since is newer, and stays.
+     */
+    async put(
+      host: string,
+      record: unknown,
+      { skipMeta = false, over }: { skipMeta?: boolean; over?: string | null } = {},
+    ): Promise<boolean> {
       const dir = dirOf(host)
       if (!dir || !isObject(record)) return false
       const path = flowPathFor(dir, record.guid)
@@ -161,7 +168,9 @@ export function createBlueprintCache(options: {
         return false
       }
       try {
-        await writeJson(path, pick(record, FLOW_FIELDS))
+        await inTurn(async () => {
+          if (over === undefined || over === (await stampOf(path))) await writeJson(path, pick(record, FLOW_FIELDS))
+        }, path)
         if (!skipMeta) await refreshMetaIn(dir)
         return true
       } catch (error) {

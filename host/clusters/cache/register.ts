@@ -1,3 +1,4 @@
+import type { Page } from '#runtime/types'
 import type { HostBridge } from '../../lib/types'
 import type { BlueprintCache } from './blueprint-cache'
 
@@ -6,10 +7,26 @@ import type { BlueprintCache } from './blueprint-cache'
  * only now can a blueprint that was opened for the first time be one of the recent ones.
  */
 export function registerCache(bridge: HostBridge, cache: BlueprintCache, onPut: () => void): void {
-  bridge.handle('cachePut', async (_, host, record) => {
+  async function keep(host: string, record: unknown): Promise<boolean> {
     const isKept = await cache.put(host, record)
     if (isKept) onPut()
     return isKept
+  }
+  bridge.handle('cachePut', (_, host, record) => keep(host, record))
+
+  /** What has come of each page's copies so far, by blueprint. */
+  const coming = new WeakMap<Page, Map<string, string[]>>()
+  bridge.handle('cachePutPiece', async ({ page }, host, guid, index, text, isLast) => {
+    const copies = coming.get(page) ?? new Map<string, string[]>()
+    coming.set(page, copies)
+    const pieces = index === 0 ? [] : copies.get(guid)
+    // The page has begun anew, or is another document.
+    if (pieces?.length !== index) return false
+    pieces.push(text)
+    copies.set(guid, pieces)
+    if (!isLast) return true
+    copies.delete(guid)
+    return keep(host, JSON.parse(pieces.join('')))
   })
   bridge.handle('cacheGet', (_, host, guid) => cache.get(host, guid))
   bridge.handle('cacheList', (_, host) => cache.list(host))

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { recordingLog } from '../../lib/test-tools'
-import { createClusterClient } from './cluster-client'
+import { createClusterClient, TooMuch } from './cluster-client'
 
 function clientOf(answer: () => Response | Promise<Response>, host = 'a.example') {
   const sent: { url: string; init: RequestInit }[] = []
@@ -65,6 +65,16 @@ test.each([
   expect(log.lines).toHaveLength(2)
   expect(log.lines.join()).not.toContain('1-abc')
   expect(sent[0]!.init.redirect).toBe('manual')
+})
+
+test('an answer without end is left where it is, and told from a cluster that is gone', async () => {
+  const part = new Uint8Array(2 ** 20).fill(32)
+  let sent = 0
+  const endless = () => new ReadableStream({ pull: (stream) => void (sent++, stream.enqueue(part)) })
+  const { client, log } = clientOf(() => new Response(endless()))
+  await expect(client.actionsFor('g')).rejects.toBeInstanceOf(TooMuch)
+  expect(sent).toBeLessThan(70)
+  expect(log.lines).toEqual([])
 })
 
 test('that a cluster has no manifest is nothing to warn of', async () => {

@@ -1,7 +1,7 @@
 import { clusterOriginFor } from '#libs/cluster-origin'
 import type { SyncError } from '#libs/records'
 import { causeOf, isObject, messageOf } from '#libs/values'
-import { readText } from '../../lib/read-text'
+import { readText, TooLongError } from '../../lib/read-text'
 import type { Logger } from '../../lib/types'
 
 /** There are no further pages: of a cluster with more, these are synced. */
@@ -9,7 +9,7 @@ const LIST_LIMIT = 10_000
 /** An answer with this many blocks may have been cut. */
 export const ACTIONS_LIMIT = 5000
 const TIMEOUT_MS = 60_000
-/** Room for 5,000 blocks, each ten times as heavy as they usually are. */
+/** Room for 5,000 blocks, each ten times as heavy as they usually are. All windows wait while an answer is read. */
 const MOST_BYTES = 64 * 2 ** 20
 
 /** A blueprint as the cluster lists it. */
@@ -37,6 +37,13 @@ export class SyncFailure extends Error implements SyncError {
     message: string,
   ) {
     super(message)
+  }
+}
+
+/** It would be as long the next time. */
+export class TooMuch extends SyncFailure {
+  constructor() {
+    super(200, `the answer has more than ${MOST_BYTES / 2 ** 20} MB`)
   }
 }
 
@@ -71,6 +78,7 @@ export function createClusterClient({
       })
       text = await readText(answer, MOST_BYTES)
     } catch (error) {
+      if (error instanceof TooLongError) throw new TooMuch()
       const message = withoutToken(messageOf(causeOf(error))) || 'network error'
       log.warn('cluster unreachable:', host, message)
       throw new SyncFailure(0, message)

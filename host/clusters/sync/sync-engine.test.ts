@@ -2,7 +2,7 @@ import type { SyncStatus } from '#libs/records'
 import { expect, test } from 'vitest'
 import { recordingLog, temporaryFolder } from '../../lib/test-tools'
 import { createBlueprintCache } from '../cache/blueprint-cache'
-import { ACTIONS_LIMIT, SyncFailure } from './cluster-client'
+import { ACTIONS_LIMIT, SyncFailure, TooMuch } from './cluster-client'
 import type { BlockRow, SyncClient } from './cluster-client'
 import { createSyncEngine } from './sync-engine'
 
@@ -120,6 +120,22 @@ test('a blueprint that fails costs the mark and none of the others', async () =>
   cluster.failing = {}
   await engine.start()
   expect([await guids(), await cache.getLastSync('a')]).toEqual([['x', 'y', 'z'], 3])
+})
+
+test('a blueprint that is too large is left out until it changes, and costs neither the mark nor the others', async () => {
+  const blocks = { v: [block(1)], w: [block(1)], x: [block(1)], y: [block(2)] }
+  const { cluster, cache, engine, guids, log } = setUp(blocks)
+  for (const guid of ['v', 'w', 'x']) cluster.failing[guid] = new TooMuch()
+  await engine.start()
+  expect([engine.status().state, await guids(), await cache.getLastSync('a')]).toEqual(['idle', ['y'], 2])
+  expect(log.lines).toContain('warn: sync: could not fetch actions for x on a - the answer has more than 64 MB')
+  cluster.asked = []
+  await engine.start()
+  expect(cluster.asked).toEqual(['list', 'since 2', 'y'])
+  cluster.failing = {}
+  cluster.blocks = { ...blocks, x: [block(3)] }
+  await engine.start()
+  expect(await guids()).toEqual(['x', 'y'])
 })
 
 test('a copy that could not be written is a failure, not a fresh copy', async () => {

@@ -4,7 +4,7 @@ import type { SyncError, SyncStatus } from '#libs/records'
 import { messageOf } from '#libs/values'
 import type { BlueprintCache } from '../cache/blueprint-cache'
 import type { Logger } from '../../lib/types'
-import { ACTIONS_LIMIT, SyncFailure } from './cluster-client'
+import { ACTIONS_LIMIT, SyncFailure, TooMuch } from './cluster-client'
 import type { BlueprintListing, SyncClient } from './cluster-client'
 import { selectForEviction } from './eviction'
 import { probeManifest } from './manifest'
@@ -69,7 +69,8 @@ export function createSyncEngine({
   let mark: number | null = null
   /** The blueprints that the cluster had when the last complete pass began. */
   let listedBefore: Pass['listed'] | null = null
-  const evicted = new Set<string>()
+  /** Blueprints that are fetched only once they change: their copy made room for others, or they are too large. */
+  const leftOut = new Set<string>()
   let warnedNoUser = false
   let manifestAttempts = 0
 
@@ -111,7 +112,7 @@ export function createSyncEngine({
       return listedBefore ? !before || (before.updated ?? 0) !== updated : updated >= since
     }
     const isWanted = ({ guid }: QueueEntry): boolean =>
-      changed.has(guid) || (!evicted.has(guid) && (!kept.has(guid) || isRewritten(guid)))
+      changed.has(guid) || (!leftOut.has(guid) && (!kept.has(guid) || isRewritten(guid)))
 
     const all = buildQueue({ blueprints, currentUser, openGuids: openGuids() })
     return {
@@ -138,11 +139,10 @@ export function createSyncEngine({
     const rows = await client.actionsFor(guid)
     const actions = rows.filter((block) => block.type)
     const holdsLess = rows.length >= ACTIONS_LIMIT && actions.length < countOf(await cache.get(host, guid))
-    // A page has stored what stands on its canvas now.
-    const isOlder = (await cache.stampOf(host, guid)) !== before
     // The session may have ended, and the next user of this device may not see the blueprint.
-    if (stopped || holdsLess || isOlder) return
-    const isStored = await cache.put(host, toCacheRecord(listing, actions), { skipMeta: true })
+    if (stopped || holdsLess) return
+    // A page may have stored what stands on its canvas now.
+    const isStored = await cache.put(host, toCacheRecord(listing, actions), { skipMeta: true, over: before })
     if (!isStored) throw new Error('the copy could not be written')
   }
 
@@ -154,6 +154,7 @@ export function createSyncEngine({
       current.silence = 0
     } catch (error) {
       log.warn('sync: could not fetch actions for', guid, 'on', host, '-', messageOf(error))
+      if (error instanceof TooMuch) return void leftOut.add(guid)
       current.failure = toSyncError(error)
       current.silence = current.failure.status === 0 ? current.silence + 1 : 0
     }
@@ -194,7 +195,7 @@ export function createSyncEngine({
       const entries = await cache.entries(host)
       for (const guid of selectForEviction({ entries, capBytes, protectedGuids: openGuids() })) {
         await cache.remove(host, guid)
-        evicted.add(guid)
+        leftOut.add(guid)
       }
     } catch (error) {
       log.warn('sync: eviction failed for', host, '-', messageOf(error))

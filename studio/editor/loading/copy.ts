@@ -1,6 +1,7 @@
 import { shouldCache, shouldPaintStale, shouldReadCache, toCacheRecord } from '#libs/blueprint-cache-policy'
 import { syncPromoteCurrent } from '#core/desktop'
 import { isBlueprintGuid } from '#libs/blueprint-guid'
+import type { CacheRecord } from '#libs/records'
 import { whenIdle } from '#core/idle'
 import { scopedStorageKey } from '#core/scoped-storage'
 import { guidOfShortId } from '#core/short-ids'
@@ -8,7 +9,7 @@ import { readPreference, writePreference } from '#core/user-settings/preferences
 import type { Foundation } from '../foundation'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord, BlueprintRecord } from '../model/records'
-import { getCachedFlow, putCachedFlow, touchCachedFlow } from './flow-cache'
+import { getCachedFlow, putCachedFlow, putCachedFlowInPieces, touchCachedFlow } from './flow-cache'
 
 /** A blueprint as this device saw it last. */
 export interface Copy {
@@ -17,12 +18,24 @@ export interface Copy {
 }
 
 const FRAME_MS = 1000 / 60
+/** So long a copy waits for the page to be idle, and each further piece of it. */
+const FIRST_MS = 2000
+const NEXT_MS = 20
 
-/** Ends when no frame is due: nobody drags or pans. */
-async function stillness(): Promise<void> {
-  do await new Promise<void>((resolve) => void whenIdle(resolve, { needed: FRAME_MS, limit: 2000 }))
-  while (document.body.classList.contains('is-canvas-moving'))
+/** Ends when no frame is due: nobody drags or pans. `limit`: the page may never be told that it is idle. */
+async function stillness(limit: number): Promise<void> {
+  // A hidden page keeps nobody waiting, and would hardly be told that it is idle.
+  while (!document.hidden) {
+    await new Promise<void>((resolve) => void whenIdle(resolve, { needed: FRAME_MS, limit }))
+    if (!document.body.classList.contains('is-canvas-moving')) return
+  }
 }
+
+/**
+ * What waits for a quiet moment, by blueprint: the newest, since each finds its own. Whoever comes back to a blueprint has
+ * another editor, and what the one before has left to copy is older.
+ */
+const waiting = new Map<string, object>()
 
 type CopiesOptions = Pick<Foundation, 'isReadOnly' | 'types'> & { host: string }
 
@@ -35,15 +48,20 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
   const guidOf = (name: string): string =>
     isBlueprintGuid(name) ? name : (guidOfShortId(name) ?? readPreference(shortIdKey(name)) ?? '')
 
-  /** What waits for a quiet moment, by blueprint: the newest, since each finds its own. */
-  const waiting = new Map<string, object>()
+  async function put(
+    blueprint: BlueprintRecord,
+    actions: Record<string, unknown>[],
+    send: (host: string, flow: CacheRecord) => Promise<boolean>,
+  ): Promise<void> {
+    if (!shouldCache({ isReadOnly: isReadOnly.value, actionCount: actions.length, blueprint })) return
+    await send(host, toCacheRecord(blueprint, actions))
+    if (blueprint.short_id) writePreference(shortIdKey(blueprint.short_id), blueprint._meta.guid)
+  }
 
   /** For a page that may be gone in a moment. */
   async function keepNow(blueprint: BlueprintRecord, actions: Record<string, unknown>[]): Promise<void> {
     waiting.delete(blueprint._meta.guid)
-    if (!shouldCache({ isReadOnly: isReadOnly.value, actionCount: actions.length, blueprint })) return
-    await putCachedFlow(host, toCacheRecord(blueprint, actions))
-    if (blueprint.short_id) writePreference(shortIdKey(blueprint.short_id), blueprint._meta.guid)
+    await put(blueprint, actions, putCachedFlow)
   }
 
   return {
@@ -62,11 +80,18 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
       return { blueprint: { _meta: { guid: cached!.guid }, title: cached!.title, active, tags: [] }, actions }
     },
 
-    /** The blocks as the cluster sent them; in a quiet moment, since copying thousands takes a while. */
+    /** The blocks as the cluster sent them; in quiet moments, since copying thousands takes a while. */
     async keep(blueprint: BlueprintRecord, actions: Record<string, unknown>[]): Promise<void> {
-      waiting.set(blueprint._meta.guid, actions)
-      await stillness()
-      if (waiting.get(blueprint._meta.guid) === actions) await keepNow(blueprint, actions)
+      const { guid } = blueprint._meta
+      waiting.set(guid, actions)
+      const isNewest = () => waiting.get(guid) === actions
+      const hurry = () => void (isNewest() && keepNow(blueprint, actions))
+      window.addEventListener('beforeunload', hurry)
+      await stillness(FIRST_MS)
+      const isStillWanted = () => stillness(NEXT_MS).then(isNewest)
+      if (isNewest()) await put(blueprint, actions, (...flow) => putCachedFlowInPieces(...flow, isStillWanted))
+      window.removeEventListener('beforeunload', hurry)
+      if (isNewest()) waiting.delete(guid)
     },
 
     /** Copies of what is used stay, and the background sync takes this blueprint first. */

@@ -1,4 +1,4 @@
-import { cacheGet, cachePut, cacheTouch, isDesktop } from '#core/desktop'
+import { cacheGet, cachePut, cachePutPiece, cacheTouch, isDesktop } from '#core/desktop'
 import type { CacheRecord } from '#libs/records'
 import { isSafeHost } from '#libs/safe-host'
 import { isObject } from '#libs/values'
@@ -31,6 +31,40 @@ export async function getCachedFlow(host: string, guid: string): Promise<CacheRe
 export async function putCachedFlow(host: string, flow: CacheRecord): Promise<boolean> {
   if (!host || !flow.guid) return false
   return isDesktop() ? cachePut(host, flow) : (await withFlows(host, (db) => db.put('flows', flow))) !== null
+}
+
+/** So many characters take a few milliseconds on their way to the host process. */
+const PIECE = 2 ** 15
+
+/** The JSON of a record. No piece takes long to make. */
+function* piecesOf({ actions, ...summary }: CacheRecord): Generator<string, string> {
+  let text = `${JSON.stringify(summary).slice(0, -1)},"actions":[`
+  let separator = ''
+  for (const action of actions) {
+    text += separator + JSON.stringify(action)
+    separator = ','
+    for (; text.length > PIECE; text = text.slice(PIECE)) yield text.slice(0, PIECE)
+  }
+  return `${text}]}`
+}
+
+/**
+ * As `putCachedFlow`, for a page that is in use: thousands of blocks at once would hold it up. `isStillWanted` is asked
+ * before each piece, and answers in a quiet moment.
+ */
+export async function putCachedFlowInPieces(
+  host: string,
+  flow: CacheRecord,
+  isStillWanted: () => Promise<boolean>,
+): Promise<boolean> {
+  if (!isDesktop()) return (await isStillWanted()) && putCachedFlow(host, flow)
+  const pieces = piecesOf(flow)
+  for (let index = 0; await isStillWanted(); index++) {
+    const { value, done = false } = pieces.next()
+    const isTaken = await cachePutPiece(host, flow.guid, index, value, done)
+    if (done || !isTaken) return isTaken
+  }
+  return false
 }
 
 /** It was opened now: the host process keeps what is used. */
