@@ -101,7 +101,7 @@ it('writes the changed texts of a key with colons, and deletes all of them with 
   expect(await textsOf('aa:order:title')).toEqual({ en: 'Your order', nl: 'Opdracht', fr: 'Commande\ndu jour' })
 
   await row.getByRole('button', { name: 'Delete' }).click()
-  const question = page.getByRole('row', { name: 'Delete this item? Its texts in all languages are deleted.' })
+  const question = page.getByRole('row', { name: 'Delete this item? aa:order:title Its texts' })
   await question.getByRole('button', { name: 'Delete' }).click()
   await expect.poll(() => textsOf('aa:order:title')).toEqual({})
   await row.waitFor({ state: 'detached' })

@@ -62,7 +62,7 @@ it('closes a file with typed text only when that is meant', async () => {
   await press(page, 'Stay')
   expect(await code(page).textContent()).toContain('mine()')
   await page.keyboard.press('Escape')
-  await press(page, 'Leave')
+  await press(page, 'Close file')
   await code(page).waitFor({ state: 'detached' })
 })
 
@@ -127,7 +127,7 @@ it('lists a file whose answer was lost, and what the address looks for', async (
   await page.getByText('This file may exist by now.').waitFor()
   await expect.poll(() => fileNamed('doubtful'), { timeout: 10_000 }).toHaveLength(1)
   await page.keyboard.press('Escape')
-  await press(page, 'Leave')
+  await press(page, 'Close file')
   await page.getByText('doubtful.js').waitFor()
 
   const [print, doubtful] = ['invoice-print.css', 'doubtful.js'].map((name) => page.getByText(name))

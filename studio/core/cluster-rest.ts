@@ -7,7 +7,7 @@ import { isObject } from '#libs/values'
  */
 export class NoAnswerError extends Error {
   constructor() {
-    super('NO_ANSWER')
+    super('The cluster did not answer.')
     this.name = 'NoAnswerError'
   }
 }

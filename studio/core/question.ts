@@ -38,9 +38,14 @@ export const ask = (question: Question): Promise<boolean> =>
  * True when the page may be left without its changes. That can come unasked, as when the session ends in mid-typing; and
  * several requests may then ask at once. Changes that are saved meanwhile need no answer.
  */
-export function askToLeave(text: string, title = 'Leave this page?', hasChanges?: () => boolean): Promise<boolean> {
+export function askToLeave(
+  text: string,
+  title = 'Leave this page?',
+  hasChanges?: () => boolean,
+  yes = 'Leave',
+): Promise<boolean> {
   if (isLedAway()) return Promise.resolve(false)
-  const question: Question = { title, text, yes: 'Leave', no: 'Stay', unexpected: true, isOpen: hasChanges }
+  const question: Question = { title, text, yes, no: 'Stay', unexpected: true, isOpen: hasChanges }
   return (leaving ??= ask(question).finally(() => (leaving = null)))
 }
 let leaving: Promise<boolean> | null = null

@@ -4,9 +4,10 @@ import type { StudioEvents } from '#core/studio-events'
 
 /** Whoever starts something hands its end to a lifetime; what was started last ends first. */
 export function createLifetime() {
-  const ends: (() => void)[] = []
+  const ends = new Set<() => void>()
+  let isOver = false
   return {
-    own: (end: () => void): void => void ends.push(end),
+    own: (end: () => void): void => void ends.add(end),
 
     listen<E extends Event>(
       target: EventTarget,
@@ -15,7 +16,7 @@ export function createLifetime() {
       options?: AddEventListenerOptions,
     ): void {
       target.addEventListener(event, listener as EventListener, options)
-      ends.push(() => target.removeEventListener(event, listener as EventListener, options))
+      ends.add(() => target.removeEventListener(event, listener as EventListener, options))
     },
 
     follow<Name extends EventName>(
@@ -24,11 +25,29 @@ export function createLifetime() {
       listener: (...payload: StudioEvents[Name]) => void,
     ): void {
       hub.on(event, listener)
-      ends.push(() => hub.off(event, listener))
+      ends.add(() => hub.off(event, listener))
+    },
+
+    /** Does it so many milliseconds later, unless all has ended by then. What this answers calls it off. */
+    after(ms: number, act: () => void): () => void {
+      if (isOver) return () => {}
+      function stop(): void {
+        clearTimeout(timer)
+        ends.delete(stop)
+      }
+      const timer = setTimeout(() => {
+        stop()
+        act()
+      }, ms)
+      ends.add(stop)
+      return stop
     },
 
     dispose(): void {
-      for (const end of ends.splice(0).reverse()) keepApart(end)
+      isOver = true
+      const all = [...ends].reverse()
+      ends.clear()
+      for (const end of all) keepApart(end)
     },
   }
 }

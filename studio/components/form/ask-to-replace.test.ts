@@ -1,6 +1,6 @@
 import { questions } from '#core/question'
 import { expect, it } from 'vitest'
-import { contestedFields, readToReplace } from './ask-to-replace'
+import { askToReplace, contestedFields, newerValues, readToReplace } from './ask-to-replace'
 
 it('asks again about what others save while it asks, and hands on the record as it is then', async () => {
   let stored = { title: 'theirs', text: '' }
@@ -16,4 +16,21 @@ it('asks again about what others save while it asks, and hands on the record as 
     questions.value[0]!.answer(true)
   }
   expect(await agreed).toEqual({ title: 'newer', text: 'also theirs' })
+})
+
+it.each([
+  ['a choice by the name that the form has for it', { group: 'dev' }, 'set Group to "Developers"'],
+  ['yes or no', { group: 'old', locked: false }, 'set Locked to "No"'],
+  ['what was emptied', { group: '' }, 'emptied Group'],
+  ['no list or object', { group: { a: 1 } }, 'set Group to another value'],
+])('the question names %s', async (_, stored, text) => {
+  const [before, changed] = [
+    { group: 'old', locked: true },
+    { group: 'mine', locked: 'mine' },
+  ]
+  const names = { group: { dev: 'Developers' } }
+  const labels = { group: 'Group', locked: 'Locked' }
+  void askToReplace(newerValues(labels, { ...before, ...stored }, before, changed, names)).catch(() => {})
+  expect(questions.value[0]!.text).toContain(`somebody else has ${text}. What`)
+  questions.value[0]!.answer(false)
 })

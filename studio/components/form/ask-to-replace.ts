@@ -5,7 +5,7 @@ import { Refused } from './refusal'
 
 export interface NewerValue {
   label: string
-  /** Left out where it is a secret. */
+  /** As the form shows it; left out where it is a secret, or no text. Empty where it was taken away. */
   value?: string
 }
 
@@ -18,17 +18,30 @@ export const contestedFields = (stored: Row, before: Row, changed: Row): string[
     return value !== textOf(before[name]) && value !== textOf(changed[name])
   })
 
-/** The same for the question. Only fields with a label take the place of what is stored: others are merged. */
+/** A value as forms show it, unless they have names for it. */
+export function shownValue(value: unknown): string | undefined {
+  if (typeof value === 'boolean') return value ? 'Yes' : 'No'
+  return typeof value === 'object' && value !== null ? undefined : textOf(value)
+}
+
+type Texts = Readonly<Record<string, string>>
+
+/**
+ * The same for the question. Only fields with a label take the place of what is stored: others are merged. `names` are
+ * those of the values that a field offers.
+ */
 export function newerValues(
-  labels: Readonly<Record<string, string>>,
+  labels: Texts,
   stored: object,
   before: object,
   changed: object,
+  names: Readonly<Record<string, Texts>> = {},
 ): NewerValue[] {
   const now: Row = { ...stored }
-  return contestedFields(now, { ...before }, { ...changed }).flatMap((name) =>
-    Object.hasOwn(labels, name) ? { label: labels[name]!, value: textOf(now[name]) } : [],
-  )
+  return contestedFields(now, { ...before }, { ...changed }).flatMap((name) => {
+    const value = names[name]?.[textOf(now[name])] ?? shownValue(now[name])
+    return Object.hasOwn(labels, name) ? { label: labels[name]!, value } : []
+  })
 }
 
 /**
@@ -52,13 +65,14 @@ export async function readToReplace<Stored>(
 /** What somebody else has set since the page was opened isn't replaced without a word. */
 export async function askToReplace(newer: readonly NewerValue[]): Promise<void> {
   if (newer.length === 0) return
-  const values = newer.map(({ label, value }) => {
+  const deeds = newer.map(({ label, value }) => {
+    if (value === '') return `emptied ${label}`
     const isPlain = value && value.length <= LONGEST
-    return `${label} to ${isPlain ? `"${value}"` : 'another value'}`
+    return `set ${label} to ${isPlain ? `"${value}"` : 'another value'}`
   })
   const isMeant = await ask({
     title: 'Replace a newer value?',
-    text: `Since you opened this page, somebody else has set ${values.join(' and ')}. What you typed will replace it.`,
+    text: `Since you opened this page, somebody else has ${deeds.join(' and ')}. What you typed will replace it.`,
     yes: 'Replace',
   })
   if (!isMeant) throw new Refused('Nothing was saved: somebody else has changed the same value.')

@@ -26,22 +26,26 @@ export class Refused extends Error {
   }
 }
 
-const NO_ANSWER = 'The cluster did not answer. Your changes are still here, so you can try again.'
-const SESSION_ENDED = 'Your session has ended. Keep a copy of your changes, then sign in again.'
+/** Where the operator's own text stands as it was typed, it also matters what becomes of that. */
+const TYPED = {
+  unanswered: 'Your changes are still here, so you can try again.',
+  sessionEnded: 'Your session has ended. Keep a copy of your changes, then sign in again.',
+}
 
+const SESSION_ENDED = new Set(['TOKEN_EXPIRED', 'INVALID_ACCESS_TOKEN'])
 const NO_RIGHT = new Set(['INSUFFICIENT_PERMISSIONS', 'SCOPE_ACCESS_FORBIDDEN'])
 const SENTENCES = new Map([
   ...Array.from(NO_RIGHT, (code) => [code, 'Your account may not change this.'] as const),
   ['DOCUMENT_NOT_FOUND', 'This record no longer exists.'],
   ['INVALID_BODY', 'The cluster cannot use some of these values.'],
-  ['TOKEN_EXPIRED', SESSION_ENDED],
-  ['INVALID_ACCESS_TOKEN', SESSION_ENDED],
+  ...Array.from(SESSION_ENDED, (code) => [code, 'Your session has ended. Sign in again.'] as const),
   ['USERNAME_TAKEN', 'Another user already has this username.'],
   ['PASSWORD_TOO_SHORT', 'The password is too short.'],
 ])
 
-export function refusalOf(error: unknown): Refusal {
-  if (isNoAnswer(error)) return { sentence: NO_ANSWER }
+/** `isTyped`: of something that was typed, and still stands there. */
+export function refusalOf(error: unknown, isTyped = false): Refusal {
+  if (isNoAnswer(error)) return { sentence: isTyped ? `${error.message} ${TYPED.unanswered}` : error.message }
   if (error instanceof Refused) {
     const { message: sentence, code, page, lines } = error
     return { sentence, code, page, lines }
@@ -49,7 +53,10 @@ export function refusalOf(error: unknown): Refusal {
   const code = messageOf(error)
   const fields: unknown = isObject(error) && error.fields
   return {
-    sentence: SENTENCES.get(code) ?? 'The cluster refused this change.',
+    sentence:
+      isTyped && SESSION_ENDED.has(code)
+        ? TYPED.sessionEnded
+        : (SENTENCES.get(code) ?? 'The cluster refused this change.'),
     code,
     fields: Array.isArray(fields) ? fields.map(String) : [],
   }
@@ -57,7 +64,6 @@ export function refusalOf(error: unknown): Refusal {
 
 /** Why something could not be read, or changed, where there is only a line for it. */
 export function reasonOf(error: unknown, what: 'see' | 'change' = 'see'): string {
-  if (isNoAnswer(error)) return 'The cluster did not answer.'
   const code = messageOf(error)
   return NO_RIGHT.has(code) ? `Your account may not ${what} this. ${code}` : code
 }
@@ -65,9 +71,17 @@ export function reasonOf(error: unknown, what: 'see' | 'change' = 'see'): string
 /** What failed in the page's own words, such as "Save failed:", and the reason below them. */
 export function failure(what: string, error: unknown): Refused {
   if (error instanceof Refused) return error
-  const { sentence, code } = refusalOf(error)
-  return new Refused(what, [sentence, code].filter(Boolean).join(' '))
+  return new Refused(what, textOfRefusal(refusalOf(error, true)))
 }
+
+/** What has not become of one of several things, as "desk.css was not removed."; without an answer nobody knows. */
+export function notDone(name: string, deed: string, error: unknown): Refused {
+  const fate = isNoAnswer(error) ? 'may not have been' : 'was not'
+  return new Refused(`${name} ${fate} ${deed}.`, textOfRefusal(refusalOf(error)))
+}
+
+/** In one line. */
+export const textOfRefusal = ({ sentence, code }: Refusal): string => [sentence, code].filter(Boolean).join(' ')
 
 /**
  * Makes a record. One whose answer was lost may exist all the same, and the next press would make a second one: the
@@ -75,5 +89,5 @@ export function failure(what: string, error: unknown): Refused {
  */
 export const making = <Made>(request: Promise<Made>, doubt: string, page: string): Promise<Made> =>
   request.catch((error: unknown) => {
-    throw isNoAnswer(error) ? new Refused(`The cluster did not answer. ${doubt}`, undefined, page) : error
+    throw isNoAnswer(error) ? new Refused(`${error.message} ${doubt}`, undefined, page) : error
   })

@@ -125,7 +125,7 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
         if (form.changed.length === 0) await saved?.()
       } catch (error) {
         if (own !== current) return
-        form.refusal = refusalOf(error)
+        form.refusal = refusalOf(error, true)
         form.invalid = form.refusal.fields ?? []
       } finally {
         if (own === current) form.isSaving = false

@@ -207,21 +207,24 @@ test('the way back in the browser brings the chosen order again, a new visit doe
 
 test('a row is deleted after a question; a refusal is told in the row', async () => {
   await mount({ removeApi: 'people/' })
+  button('Delete').focus()
   button('Delete').click()
   await settle()
-  expect($('.ask').textContent).toContain('Delete this item?')
+  expect($('.ask').textContent).toContain('Delete this item? ann')
   refused = { 'people/ann': 'IN_USE' }
   $('.ask .btn-danger').click()
   await settle()
-  expect($('.ask').textContent).toContain("Couldn't delete this item IN_USE")
+  expect($('.ask').textContent).toMatch(/Couldn't delete this item ann\s*IN_USE/)
   button('Dismiss').click()
   refused = {}
   await settle()
+  expect(document.activeElement).toBe(button('Delete'))
   button('Delete').click()
   await settle()
   $('.ask .btn-danger').click()
   await settle()
   expect([names(), sent.at(-1)!.path]).toEqual([['bob', 'cas'], 'people/search'])
+  expect(document.activeElement).toBe($('.data-table'))
 })
 
 test('the selection is deleted after one question that tells what of it is not on screen', async () => {

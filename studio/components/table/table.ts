@@ -68,15 +68,18 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
       return request(props.apiMethod || 'POST', props.api, { body: searchBody(asked, schema.value, props) })
     },
   })
+  /** What the operator knows a record by. */
+  function nameOf(guid: string): string {
+    const row = rows.results.find((one) => guidOf(one) === guid) ?? {}
+    const inFirstColumn = () => textOf(valueAt(row, props.columns[0]!.name)) || userDisplayName(row)
+    return (props.nameOf ? props.nameOf(row) : maskEmail(inFirstColumn())) || guid
+  }
   const removal = createRemoval({
     remove(guid) {
       const row = props.remove && rows.results.find((one) => guidOf(one) === guid)
       return row ? props.remove!(row) : request('DELETE', props.removeApi + address`${guid}`)
     },
-    nameOf(guid) {
-      const row = rows.results.find((one) => guidOf(one) === guid) ?? {}
-      return maskEmail(textOf(valueAt(row, props.columns[0]!.name)) || userDisplayName(row)) || guid
-    },
+    nameOf,
     removed(guid) {
       rows.drop(guid)
       if (selection.isSelected(guid)) selection.selectResult(guid)
@@ -151,14 +154,17 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
           const news = { event: 'blueprint-restored', message: {} }
           request('POST', address`blueprintactions/realtime/${guid}`, { body: news }).catch(() => {})
         },
-        (error) => notify({ title: "Couldn't restore this blueprint", text: reasonOf(error, 'change'), tone: 'red' }),
+        (error) => {
+          const title = `“${nameOf(guid)}” could not be restored`
+          notify({ title, text: reasonOf(error, 'change'), tone: 'red' })
+        },
       ),
     showSecureSettingValue: (guid) =>
       void request('GET', address`_system/system_key_value/${guid}/secure`).then(
         (setting) => (showSettingValue.value = { guid, value: isObject(setting) ? textOf(setting.value) : '' }),
         (error) => {
           log.error(`Can not get the value for this setting due to: (${messageOf(error)})`)
-          notify({ title: 'The value could not be read', text: reasonOf(error), tone: 'red' })
+          notify({ title: `The value of “${nameOf(guid)}” could not be read`, text: reasonOf(error), tone: 'red' })
         },
       ),
   }
@@ -177,6 +183,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
     rows,
     isSearched,
     removal,
+    nameOf,
     removeNote: props.removeNote,
     menu,
     cells,

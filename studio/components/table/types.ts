@@ -42,6 +42,8 @@ export interface TableProps {
   removeApi?: string
   /** Deletes what a row stands for where that is more than its one record. */
   remove?: (row: Row) => Promise<unknown>
+  /** What the operator knows a row by, where that isn't the text of its first column. */
+  nameOf?: (row: Row) => string
   /** Said before a row is deleted, where more goes than it shows. */
   removeNote?: string
   /** What free words are searched in, as "title^5" for a field that weighs five times. */

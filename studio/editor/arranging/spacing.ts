@@ -23,7 +23,7 @@ function locked(from: Point, to: Point): readonly [dx: number, dy: number] {
 /** While Shift is held the selected blocks follow the pointer, along one axis. */
 export function createSpacing({ selection, canEdit, canvas, place }: SpacingOptions) {
   const { scene, pointer, gestures } = canvas
-  const lifetime = createLifetime()
+  let lifetime = createLifetime()
   let moved: readonly string[] | null = null
   let hasMoved = false
 
@@ -43,6 +43,7 @@ export function createSpacing({ selection, canEdit, canvas, place }: SpacingOpti
     start(): void {
       const from = pointer.last?.point
       if (moved || !from || pointer.isHeld || !canEdit()) return
+      lifetime = createLifetime()
       const guids = (moved = [...selection.activeActions])
       hasMoved = false
       lifetime.own(

@@ -47,7 +47,7 @@ export function createBlockTools(options: BlockToolsOptions) {
     try {
       const body = [cleanForWrite({ ...block, is_removed: false })]
       const answer = await cluster.request('PUT', 'blueprintactions/bulkunsaved', { body })
-      if (!isObject(answer) || answer.updated !== 1) throw new Error('NOT_STORED')
+      if (!isObject(answer) || answer.updated !== 1) throw new Error('The cluster did not store it.')
       const { is_removed: _, ...current } = blocks.records.get(guid) ?? block
       drafts.updateActionWithData({ ...(current as ActionRecord), _meta: { ...block._meta, removed: 0 } })
     } catch (error) {

@@ -36,7 +36,7 @@ test('files that the cluster took, refused, and never answered for', { timeout: 
   await handleFiles('files', [prices, new File(['x'], 'setup.exe')])
   expect(blocks.records.get('files')!.assets).toEqual([
     { type: 'text/csv', name: 'prices & more.csv', assets_guid: expect.any(String) },
-    { name: 'FILE_TYPE_NOT_ALLOWED' },
+    { name: 'setup.exe: FILE_TYPE_NOT_ALLOWED' },
   ])
   lifetime.dispose()
   await slow

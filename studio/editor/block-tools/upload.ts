@@ -1,5 +1,4 @@
 import { patienceFor, sendFile } from '#components/send-file'
-import { isNoAnswer } from '#core/cluster-rest'
 import { messageOf, textOf } from '#libs/values'
 
 /** A file of a block as the cluster keeps it; or only a name, which then says what went wrong. */
@@ -15,9 +14,9 @@ export async function uploadFile(guid: string, file: File, leaving: AbortSignal)
     const signal = AbortSignal.any([leaving, patienceFor([file])])
     const stored = await sendFile(file, { directory: 'system_assets', action: guid }, signal)
     const { type, name, assets_guid, error } = stored
-    if (!assets_guid) return { name: textOf(error) || `${file.name} was not taken` }
+    if (!assets_guid) return { name: `${file.name}: ${textOf(error) || 'not taken'}` }
     return { type: textOf(type), name: textOf(name), assets_guid: textOf(assets_guid) }
   } catch (error) {
-    return { name: isNoAnswer(error) ? `${file.name} could not be sent` : messageOf(error) }
+    return { name: `${file.name}: ${messageOf(error)}` }
   }
 }

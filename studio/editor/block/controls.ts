@@ -12,7 +12,10 @@ import { createResizeFrame } from './frame/resize-frame'
 import { createCommands } from './head/commands'
 import { createKeyRecorder } from './head/key-recorder'
 
-export type ControlsOptions = Pick<Foundation, 'blocks' | 'types' | 'cluster' | 'hub' | 'canEdit' | 'mayEdit'> & {
+export type ControlsOptions = Pick<
+  Foundation,
+  'blocks' | 'types' | 'cluster' | 'hub' | 'notify' | 'canEdit' | 'mayEdit'
+> & {
   drafts: Pick<Drafts, 'updateActions' | 'updateActionWithData'>
   canvas: Pick<Canvas, 'gestures' | 'layers'>
   popups: Pick<Pickers, 'table' | 'togglePopup'>

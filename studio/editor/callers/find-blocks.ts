@@ -28,7 +28,7 @@ export async function findBlocks(
   const body = { limit: -1, request_cache: true, fields, sort: { '_meta.created.keyword': 'ASC' }, bool }
   const answer = await cluster.request('POST', 'blueprintactions/search', { body })
   // Only a list says that there is none.
-  if (!Array.isArray(answer)) throw new Error('NO_LIST_OF_BLOCKS')
+  if (!Array.isArray(answer)) throw new Error('The cluster sent no list of blocks.')
   return answer.flatMap((row): ActionRecord[] => {
     const block = readBlock(row)
     // Of these a draft knows nothing.

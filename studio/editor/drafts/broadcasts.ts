@@ -5,6 +5,7 @@ import { shallowRef } from 'vue'
 import type { Foundation } from '../foundation'
 import { diffFields } from '../journal/fields'
 import type { Journal } from '../journal/journal'
+import type { Lifetime } from '../lifetime'
 import { typesOf } from '../model/component-blocks'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
@@ -30,6 +31,7 @@ export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' 
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll'>
   updateActions: Edits['updateActions']
   resetHeldBlocks: HeldBlocks['resetHeldBlocks']
+  lifetime: Pick<Lifetime, 'after'>
   /** Somebody else works on this blueprint. */
   changedElsewhere(name: string): void
 }
@@ -69,7 +71,7 @@ function readChange(message: unknown, blueprint: string | undefined): Change | n
 /** What others, and the cluster itself, do to the blocks on this canvas. */
 export function createBroadcasts(options: BroadcastsOptions) {
   const { blocks, cluster, state, types, username, validation, writes, authors, news, changedElsewhere } = options
-  const { journal, late, resetHeldBlocks } = options
+  const { journal, late, lifetime, resetHeldBlocks } = options
   const fitWires = createFitWires(options)
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
   /** Late echoes still carry the name of a connection that is gone. */
@@ -123,10 +125,10 @@ export function createBroadcasts(options: BroadcastsOptions) {
   /** Whose edit a colleague's window replaces, that window says. One that is gone says nothing. */
   function tellOfLate(about: ForeignChange, shown: ActionRecord, copy: ActionRecord): void {
     const { guid } = copy._meta
-    setTimeout(() => {
+    lifetime.after(SETTLED_MS, () => {
       const now = blocks.records.get(guid)
       if (now && isSameBlock(now, copy)) news.tellAll(new Map([[guid, newsOfAlone(about, shown, copy)]]))
-    }, SETTLED_MS)
+    })
   }
 
   async function apply(messages: unknown[], sender: unknown): Promise<void> {

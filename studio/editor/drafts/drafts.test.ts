@@ -275,23 +275,28 @@ test.each([
   expect(requests.slice(2).map(sentIn)).toEqual(then === newest ? [`a=${newest}`] : [])
 })
 
-test.each<[what: string, ids: [left?: string, joined?: string], then: unknown, isTold: boolean]>([
+test.each<[what: string, ids: [left?: string, joined?: string], then: unknown, isTold: boolean, isLeaving?: boolean]>([
   ['a colleague does', [], 'theirs', false],
   ['a late write does whose window is gone', ['theirs'], 'theirs', true],
   ['a late write does, and its window writes over it', ['theirs'], 'mine', false],
   ['a colleague does who has come back', ['theirs', 'theirs'], 'theirs', false],
-])('who loses an edit hears of it where nobody else can tell: %s', async (_, [left, joined], then, isTold) => {
-  const { drafts, edit, hear, notices, requests } = setUp()
-  edit('a', 'mine')
-  await pass()
-  await requests[0]!.answer()
-  if (left) drafts.broadcastLeft({ websocket_id: left })
-  if (joined) drafts.broadcastJoined({ websocket_id: joined })
-  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
-  await hear('updated', 'theirs again', block('a', { value: then, modified_user: 'ines' }))
-  await pass(10_000)
-  expect(notices.filter((text) => text.includes('“mine”'))).toHaveLength(isTold ? 1 : 0)
-})
+  ['a late write does, of a blueprint that is left', ['theirs'], 'theirs', false, true],
+])(
+  'who loses an edit hears of it where nobody else can tell: %s',
+  async (_, [left, joined], then, isTold, isLeaving) => {
+    const { drafts, edit, hear, notices, requests } = setUp()
+    edit('a', 'mine')
+    await pass()
+    await requests[0]!.answer()
+    if (left) drafts.broadcastLeft({ websocket_id: left })
+    if (joined) drafts.broadcastJoined({ websocket_id: joined })
+    await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+    await hear('updated', 'theirs again', block('a', { value: then, modified_user: 'ines' }))
+    if (isLeaving) drafts.dispose()
+    await pass(10_000)
+    expect(notices.filter((text) => text.includes('“mine”'))).toHaveLength(isTold ? 1 : 0)
+  },
+)
 
 test('a refused block is held with those wired to it, and the others go once more', async () => {
   const { edit, drafts, blocks, requests, marks, valueOf } = setUp()

@@ -50,7 +50,7 @@ export function createDrafts(options: DraftsOptions) {
   const held = createHeldBlocks({ ...options, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
   const broadcasts = createBroadcasts({
-    ...{ ...options, ...edits, ...held, validation, writes, late, authors, news, changedElsewhere },
+    ...{ ...options, ...edits, ...held, validation, writes, late, authors, news, changedElsewhere, lifetime },
   })
   const activation = createActivation({ ...options, ...edits })
   const { storeAction, isAdding, ...storing } = createStoreAction({
@@ -88,12 +88,14 @@ export function createDrafts(options: DraftsOptions) {
     isOpen = false
     left.leave()
     const { size } = validation.held
+    const title = state.blueprint?.title
+    const where = title ? `“${title}”` : 'the blueprint you left'
     // What can't go now is left to the next visit, which knows what others did meanwhile.
     const isSent = (await writes.sendLast()) || writes.hasSessionEnded()
     leaving.dispose()
     const more = (await kept.close()) ? ' They come back when you open it again.' : ''
     if (validation.held.size > size || !isSent)
-      notify({ text: `Your last changes to the blueprint you left could not be saved.${more}`, tone: 'red' })
+      notify({ text: `Your last changes to ${where} could not be saved.${more}`, tone: 'red' })
   })
 
   return {

@@ -1,3 +1,4 @@
+import { isNoAnswer } from '#core/cluster-rest'
 import { isObject } from '#libs/values'
 
 /** They follow "Could not save changes: ". */
@@ -5,7 +6,6 @@ const SAVE_REFUSAL_WORDS: Readonly<Record<string, string>> = {
   DRAFT_LOCKED: 'someone else is saving this blueprint right now. Try again in a moment.',
   DRAFT_CHANGED: 'the blueprint changed while it was being saved. Try again.',
   REQUEST_BODY_TOO_LARGE: 'the save was larger than Kelm accepts.',
-  NO_ANSWER: 'Kelm did not answer. Your changes are still here.',
 }
 
 /** The cluster's code for a refusal. */
@@ -15,6 +15,7 @@ export function refusalCode(error: unknown): string {
 }
 
 export function saveRefusalText(error: unknown): string {
+  if (isNoAnswer(error)) return 'Kelm did not answer. Your changes are still here.'
   const code = refusalCode(error)
   if (Object.hasOwn(SAVE_REFUSAL_WORDS, code)) return SAVE_REFUSAL_WORDS[code]!
   return 'Kelm did not accept the save. Your changes are still here.'

@@ -1,3 +1,4 @@
+import { isNoAnswer } from '#core/cluster-rest'
 import { messageOf } from '#libs/values'
 
 const GONE = 'It does not exist on this cluster, or not any more.'
@@ -8,7 +9,6 @@ const TEXTS: Record<string, string> = {
   NOT_FOUND: GONE,
   INSUFFICIENT_PERMISSIONS: FORBIDDEN,
   SCOPE_ACCESS_FORBIDDEN: FORBIDDEN,
-  NO_ANSWER: 'The cluster did not answer.',
 }
 
 /** There is nothing for this operator to see, not even an older copy. */
@@ -17,5 +17,5 @@ export const isBarred = (error: unknown): boolean => [GONE, FORBIDDEN].includes(
 /** Why a blueprint can't be shown. */
 export function loadErrorText(error: unknown): string {
   const reason = messageOf(error)
-  return TEXTS[reason] ?? `The cluster says: ${reason}`
+  return isNoAnswer(error) ? reason : (TEXTS[reason] ?? `The cluster says: ${reason}`)
 }

@@ -80,10 +80,10 @@ export function createLoading(
     return rows
   }
 
-  let retry: ReturnType<typeof setTimeout> | undefined
+  let cancelRetry = () => {}
   function tryLater(): void {
-    clearTimeout(retry)
-    retry = setTimeout(() => visit && !state.loadError && readAgain().catch(tryLater), RETRY_MS)
+    cancelRetry()
+    cancelRetry = lifetime.after(RETRY_MS, () => void (state.loadError || readAgain().catch(tryLater)))
   }
 
   /**

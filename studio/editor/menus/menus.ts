@@ -58,7 +58,11 @@ export function createMenus(options: MenusOptions) {
   })
   createCanvasMenu({ ...options, lifetime, reload: () => location.reload() })
 
-  const removeSelected = createRemoveSelected({ ...options, ask, removed: createWarnOfCallers(options) })
+  const removeSelected = createRemoveSelected({
+    ...options,
+    ask,
+    removed: createWarnOfCallers({ ...options, lifetime }),
+  })
   const addByKey = createAddByKey(options)
   const blockKeys = createBlockKeys({ ...options, lifetime })
   lifetime.own(createKeys({ ...options, clipboard, blockKeys, removeSelected, addByKey }).dispose)

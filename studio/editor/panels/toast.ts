@@ -34,6 +34,7 @@ export function createToasts() {
 
   return {
     shown,
+    closeNotification: ({ id = '' }: { id?: Toast['key'] }): void => close(id),
     setNotification({ id, timeout, body, classes = '', click }: NotificationRequest): void {
       if (id === undefined && !timeout) return
       const markup = String(body ?? '')

@@ -26,8 +26,9 @@ const NO_START = 'Press play on the block that the run should start from.'
 /** By what the cluster calls it. */
 const LIVE_FAILURES: Readonly<Record<string, string>> = {
   START_BLOCK_NOT_FOUND: 'the start block is not saved yet. A live run takes all blocks as they were saved last.',
-  NO_ANSWER: 'the cluster did not answer. It may still be at work, so look at what it did before you run again.',
 }
+const LIVE_UNANSWERED =
+  'the cluster did not answer. It may still be at work, so look at what it did before you run again.'
 
 const log = new Logger('BlueprintView')
 
@@ -93,7 +94,7 @@ export function createRun(options: RunOptions) {
       run.simulateRunning = true
       return result
     } catch (error) {
-      const words = isLive && LIVE_FAILURES[messageOf(error)]
+      const words = isLive && (isNoAnswer(error) ? LIVE_UNANSWERED : LIVE_FAILURES[messageOf(error)])
       if (number === newest) fail(words ? new Error(words) : error, replay)
       return null
     } finally {

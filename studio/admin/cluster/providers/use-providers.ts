@@ -1,4 +1,4 @@
-import { contestedFields, readToReplace } from '#components/form/ask-to-replace'
+import { contestedFields, readToReplace, shownValue } from '#components/form/ask-to-replace'
 import { address } from '#components/format/address'
 import { listOf, valueAt, type Row } from '#components/format/row'
 import { Refused, refusalOf, type Refusal } from '#components/form/refusal'
@@ -116,7 +116,7 @@ export function useProviders(request: Request) {
       note(guid, news)
       return true
     } catch (error) {
-      note(guid, { refusal: refusalOf(error) })
+      note(guid, { refusal: refusalOf(error, busy === 'save') })
       return false
     } finally {
       if (busy) note(guid, { busy: undefined })
@@ -155,7 +155,7 @@ export function useProviders(request: Request) {
           (now, seen) => {
             const contested = contestedFields(now.config ?? {}, seen ? (seen.config ?? {}) : before, entered)
             const newer = typeOf(now.type)?.fields?.filter(({ name, secret }) => !secret && contested.includes(name))
-            return (newer ?? []).map(({ name, label = name }) => ({ label, value: textOf(now.config?.[name]) }))
+            return (newer ?? []).map(({ name, label = name }) => ({ label, value: shownValue(now.config?.[name]) }))
           },
         )
         const fields = valuesOf(typeOf(type)?.fields ?? [], config, entered)

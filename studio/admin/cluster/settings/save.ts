@@ -1,10 +1,9 @@
 // The cluster takes the settings as one whole map, and keeps no track of who has read which. So a save lays its changes
 // over the map as it is by now, and counts only once it was found there again: another save may have been on its way.
 
-import { askToReplace, type NewerValue } from '#components/form/ask-to-replace'
+import { askToReplace, shownValue, type NewerValue } from '#components/form/ask-to-replace'
 import { Refused } from '#components/form/refusal'
 import { ClusterSocket } from '#core/cluster-socket'
-import { textOf } from '#libs/values'
 import type { NodeSettingsMap, Setting } from './catalogue'
 import { contestedSettings, isUndone, layOverSettings, withKnownKeys } from './merge'
 
@@ -21,7 +20,7 @@ export const readSettings = async (keys: readonly string[] = []): Promise<NodeSe
 /** As the page shows it. */
 function newValueOf({ key, label, control }: Setting, stored: NodeSettingsMap): NewerValue {
   if (control.kind === 'secret') return { label }
-  const value = textOf(stored[key])
+  const value = shownValue(stored[key])
   const shown = control.kind === 'select' ? control.options.find(([option]) => option === value)?.[1] : value
   return { label, value: shown }
 }

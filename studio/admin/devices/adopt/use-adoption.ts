@@ -1,6 +1,6 @@
 import { computed, reactive, ref } from 'vue'
 import { ClusterHome, reasonOf } from '../model/cluster-home'
-import { countsOf } from '../model/devices'
+import { countsOf, nameOf } from '../model/devices'
 import type { Device } from '../model/records'
 import type { Home } from '../model/use-home'
 
@@ -28,14 +28,20 @@ export function useAdoption(home: Home) {
     return isOffered ? counts : [...counts, [adapter.value, 0] as const]
   })
 
-  /** What goes wrong stands on the page until the next attempt. */
-  async function attempt(act: () => Promise<unknown>): Promise<void> {
+  /** What goes wrong stands on the page until the next attempt. `what` failed, as "Pairing". */
+  async function attempt(what: string, act: () => Promise<unknown>): Promise<void> {
     failure.value = ''
     try {
       await act()
     } catch (error) {
-      failure.value = reasonOf(error)
+      failure.value = `${what} failed: ${reasonOf(error)}`
     }
+  }
+
+  /** The cluster knows a device by its id, the operator by its name. */
+  function named(text: string): string {
+    const device = home.devices.find(({ id }) => text.startsWith(id))
+    return device ? nameOf(device) + text.slice(device.id.length) : text
   }
 
   return reactive({
@@ -64,9 +70,9 @@ export function useAdoption(home: Home) {
     async adoptChosen(): Promise<void> {
       if (isAdoptingAll.value || chosen.value.length === 0) return
       isAdoptingAll.value = true
-      await attempt(async () => {
+      await attempt('Adopting', async () => {
         const failed = await ClusterHome.adoptAll(chosen.value, room.value.trim())
-        failure.value = failed.join('; ')
+        failure.value = failed.map(named).join('; ')
         ticked.clear()
         room.value = ''
         await home.load()
@@ -74,10 +80,11 @@ export function useAdoption(home: Home) {
       isAdoptingAll.value = false
     },
 
-    async adopt({ id }: Device): Promise<void> {
+    async adopt(device: Device): Promise<void> {
+      const { id } = device
       if (inWork.has(id)) return
       inWork.add(id)
-      await attempt(async () => {
+      await attempt(`Adopting ${nameOf(device)}`, async () => {
         await ClusterHome.adopt(id, (rooms[id] ?? '').trim())
         await home.load()
       })

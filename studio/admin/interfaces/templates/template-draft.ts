@@ -14,6 +14,8 @@ export const SOURCES = {
   font: 'Font-src',
 } as const
 
+export const DISABLE_CSP = 'Disable CSP'
+
 /** Keys of `defaults`. */
 export const METADATA = {
   title: { label: 'Title', description: 'Page title for SEO' },
@@ -56,7 +58,7 @@ export function collectTemplate({ name, type, ...parts }: TemplateDraft): Record
 /** Of an input, by its name. */
 export function labelOf(name: string): string {
   const [part, key = ''] = name.split('.')
-  if (part === 'csp') return SOURCES[key as keyof typeof SOURCES] ?? 'Content Security Policy'
+  if (part === 'csp') return SOURCES[key as keyof typeof SOURCES] ?? DISABLE_CSP
   return METADATA[key as keyof typeof METADATA]?.label ?? 'Name'
 }
 

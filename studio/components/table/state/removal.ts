@@ -26,6 +26,7 @@ function unlessGone(error: unknown): void {
 
 /** Deleting records, always after a question. */
 export function createRemoval({ remove, nameOf, removed, done }: RemovalOptions) {
+  const rest = () => void Object.assign(removal, { deleteRow: NONE, error: '', askingSelection: false })
   const removal = shallowReactive({
     /** The row that asks whether to delete it, or tells why it could not be. */
     deleteRow: NONE,
@@ -46,8 +47,9 @@ export function createRemoval({ remove, nameOf, removed, done }: RemovalOptions)
       removal.askingSelection = true
     },
 
+    /** What has begun goes on, and its refusal has to be told. */
     cancel(): void {
-      Object.assign(removal, { deleteRow: NONE, error: '', askingSelection: false })
+      if (!removal.deleting) rest()
     },
 
     /** One after another, up to the first that the cluster refuses. */
@@ -61,7 +63,7 @@ export function createRemoval({ remove, nameOf, removed, done }: RemovalOptions)
           removed(guid)
           count++
         }
-        removal.cancel()
+        rest()
         done()
       } catch (failure) {
         const error = reasonOf(failure, 'change')

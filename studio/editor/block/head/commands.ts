@@ -1,4 +1,5 @@
 import { openCodeWindow } from '#components/code-editor/code-window'
+import { reasonOf } from '#components/form/refusal'
 import { guidOf } from '#components/format/row'
 import { ClusterRest } from '#core/cluster-rest'
 import { Logger } from '#core/logger'
@@ -6,12 +7,12 @@ import { messageOf } from '#libs/values'
 import type { Foundation } from '../../foundation'
 import type { ActionRecord } from '../../model/records'
 
-type CommandsOptions = Pick<Foundation, 'cluster' | 'hub'> & { startRecordingKey(guid: string): void }
+type CommandsOptions = Pick<Foundation, 'cluster' | 'hub' | 'notify'> & { startRecordingKey(guid: string): void }
 
 const log = new Logger('BlueprintAction')
 
 /** What the lines of a block's head do, besides opening a popup or changing the block. */
-export function createCommands({ cluster, hub, startRecordingKey }: CommandsOptions) {
+export function createCommands({ cluster, hub, notify, startRecordingKey }: CommandsOptions) {
   const commands: Record<string, (block: ActionRecord, argument?: string) => void> = {
     startRecordingKey: ({ _meta }) => startRecordingKey(_meta.guid),
     showHistory: (block) => hub.emit('bp:historymodal', block),
@@ -27,10 +28,12 @@ export function createCommands({ cluster, hub, startRecordingKey }: CommandsOpti
       const answer = await cluster.request('POST', '_system/react/components/search', { body })
       const [found] = Array.isArray(answer) ? answer : []
       const guid = guidOf(found)
-      if (guid) openCodeWindow('components/editor', guid)
-      else log.error('Could not edit react component. Guid not found.')
+      if (guid) return openCodeWindow('components/editor', guid)
+      log.error('Could not edit react component. Guid not found.')
+      notify({ text: 'The React component of this block no longer exists.', tone: 'yellow' })
     } catch (error) {
       log.error('Could not find react component to edit due to', messageOf(error))
+      notify({ title: 'The React component could not be opened', text: reasonOf(error), tone: 'red' })
     }
   }
 

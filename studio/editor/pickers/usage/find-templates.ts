@@ -11,7 +11,7 @@ export async function findTemplates(cluster: Pick<Cluster, 'request'>, value: st
   const bool = { must: [{ term: { 'in_pins.default_function_guid.keyword': { value } } }] }
   const body = { limit: -1, request_cache: true, fields: ['name'], sort: { '_meta.created.keyword': 'ASC' }, bool }
   const answer = await cluster.request('POST', 'blueprinttemplates/search', { body })
-  if (!Array.isArray(answer)) throw new Error('NO_LIST_OF_TEMPLATES')
+  if (!Array.isArray(answer)) throw new Error('The cluster sent no list of templates.')
   return answer.filter(isObject).map((template): Caller => {
     const guid = guidOf(template)
     return {
