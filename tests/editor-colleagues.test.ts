@@ -74,6 +74,27 @@ it('a reset says whose work goes too, and those people hear of it', async () => 
   expect((await agreed())[guid]!.label).not.toBe('By Robin')
 })
 
+it('the list for a new block is seen in the same place by colleagues, also after a block without a way out', async () => {
+  const last = await robin!.evaluate(() => {
+    const { blocks, selection, shapes } = window.editor
+    const isLast = ({ type, out_pins, _meta }: ActionRecord) =>
+      type !== 'group' && !out_pins.length && !shapes.of(_meta.guid).out.some((pin) => pin.type === 'flow')
+    const { guid } = [...blocks.records.values()].find(isLast)!._meta
+    selection.select([guid])
+    return guid
+  })
+  for (const page of [robin!, tomas!])
+    await page.evaluate((guid) => {
+      const { camera, scene } = window.editor.canvas
+      camera.show(scene.blocks.get(guid)!, { x: 200, y: 200 }, 0.6)
+    }, last)
+  await robin!.keyboard.press('Enter')
+  const placeOf = (picker: string, page: Page) =>
+    page.locator(picker).evaluate((one) => [one.style.left, one.style.top, one.style.scale])
+  expect(await placeOf('.picker.is-mirror', tomas!)).toEqual(await placeOf('.picker.add-block', robin!))
+  await robin!.keyboard.press('Escape')
+})
+
 it('a paste is one step to undo and to redo, here and on the cluster', async () => {
   const wired = (await blueprint.stored()).find(({ out_pins, type }) => out_pins.length && type !== 'group')!
   const copied = [wired._meta.guid, wired.out_pins[0]!.action_guid!]

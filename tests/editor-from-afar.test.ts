@@ -64,6 +64,28 @@ it('a frame doesn’t flash up when the view comes closer and it gets its elemen
   expect(shown).not.toContain('painted and element')
 })
 
+it('a title keeps its size in the window until the zoom makes it larger', async () => {
+  await page.evaluate(() => {
+    const { camera, scene } = window.editor.canvas
+    camera.show(
+      [...scene.blocks.values()].find(({ shape }) => shape.title === 'Log')!,
+      { x: 800, y: 470 },
+      1,
+    )
+  })
+  for (const [zoom, size] of [
+    [1, 15],
+    [0.74, 11.1],
+    [0.6, 11],
+    [0.5, 11],
+  ] as const) {
+    await page.evaluate((zoom) => window.editor.canvas.camera.zoomTo(zoom, { x: 800, y: 470 }), zoom)
+    const title = page.locator('.titles b', { hasText: /^Log$/ }).first()
+    const inWindow = () => title.evaluate((one, zoom) => parseFloat(getComputedStyle(one).fontSize) * zoom, zoom)
+    await expect.poll(inWindow).toBeCloseTo(size, 1)
+  }
+})
+
 it('from afar a wire is drawn between painted pins', async () => {
   await look('Get fields')
   await page.mouse.move(...(await placeOf('Get fields', ['out', 0])))

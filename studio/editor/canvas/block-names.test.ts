@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { createBlockNames, labelsOf } from './block-names'
-import { BODY } from './paint-blocks'
+import { BODY, TITLE } from './paint-blocks'
 import type { DrawnBlock } from './scene'
 
 const flow = { type: 'flow' }
@@ -20,7 +20,7 @@ const start = block(0, 0, 'POST endpoint', { isStart: true })
 const row = [block(0, 0, 'Create document'), block(250, 0, 'Run function'), block(500, 0, 'Log')]
 
 it('cuts a name where the next block begins, and lets the start of a flow reach over its neighbours', () => {
-  expect(shown(row, 0.3)).toEqual(['Create document 73', 'Run function 73', 'Log 26'])
+  expect(shown(row, 0.3)).toEqual(['Create document 73', 'Run function 73', 'Log 27'])
   expect(shown(row, 0.1)).toEqual(['Log 26'])
   expect(shown([start, ...row.slice(1)], 0.1)).toEqual(['POST endpoint 86'])
 })
@@ -30,7 +30,7 @@ it('a name begins where that of the flow’s start ends, or a line below', () =>
     labelsOf([start, ...row.slice(1)], zoom, widthOf).map(({ text, left, top }) => [text, Math.round(left), top])
   expect(next(0.3)).toEqual([
     ['POST endpoint', 0, 0],
-    ['Run function', 88, 0],
+    ['Run function', 89, 0],
     ['Log', 150, 0],
   ])
   expect(next(0.24)).toEqual([
@@ -38,6 +38,11 @@ it('a name begins where that of the flow’s start ends, or a line below', () =>
     ['Run function', 60, 13],
     ['Log', 120, 0],
   ])
+})
+
+it('comes to where the element has its title before that takes over', () => {
+  const [name] = labelsOf([block(0, 0, 'Log')], 0.4999, widthOf)
+  expect(name!.bottom - 13 / 2).toBeCloseTo(TITLE.middle * 0.5, 1)
 })
 
 it('at the edge of its frame a name begins further left, or is cut where another one stands', () => {

@@ -1,15 +1,17 @@
 import { textOf } from '#libs/values'
 import type { TypeColors } from '#core/block-colors'
 import { commentsOf } from '../model/comments'
+import { headHeight } from '../model/block-shape'
 import { isNamedFunction } from '../model/setting-rows/type-groups'
 import type { Point } from '../model/wire-path'
-import { titlesOf } from './frame-titles'
+import { TITLED, titlesOf } from './frame-titles'
 import type { Brush } from './paint'
-import { BODY, EDGE, headFill, isFrame } from './paint-blocks'
+import { BODY, DETAILED, EDGE, headFill, isFrame, TITLE } from './paint-blocks'
 import type { Box, DrawnBlock } from './scene'
+import { NAME } from './title-letters'
 
 // In window pixels: letters of another size at every step of a zoom would be drawn anew each time.
-const FONT = '500 11px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif'
+const FONT = `500 ${NAME}px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif`
 const LINE = 13
 const INSET = 4
 const GAP = 2
@@ -24,6 +26,15 @@ const LONGEST = 260
 const ROWS = 3
 /** In letters: no name has room for more. */
 const READ = 60
+
+/** Names stand at the top of their blocks, and as these get larger come to where their elements will have them. */
+function placeAt(zoom: number): { inset: number; down: number } {
+  const share = Math.max(0, (zoom - DETAILED) / (TITLED - DETAILED))
+  return {
+    inset: INSET + share * (TITLE.left * TITLED - INSET),
+    down: share * (TITLE.middle * TITLED - LINE / 2),
+  }
+}
 
 /** One line of a block's name, in window pixels from the corner of the canvas. */
 export interface Label extends Box {
@@ -97,6 +108,7 @@ export function labelsOf(
   frames: readonly DrawnBlock[] = [],
 ): Label[] {
   const labels: Label[] = []
+  const { inset, down } = placeAt(zoom)
   const names = createRows()
   for (const box of titlesIn(frames, zoom)) names.add(box)
   const starts = new Set(blocks.filter(startsFlow))
@@ -125,16 +137,22 @@ export function labelsOf(
       { x: Infinity, y: Infinity },
     )
 
+  /** The first line reaches up to the block's top. What was typed into a block stands below its head, what was chosen in it. */
+  function topOf({ y, shape }: DrawnBlock, line: number, isTitle: boolean): number {
+    const below = line ? down + line * LINE : 0
+    return y * zoom + (isTitle || shape.settings.length ? below : Math.max(below, headHeight(shape) * zoom))
+  }
+
   /** Answers whether there was room on this line of the block. */
   function write(block: DrawnBlock, end: Point, text: string, line: number, isTitle: boolean): boolean {
     const right = (block.x + block.shape.width) * zoom
-    const top = block.y * zoom + line * LINE
-    const bottom = top + LINE
+    const top = topOf(block, line, isTitle)
+    const bottom = line ? top + LINE : top + down + LINE
     const free = names.free({ left: block.x * zoom, right, top, bottom })
     const place = { left: free, top, bottom }
     const below = bottom - bottomOf(block)
     if (line > 0 && below > 0 && (bottom > end.y || !grounds.room({ ...place, top: bottom - below }))) return false
-    const wanted = widthOf(text) + 2 * INSET
+    const wanted = widthOf(text) + inset + INSET
     const beside = edges.room(place)
     const room = starts.has(block) ? Math.max(beside, Math.min(START, flows.room(place))) : beside
     const whole = Math.min(wanted, names.room(place), room)
@@ -156,7 +174,7 @@ export function labelsOf(
     let shown = 0
     for (let line = 0; line < ROWS && shown < texts.length; line++) {
       const text = texts[shown]!
-      const top = block.y * zoom + line * LINE
+      const top = topOf(block, line, shown === 0)
       if (line > 0 && top + LINE > bottomOf(block)) {
         // Under its name a value still reads as the block's.
         if (shown && top < bottomOf(block)) hanging.push([block, end, text, line, false])
@@ -204,22 +222,29 @@ export function createBlockNames() {
     brush.textBaseline = 'middle'
     const [frames, solid] = [blocks.filter(isFrame), blocks.filter((block) => !isFrame(block))]
     labels = labelsOf(solid, zoom, widthOf, frames)
+    const { inset } = placeAt(zoom)
     for (const { block, isTitle, left, top, right, bottom } of labels) {
-      brush.fillStyle = isTitle ? headFill(block.record, colors) : BODY
-      // Behind a second line the wires stay in sight.
-      const end = isTitle ? right : Math.min(right, (block.x + block.shape.width - 2 * EDGE) * zoom)
-      brush.fillRect(left + EDGE * zoom, top + EDGE * zoom, end - left, bottom - top)
-      if (!isTitle || left <= block.x * zoom) continue
+      if (!isTitle) {
+        // Under a low block its body goes on; on its right the wires stay in sight.
+        const low = (block.y + block.shape.height - EDGE) * zoom
+        const end = Math.min(right, (block.x + block.shape.width - 2 * EDGE) * zoom)
+        brush.fillStyle = BODY
+        if (bottom > low) brush.fillRect(left + EDGE * zoom, low, end - left, bottom - low)
+        continue
+      }
+      brush.fillStyle = headFill(block.record, colors)
+      brush.fillRect(left + EDGE * zoom, top + EDGE * zoom, right - left, bottom - top)
+      if (left <= block.x * zoom) continue
       // Its own head, which begins further left, would join it to the name in front of it.
       brush.fillStyle = BODY
       brush.fillRect(left + EDGE * zoom - GAP, top + EDGE * zoom, GAP, bottom - top)
     }
     for (const isTitle of [true, false]) {
-      brush.fillStyle = isTitle ? '#fff' : '#b9bfc8'
+      brush.fillStyle = isTitle ? '#fff' : '#d5d9df'
       for (const label of labels) {
         if (label.isTitle !== isTitle) continue
-        const room = label.right - label.left - 2 * INSET
-        brush.fillText(cut(label.text, room), label.left + INSET, label.top + LINE / 2 + 0.5)
+        const room = label.right - label.left - inset - INSET
+        brush.fillText(cut(label.text, room), label.left + inset, label.bottom - LINE / 2 + 0.5)
       }
     }
     brush.restore()

@@ -19,6 +19,7 @@ import { createRememberedView } from './remembered-view'
 import { createScene, type Box } from './scene'
 import { createSettled } from './settled'
 import { createStage, type StageElements } from './stage'
+import { fitTitles } from './title-letters'
 import { listenToPinch } from './touch'
 import { listenToWheel } from './wheel'
 
@@ -126,6 +127,7 @@ export function createCanvas(options: CanvasOptions) {
 
     mount(page: StageElements): void {
       lifetime.own(stage.mount(page))
+      lifetime.own(fitTitles(camera))
       listenToPinch(page.main, camera, lifetime)
       pointer.listen(page.main, lifetime)
       listenToWheel(page.main, camera, () => pointer.holdsView, lifetime)

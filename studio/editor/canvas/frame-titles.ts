@@ -2,15 +2,15 @@ import type { Point } from '../model/wire-path'
 import type { Brush } from './paint'
 import { fitText } from './renderer/surface'
 import type { Box, DrawnBlock } from './scene'
+import { FRAME_NAME } from './title-letters'
 
 /** Below this zoom a frame's name stands large on its head and above, over all blocks. */
 export const TITLED = 0.5
 
-/** Of a frame, in canvas pixels. */
-const HEAD = 40
+/** From a frame's top to the end of its title, in canvas pixels: there it is as high as on its element. */
+const HEAD = 46
 
 // In window pixels.
-const SIZE = 15
 const HEIGHT = 26
 /** A lower title has no room for its letters. */
 const LOWEST = 18
@@ -56,7 +56,7 @@ export function paintFrameTitles(brush: Brush, frames: Iterable<DrawnBlock>, zoo
   brush.save()
   // In window pixels: letters of another size at every step of a zoom would be drawn anew each time.
   brush.scale(1 / zoom, 1 / zoom)
-  brush.font = `600 ${SIZE}px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif`
+  brush.font = `600 ${FRAME_NAME}px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif`
   brush.textBaseline = 'middle'
   for (const { frame, box } of titlesOf(frames, zoom)) {
     const [x, y] = [box.left * zoom, box.top * zoom]

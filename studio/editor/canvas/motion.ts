@@ -1,7 +1,7 @@
 type Motion = 'still' | 'zooming' | 'panning' | 'dragging'
 
 /** Longer than the pause between two turns of a wheel. */
-const STILL_AFTER_MS = 150
+export const STILL_AFTER_MS = 150
 
 /** What the canvas does just now. While it moves, the page leaves out what nobody sees then. */
 export function createMotion(ended: () => void) {

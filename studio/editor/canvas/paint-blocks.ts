@@ -3,16 +3,21 @@ import { blockColor, type TypeColors } from '#core/block-colors'
 import { frameFill, pinColor } from '../model/colors'
 import { frameTitle, TITLED } from './frame-titles'
 import { fitText } from './renderer/surface'
+import { frameTitleSize, titleSize } from './title-letters'
 import type { ActionRecord } from '../model/records'
 import type { Brush } from './paint'
 import type { DrawnBlock } from './scene'
 
 /** Below this zoom nobody could tell the pins apart. */
 export const DETAILED = 0.25
-/** Up to this zoom the titles of blocks and frames have larger letters. */
+/** Up to this zoom a head shows the title alone. */
 export const DISTANT = 0.75
 /** Around a block: its states are shown there. */
 export const EDGE = 4
+/** Of a block's title, from the block's corner. */
+export const TITLE = { left: 16, middle: 38 }
+/** From the middle of a line down to where its letters stand, for each pixel of their size. */
+const DROP = 0.375
 /** Behind a block's texts: dark enough to stand out from the canvas. */
 export const BODY = '#181a1c'
 /** From a block's left or right edge to the dark area behind its texts. */
@@ -51,7 +56,7 @@ export function paintBlocks(brush: Brush, blocks: readonly DrawnBlock[], zoom: n
     '#e74c3c',
   )
   // From further away names stand in the window's own letters.
-  if (zoom >= TITLED) paintTexts(brush, blocks, zoom < DISTANT)
+  if (zoom >= TITLED) paintTexts(brush, blocks, zoom)
 }
 
 /** An exclamation mark on a disc. */
@@ -111,24 +116,24 @@ function paintDetails(brush: Brush, blocks: readonly DrawnBlock[], colors: TypeC
   }
 }
 
-function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], isDistant: boolean): void {
+function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], zoom: number): void {
   const letters = (size: number) => `600 ${size}px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif`
   brush.fillStyle = '#fff'
-  brush.font = letters(isDistant ? 24 : 16)
-  for (const frame of blocks) if (isFrame(frame)) brush.fillText(frameTitle(frame), frame.x + 20, frame.y + 26)
+  const frameSize = frameTitleSize(zoom)
+  brush.font = letters(frameSize)
+  for (const frame of blocks)
+    if (isFrame(frame)) brush.fillText(frameTitle(frame), frame.x + 20, frame.y + 20 + DROP * frameSize)
   const solid = blocks.filter((block) => !isFrame(block) && !isWarning(block))
-  if (!isDistant) {
-    brush.font = letters(TITLE_SIZE)
-    for (const { shape, x, y } of solid) brush.fillText(shape.title, x + 16, y + 43)
-    return
-  }
-  for (const [size, same] of groupedBy(solid, ({ shape }) => shape.fromAfar.size)) {
+  const isDistant = zoom < DISTANT
+  for (const [most, same] of groupedBy(solid, ({ shape }) => (isDistant ? shape.fromAfar.size : TITLE_SIZE))) {
+    const size = titleSize(zoom, most)
     brush.font = letters(size)
     // Only names in the smallest letters can be too long, and to measure takes longer than to paint.
-    const textOf = ({ shape }: DrawnBlock) =>
-      size > TITLE_SIZE ? shape.fromAfar.name : fitText(brush, shape.fromAfar.name, shape.width - 32)
-    // In the middle of the line that the element has for it.
-    for (const block of same) brush.fillText(textOf(block), block.x + 16, block.y + 35 + 0.375 * size)
+    const textOf = ({ shape }: DrawnBlock) => {
+      if (!isDistant) return shape.title
+      return most > TITLE_SIZE ? shape.fromAfar.name : fitText(brush, shape.fromAfar.name, shape.width - 32)
+    }
+    for (const block of same) brush.fillText(textOf(block), block.x + TITLE.left, block.y + TITLE.middle + DROP * size)
   }
 }
 

@@ -16,6 +16,7 @@ function open(bounds: Box | null, query = '', stored: Record<string, string> = {
     ...{ camera, storage },
     scene: {
       bounds: () => bounds,
+      frames: new Set(blocks.filter(({ record }) => record.type === 'group')),
       blocksIn: () => blocks,
       blocks: new Map(blocks.map((block) => [block.guid, block])),
     },
@@ -52,18 +53,33 @@ test.each([
   expect(view.zoom).toBeGreaterThan(0.43)
 })
 
-test('one too large to be read at once opens where its first flow starts', () => {
+test.each([
+  ['large enough for its pins', 1500, 300, 0.5],
+  ['smaller, to be seen whole beside the map', 3000, 2000, 0.4],
+  ['at its start, where it is too long', 30_000, 300, 0.5],
+])('a blueprint too large to be read at once shows its first flow: %s', (_, width, height, zoom) => {
   const flow = [{ type: 'flow', action_guid: 'next' }]
   const block = (guid: string, x: number, y: number, in_pins: object[], out_pins: object[]) =>
-    ({ guid, x, y, record: { in_pins, out_pins } }) as never
-  const blocks = [
-    ...[block('note', 0, 0, [], []), block('later start', 200, 9000, [], flow), block('next', 700, 100, flow, flow)],
+    ({ guid, x, y, record: { in_pins, out_pins }, shape: { width: 200, height: 150 }, lines: new Set() }) as never
+  const wired = (from: DrawnBlock, to: DrawnBlock) => [from, to].map(({ lines }) => lines.add({ from, to } as never))
+  const [start, next, elsewhere]: DrawnBlock[] = [
     block('start', 300, 400, [], flow),
+    block('next', 100 + width, 250 + height, flow, flow),
+    block('elsewhere', 60_000, 60_000, flow, []),
   ]
-  const box = { left: 0, top: 0, right: 90000, bottom: 90000 }
-  const { view } = open(box, '', {}, blocks).camera
-  expect(view.zoom).toBe(0.5)
-  expect([300 * 0.5 + view.x, 400 * 0.5 + view.y]).toEqual([120, 160])
+  wired(start!, next!)
+  wired(next!, elsewhere!)
+  const frame = { ...elsewhere!, x: 0, y: 0, record: { type: 'group', in_pins: [], out_pins: [] } }
+  const blocks = [
+    { ...frame, guid: 'frame', shape: { width: 40_000, height: 9000 } } as never,
+    ...[block('note', 0, 0, [], []), block('later start', 200, 9000, [], flow), elsewhere!, next!, start!],
+  ]
+  const { view } = open({ left: 0, top: 0, right: 90_000, bottom: 90_000 }, '', {}, blocks).camera
+  expect(view.zoom).toBeCloseTo(zoom, 1)
+  const place = { x: 300 * view.zoom + view.x, y: 400 * view.zoom + view.y }
+  expect([place.x > 40, place.x < 200, place.y > 80, place.y < 300]).toEqual([true, true, true, true])
+  const end = { x: (300 + width) * view.zoom + view.x, y: (400 + height) * view.zoom + view.y }
+  if (width < 4000) expect(end.x <= size.width - map.width || end.y <= size.height - map.height).toBe(true)
 })
 
 test('a blueprint opens where it was left, and an address has the last word', () => {

@@ -1,7 +1,8 @@
 import { isObject } from '#libs/values'
 import type { PinEntry } from '../model/records'
+import type { Point } from '../model/wire-path'
 import { readViewPosition, type Camera, type ViewPosition } from './camera'
-import type { Box, DrawnBlock, Scene } from './scene'
+import { boxOf, unionRect, type Box, type DrawnBlock, type Scene } from './scene'
 import { NEAR } from './stage'
 
 interface Size {
@@ -11,7 +12,7 @@ interface Size {
 
 export interface RememberedViewOptions {
   camera: Camera
-  scene: Pick<Scene, 'blocks' | 'blocksIn' | 'bounds'>
+  scene: Pick<Scene, 'blocks' | 'blocksIn' | 'bounds' | 'frames'>
   size(): Size
   /** What the map takes of the lower right corner, in window pixels. */
   mapSize(): Size
@@ -26,14 +27,32 @@ const FOOTER = 80
 
 /** Further out, names are cut or missing: all blocks at once tell nothing. */
 const READABLE = 0.15
-/** The first block's corner, in window pixels: the names of its frames are seen above it. */
-const BEGINNING = { x: 120, y: 160 }
+/** Of a large blueprint's first flow the pins are seen too. */
+const DETAILS = 0.25
+/** Left of a flow and above it, in canvas pixels: the names of its frames are seen there. */
+const FRAMES = { x: 80, y: 200 }
 
 /** Where reading begins: the block at the top left, of those that start a flow if there are any. */
 function firstOf(blocks: readonly DrawnBlock[]): DrawnBlock | undefined {
   const isWired = ({ type, action_guid }: PinEntry) => type === 'flow' && action_guid
   const starts = blocks.filter(({ record }) => record.out_pins.some(isWired) && !record.in_pins.some(isWired))
   return (starts.length ? starts : blocks).toSorted((one, other) => one.x + one.y - other.x - other.y)[0]
+}
+
+const holds = ({ x, y, shape }: DrawnBlock, block: Point): boolean =>
+  block.x >= x && block.y >= y && block.x < x + shape.width && block.y < y + shape.height
+
+/** A block and all that is wired to it in its frame, or the block alone where that reaches further than this. */
+function flowOf(first: DrawnBlock, frames: Iterable<DrawnBlock>, most: Size): DrawnBlock[] {
+  const around = [...frames].filter((frame) => frame !== first && holds(frame, first))
+  const frame = around.toSorted((one, other) => one.shape.width - other.shape.width)[0]
+  const flow = new Set([first])
+  // What is added on the way has its turn too.
+  for (const { x, y, lines } of flow) {
+    if (Math.abs(x - first.x) > most.width || Math.abs(y - first.y) > most.height) return [first]
+    for (const { from, to } of lines) for (const next of [from, to]) if (!frame || holds(frame, next)) flow.add(next)
+  }
+  return [...flow]
 }
 
 /** Each blueprint opens where it was left. */
@@ -64,13 +83,9 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     return under.some(({ record }) => record.type !== 'group')
   }
 
-  /** All blocks, none of them under the map: beside it or above, wherever they are larger. */
-  function goToCenter(): void {
-    const box = scene.bounds()
-    if (!box) return camera.reset()
+  /** Beside the map or above it, wherever a box is larger. */
+  function showOffMap(box: Box): void {
     const [window, map] = [size(), mapSize()]
-    showIn(box, window)
-    if (camera.view.zoom < READABLE || !isAnyUnderMap()) return
     const beside = { ...window, width: window.width - map.width }
     const above = { ...window, height: window.height - map.height + FOOTER }
     showIn(box, above)
@@ -79,11 +94,28 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     if (camera.view.zoom < zoom) showIn(box, above)
   }
 
-  /** All blocks where they can be read, or else the beginning, with its pins. */
+  /** All blocks, none of them under the map. */
+  function goToCenter(): void {
+    const box = scene.bounds()
+    if (!box) return camera.reset()
+    showIn(box, size())
+    if (camera.view.zoom >= READABLE && isAnyUnderMap()) showOffMap(box)
+  }
+
+  /** All blocks where they can be read, or else the first flow. */
   function showFirst(): void {
     goToCenter()
     const first = camera.view.zoom < READABLE && firstOf([...scene.blocks.values()])
-    if (first) camera.show(first, BEGINNING, NEAR)
+    if (!first) return
+    const { width, height } = size()
+    const flow = flowOf(first, scene.frames, { width: width / DETAILS, height: height / DETAILS })
+    const { left, top, ...end } = unionRect(flow.map(boxOf))!
+    showOffMap({ left: left - FRAMES.x, top: top - FRAMES.y, ...end })
+    const { zoom } = camera.view
+    if (zoom >= DETAILS && zoom <= NEAR) return
+    // Larger than its pins need, or so small that they can't be seen.
+    const start = zoom > NEAR ? { x: left, y: top } : first
+    camera.show({ x: start.x - FRAMES.x, y: start.y - FRAMES.y }, { x: MARGIN, y: MARGIN }, NEAR)
   }
 
   return {

@@ -31,5 +31,5 @@ test.each([
     },
   })()
   const end = after && expect.objectContaining({ action: blocks.records.get(after), pin: flow, method: 'out' })
-  expect(requestFlow).toHaveBeenCalledWith(end, at)
+  expect(requestFlow).toHaveBeenCalledWith(end, at, ...(after ? [0, after] : []))
 })

@@ -41,6 +41,6 @@ export function createAddByKey({ blocks, selection, shapes, state, canvas, popup
 
     const [top, left] = action.position
     const x = from?.method === 'in' ? left - BEFORE : left + shapes.of(action._meta.guid).width + AFTER
-    addBlock.requestFlow(from, free({ x, y: top + HEAD.y }))
+    addBlock.requestFlow(from, free({ x, y: top + HEAD.y }), 0, action._meta.guid)
   }
 }

@@ -27,7 +27,7 @@ const BESIDE_TITLE = 16
 /** Of the letters in a head. */
 export const TITLE_SIZE = 15
 /** From further away, where there is room. */
-export const LARGEST_TITLE = 21
+export const LARGEST_TITLE = 22
 
 /** Where a wire ends, from the block's top left corner. A pin that the block doesn't show counts as its first. */
 export const pinPlace = (shape: BlockShape, side: Side, id: string): Point =>

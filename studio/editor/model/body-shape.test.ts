@@ -27,7 +27,7 @@ test.each<[string, Partial<ActionRecord>, ActionTypeDefinition, number]>([
 })
 
 test.each([
-  ['Log', 21],
+  ['Log', 22],
   // Wider than the narrowest block: its head has room for the letters that it has close up.
   ['a'.repeat(30), 15],
   // Room for somewhat larger ones.

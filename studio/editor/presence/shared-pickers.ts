@@ -32,9 +32,9 @@ export function createSharedPickers(options: SharedPickersOptions) {
   const flows = shallowReactive(new Map<string, MirroredFlow>())
 
   function publish(): void {
-    const { end, at, button } = addBlock.flow.value!
+    const { end, at, button, beside } = addBlock.flow.value!
     channel.tell('flow', {
-      action_guid: end?.action._meta.guid ?? '',
+      action_guid: beside,
       pin: end ? { id: end.pin.id, type: end.pin.type } : { id: '', type: '' },
       method: end?.method ?? '',
       user: end ? userGuid() : null,
@@ -61,7 +61,7 @@ export function createSharedPickers(options: SharedPickersOptions) {
     if (typeof x !== 'number' || typeof y !== 'number') return
     const before = flows.get(from)
     const isSame = before?.at.x === x && before.at.y === y
-    const opened = isSame ? before : { end: endOf(message), at: { x, y } }
+    const opened = isSame ? before : { end: endOf(message), at: { x, y }, beside: textOf(message.action_guid) }
     flows.set(from, { ...opened, search: textOf(search).slice(0, LONGEST), item: typeof item === 'number' ? item : -1 })
   }
 

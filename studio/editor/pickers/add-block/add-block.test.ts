@@ -39,7 +39,7 @@ it.each<[PinEnd, string | null]>([
 ])('a wire dropped with the right button from %o makes %s, or opens the picker', (end, type) => {
   const { addBlock, createAction, dropWire } = open()
   dropWire(end, 2)
-  expect(addBlock.flow.value).toEqual(type ? null : { end, at: { x: 7, y: 9 }, button: 2 })
+  expect(addBlock.flow.value).toEqual(type ? null : { end, at: { x: 7, y: 9 }, button: 2, beside: 'source' })
   if (type) expect(createAction).toHaveBeenCalledWith(end, [9, 7], { type, fields: {} })
   else expect(createAction).not.toHaveBeenCalled()
 })

@@ -17,6 +17,8 @@ export interface Flow {
   readonly end: PinEnd | null
   /** In canvas pixels: where the wire was dropped. */
   readonly at: Point
+  /** The block that it goes on from, and therefore leaves in sight; empty without one. */
+  readonly beside: string
   /** With which the wire was dragged. */
   readonly button: number
 }
@@ -29,7 +31,7 @@ export interface PickerState {
 }
 
 /** One that somebody else has open. */
-export type MirroredFlow = Pick<Flow, 'end' | 'at'> & PickerState
+export type MirroredFlow = Pick<Flow, 'end' | 'at' | 'beside'> & PickerState
 
 export interface AddBlockOptions extends Pick<Foundation, 'cluster' | 'blocks' | 'types' | 'mayEdit'> {
   canvas: Pick<Canvas, 'focusAction' | 'layers'>
@@ -60,10 +62,10 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, canvas, wiring
     void create(chosenFor, offered)
   }
 
-  /** Where a wire was dropped, or the menu of the canvas was opened. */
-  function requestFlow(end: PinEnd | null, at: Point, button = 0): void {
+  /** Where a wire was dropped, or the menu of the canvas was opened; after a block also when that has no pin to offer. */
+  function requestFlow(end: PinEnd | null, at: Point, button = 0, beside = end?.action._meta.guid ?? ''): void {
     if (!mayEdit() || (end && !wiring.takesMore(end))) return wiring.resetDragging()
-    flow.value = { end, at, button }
+    flow.value = { end, at, button, beside }
     const type = button === 2 && end && defaultBlockFor(end)
     if (type) choose({ type })
   }

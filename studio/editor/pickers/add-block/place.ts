@@ -1,4 +1,5 @@
-import type { DrawnBlock } from '../../canvas/scene'
+import { isFrame } from '../../canvas/paint-blocks'
+import type { DrawnBlock, Scene } from '../../canvas/scene'
 import type { Point } from '../../model/wire-path'
 import type { Flow } from './add-block'
 
@@ -19,4 +20,19 @@ export function insetOf({ end, at }: Pick<Flow, 'end' | 'at'>, from: DrawnBlock 
   const isAfter = end ? end.method === 'out' : at.x > (left + right) / 2
   const free = isAfter ? right + GAP : left - GAP - PICKER.width * scale
   return { x: (at.x - free) / scale, y: INSET.y }
+}
+
+/** Where a picker stands in a window that shows the canvas at this zoom: the operator's own, or that of a colleague who sees it. */
+export function placeOf(flow: Pick<Flow, 'end' | 'at' | 'beside'>, blocks: Scene['blocks'], zoom: number) {
+  const from = blocks.get(flow.beside)
+  // Readable on a canvas seen from afar.
+  const scale = Math.max(1, 0.8 / zoom)
+  const inset = insetOf(flow, from && isFrame(from) ? undefined : from, scale)
+  const style = {
+    left: `${flow.at.x - inset.x}px`,
+    top: `${flow.at.y - inset.y}px`,
+    scale,
+    transformOrigin: `${inset.x}px ${inset.y}px`,
+  }
+  return { inset, scale, style }
 }
