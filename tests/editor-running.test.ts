@@ -1,5 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { App } from 'vue'
+import type { ActionRecord } from '../studio/editor/model/records'
 import { startEditors } from './support/editors'
 import { cleanUp } from './support/studio'
 
@@ -98,4 +100,28 @@ it('runs a batch of orders in two windows at once, simulated and live', { timeou
   expect(
     await value.locator('.large-text').evaluate((shown, text) => shown.textContent.includes(text), catalogue),
   ).toBe(true)
+})
+
+it('a blueprint that is slowly switched off takes no other one with it', async () => {
+  const [left, other] = await Promise.all(['Order intake', 'Invoice mail'].map(editors.guidOf))
+  const startersOf = async (blueprint_guid = '') => {
+    const rows: ActionRecord[] = await editors.asDemo('blueprintactions/search', {
+      term: { blueprint_guid },
+      limit: 99,
+    })
+    return rows.filter(({ type }) => /^on_startup|^storage_event/.test(type)).map(({ active }) => active)
+  }
+  const page = await editors.openWindow('demo', left!)
+  await editors.control('fail', { method: 'PUT', path: 'blueprints/update/set/inactive', delay: 3000, times: 1 })
+  await page.getByTitle('Click to deactivate').click()
+  await page.getByRole('button', { name: 'Deactivate', exact: true }).click()
+  await page.evaluate((to) => {
+    const { config } = document.querySelector<Element & { __vue_app__: App }>('#app')!.__vue_app__
+    void config.globalProperties.$router.push(to)
+  }, `/${editors.host}/blueprints/view/${other}`)
+  await page.getByText('This blueprint is still being switched').waitFor()
+  // Nobody has to answer: the question goes with its reason.
+  await page.waitForURL(`**/${other}`)
+  await page.getByTitle('Click to deactivate').waitFor()
+  expect([await startersOf(left), await startersOf(other)]).toEqual([[false, false], [true]])
 })

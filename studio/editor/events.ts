@@ -25,7 +25,6 @@ declare module '#core/studio-events' {
     'bp:traffic:toggle': []
     'bp:update-settings': []
     'bp:view:search_make_item_active': [guid: string]
-    'blueprint:deactivate': []
 
     'action-menu-opened': []
     'bp-action-tooltip:open': [end: PinEnd]

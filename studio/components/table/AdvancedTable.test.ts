@@ -227,6 +227,28 @@ test('a row is deleted after a question; a refusal is told in the row', async ()
   expect(document.activeElement).toBe($('.data-table'))
 })
 
+/** On whatever the first press has brought up under the pointer. */
+const secondPress = (selector: string) =>
+  $(selector).dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true }))
+
+test('a double click asks, and does not answer the question', async () => {
+  await mount({ removeApi: 'people/', select: true })
+  button('Delete').click()
+  await settle()
+  secondPress('.ask .btn-danger')
+  await settle()
+  button('Cancel').click()
+  await settle()
+  $('tbody .check').click()
+  await settle()
+  button('Delete selected').click()
+  await settle()
+  secondPress('.save-bar .btn-danger')
+  await settle()
+  expect(sent.some(({ method }) => method === 'DELETE')).toBe(false)
+  expect($('.save-bar').textContent).toContain('Delete 1 item?')
+})
+
 test('the selection is deleted after one question that tells what of it is not on screen', async () => {
   await mount({ removeApi: 'people/', select: true })
   for (const at of [0, 1]) document.querySelectorAll<HTMLElement>('tbody .check')[at]!.click()

@@ -1,7 +1,8 @@
+import { isNoAnswer } from '#core/cluster-rest'
 import type { BroadcastMessage } from '#core/cluster-socket'
 import { isObject } from '#libs/values'
+import type { Cluster } from '../cluster'
 import type { Foundation } from '../foundation'
-import { createListeners } from '../listeners'
 import type { Edits } from './edits'
 import { notifyRefusal } from './refusal-notice'
 
@@ -11,10 +12,23 @@ export type ActivationOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'cluster
 /** The changed blocks have been drawn, and their writes have begun. */
 const BEFORE_SAVE_MS = 300
 
+/**
+ * Tells the cluster. A request without an answer may have switched the blueprint, or do so any moment: it is sent once
+ * more with the next connection, so that the page knows.
+ */
+export async function switchBlueprint(cluster: Cluster, guid: string, active: boolean): Promise<void> {
+  const path = `blueprints/update/set/${active ? 'active' : 'inactive'}/${encodeURIComponent(guid)}`
+  const request = () => cluster.request('PUT', path)
+  await request().catch((error: unknown) => {
+    if (!isNoAnswer(error)) throw error
+    return request()
+  })
+}
+
 /** Switches the blueprint on and off, with the blocks that start it. */
 export function createActivation(options: ActivationOptions) {
   const { blocks, canEdit, cluster, isReadOnly, notify, state, updateActions } = options
-  const saves = createListeners<[guids: readonly string[]]>()
+  const savers = new Set<(guids: readonly string[]) => unknown>()
 
   /** An unsaved removal stays one. */
   const startersOf = () =>
@@ -22,6 +36,7 @@ export function createActivation(options: ActivationOptions) {
       ({ type, is_removed }) => !is_removed && state.buttonActivationEvents.includes(type),
     )
 
+  /** Settles with the save. */
   async function toggleActiveInActions(active: boolean): Promise<void> {
     const starting = startersOf()
     const description = active ? 'Activated blueprint' : 'Deactivated blueprint'
@@ -32,7 +47,8 @@ export function createActivation(options: ActivationOptions) {
         { description },
       )
     await new Promise((resolve) => setTimeout(resolve, BEFORE_SAVE_MS))
-    saves.tell(starting.map(({ _meta }) => _meta.guid))
+    const guids = starting.map(({ _meta }) => _meta.guid)
+    await Promise.all(Array.from(savers, (save) => save(guids)))
   }
 
   function setActive(active: boolean): void {
@@ -48,7 +64,10 @@ export function createActivation(options: ActivationOptions) {
 
   return {
     /** Whoever can save the blueprint then saves the blocks that start it, and no other unsaved work. */
-    onSwitched: saves.add,
+    onSwitched(save: (guids: readonly string[]) => unknown): () => void {
+      savers.add(save)
+      return () => void savers.delete(save)
+    },
     /** So many of the blocks that start the blueprint have unsaved changes, which are saved with the switch. */
     unsavedStarters: (): number => startersOf().filter(({ modified_user }) => modified_user).length,
     broadcastSwitched({ message }: BroadcastMessage): void {
@@ -59,7 +78,7 @@ export function createActivation(options: ActivationOptions) {
       const guid = state.blueprint?._meta.guid
       if (isReadOnly.value || !guid) return
       try {
-        await cluster.request('PUT', `blueprints/update/set/active/${encodeURIComponent(guid)}`)
+        await switchBlueprint(cluster, guid, true)
       } catch (error) {
         return notifyRefusal(notify, error, 'The blueprint could not be activated')
       }

@@ -726,7 +726,9 @@ test('the blueprint is switched on with the blocks that start it, then saved; a 
   expect([state.blueprint?.active, notices.length]).toEqual([undefined, 1])
 
   void drafts.activate()
-  await requests[1]!.answer()
+  await requests[1]!.fail(new NoAnswerError())
+  // The first request may have done it, or not.
+  await requests[2]!.answer()
   const areActive = ['a', 'b'].map((guid) => blocks.records.get(guid)!.active)
   expect([state.blueprint?.active, areActive]).toEqual([true, [true, undefined]])
   await pass(300)

@@ -1,6 +1,7 @@
 import { ClusterRest } from '#core/cluster-rest'
 import { ClusterSocket } from '#core/cluster-socket'
-import type { LeavingReason } from '#libs/leaving'
+import { askToLeave } from '#core/question'
+import { LEAVING, type LeavingReason } from '#libs/leaving'
 import { reactive, watch } from 'vue'
 import type { Foundation } from '../foundation'
 import type { Journal } from '../journal/journal'
@@ -65,15 +66,19 @@ export function createDrafts(options: DraftsOptions) {
 
   lifetime.follow(hub, 'connection:socket:changed', broadcasts.noteSocket)
   lifetime.follow(hub, 'bp:restore:started', broadcasts.noteOwnRestore)
-  lifetime.follow(hub, 'blueprint:deactivate', activation.deactivate)
 
   /** Refused changes are asked about; what only waits for a connection comes back, where this device keeps it. */
   function beforeUnload(event: BeforeUnloadEvent): void {
     writes.flush()
-    const isRefused = isOpen && validation.held.size > 0
-    if (!isRefused && !isLosing()) return
+    const reason = reasonToStay()
+    if (!reason) return
     event.preventDefault()
-    event.returnValue = (isRefused ? 'refused' : 'unsent') satisfies LeavingReason
+    event.returnValue = reason
+  }
+  function reasonToStay(): LeavingReason | undefined {
+    if (isOpen && validation.held.size) return 'refused'
+    if (isLosing()) return 'unsent'
+    return isOpen && state.isSwitching ? 'switching' : undefined
   }
   /** Some edits are in this window only, and go with it. */
   const isLosing = () =>
@@ -123,6 +128,11 @@ export function createDrafts(options: DraftsOptions) {
     }),
     validation,
     isLosing,
+    /** Asks while the blueprint is being switched. Once that is done nothing keeps the operator. */
+    async mayLeave(): Promise<boolean> {
+      const { text, title } = LEAVING.switching
+      return !state.isSwitching || askToLeave(text, title, () => state.isSwitching)
+    },
     /** The operator leaves without them, knowingly. */
     giveUpRefused: (): void => kept.forget(refusedGuids(validation)),
     storeAction,

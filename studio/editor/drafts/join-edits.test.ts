@@ -14,6 +14,10 @@ const looks = (...values: string[]) => ({
 })
 const shows = (pin: object) => ({ content_pins: [{ content: 'column', ...pin }] })
 
+const said = (...texts: string[]) => ({
+  comment_messages: texts.map((text) => ({ username: 'ines', text, timestamp: 7 })),
+})
+
 const cases: [name: string, fields: [base: object, here: object, theirs: object], joined: Partial<ActionRecord>][] = [
   ['fields of both', [{}, { value: 1 }, { label: 'l' }], { value: 1, label: 'l' }],
   ['the field from here', [{ value: 0 }, { value: 1 }, { value: 2 }], { value: 1 }],
@@ -30,6 +34,7 @@ const cases: [name: string, fields: [base: object, here: object, theirs: object]
     [shows({}), shows({ duplicate_count: 1 }), shows({ extended_pins: 2 })],
     shows({ duplicate_count: 1, extended_pins: 2 }),
   ],
+  ['what both wrote', [said('a', 'b'), said('b', 'mine'), said('a', 'b', 'theirs')], said('b', 'theirs', 'mine')],
   ['one entry for a pin', [{ in_pins: [x(0)] }, { in_pins: [x(1)] }, { in_pins: [x(2), b] }], { in_pins: [b, x(1)] }],
 ]
 test.each(cases)('two edits of one block leave %s', (_, fields, joined) => {
@@ -64,6 +69,7 @@ test.each<[string, fields: [base: object, now: object, theirs: object], unknown[
     [{}, { l10n: [path('de', 'zwei'), path('en', 'two')] }, { l10n: [path('de', 'zwei')] }],
     [],
   ],
+  ['each wrote a comment', [said('a'), said('a', 'theirs', 'mine'), said('a', 'theirs')], []],
   ['both wrote the same path', [{}, { l10n: [path('de', 'eins')] }, { l10n: [path('de', 'zwei')] }], ['zwei']],
   ['both wrote about one pin', [told('a'), told('a', 'mine'), told('a', 'theirs')], ['theirs']],
   ['the pin is gone', [told('a', 'old'), told(), told('a', 'theirs')], []],

@@ -43,8 +43,8 @@ export function replacedValues(base: ActionRecord, now: ActionRecord, theirs: Ac
   return lost.map(({ key }) => maskSecret(key, others[key]))
 }
 
-const LOOKS = ['attributes', 'styling'] as const
-const NAMED_LISTS = ['custom_pins', 'custom_in_pins', 'custom_out_pins', ...LOOKS] as const
+const OWN_LISTS = ['attributes', 'styling', 'comment_messages'] as const
+const NAMED_LISTS = ['custom_pins', 'custom_in_pins', 'custom_out_pins', ...OWN_LISTS] as const
 const OF_PIN = /^custom_\w+ /
 
 type Values = Readonly<Record<string, unknown>>
@@ -52,13 +52,13 @@ type Values = Readonly<Record<string, unknown>>
 function valuesOf(whole: ActionRecord): Values {
   const { l10n, ...block } = settingsOf(whole)
   const literals = block.in_pins.filter(isPinLiteral).map(({ in_id, value }) => [`pin ${in_id}`, value])
-  const fields = Object.entries(block).filter(([key]) => !OF_THE_CANVAS.test(key) && !LOOKS.includes(key as never))
+  const fields = Object.entries(block).filter(([key]) => !OF_THE_CANVAS.test(key) && !OWN_LISTS.includes(key as never))
   // Each language has a path of its own.
   const paths = recordsIn(l10n)
   const pathsByLanguage = paths.map(({ language, url }) => [`path ${textOf(language)}`, url])
-  // What a pin is called, and what is said of it; what each attribute and style of a component is.
+  // What a pin is called, and what is said of it; what each attribute and style of a component is; what was written.
   const words = NAMED_LISTS.flatMap((list) =>
-    (block[list] ?? []).flatMap((entry: Entry) =>
+    recordsIn(block[list]).flatMap((entry: Entry) =>
       Object.entries(entry).map(([field, value]) => [`${list} ${textOf(nameOf(entry))} ${field}`, value]),
     ),
   )
@@ -76,8 +76,9 @@ type Entry = Readonly<Record<string, unknown>>
 type Named = ReadonlyMap<string, Entry>
 type Lists = [base: readonly Entry[], here: readonly Entry[], theirs: readonly Entry[]]
 
-/** Of a pin, of what a component shows, or of an attribute or style of one of its elements. */
-function nameOf({ id, content, element = 'main', key }: Entry): unknown {
+/** Of a pin, of what a component shows, of an attribute or style of one of its elements, or of a comment. */
+function nameOf({ id, content, element = 'main', key, timestamp, username, text }: Entry): unknown {
+  if (timestamp !== undefined) return [timestamp, username, text].map(textOf).join(' ')
   return id ?? content ?? (key === undefined ? undefined : `${textOf(element)} ${textOf(key)}`)
 }
 

@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { NoAnswerError } from '#core/cluster-rest'
 import { createEventhub } from '#core/eventhub'
 import type { Notice } from '#core/notify'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -36,7 +37,7 @@ function setUp() {
       hub,
       notify: (notice: Notice) => notices.push(notice),
       cluster: { request } as never,
-      drafts: { drain },
+      drafts: { drain, updateBlueprint: async () => void order.push('summary') },
       panels: [],
       isReadOnly: { value: false } as never,
     },
@@ -68,7 +69,7 @@ test('a capture holds what was changed a moment ago, and a failed one keeps its 
 })
 
 test('a restore tells what came back, and asks again after a failure', async () => {
-  const { answers, close, confirmingRestore, notices, restoreSnapshot, active, hub } = setUp()
+  const { answers, close, confirmingRestore, notices, order, restoreSnapshot, active, hub } = setUp()
   hub.emit('bp:snapshots:toggle')
   confirmingRestore.value = 's'
   answers.POST = new Error('<img src=x>')
@@ -80,12 +81,42 @@ test('a restore tells what came back, and asks again after a failure', async () 
   await restoreSnapshot('s')
   const text = '3 restored, 1 recreated, 0 removed, 2 FAILED'
   expect(notices.at(-1)).toMatchObject({ text, tone: 'yellow' })
+  // What the blueprint uses is another than before.
+  expect(order.at(-1)).toBe('summary')
 
   confirmingRestore.value = 's'
   close()
   expect([confirmingRestore.value, active.value]).toEqual([null, true])
   close()
   expect(active.value).toBe(false)
+})
+
+test('a capture without an answer is looked for before it counts as none', async () => {
+  const { answers, capture, createSnapshot, label, loadSnapshots, order } = setUp()
+  await loadSnapshots()
+  label.value = 'Friday'
+  answers.POST = new NoAnswerError()
+  const lost = createSnapshot()
+  await vi.advanceTimersByTimeAsync(2000)
+  // The cluster was still at work.
+  answers.GET = [{ _meta: { guid: 'new' }, label: 'Friday', action_count: 7 }, { _meta: { guid: 's' } }]
+  await vi.advanceTimersByTimeAsync(1000)
+  await lost
+  expect([capture.value?.subtitle, label.value]).toEqual(['7 actions', ''])
+
+  label.value = 'Friday'
+  const none = createSnapshot()
+  await vi.advanceTimersByTimeAsync(13_000)
+  await none
+  expect([capture.value?.state, label.value]).toEqual(['failed', 'Friday'])
+  expect(order.filter((one) => one.startsWith('POST'))).toHaveLength(2)
+})
+
+test('a restore without an answer is not said to have failed', async () => {
+  const { answers, notices, restoreSnapshot } = setUp()
+  answers.POST = new NoAnswerError()
+  await restoreSnapshot('s')
+  expect(notices.at(-1)).toMatchObject({ title: 'The cluster did not answer', tone: 'yellow' })
 })
 
 test('a list that could not be read is no empty one', async () => {

@@ -1,3 +1,4 @@
+import { isNoAnswer } from '#core/cluster-rest'
 import { messageOf } from '#libs/values'
 import { defineAsyncComponent, shallowRef } from 'vue'
 import type { Drafts } from '../drafts/drafts'
@@ -7,11 +8,15 @@ import { createCaptureCard } from './capture-card'
 import { readSnapshot, type Snapshot } from './snapshot'
 
 export type SnapshotsOptions = Pick<Foundation, 'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'panels' | 'state'> & {
-  drafts: Pick<Drafts, 'drain'>
+  drafts: Pick<Drafts, 'drain' | 'updateBlueprint'>
 }
 
 /** How long a notice stands. */
 const SHOWN_S = 5
+/** A capture whose answer was lost is looked for in the list so many times, with such pauses before. */
+const LOOK_AFTER_MS = [0, 3000, 10_000]
+const MAYBE_TAKEN = 'The cluster did not answer. Look at the list again before you take another one.'
+const MAYBE_RESTORED = 'It may still be at work, so look at the canvas before you restore again.'
 
 const SnapshotsPanel = defineAsyncComponent(() => import('./SnapshotsPanel.vue'))
 
@@ -67,13 +72,30 @@ export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, stat
     if (!(await drafts.drain())) throw new Error('The last changes could not be sent')
   }
 
+  /** The cluster may have taken it without an answer, or still be at it. A second one would only confuse. */
+  async function findTaken(known: ReadonlySet<string>): Promise<Snapshot> {
+    for (const pause of LOOK_AFTER_MS) {
+      await new Promise((resolve) => setTimeout(resolve, pause))
+      await loadSnapshots()
+      const taken = snapshots.value.find((one) => !known.has(one._meta.guid) && (one.label ?? '') === label.value)
+      if (taken) return taken
+    }
+    throw new Error(MAYBE_TAKEN)
+  }
+
   async function createSnapshot(): Promise<void> {
     if (creating.value) return
     creating.value = true
     card.start()
     try {
       await sendPending()
-      const made = readSnapshot(await cluster.request('POST', listPath(), { body: { label: label.value } }))
+      const known = loadError.value ? null : new Set(snapshots.value.map(({ _meta }) => _meta.guid))
+      const asked = cluster.request('POST', listPath(), { body: { label: label.value } })
+      const made = await asked.then(readSnapshot, (error: unknown) => {
+        if (!isNoAnswer(error)) throw error
+        if (!known) throw new Error(MAYBE_TAKEN)
+        return findTaken(known)
+      })
       if (!made) throw new Error('The cluster sent no snapshot')
       label.value = ''
       card.finish(made)
@@ -99,8 +121,10 @@ export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, stat
       const text = failed ? `${summary}, ${failed} FAILED` : summary
       notify({ title: 'Snapshot restored', text, tone: failed ? 'yellow' : 'green', seconds: SHOWN_S })
       confirmingRestore.value = null
+      void drafts.updateBlueprint()
     } catch (error) {
-      notify({ title: 'Restore failed', text: messageOf(error), tone: 'red', seconds: SHOWN_S })
+      if (isNoAnswer(error)) notify({ title: 'The cluster did not answer', text: MAYBE_RESTORED, tone: 'yellow' })
+      else notify({ title: 'Restore failed', text: messageOf(error), tone: 'red', seconds: SHOWN_S })
     }
     restoring.value = false
   }

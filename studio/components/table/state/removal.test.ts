@@ -23,9 +23,15 @@ test('deleting stops at the first refusal, and what is gone by then, or was befo
   expect([gone, removal.deleteRow.guid, done.mock.calls.length]).toEqual([['a', 'c'], '', 1])
 })
 
-test('what was asked for without an answer may be gone', async () => {
-  const remove = () => Promise.reject(new NoAnswerError())
-  const removal = createRemoval({ remove, nameOf: (guid) => `Item ${guid}`, removed: vi.fn(), done: vi.fn() })
+test('what was asked for without an answer is asked for once more, and may be gone if that has none either', async () => {
+  const remove = vi.fn().mockRejectedValue(new NoAnswerError())
+  const done = vi.fn()
+  const removal = createRemoval({ remove, nameOf: (guid) => `Item ${guid}`, removed: vi.fn(), done })
+  remove.mockRejectedValueOnce(new NoAnswerError()).mockRejectedValueOnce(new Error('DOCUMENT_NOT_FOUND'))
+  removal.deleteResultRow({ _meta: { guid: 'a' } })
+  await removal.deleteResult(['a'])
+  expect([removal.deleteRow.guid, done.mock.calls.length]).toEqual(['', 1])
+
   await removal.deleteResult(['a', 'b'])
   expect(removal.error).toBe('0 of 2 deleted. Item a may not have been: The cluster did not answer.')
 })

@@ -27,6 +27,15 @@ function unlessGone(error: unknown): void {
 /** Deleting records, always after a question. */
 export function createRemoval({ remove, nameOf, removed, done }: RemovalOptions) {
   const rest = () => void Object.assign(removal, { deleteRow: NONE, error: '', askingSelection: false })
+  /** Without an answer the record may be gone, or still to go: it is asked for once more, with the next connection. */
+  const removeSurely = (guid: string) =>
+    remove(guid)
+      .catch((error: unknown) => {
+        if (!isNoAnswer(error)) throw error
+        return remove(guid)
+      })
+      .catch(unlessGone)
+
   const removal = shallowReactive({
     /** The row that asks whether to delete it, or tells why it could not be. */
     deleteRow: NONE,
@@ -59,7 +68,7 @@ export function createRemoval({ remove, nameOf, removed, done }: RemovalOptions)
       let count = 0
       try {
         for (const guid of guids) {
-          await remove(guid).catch(unlessGone)
+          await removeSurely(guid)
           removed(guid)
           count++
         }
