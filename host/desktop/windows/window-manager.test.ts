@@ -192,7 +192,24 @@ test('a restart brings the windows of the quit back, each on its route and place
   // A console, say, stays open for a moment longer than the canvas that opened it.
   host.runtime.windows.create({})
   for (const win of host.runtime.windows.all()) await (win as FakeWindow).close()
+  host = start(stored)
+  expect(host.addresses()).toEqual(['kelm-studio://app/b.example/users?page=2'])
+
+  await host.windows[0]!.close()
   expect(start(stored).addresses()).toEqual(['kelm-studio://app/b.example/users?page=2'])
+})
+
+test('a cluster comes back into a window that can only say what went wrong', async () => {
+  await report(first, '/a.example/blueprints/view/g1')
+  const crash = () => first.page.load('data:text/html,The studio stopped responding')
+  await crash()
+  host.manager.openCluster('a.example')
+  expect(first.page.loads.at(-1)).toBe('kelm-studio://app/a.example/blueprints/view/g1')
+
+  await crash()
+  host.manager.showRoute('a.example', '/a.example/users')
+  expect(first.page.loads.at(-1)).toBe('kelm-studio://app/a.example/users')
+  expect(host.windows).toHaveLength(1)
 })
 
 test('hosts that someone wrote into the settings are checked', () => {

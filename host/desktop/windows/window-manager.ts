@@ -22,7 +22,10 @@ export interface WindowManager {
    * there is none, and the cluster gets a new one when it is asked for.
    */
   release(host: string, page: Page): boolean
-  /** Focuses the cluster's window, or opens one on the route, else where the cluster was left. */
+  /**
+   * Focuses the cluster's window, or opens one on the route, else where the cluster was left. After a failure the
+   * studio comes back into the window that it had.
+   */
   openCluster(host: string, options?: { route?: string }): Win | null
   focusCluster(host: string): Win | null
   /** As `openCluster`, but a window that is open already goes to the route too. */
@@ -66,6 +69,9 @@ export interface WindowManagerOptions {
 /** Hosts arrive as registries, routes and operators write them; a cluster has one key all the same. */
 export const clusterKey = (host: unknown): string | null =>
   (typeof host === 'string' && host.trim().toLowerCase()) || null
+
+/** Only a word about what went wrong is left in the window: a status page, which leads nowhere by itself. */
+const showsStatus = ({ page }: Win): boolean => page.url().startsWith('data:')
 
 export function createWindowManager(options: WindowManagerOptions): WindowManager {
   const { windows, dialogs, state, log, isStudioUrl } = options
@@ -209,13 +215,17 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
   const openCluster: WindowManager['openCluster'] = (host, { route } = {}) => {
     const key = clusterKey(host)
     if (!key) return null
-    const open = focusCluster(key)
-    if (open) return open
     const saved = state.get(key)
+    // The address must name the cluster from the start: the page's requests are granted by it.
+    const address = route ?? saved?.route ?? `/${key}/home`
+    const open = focusCluster(key)
+    if (open) {
+      if (showsStatus(open)) options.load(open, address)
+      return open
+    }
     const win = build(clampToDisplays(saved?.bounds ?? null, windows.workAreas(), DEFAULT_BOUNDS))
     byHost.set(key, win)
-    // The address must name the cluster from the start: the page's requests are granted by it.
-    options.load(win, route ?? saved?.route ?? `/${key}/home`)
+    options.load(win, address)
     log.info('opened cluster window', key)
     options.onClaimed()
     return win
@@ -229,7 +239,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     hasWindowFor: (host) => liveWindowFor(host) !== null,
     hostOf: (page) => [...byHost].find(([, win]) => win.page === page)?.[0] ?? null,
     listOpen: () => [...byHost].filter(([, win]) => !win.destroyed).map(([host]) => ({ host, title: host })),
-    getMainWindow: () => [...built.values()].at(-1) ?? null,
+    getMainWindow: () => [...built.values()].findLast((win) => !win.destroyed) ?? null,
     ownsContents: (page) => built.has(page),
 
     createWindow() {
@@ -253,7 +263,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
 
     showRoute(host, route) {
       const open = focusCluster(host)
-      if (!open) return openCluster(host, { route })
+      if (!open || showsStatus(open)) return openCluster(host, { route })
       whenLoaded(open, () => options.navigate(open, route))
       return open
     },

@@ -60,7 +60,7 @@ async function open(
   blocks.put(stored)
   async function connect(): Promise<void> {
     hub.emit('connection:state', 'open')
-    await drafts.putBackKept(Promise.resolve())
+    await drafts.putBackKept(() => Promise.resolve())
     await drafts.drain()
   }
   if (isAway) hub.emit('connection:state', 'closed')
@@ -109,6 +109,24 @@ test.each(cases)('an edit that was refused when the page went %s', async (_, min
   for (const written of next.written) expect(written).toMatchObject(next.blocks.records.get(written._meta.guid)!)
   await crash()
   expect((await open([a, b])).written).toEqual([])
+})
+
+test('edits come back before the blocks could be drawn without them', async () => {
+  const page = await open([a], { answer: refuse })
+  page.drafts.updateActionWithData({ ...a, value: 1 })
+  await page.drafts.drain()
+  await crash()
+
+  const next = await open([], { isAway: true })
+  let come = () => {}
+  await new Promise<void>((found) => {
+    const coming = new Promise<void>((resolve) => (come = resolve))
+    void next.drafts.putBackKept(() => (found(), coming))
+  })
+  next.blocks.put([a])
+  come()
+  for (let step = 0; step < 10; step++) await Promise.resolve()
+  expect(next.blocks.records.get('a')).toMatchObject({ value: 1 })
 })
 
 test('of an edit that gave way its author hears whose took its place, and what it was', async () => {

@@ -218,16 +218,21 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
      * hears under which names they were sent, and which writes were given up: the cluster may still be at work on them.
      */
     async takeOver(
-      blocks: Promise<unknown>,
+      blocks: () => Promise<unknown>,
       take: (operations: readonly Changed[], senders: readonly string[], late: readonly LateWrite[]) => boolean,
     ): Promise<void> {
       await open()
       const left = (await db?.getAll('edits').catch(failed)) ?? []
       const own = left.filter((row) => row.session !== session && row.user === user && row.blueprint === blueprint())
       if (!own.length) return
-      await blocks
       await withLocks([...new Set(own.map((row) => row.session))].reverse(), async (gone) => {
         const kept = (await Promise.all(gone.map((one) => db?.getAll('edits', allOf(one)) ?? []))).flat()
+        // From here on nothing waits any more, or the blocks would be seen without the edits.
+        const areThere = await blocks().then(
+          () => true,
+          () => false,
+        )
+        if (!areThere) return
         const operations = kept.flatMap((row) => (row.part === LATE ? [] : readOperations(row.operations)))
         const givenUp = kept.flatMap((row) => (row.part === LATE ? readOperations(row.operations) : []))
         const newer = operations.flatMap(({ actionGuid }) => ahead.get(actionGuid)?.operation ?? [])

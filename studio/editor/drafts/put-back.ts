@@ -77,10 +77,13 @@ export function createPutBack(options: PutBackOptions) {
   }
 
   return {
-    /** Looks for it at once: the database answers slowly while thousands of blocks are being drawn. */
-    async putBackKept(reading: Promise<unknown>): Promise<void> {
+    /**
+     * Looks for it at once: the database answers slowly while thousands of blocks are being drawn. `reading` is called
+     * when it was found, and ends when the blocks are there.
+     */
+    async putBackKept(reading: () => Promise<unknown>): Promise<void> {
       await kept.takeOver(reading, putBack)
-      await reading
+      await reading()
       if (!isOpen()) return
       const since = left.newsSince()
       const removed = [...gone].map((guid): [string, News] => [guid, { kind: 'gone', name: left.nameOf(guid) }])

@@ -63,7 +63,7 @@ function setUp() {
       ...{
         drain: async () => true,
         isPending,
-        putBackKept: async (_reading: Promise<unknown>) => {},
+        putBackKept: async (reading: () => Promise<unknown>) => void (await reading()),
         readBetweenWrites,
       },
       validation: emptyValidationState(),
@@ -77,8 +77,10 @@ function setUp() {
 
   /** So that the next visit finds a copy. */
   async function visitBefore(): Promise<void> {
-    await visit().loading.open('bp')
+    const { loading } = visit()
+    await loading.open('bp')
     await vi.waitFor(async () => expect(await getCachedFlow(HOST, 'bp')).not.toBeNull())
+    loading.dispose()
   }
   return { cluster, visit, visitBefore }
 }
@@ -106,6 +108,24 @@ test('the last copy is shown until the cluster answers; what is edited meanwhile
   expect(page.view.restore).toHaveBeenCalledOnce()
   // Whoever asks first misses what changes before the subscription.
   expect(cluster.heard.lastIndexOf('blueprintactions:updates:bp')).toBeLessThan(cluster.heard.lastIndexOf(SEARCH))
+})
+
+test('after a crash nothing is shown that lacks what was done last', async () => {
+  const { cluster, visit, visitBefore } = setUp()
+  await visitBefore()
+  await visit().loading.open('bp')
+  cluster.rows = [stored('a', 2)]
+  cluster.troubles[SEARCH] = new Promise((resolve) => setTimeout(resolve, 600))
+  const page = visit()
+  const put = vi.spyOn(page.blocks, 'put')
+  // Nor does a block show before the edits that are to come back were found.
+  page.drafts.putBackKept = async (reading) => {
+    await new Promise((resolve) => setTimeout(resolve, 800))
+    expect(put).not.toHaveBeenCalled()
+    await reading()
+  }
+  await page.loading.open('bp')
+  expect(put.mock.calls.flat(2).map(({ value }) => value)).toEqual([2])
 })
 
 test('the copy is left alone when the cluster answers at once', async () => {
@@ -148,7 +168,7 @@ test.each([
     { flush: 'sync' },
   )
   drafts.putBackKept = async (reading) => {
-    await reading
+    await reading()
     if (!answers) return new Promise(() => {})
     await new Promise((resolve) => setTimeout(resolve, 20))
     blocks.put([{ ...blocks.records.get('b')!, value: 'kept' }])

@@ -1,6 +1,8 @@
 import { followChannel, untilHeard, type Channels } from '#core/channels'
 import { ClusterRest, isNoAnswer } from '#core/cluster-rest'
 import type { BroadcastMessage } from '#core/cluster-socket'
+import { scopedStorageKey } from '#core/scoped-storage'
+import { readPreference, writePreference } from '#core/user-settings/preferences'
 import { shallowRef, watch } from 'vue'
 import { messageOf } from '#libs/values'
 import type { Canvas } from '../canvas/canvas'
@@ -33,6 +35,11 @@ const PATIENCE_MS = 1500
 const RETRY_MS = 5000
 /** So long the cluster alone is asked. */
 const HEAD_START_MS = 300
+/**
+ * After a crash: so long nothing is shown without the operator's last edits. The copy lacks them, and who misses them
+ * does them again.
+ */
+const AFTER_CRASH_MS = 5000
 
 /** The room that opens a blueprint, and reads it again after the connection was gone. */
 export function createLoading(
@@ -86,19 +93,32 @@ export function createLoading(
     cancelRetry = lifetime.after(RETRY_MS, () => void (state.loadError || readAgain().catch(tryLater)))
   }
 
+  /** Set while a page is at work on the blueprint, and for ever by one that crashed. */
+  const atWorkKey = (guid: string) => scopedStorageKey(ClusterRest.customHost, `blueprint-at-work:${guid}`)
+  const isLeftOpen = (guid: string) => Boolean(readPreference(atWorkKey(guid)))
+  const noteAtWork = (isAtWork: boolean) =>
+    void (state.blueprint && writePreference(atWorkKey(state.blueprint._meta.guid), isAtWork ? '1' : ''))
+  let isAfterCrash = false
+
   /**
    * The copy of this device, unless the cluster is quick: a large one keeps the page busy when it should draw. A browser
    * database that doesn't answer must not keep anybody from working.
    */
   async function readCopy(guid: string, answer: Promise<unknown>): Promise<Copy | null> {
-    const isQuick = await Promise.race([answer.then(Boolean, () => false), later(HEAD_START_MS, false)])
+    const headStart = isLeftOpen(copies.guidOf(guid) || guid) ? AFTER_CRASH_MS : HEAD_START_MS
+    const isQuick = await Promise.race([answer.then(Boolean, () => false), later(headStart, false)])
     return isQuick ? null : Promise.race([copies.read(guid), later(PATIENCE_MS, null)])
   }
 
   async function readActions(guid: string, asked: Promise<Rows>): Promise<void> {
     const own = visit
-    const reading = getActions(guid, { ...options, isPending: drafts.isPending }, asked)
-    const back = handled(drafts.putBackKept(reading))
+    let haveEdits = () => {}
+    const edits = new Promise<void>((resolve) => (haveEdits = resolve))
+    const all = isAfterCrash
+      ? asked.then((rows) => Promise.race([edits, later(AFTER_CRASH_MS, null)]).then(() => rows))
+      : asked
+    const reading = getActions(guid, { ...options, isPending: drafts.isPending }, all)
+    const back = handled(drafts.putBackKept(() => (haveEdits(), reading)))
     const rows = await reading
     // At once, or the first frame would draw another place.
     if (visit === own && state.isLoading) canvas.view.restore(state.blueprint!._meta.guid)
@@ -148,7 +168,9 @@ export function createLoading(
       if (!early) copy ??= await readCopy(first._meta.guid, rows)
       if (!isHere()) return
       if (copy) paint(copy)
+      isAfterCrash = isLeftOpen(first._meta.guid)
       // From here on the operator may edit.
+      noteAtWork(true)
       const reading = readNewest(first._meta.guid, record, rows)
       await (copy ? reading.catch(keepCopy) : reading)
       if (!isHere()) return
@@ -228,11 +250,15 @@ export function createLoading(
   function storePosition(): void {
     if (visit && state.blueprint && !state.isLoading) canvas.view.storePosition(state.blueprint._meta.guid)
   }
-  lifetime.listen(window, 'pagehide', storePosition)
+  function leave(): void {
+    storePosition()
+    if (visit && !drafts.validation.held.size) noteAtWork(false)
+  }
+  lifetime.listen(window, 'pagehide', leave)
   // At `pagehide` the host process no longer listens.
   lifetime.listen(window, 'beforeunload', () => keepDrafted(copies.keepNow))
   lifetime.own(() => {
-    storePosition()
+    leave()
     keepDrafted()
     visit = null
   })

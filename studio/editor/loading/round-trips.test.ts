@@ -100,7 +100,7 @@ function setUp() {
       const drafts = {
         drain: async () => true,
         isPending: () => false,
-        putBackKept: async () => {},
+        putBackKept: async (reading: () => Promise<unknown>) => void (await reading()),
         readBetweenWrites: <T>(read: () => Promise<T>) => read(),
         validation: emptyValidationState(),
       }
