@@ -9,6 +9,7 @@ import type { Lifetime } from '../lifetime'
 import { typesOf } from '../model/component-blocks'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
+import type { AskedBlocks } from './asked-blocks'
 import type { Authors } from './authors'
 import { newsOf, newsOfAlone, newsOfUnheard } from './colleague-news'
 import type { ColleagueNews, ForeignChange, News } from './colleague-news'
@@ -30,6 +31,7 @@ export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' 
   authors: Pick<Authors, 'hasOwnWork' | 'hasRemoved' | 'noteGivenBack' | 'noteReset'>
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll'>
   updateActions: Edits['updateActions']
+  askedBlocks: Pick<AskedBlocks, 'holdBack' | 'noteGone'>
   resetHeldBlocks: HeldBlocks['resetHeldBlocks']
   lifetime: Pick<Lifetime, 'after'>
   /** Somebody else works on this blueprint. */
@@ -71,7 +73,7 @@ function readChange(message: unknown, blueprint: string | undefined): Change | n
 /** What others, and the cluster itself, do to the blocks on this canvas. */
 export function createBroadcasts(options: BroadcastsOptions) {
   const { blocks, cluster, state, types, username, validation, writes, authors, news, changedElsewhere } = options
-  const { journal, late, lifetime, resetHeldBlocks } = options
+  const { askedBlocks, journal, late, lifetime, resetHeldBlocks } = options
   const fitWires = createFitWires(options)
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
   /** Late echoes still carry the name of a connection that is gone. */
@@ -146,6 +148,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
       if (method !== 'component-updated') {
         if ((isOwn && isKnown(change, sender)) || !(block || method === 'removed')) continue
         const shown = blocks.records.get(guid)
+        if (method === 'removed') askedBlocks.noteGone(guid)
+        if (!shown && block && isOwn && method === 'created' && askedBlocks.holdBack(block)) continue
         if (isAhead(change, isTheirs)) {
           // It goes whole, and so takes in what others did to the same block.
           if (!block || isOwn) continue

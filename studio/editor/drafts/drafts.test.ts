@@ -1029,3 +1029,62 @@ test('what is added bit by bit is one step: it goes with all its wires, unless o
   undo.undoRecent()
   expect([standing(), blocks.records.get('y')!.in_pins]).toEqual([['a', 'b', 'c', 'y'], []])
 })
+
+/** Two blocks that were asked for together, at places of their own. */
+async function pasteTwo() {
+  const page = setUp()
+  const places = [
+    [32, 64],
+    [32, 320],
+  ] as const
+  const made = (guid: string, place: 0 | 1) =>
+    block(guid, { is_created: true, modified_user: 'me', position: places[place] })
+  const wanted = places.map((position) => ({ type: 'value_default', position }))
+  const count = vi.fn()
+  const asked = page.drafts.storeActions(wanted, { description: 'Pasted 2 actions' }, count)
+  await pass(0)
+  const standing = () =>
+    [...page.blocks.records.values()].flatMap(({ _meta, is_removed }) => (is_removed ? [] : _meta.guid)).slice(3)
+  return { ...page, asked, count, made, standing }
+}
+
+test('blocks that were asked for together come together, one is refused, and one undo takes them back', async () => {
+  const { asked, hear, made, notices, requests, standing, undo } = await pasteTwo()
+  await hear('created', 'mine', made('x', 0))
+  await requests[0]!.answer(made('x', 0))
+  expect(standing()).toEqual([])
+  await requests[1]!.fail(new Error('INVALID_BODY'))
+  expect((await asked).map((one) => one?._meta.guid)).toEqual(['x', undefined])
+  expect([standing(), notices]).toEqual([['x'], [expect.stringContaining('1 of 2 blocks could not be added')]])
+  undo.undoRecent()
+  expect(standing()).toEqual([])
+})
+
+test('when the connection is cut among them, one look at the cluster tells which are there', async () => {
+  const { asked, hear, made, requests, standing } = await pasteTwo()
+  for (const request of requests.slice(0, 2)) void request.fail(new NoAnswerError())
+  await pass()
+  expect(requests.slice(2).map(({ path }) => path)).toEqual(['blueprintactions/search'])
+  await requests[2]!.answer([made('x', 0)])
+  await requests[3]!.answer(made('y', 1))
+  expect((await asked).map((one) => one?._meta.guid)).toEqual(['x', 'y'])
+  // The first request for it comes after all.
+  await hear('created', 'mine', made('late', 1))
+  expect([standing(), requests.length]).toEqual([['x', 'y'], 4])
+})
+
+test('undo takes back what is still being made, not what was done before; a reset takes what it has met', async () => {
+  const { asked, count, edit, hear, made, requests, standing, undo, valueOf } = await pasteTwo()
+  edit('a', 1)
+  undo.undoRecent()
+  expect(valueOf('a')).toBeUndefined()
+  undo.undoRecent()
+  expect(await asked).toEqual([undefined, undefined])
+  await requests[0]!.answer(made('x', 0))
+  await hear('removed', 'mine', made('y', 1))
+  await requests[1]!.answer(made('y', 1))
+  await pass()
+  expect([standing(), count.mock.calls]).toEqual([[], []])
+  const written = requests.at(-1)!.body.filter(({ is_removed }) => is_removed)
+  expect(written.map(({ _meta }) => _meta.guid)).toEqual(['x'])
+})

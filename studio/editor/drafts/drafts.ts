@@ -8,6 +8,7 @@ import type { Journal } from '../journal/journal'
 import { createLifetime } from '../lifetime'
 import type { ActionRecord } from '../model/records'
 import { createActivation } from './activation'
+import { createAskedBlocks } from './asked-blocks'
 import { createAuthors } from './authors'
 import { createBlueprintInfo } from './blueprint-info'
 import { createBroadcasts } from './broadcasts'
@@ -24,7 +25,7 @@ import { createStoreAction } from './store-action'
 import { emptyValidationState, heldGuids, refusedGuids } from './validation-state'
 import { createWrites } from './writes'
 
-export type DraftsOptions = Foundation & { journal: Pick<Journal, 'record' | 'isAsSaved' | 'savePoint'> }
+export type DraftsOptions = Foundation & { journal: Pick<Journal, 'next' | 'record' | 'isAsSaved' | 'savePoint'> }
 
 /** The room between the canvas and the cluster: it keeps the two alike, and knows nothing of how blocks are drawn. */
 export function createDrafts(options: DraftsOptions) {
@@ -48,20 +49,22 @@ export function createDrafts(options: DraftsOptions) {
   const left = createLeftWork({ ...options, authors, news })
   const writes = createWrites({ ...options, validation, kept, late, news, isAtHome, isConnected: () => isConnected })
   const edits = createEdits({ ...options, ...writes, authors, news })
+  const askedBlocks = createAskedBlocks({ ...options, ...edits, writes })
   const held = createHeldBlocks({ ...options, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
   const broadcasts = createBroadcasts({
-    ...{ ...options, ...edits, ...held, validation, writes, late, authors, news, changedElsewhere, lifetime },
+    ...{ ...options, ...edits, ...held, validation, writes, late, authors, news, changedElsewhere },
+    ...{ askedBlocks, lifetime },
   })
   const activation = createActivation({ ...options, ...edits })
-  const { storeAction, isAdding, ...storing } = createStoreAction({
-    ...{ ...options, ...edits, writes, isAtHome, isConnected: () => isConnected, isOpen: () => isOpen },
+  const { finishAdding, ...storing } = createStoreAction({
+    ...{ ...options, ...edits, askedBlocks, isAtHome, isConnected: () => isConnected, isOpen: () => isOpen },
   })
   const forgetSettled = (_: unknown, before: readonly string[]) =>
     kept.forget(before.filter((guid) => !writes.isPending(guid)))
   lifetime.own(watch(() => heldGuids(validation), forgetSettled))
   lifetime.own(authors.dispose)
-  lifetime.own(storing.dispose)
+  lifetime.own(askedBlocks.dispose)
   lifetime.own(createFollowDefinitions({ ...options, writes }).dispose)
 
   lifetime.follow(hub, 'connection:socket:changed', broadcasts.noteSocket)
@@ -77,12 +80,13 @@ export function createDrafts(options: DraftsOptions) {
   }
   function reasonToStay(): LeavingReason | undefined {
     if (isOpen && validation.held.size) return 'refused'
-    if (isLosing()) return 'unsent'
+    // Of many new blocks the wires would be missing, too.
+    if (isLosing() || askedBlocks.isAskingMany()) return 'unsent'
     return isOpen && state.isSwitching ? 'switching' : undefined
   }
   /** Some edits are in this window only, and go with it. */
   const isLosing = () =>
-    !(isConnected && !writes.hasSessionEnded()) && (isAdding() || (writes.hasUnsent() && !kept.isKept()))
+    !(isConnected && !writes.hasSessionEnded()) && (askedBlocks.isAsking() || (writes.hasUnsent() && !kept.isKept()))
   /** Lasts until the last edits have gone, or can't. */
   const leaving = createLifetime()
   leaving.follow(hub, 'connection:state', (state) => void (isConnected = state === 'open'))
@@ -92,6 +96,7 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(async () => {
     isOpen = false
     left.leave()
+    await finishAdding()
     const { size } = validation.held
     const title = state.blueprint?.title
     const where = title ? `“${title}”` : 'the blueprint you left'
@@ -135,7 +140,7 @@ export function createDrafts(options: DraftsOptions) {
     },
     /** The operator leaves without them, knowingly. */
     giveUpRefused: (): void => kept.forget(refusedGuids(validation)),
-    storeAction,
+    ...storing,
     updateBlueprint: createBlueprintInfo(options),
     dispose: lifetime.dispose,
   }

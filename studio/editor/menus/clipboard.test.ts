@@ -17,23 +17,25 @@ function setUp(records: readonly ActionRecord[], options: Partial<ClipboardOptio
   blocks.put(records)
   const selection = createSelection()
   let made = 0
-  const storeAction = vi.fn(async (fields: Partial<ActionRecord>) => {
-    if (fields.type === 'refused') throw new Error('VALIDATION_FAILED')
-    const created = { ...fields, _meta: { guid: `new${++made}` } } as ActionRecord
-    blocks.put([created])
-    return created
-  })
+  const storeActions = vi.fn(async (wanted: readonly Partial<ActionRecord>[]) =>
+    wanted.map((fields) => {
+      if (fields.type === 'refused') return undefined
+      const created = { ...fields, _meta: { guid: `new${++made}` } } as ActionRecord
+      blocks.put([created])
+      return created
+    }),
+  )
   const updateActions = vi.fn((changed: readonly ActionRecord[]) => (blocks.put(changed), true))
   const clipboard = createClipboard({
     ...{ blocks, selection, storage, mayEdit: () => true, notify: vi.fn(), username: () => 'me' },
     types: { types: { value_default: type([], []), refused: type([], []), old: type([], [], { deprecated: true }) } },
     cluster: { request: vi.fn(async () => ({ ...block('f'), is_public: true })) as never },
     canvas: { pointer: { last: null } },
-    drafts: { storeAction, updateActions },
+    drafts: { storeActions, updateActions },
     ...options,
   })
   return {
-    ...{ blocks, clipboard, storeAction, updateActions, selection },
+    ...{ blocks, clipboard, storeActions, updateActions, selection },
     copy(...guids: string[]) {
       selection.select(guids)
       clipboard.copy()
@@ -50,13 +52,13 @@ test('blocks are pasted elsewhere with the wires among them, in one write', asyn
   const b = block('b', { position: [300, 500], in_pins: [wire('a', 'o', 'i'), literal], function_return_guids: ['r'] })
   setUp([a, b, block('c', { in_pins: [wire('a', 'o', 'i')] })]).copy('b', 'a')
 
-  const { clipboard, blocks, storeAction, updateActions, selection } = setUp([], { canvas: at(1000, 2001) })
+  const { clipboard, blocks, storeActions, updateActions, selection } = setUp([], { canvas: at(1000, 2001) })
   await clipboard.paste()
   expect([...blocks.records.values()]).toEqual([
     { ...block('new1'), position: [2201, 1300], in_pins: [literal, wire('new2', 'o', 'i')] },
     { ...block('new2'), position: [2001, 1000], out_pins: [wire('new1', 'o', 'i')] },
   ])
-  expect(storeAction.mock.calls.filter(([sent]) => '_meta' in sent || sent.out_pins!.length)).toEqual([])
+  expect(storeActions.mock.calls[0]![0].filter((sent) => '_meta' in sent || sent.out_pins!.length)).toEqual([])
   expect(updateActions).toHaveBeenCalledOnce()
   expect([...selection.activeActions]).toEqual(['new1', 'new2'])
 })
@@ -104,10 +106,10 @@ test.each([
 })
 
 test('what is no list of blocks is not pasted', async () => {
-  const { clipboard, storeAction } = setUp([])
+  const { clipboard, storeActions } = setUp([])
   for (const text of ['{"a":1}', 'not even JSON', '[1, {"type":"x"}]']) {
     stored.set('blueprint:clipboard', text)
     await clipboard.paste()
   }
-  expect(storeAction).not.toHaveBeenCalled()
+  expect(storeActions).not.toHaveBeenCalled()
 })

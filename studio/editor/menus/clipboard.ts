@@ -4,8 +4,8 @@ import { shallowRef } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Cluster } from '../cluster'
 import type { Drafts } from '../drafts/drafts'
+import type { UnstoredAction } from '../drafts/make-block'
 import type { Foundation } from '../foundation'
-import type { Step } from '../journal/journal'
 import { blocksInFrame } from '../model/frames'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord, PinEntry, Position } from '../model/records'
@@ -14,16 +14,15 @@ import { isRemovedFor } from '../model/wire-rules'
 
 /** All windows share it, so blocks go from blueprint to blueprint, and to other clusters: never with a secret. */
 const CLIPBOARD = 'blueprint:clipboard'
-/** So many blocks are created at the same time. */
-const AT_ONCE = 10
 /** A larger paste takes long enough to say so. */
 const FEW = 10
+const STEP_MS = 200
 
 export interface ClipboardOptions extends Pick<Foundation, 'blocks' | 'selection' | 'mayEdit' | 'notify' | 'username'> {
   types: Pick<Foundation['types'], 'types'>
   cluster: Pick<Cluster, 'request'>
   canvas: { pointer: Pick<Canvas['pointer'], 'last'> }
-  drafts: Pick<Drafts, 'storeAction' | 'updateActions'>
+  drafts: Pick<Drafts, 'storeActions' | 'updateActions'>
   storage: Pick<Storage, 'getItem' | 'setItem'>
 }
 
@@ -32,8 +31,8 @@ const log = new Logger('BlueprintView')
 /** Copies blocks, and pastes them as new ones that are wired among each other as their originals were. */
 export function createClipboard(options: ClipboardOptions) {
   const { blocks, selection, mayEdit, notify, username, types, cluster, canvas, drafts, storage } = options
-  /** How many blocks are being pasted; 0 when that is nothing to wait for. */
-  const pasting = shallowRef(0)
+  /** Null when that is nothing to wait for. */
+  const pasting = shallowRef<{ readonly count: number; readonly made: number } | null>(null)
 
   function copy(): void {
     const selected = [...selection.activeActions].flatMap((guid) => blocks.records.get(guid) ?? [])
@@ -88,15 +87,14 @@ export function createClipboard(options: ClipboardOptions) {
     }
   }
 
-  async function pasteAction(
+  async function copyOf(
     record: ActionRecord,
     [down, right]: Position,
     mayCall: (guid: string) => Promise<boolean>,
-    step: Step,
-  ): Promise<ActionRecord | undefined> {
+  ): Promise<UnstoredAction> {
     const { position, function: called, ...fields } = withoutOrigin(record)
     const isCallable = called && (!called._meta?.guid || (await mayCall(called._meta.guid)))
-    const pasted = {
+    return {
       ...fields,
       ...(isCallable && { function: called }),
       ...(position && { position: [position[0] + down, position[1] + right] as const }),
@@ -104,23 +102,23 @@ export function createClipboard(options: ClipboardOptions) {
       in_pins: record.in_pins.filter(({ action_guid }) => !action_guid),
       out_pins: [],
     }
-    return drafts.storeAction(pasted, step)
   }
 
   async function copyActions(records: readonly ActionRecord[]): Promise<void> {
+    const count = records.length
     const offset = actionPositionDiff(records)
     const mayCall = createFunctionCheck()
-    const pasted = new Map<string, ActionRecord>()
-    const step = { description: records.length > 1 ? `Pasted ${records.length} actions` : 'Pasted action' }
-    for (let from = 0; from < records.length; from += AT_ONCE) {
-      const some = records.slice(from, from + AT_ONCE)
-      const made = await Promise.allSettled(some.map((record) => pasteAction(record, offset, mayCall, step)))
-      made.forEach((result, index) => {
-        const block = result.status === 'fulfilled' && result.value
-        if (block) pasted.set(some[index]!._meta.guid, block)
-        else log.error('copyActions: Could not pasteAction', result)
-      })
-    }
+    const copies = await Promise.all(records.map((record) => copyOf(record, offset, mayCall)))
+    const step = { description: count > 1 ? `Pasted ${count} actions` : 'Pasted action' }
+    let shown = 0
+    const stored = await drafts.storeActions(copies, step, (made) => {
+      // Each step is drawn, which takes longer than to make a block.
+      if (count > FEW && Date.now() >= shown + STEP_MS) {
+        shown = Date.now()
+        pasting.value = { count, made }
+      }
+    })
+    const pasted = new Map(records.flatMap(({ _meta }, index) => (stored[index] ? [[_meta.guid, stored[index]]] : [])))
 
     const rewired = (entries: readonly PinEntry[]) =>
       entries.flatMap((entry) => {
@@ -128,14 +126,14 @@ export function createClipboard(options: ClipboardOptions) {
         return other ? { ...entry, action_guid: other._meta.guid } : []
       })
     const wired = records.flatMap((record) => {
-      const guid = pasted.get(record._meta.guid)?._meta.guid
-      const block = guid && blocks.records.get(guid)
+      const block = pasted.get(record._meta.guid)
       const [ins, outs] = [rewired(record.in_pins), rewired(record.out_pins)]
       if (!block || !(ins.length + outs.length)) return []
       return { ...block, in_pins: [...block.in_pins, ...ins], out_pins: [...block.out_pins, ...outs] }
     })
     drafts.updateActions(wired, { kind: 'create', step })
-    selection.select([...pasted.values()].map(({ _meta }) => _meta.guid))
+    // The operator may have gone on meanwhile.
+    if (!selection.activeActions.size) selection.select([...pasted.values()].map(({ _meta }) => _meta.guid))
   }
 
   return {
@@ -146,11 +144,11 @@ export function createClipboard(options: ClipboardOptions) {
       const records = copied()
       if (!records.length || pasting.value || !mayEdit()) return
       selection.select([])
-      if (records.length > FEW) pasting.value = records.length
+      if (records.length > FEW) pasting.value = { count: records.length, made: 0 }
       try {
         await copyActions(records)
       } finally {
-        pasting.value = 0
+        pasting.value = null
       }
     },
   }

@@ -42,7 +42,7 @@ export function createMenus(options: MenusOptions) {
 
   const clipboard = createClipboard({ ...options, storage: localStorage })
   const { pasting } = clipboard
-  panels.push({ component: () => h(PastingNotice, { count: pasting.value }), shown: () => pasting.value })
+  panels.push({ component: () => pasting.value && h(PastingNotice, pasting.value), shown: () => pasting.value })
 
   const isEmpty = computed(() => !blocks.map.size && !state.isLoading && !state.loadError)
   panels.push({

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createBlocks } from '../../blocks'
-import type { UnstoredAction } from '../../drafts/store-action'
+import type { UnstoredAction } from '../../drafts/make-block'
 import { followFunctions } from '../../functions/follow-functions'
 import type { ActionRecord, ActionTypeDefinition, PinDef } from '../../model/records'
 import { block, type, wire } from '../../test-blocks'

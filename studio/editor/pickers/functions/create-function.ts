@@ -1,6 +1,6 @@
 import type { Canvas } from '../../canvas/canvas'
 import type { Drafts } from '../../drafts/drafts'
-import type { UnstoredAction } from '../../drafts/store-action'
+import type { UnstoredAction } from '../../drafts/make-block'
 import type { Foundation } from '../../foundation'
 import type { Step } from '../../journal/journal'
 import type { ActionRecord, Position } from '../../model/records'
