@@ -342,6 +342,43 @@ test('keys go to the host process, the page or the menu, in this order', async (
   expect(await page.evaluate('seen')).toEqual(['f', 'n'])
 })
 
+test('the plus sign is one key to the menu, wherever the keyboard has it', async () => {
+  const done: string[] = []
+  const bigger = { label: 'Bigger', accelerator: 'Mod+Plus', click: () => void done.push('bigger') }
+  studio.runtime.menus.setApplicationMenu([{ label: 'View', submenu: [bigger] }])
+  await open('/a/home', {}, { '/a/home': '<input autofocus>' })
+  const page = await look.frame('/a/home')
+  for (const keys of ['Control+=', 'Control++', 'Control+Shift++', 'Control+NumpadAdd']) {
+    done.length = 0
+    await page.press('input:focus', keys)
+    await soon(() => expect([keys, done]).toEqual([keys, ['bigger']]))
+  }
+})
+
+test('the page lets go of elements that its console spoke of', async () => {
+  const said: string[] = []
+  const window = await open(
+    '/a/home',
+    {},
+    { '/a/home': '<div><p>gone</p></div><script>console.log(document.querySelector("p"))</script>' },
+  )
+  window.page.on('console', ({ text }) => void said.push(text))
+  const page = await look.frame('/a/home')
+  await page.evaluate(() => {
+    const part = document.querySelector('div')!
+    // The browser itself warns of a password that stands outside a form.
+    part.insertAdjacentHTML('beforeend', '<input type="password">')
+    Object.assign(globalThis, { left: new WeakRef(part) })
+  })
+  await soon(() => expect(said.join()).toContain('Password field'))
+  await page.evaluate(() => document.querySelector('div')!.remove())
+  const session = await page.page().context().newCDPSession(page)
+  await soon(async () => {
+    await session.send('HeapProfiler.collectGarbage')
+    expect(await page.evaluate('left.deref() === undefined')).toBe(true)
+  })
+})
+
 test('the menu can be used by keys alone, and stays open while it says the same', async () => {
   const done: string[] = []
   const item = (label: string) => ({ label, click: () => void done.push(label) })

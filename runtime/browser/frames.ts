@@ -1,6 +1,6 @@
 import { createEvents } from '#libs/events'
 import type { Connection, Session } from './protocol'
-import type { AttachedTarget, PageDialog, PausedRequest } from './protocol-types'
+import type { AttachedTarget, PageDialog, PausedRequest, RemoteObject } from './protocol-types'
 
 /** A window's page, or a frame in it that runs in a process of its own: each has a session and several frames. */
 export interface FrameHost {
@@ -152,7 +152,14 @@ export function createFrames({ browser, session, forget }: Connection, { binding
     on('Fetch.requestPaused', (request) => events.emit('request', { host, request }))
     on('Inspector.targetCrashed', () => events.emit('crashed', { host }))
 
+    /** The browser keeps what a message speaks of, whole pages that were left included, until it is told. */
+    const release = (objects: RemoteObject[] = []) => {
+      if (!objects.some(({ objectId }) => objectId)) return
+      host.session.tell('Runtime.discardConsoleEntries')
+      host.session.tell('Runtime.releaseObjectGroup', { objectGroup: 'console' })
+    }
     on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+      release(args)
       const { url = '', lineNumber = -1 } = stackTrace?.callFrames[0] ?? {}
       const text = args.map(({ value, description }) => description ?? String(value)).join(' ')
       events.emit('console', { host, level: type, text, source: url, line: lineNumber + 1 })
@@ -166,9 +173,10 @@ export function createFrames({ browser, session, forget }: Connection, { binding
         line: lineNumber + 1,
       }),
     )
-    on('Log.entryAdded', ({ entry: { level, text, url = '', lineNumber = -1 } }) =>
-      events.emit('console', { host, level, text, source: url, line: lineNumber + 1 }),
-    )
+    on('Log.entryAdded', ({ entry: { level, text, url = '', lineNumber = -1, args } }) => {
+      release(args)
+      events.emit('console', { host, level, text, source: url, line: lineNumber + 1 })
+    })
   }
 
   browser.on('Target.attachedToTarget', attach)

@@ -35,6 +35,7 @@ export interface Commands {
   'Page.navigate': [{ url: string; frameId?: string }, { errorText?: string }]
   'Page.resetNavigationHistory': [void]
   'Runtime.addBinding': [{ name: string; executionContextName?: string }]
+  'Runtime.discardConsoleEntries': [void]
   'Runtime.enable': [void]
   'Runtime.evaluate': [
     {
@@ -46,6 +47,7 @@ export interface Commands {
     },
     { result: RemoteObject; exceptionDetails?: Exception },
   ]
+  'Runtime.releaseObjectGroup': [{ objectGroup: string }]
   'Runtime.runIfWaitingForDebugger': [void]
   'Target.openDevTools': [{ targetId: string }]
   'Target.setAutoAttach': [
@@ -57,7 +59,7 @@ export interface Commands {
 export interface Events {
   'Fetch.requestPaused': PausedRequest
   'Inspector.targetCrashed': void
-  'Log.entryAdded': { entry: { level: string; text: string; url?: string; lineNumber?: number } }
+  'Log.entryAdded': { entry: { level: string; text: string; url?: string; lineNumber?: number; args?: RemoteObject[] } }
   'Page.frameAttached': { frameId: string; parentFrameId: string }
   'Page.frameDetached': { frameId: string; reason: 'remove' | 'swap' }
   'Page.frameNavigated': {
@@ -107,7 +109,7 @@ export interface PageDialog {
   /** The frame that opened it. */
   frameId: string
 }
-interface RemoteObject {
+export interface RemoteObject {
   value?: unknown
   description?: string
   objectId?: string

@@ -1,5 +1,15 @@
 import { randomBytes } from 'node:crypto'
-import { closeSync, lstatSync, openSync, readdirSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
+import {
+  accessSync,
+  closeSync,
+  constants,
+  lstatSync,
+  openSync,
+  readdirSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { basename, join } from 'node:path'
 import { ownFolder } from './own-folder'
@@ -126,6 +136,8 @@ export async function takeLock(
       }
       // It ended while it was spoken to, and the next try finds nobody.
       if (!GONE.includes(failure)) continue
+      // Names the folder when nothing can be written there; a socket's failure would name a number.
+      accessSync(folder, constants.W_OK)
       // The link comes second, so that whoever follows it is answered.
       if (!server.listening) await listen(own)
       if (!claim(last + 1, own)) continue

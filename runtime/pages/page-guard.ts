@@ -75,12 +75,15 @@ function guard(binding: string) {
 
   const find = (among: Shortcut[], event: KeyboardEvent) => {
     const mod = /Mac/.test(navigator.platform) ? event.metaKey : event.ctrlKey
+    // Some keyboards have it above the equals sign, others on a key of its own.
+    const isPlus = event.key === '+'
+    const key = isPlus ? '=' : event.key.toLowerCase()
     return among.find(
       (known) =>
         known.mod === mod &&
-        known.shift === event.shiftKey &&
+        known.shift === (event.shiftKey && !isPlus) &&
         known.alt === event.altKey &&
-        (known.key === event.key.toLowerCase() || known.key === event.code.toLowerCase()),
+        (known.key === key || known.key === event.code.toLowerCase()),
     )
   }
   addEventListener(

@@ -47,6 +47,14 @@ test('a new connection asks again, and another cluster never shows the colour of
   expect(await info.getClusterIdentity()).toEqual({ production: false, configuredColor: '' })
 })
 
+test('what asks as soon as the connection is back hears of the cluster as it is now', async () => {
+  const { info, hub } = setup([{ core: { version: 'v3.1.0' } }, { core: { version: 'v3.2.0' } }])
+  expect(await info.getVersionNumber()).toBe(30100)
+  const version = new Promise((resolve) => hub.on('connection:state', () => void info.getVersionNumber().then(resolve)))
+  hub.emit('connection:state', 'open')
+  expect(await version).toBe(30200)
+})
+
 test('the name is read once per cluster, told to the registry each time, and only asked for when allowed', async () => {
   const { info, rest, auth, rename } = setup([])
   for (const _ of [1, 2]) expect(await info.getClusterBranding()).toEqual({ name: 'Shop floor' })

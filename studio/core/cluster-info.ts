@@ -139,7 +139,10 @@ export function createClusterInfo({ rest, socket, auth, hub, rename, knownName }
   }
 
   hub.on('connection:state', (state) => {
-    if (state === 'open') void clusterInfo.loadInfo()
+    if (state !== 'open') return
+    // It may be a newer cluster: who asks from now on waits for its own answer.
+    clusterInfo.info = null
+    void clusterInfo.loadInfo()
   })
   return clusterInfo
 }

@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
+import { computed } from 'vue'
 import { Format } from './format'
 
 test.each<[args: Parameters<typeof Format.number>, text: string]>([
@@ -50,6 +51,17 @@ describe('times', () => {
     expect(Format.dateHuman(at(3 * 86_400))).toBe('3 days ago')
     expect(Format.dateHuman(at(3 * 86_400 + 1))).toBe('02-03-2024 09:07')
     expect(Format.readableNowPlusSeconds(300)).toBe('5 minutes')
+    vi.useRealTimers()
+  })
+
+  test('that are told in words move on by themselves', async () => {
+    vi.useFakeTimers({ now })
+    vi.resetModules()
+    const { Format: watched } = await import('./format')
+    const shown = computed(() => [watched.ago(at(300)), watched.dateHuman(at(300))])
+    expect(shown.value).toEqual(['5 minutes ago', '5 minutes ago'])
+    vi.advanceTimersByTime(86_400_000)
+    expect(shown.value).toEqual(['a day ago', 'a day ago'])
     vi.useRealTimers()
   })
 })

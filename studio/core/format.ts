@@ -1,11 +1,23 @@
 import dayjs from 'dayjs'
 import relativeTime from 'dayjs/plugin/relativeTime'
+import { customRef } from 'vue'
 
 dayjs.extend(relativeTime)
 
 const DATE = 'DD-MM-YYYY'
 const DATE_TIME = `${DATE} HH:mm`
 const THREE_DAYS = 3 * 24 * 60 * 60
+const REDRAW_MS = 30_000
+
+/** Always the current time. What a page draws with it is drawn again as time goes by. */
+const now = customRef((track, trigger) => {
+  setInterval(trigger, REDRAW_MS)
+  const get = () => {
+    track()
+    return dayjs()
+  }
+  return { get, set() {} }
+})
 
 const SEPARATORS: Record<string, string> = { none: '', comma: ',', dot: '.' }
 const ROUNDINGS: Record<string, (value: number) => number> = { ceil: Math.ceil, floor: Math.floor, round: Math.round }
@@ -27,18 +39,18 @@ export const Format = {
   dateTime: (seconds: number): string => Format.dateCustom(seconds, DATE_TIME),
 
   /** As "5 minutes ago", however long it is. */
-  ago: (seconds: number): string => dayjs.unix(seconds).fromNow(),
+  ago: (seconds: number): string => dayjs.unix(seconds).from(now.value),
 
   /** As "5 minutes ago"; the date and time when it is more than three days back. */
   dateHuman(seconds: number): string {
-    const past = dayjs().unix() - Math.floor(seconds)
-    return past > THREE_DAYS ? Format.dateTime(seconds) : dayjs.unix(seconds).fromNow()
+    const past = now.value.unix() - Math.floor(seconds)
+    return past > THREE_DAYS ? Format.dateTime(seconds) : Format.ago(seconds)
   },
 
   /** The length of a span, as "5 minutes". */
   readableNowPlusSeconds(seconds: number): string {
-    const now = dayjs()
-    return now.add(seconds, 'second').from(now, true)
+    const start = dayjs()
+    return start.add(seconds, 'second').from(start, true)
   },
 
   approx: (value: number, options: Intl.NumberFormatOptions = {}): string => approximate(value, options),

@@ -12,6 +12,8 @@ export interface StudioEvents {
   'connection:socket:changed': [previous: string | undefined, id: string]
   'site:online': []
   'site:offline': []
+  /** Somebody looks at the window again after a while: what it read may be of yesterday. */
+  'window:back': []
   'site:suppress-offline': []
   'site:unsuppress-offline': []
   /** Follow a channel with `followChannel` instead. */

@@ -96,6 +96,7 @@ export function createFoundation({ cluster, hub, auth, colors, coreVersion, embe
     dispose(): void {
       help.removeHelpText()
       shapes.dispose()
+      types.dispose()
     },
   }
 }

@@ -31,7 +31,7 @@ export const isFinalRefusal = (error: unknown): boolean => FINAL.has(messageOf(e
 
 /**
  * Reads for as long as the component lives, and again `pause` milliseconds after each answer. What was read, or could
- * not be, is read again when a lost connection is back.
+ * not be, is read again when a lost connection is back, or the operator.
  */
 export function useReading<Value>(read: () => Promise<Value>, first: Value, pause = 0): Reading<Value> {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -70,7 +70,9 @@ export function useReading<Value>(read: () => Promise<Value>, first: Value, paus
     },
   })
 
-  useEvent('site:online', () => void ((reading.wasRead || reading.error) && load()))
+  const renew = () => void ((reading.wasRead || reading.error) && load())
+  useEvent('site:online', renew)
+  useEvent('window:back', renew)
   onBeforeUnmount(() => {
     isGone = true
     latest++

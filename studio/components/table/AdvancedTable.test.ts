@@ -103,6 +103,18 @@ test('without the cluster a list says so, and comes by itself when it is back', 
   expect([names(), $('.state')]).toEqual([['ann', 'bob', 'cas'], null])
 })
 
+test.each([
+  ['the connection is back', () => eventhub.emit('connection:state', 'open')],
+  ['somebody comes back to the window', () => eventhub.emit('window:back')],
+])('a list shows what changed meanwhile once %s', async (_, happens) => {
+  await mount()
+  people = ['dan'].map(person)
+  happens()
+  expect($('.kelm-spinner')).toBeNull()
+  await settle()
+  expect([names(), sent.at(-1)!.body.request_cache]).toEqual([['dan'], false])
+})
+
 test('only without a search does an empty list say that there is nothing yet', async () => {
   people = []
   await mount()

@@ -96,14 +96,17 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
   })
   const polling = createPolling({ poll: () => void executeSearch(true, false, true), isBusy: () => rows.busy })
 
-  /** `fresh`: the cluster may not answer from its cache. `silent`: nothing shows that a search is on its way. */
-  async function executeSearch(fresh = false, nextPage = false, silent = false): Promise<void> {
+  /**
+   * `fresh`: the cluster may not answer from its cache. `silent`: nothing shows that a search is on its way. `whole`: the
+   * pages that were loaded stay.
+   */
+  async function executeSearch(fresh = false, nextPage = false, silent = false, whole = false): Promise<void> {
     clearTimeout(searchTimer)
     searchTimer = undefined
     const text = box.text()
     if (!props.tableKey) writeAddress(text, rows.limit)
     const hasFilter = text !== '' || box.checkboxTags.length > 0
-    const reply = await rows.load(fresh, nextPage, silent)
+    const reply = await rows.load(fresh, nextPage, silent, whole)
     if (reply) {
       isSearched.value = hasFilter
       writePreference(textKey, text, () => sessionStorage)
@@ -171,6 +174,13 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
 
   const refresh = () => void executeSearch(true)
   useEvent('advanced-table:refresh', refresh)
+  /** The rows may have changed unseen. What the operator is searching for comes first. */
+  function renew(): void {
+    if (rows.failure) refresh()
+    else if (rows.answered && !rows.busy && !searchTimer) void executeSearch(true, false, true, true)
+  }
+  useEvent('connection:state', (state) => void (state === 'open' && renew()))
+  useEvent('window:back', renew)
   // By content: a page that draws itself again often hands over a new list with the same clauses.
   const stopWatching = watch(() => JSON.stringify(props.must), searchSoon)
 

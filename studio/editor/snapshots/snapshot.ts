@@ -1,13 +1,12 @@
 import { counted } from '#components/format/texts'
+import { Format } from '#core/format'
 import { hashOf } from '#libs/cluster-color'
 import { isObject, textOf } from '#libs/values'
 import dayjs from 'dayjs'
-import relativeTime from 'dayjs/plugin/relativeTime'
 import timezone from 'dayjs/plugin/timezone'
 import utc from 'dayjs/plugin/utc'
 import type { ActionRecord } from '../model/records'
 
-dayjs.extend(relativeTime)
 dayjs.extend(utc)
 dayjs.extend(timezone)
 
@@ -54,7 +53,7 @@ export function authorColor(name: string): string {
   return `linear-gradient(135deg, hsl(${hue}, 55%, 52%), hsl(${(hue + 30) % 360}, 60%, 42%))`
 }
 
-export const timeAgo = ({ _meta }: Snapshot): string => (_meta.created ? dayjs.unix(_meta.created).fromNow() : '')
+export const timeAgo = ({ _meta }: Snapshot): string => (_meta.created ? Format.ago(_meta.created) : '')
 
 export const dateOf = ({ _meta }: Snapshot, pattern = 'D MMMM YYYY, HH:mm:ss'): string =>
   _meta.created ? dayjs.unix(_meta.created).tz('Europe/Amsterdam').format(pattern) : ''

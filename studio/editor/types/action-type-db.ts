@@ -52,6 +52,8 @@ export async function openActionTypeDb(host: string) {
     async clear(): Promise<void> {
       await db.clear('actionTypes')
     },
+
+    close: (): void => db.close(),
   }
 }
 

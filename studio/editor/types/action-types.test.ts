@@ -108,3 +108,14 @@ test('definitions of an earlier version of the studio are taken over, and leave 
   expect(types.types.storage).toMatchObject({ text: 'old', _meta: { update_hash: '7' } })
   expect([...browser.stored.keys()].filter((key) => key.includes('storage') || key === 'action_types')).toEqual([])
 })
+
+test('a visit that ends leaves no database open behind it', async () => {
+  const browser = setUp({ storage: 1 })
+  const closed = vi.spyOn(IDBDatabase.prototype, 'close')
+  const visit = browser.visit()
+  await visit.loadTypesFromCache(['storage'])
+  await written()
+  visit.dispose()
+  await written()
+  expect(closed).toHaveBeenCalledOnce()
+})

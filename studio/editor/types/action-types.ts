@@ -108,6 +108,12 @@ export function createActionTypes(
       }
     },
 
+    /** The browser keeps an open database for as long as the window lives. */
+    dispose(): void {
+      void database?.then((db) => db.close()).catch(() => {})
+      database = undefined
+    },
+
     /** Makes sure of the definitions that a blueprint needs: new ones are fetched while the cluster compares the others. */
     async loadTypesFromCache(names: Iterable<string> = []): Promise<void> {
       await ensureRegistryLoaded()

@@ -1,6 +1,6 @@
 import { address } from '#components/format/address'
 import { listOf } from '#components/format/row'
-import { useReading } from '#components/reading/use-reading'
+import { useReading, type Reading } from '#components/reading/use-reading'
 import { ClusterSocket } from '#core/cluster-socket'
 import { Logger } from '#core/logger'
 import { messageOf, textOf } from '#libs/values'
@@ -29,12 +29,16 @@ export function languageKey(typed: string): { key?: string; fault?: string } {
 }
 
 export function useLanguages() {
-  const reading = useReading<Language[]>(async () => {
+  const reading: Reading<Language[]> = useReading(async () => {
     const keys = await ClusterSocket.request('GET', '_system/languages').catch((error: unknown) => {
       log.error('mounted: Could not GET languages due to', messageOf(error))
       throw error
     })
-    return [...new Set(listOf(keys).map(textOf))].toSorted().map((key) => reactive({ key, text: key }))
+    // What was typed for a language stays when the list is read again.
+    const known = new Map(reading.value.map((language) => [language.key, language]))
+    return [...new Set(listOf(keys).map(textOf))]
+      .toSorted()
+      .map((key) => known.get(key) ?? reactive({ key, text: key }))
   }, [])
 
   return {

@@ -47,13 +47,15 @@ export function useAssets() {
   const isTreeKnown = computed(() => tree.value !== null || Boolean(tree.error))
   const entries = computed(() => (tree.value ? entriesOf(tree.value, directory.value) : []))
 
-  async function searchNow(): Promise<void> {
+  /** `again`: the rows on screen stay until the answer is there. */
+  async function find(again: boolean): Promise<void> {
     clearTimeout(timer)
     const typed = text.value.trim()
     const isEverywhere = typed !== '' || filters.value.length > 0
     setWindowTitle(typed ? `Assets · Search: ${typed}` : 'Assets', host)
-    if (await rows.load()) isSearching.value = isEverywhere
+    if (await rows.load(again, false, again)) isSearching.value = isEverywhere
   }
+  const searchNow = () => find(false)
 
   function refresh(): void {
     void tree.load()
@@ -74,7 +76,9 @@ export function useAssets() {
     { immediate: true },
   )
   void tree.load()
-  useEvent('site:online', () => void (rows.failure && searchNow()))
+  const renew = () => void ((rows.answered || rows.failure) && !rows.busy && find(!rows.failure))
+  useEvent('site:online', renew)
+  useEvent('window:back', renew)
   onBeforeUnmount(() => {
     clearTimeout(timer)
     rows.stop()

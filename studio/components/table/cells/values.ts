@@ -1,7 +1,6 @@
 import { Format } from '#core/format'
 import { textOf } from '#libs/values'
 import { ArrowUp, Check, CircleCheck, CircleDashed, Clock, OctagonX, User, X } from '@lucide/vue'
-import dayjs from 'dayjs'
 import { h, type Component } from 'vue'
 import { getApiDeviceIcon, getApiDeviceTitle } from '../../format/devices'
 import { listOf, numberOf } from '../../format/row'
@@ -51,7 +50,7 @@ export function queueBadge(value: unknown) {
 
 /** A time that has passed or is to come, as "3 days ago". */
 export const relativeTime = (seconds: unknown): string =>
-  numberOf(seconds) ? dayjs.unix(numberOf(seconds)).fromNow() : 'Unknown'
+  numberOf(seconds) ? Format.ago(numberOf(seconds)) : 'Unknown'
 
 const timeWith =
   (format: (seconds: number) => string): DrawCell =>

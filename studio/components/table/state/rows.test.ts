@@ -41,6 +41,21 @@ test('a full page has a next one, which is appended; a shorter one is the last',
   expect([asks[1]!.offset, shown(), rows.hasMore]).toEqual([2, ['g0', 'g1', 'g2'], false])
 })
 
+test('read again as a whole, the list keeps the pages that were loaded and goes on after them', async () => {
+  void rows.load()
+  await asks[0]!.answer({ hits: 9, results: page(0, 2) })
+  void rows.load(false, true)
+  await asks[1]!.answer({ hits: 9, results: page(2, 2) })
+  void rows.load(true, false, true, true)
+  await asks[2]!.answer({ hits: 9, results: page(1, 4) })
+  void rows.load(false, true)
+  expect(asks.slice(2).map(({ offset, limit }) => [offset, limit])).toEqual([
+    [0, 4],
+    [4, 2],
+  ])
+  expect(shown()).toEqual(['g1', 'g2', 'g3', 'g4'])
+})
+
 test('a slow answer never takes the place of that to a later search', async () => {
   void rows.load()
   void rows.load()

@@ -37,11 +37,12 @@ export function createRows({ ask, mapData = (row) => row, transform }: RowsOptio
 
     /**
      * Resolves to what the reply of a first page gave as its total, or to nothing when no first page was taken over.
-     * An answer is dropped when another search was sent meanwhile.
+     * An answer is dropped when another search was sent meanwhile. `whole`: all pages that were loaded, at once.
      */
-    async load(fresh = false, next = false, silent = false): Promise<{ hits: unknown } | undefined> {
+    async load(fresh = false, next = false, silent = false, whole = false): Promise<{ hits: unknown } | undefined> {
       const search = ++latest
-      const { limit } = rows
+      const last = whole ? rows.offset : 0
+      const limit = last + rows.limit
       const offset = next ? rows.offset + limit : 0
       rows.busy = true
       rows.loadingMore = next
@@ -53,7 +54,7 @@ export function createRows({ ask, mapData = (row) => row, transform }: RowsOptio
         const loaded = found.map(mapData)
         rows.rawResults = next ? withoutRepeats([...rows.rawResults, ...loaded]) : withoutRepeats(loaded)
         rows.results = transform(rows.rawResults)
-        rows.offset = offset
+        rows.offset = offset + last
         rows.hasMore = found.length === limit
         rows.moreFailure = ''
         if (next) return undefined
