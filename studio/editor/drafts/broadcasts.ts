@@ -153,7 +153,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
         if (isAhead(change, isTheirs)) {
           // It goes whole, and so takes in what others did to the same block.
           if (!block || isOwn) continue
-          heard.set(guid, writes.noteCoreCopy(block))
+          heard.set(guid, writes.noteCoreCopy(block, isSystem ? undefined : sender))
           continue
         }
         const known = { hasOwnWork: authors.hasOwnWork(guid), saved: journal.savePoint.savedCopy(guid) }
@@ -182,7 +182,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
     // No window wrote it, and no agent signs with the operator's own name.
     for (const [, { block }] of current)
       if (isSystem && block?.modified_user === username()) authors.noteGivenBack(block)
-    if (!state.timelineMode) fitWires([...gone.map((block) => ({ ...block, in_pins: [], out_pins: [] })), ...reset])
+    const left = gone.map((block) => ({ ...block, in_pins: [], out_pins: [] }))
+    if (!state.timelineMode) fitWires([...left, ...reset], isOwn)
   }
 
   const take = (changes: unknown[], sender: unknown): Promise<void> =>

@@ -918,6 +918,46 @@ test('a wire to a block that has gone is taken out by whoever has work at its ot
   expect([blocks.records.get('a')!.out_pins, requests.at(-1)!.body]).toMatchObject([[], [{ out_pins: [] }]])
 })
 
+test('of two wires that were drawn to one pin in the same moment only one is left, on both of its blocks', async () => {
+  const { blocks, drafts, hear, requests } = setUp()
+  const wired = (from: string, modified_user?: string) => [
+    block(from, { out_pins: [wire('c', 'o', 'i')], modified_user }),
+    block('c', { in_pins: [wire(from, 'o', 'i')], modified_user }),
+  ]
+  drafts.updateActions(wired('a'))
+  await hear('updated', 'theirs', ...wired('b', 'ines'))
+  await pass()
+  await requests[0]!.answer()
+  await pass(1000)
+  const pinsOf = (guid: string) => ['in_pins', 'out_pins'].map((side) => blocks.records.get(guid)![side])
+  expect(['a', 'b', 'c'].map(pinsOf)).toMatchObject([
+    [[], [{}]],
+    [[], []],
+    [[{ action_guid: 'a' }], []],
+  ])
+  expect(requests.at(-1)!.body).toMatchObject([{ _meta: { guid: 'b' }, out_pins: [] }])
+})
+
+test('a reset brings back no wire to a block that was removed since', async () => {
+  const { blocks, drafts, hear, requests } = setUp()
+  drafts.updateActionWithData(block('b', { is_removed: true }))
+  await hear('undo', 'theirs', block('a', { out_pins: [wire('b', 'o', 'i')] }))
+  expect(['a', 'b'].map((guid) => blocks.records.get(guid))).toMatchObject([{ out_pins: [] }, { in_pins: [] }])
+  await pass()
+  expect(requests.at(-1)!.body).toMatchObject([{ is_removed: true }, { out_pins: [] }])
+})
+
+test('where a colleague has saved half of what is reset, the wires fit again', async () => {
+  const { blocks, hear, requests } = setUp()
+  const toB = { out_pins: [wire('b', 'o', 'i')] }
+  blocks.put([block('c', { in_pins: [wire('a', 'o', 'i')] })])
+  await hear('undo', 'mine', block('a', { out_pins: [wire('gone', 'o', 'i'), ...toB.out_pins] }))
+  const fitting = [toB, { in_pins: [{ action_guid: 'a' }] }, { in_pins: [] }]
+  expect(['a', 'b', 'c'].map((guid) => blocks.records.get(guid))).toMatchObject(fitting)
+  await pass()
+  expect(requests.at(-1)!.body).toHaveLength(3)
+})
+
 test('what was reset or removed while there was no connection is told once the blocks are read again', async () => {
   const { drafts, edit, journal, requests, notices } = setUp()
   for (const guid of ['a', 'b', 'c']) journal.savePoint.put(block(guid))

@@ -14,6 +14,7 @@ import { createBlueprintInfo } from './blueprint-info'
 import { createBroadcasts } from './broadcasts'
 import { createChangedElsewhere } from './changed-elsewhere'
 import { createColleagueNews } from './colleague-news'
+import { createContestedPins } from './contested-pins'
 import { createEdits } from './edits'
 import { createFollowDefinitions } from './follow-definitions'
 import { createHeldBlocks } from './held-blocks'
@@ -66,6 +67,7 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(authors.dispose)
   lifetime.own(askedBlocks.dispose)
   lifetime.own(createFollowDefinitions({ ...options, writes }).dispose)
+  lifetime.own(createContestedPins({ ...options, ...edits }).dispose)
 
   lifetime.follow(hub, 'connection:socket:changed', broadcasts.noteSocket)
   lifetime.follow(hub, 'bp:restore:started', broadcasts.noteOwnRestore)

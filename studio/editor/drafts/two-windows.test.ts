@@ -10,10 +10,10 @@ import { createDrafts } from './drafts'
 
 const WRITE = { method: 'PUT', path: 'blueprintactions/bulkunsaved', times: 1 }
 const server = serveEditors('127.0.21.1')
-const windows: { close(): void }[] = []
+const opened: { close(): void }[] = []
 let blueprint = ''
 
-afterAll(() => windows.forEach(({ close }) => close()))
+afterAll(() => opened.forEach(({ close }) => close()))
 beforeEach(async () => {
   const token = await tokenFor(server.url)
   const { body } = await ask(server.url, 'POST', 'blueprints/search', { token, body: { limit: 1 } })
@@ -42,7 +42,7 @@ async function openWindow(username: string) {
   await read()
 
   const close = () => (drafts.dispose(), cluster.closeConnection())
-  windows.push({ close })
+  opened.push({ close })
   return {
     ...{ blocks, drafts, close },
     guids: [...blocks.records.keys()],
@@ -52,9 +52,10 @@ async function openWindow(username: string) {
   }
 }
 
-type Field = 'note' | 'other'
+const FIELDS = ['note', 'other', 'third'] as const
+type Field = (typeof FIELDS)[number]
 const notesOf = (blocks: readonly ActionRecord[]) =>
-  Object.fromEntries(blocks.map(({ _meta, note, other }) => [_meta.guid, { note, other }]))
+  Object.fromEntries(blocks.map(({ _meta, note, other, third }) => [_meta.guid, { note, other, third }]))
 
 async function storedNotes(): Promise<object> {
   const body = { term: { blueprint_guid: blueprint }, limit: 5000 }
@@ -73,12 +74,14 @@ function createDice(seed: number) {
 const rest = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 test.each([
-  ['refuses, delays and drops, each on their own blocks: no edit is missing', 'blocks'],
-  ['delays and drops, each on their own fields of the same blocks: no edit is missing', 'fields'],
-  ['refuses, delays and drops, both on the same blocks: everybody has the same in the end', ''],
-])('two windows on a cluster that %s', { timeout: 60_000 }, async (_, apart) => {
-  const both = [await openWindow('demo'), await openWindow('tomas')] as const
-  const guids = both[0].guids.slice(0, 8)
+  ['two', 'refuses, delays and drops, each on their own blocks: no edit is missing', 'blocks'],
+  ['two', 'delays and drops, each on their own fields of the same blocks: no edit is missing', 'fields'],
+  ['three', 'delays and drops, each on their own fields of the same blocks: no edit is missing', 'fields'],
+  ['two', 'refuses, delays and drops, both on the same blocks: everybody has the same in the end', ''],
+])('%s windows on a cluster that %s', { timeout: 60_000 }, async (many, _, apart) => {
+  const people = ['demo', 'tomas', ...(many === 'three' ? ['ines'] : [])]
+  const windows = await Promise.all(people.map(openWindow))
+  const guids = windows[0]!.guids.slice(0, 8)
   const dice = createDice(7)
   const latest: Record<string, Partial<Record<Field, unknown>>> = {}
   const refusals = [
@@ -88,12 +91,12 @@ test.each([
   // A refused change gives way to a colleague's.
   const faults = [...(apart === 'fields' ? [] : refusals), { ...WRITE, delay: 700 }]
   for (let turn = 0; turn < 50; turn++) {
-    const who = dice(2)
+    const who = dice(windows.length)
     const guid = guids[dice(guids.length / 2) * 2 + (apart === 'blocks' ? who : dice(2))]!
-    const field = apart === 'fields' && who ? 'other' : 'note'
+    const field = apart === 'fields' ? FIELDS[who]! : 'note'
     const text = `${who} in turn ${turn}`
     latest[guid] = { ...latest[guid], [field]: text }
-    both[who]!.edit(guid, text, field)
+    windows[who]!.edit(guid, text, field)
     if (turn % 5 === 0) await play(server.url, 'fail', faults[dice(faults.length)])
     if (turn === 25) await play(server.url, 'drop')
     await rest(dice(150))
@@ -103,12 +106,12 @@ test.each([
   // What was refused is tried again.
   await vi.waitFor(
     async () => {
-      for (const { drafts } of both) await drafts.retryHeldWrites()
-      expect(both.some(({ drafts }) => drafts.validation.held.size || drafts.hasUnsent())).toBe(false)
+      for (const { drafts } of windows) await drafts.retryHeldWrites()
+      expect(windows.some(({ drafts }) => drafts.validation.held.size || drafts.hasUnsent())).toBe(false)
       const stored = await storedNotes()
-      expect(both.map(({ notes }) => notes())).toEqual([stored, stored])
+      expect(windows.map(({ notes }) => notes())).toEqual(windows.map(() => stored))
     },
-    { timeout: 10_000, interval: 300 },
+    { timeout: 30_000, interval: 300 },
   )
   if (apart) expect(await storedNotes()).toMatchObject(latest)
 })

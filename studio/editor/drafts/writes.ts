@@ -5,13 +5,14 @@ import { messageOf } from '#libs/values'
 import type { Blocks } from '../blocks'
 import type { Cluster } from '../cluster'
 import type { Foundation } from '../foundation'
-import { diffFields, isSameWork } from '../journal/fields'
+import { isSameWork } from '../journal/fields'
 import type { Edit, Journal } from '../journal/journal'
 import { createListeners } from '../listeners'
 import { readBlock, storedBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from '../model/findings'
 import { newsOfJoined, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
+import { createCoreCopies, nearest } from './core-copies'
 import { planHold, wiredGuids } from './hold-plan'
 import { joinEdits, replacedValues } from './join-edits'
 import type { KeptEdits } from './kept-edits'
@@ -64,8 +65,7 @@ export function createWrites(options: WritesOptions) {
   let hasSessionEnded = false
   /** The cluster failed to read the blocks: an edit of old ones would take back what others did. */
   let isBehind = false
-  /** How the cluster has the blocks that are ahead of it here. */
-  const coreCopies = new Map<string, ActionRecord>()
+  const coreCopies = createCoreCopies()
   /** The newest write that carried each block. */
   const writeOf = new Map<string, number>()
   let writeSeq = 0
@@ -73,7 +73,7 @@ export function createWrites(options: WritesOptions) {
   let resetSeq = Infinity
   const judged = createListeners<[guids: readonly string[]]>()
 
-  const peersOf = (guid: string) => wiredGuids(coreCopies.get(guid) ?? { in_pins: [], out_pins: [] })
+  const peersOf = (guid: string) => wiredGuids(coreCopies.newest(guid) ?? { in_pins: [], out_pins: [] })
   const canSend = () => isConnected() && isAtHome() && !hasSessionEnded && !isBehind
   const isOnItsWay = (guid: string): boolean => waiting.has(guid) || sent.has(guid)
   const isPending = (guid: string): boolean => isOnItsWay(guid) || validation.held.has(guid)
@@ -87,7 +87,7 @@ export function createWrites(options: WritesOptions) {
   /** The operator's changes, once they are on the canvas. */
   function queueChanges(changes: Edit['changes']): void {
     for (const { before, after } of changes) {
-      if (!isPending(after._meta.guid)) coreCopies.set(after._meta.guid, before)
+      if (!isPending(after._meta.guid)) coreCopies.begin(before)
     }
     kept.edited(changes)
     queue(changes.map(({ after }) => after))
@@ -148,11 +148,10 @@ export function createWrites(options: WritesOptions) {
     if (isJudged) judged.tell(copies.map(({ _meta }) => _meta.guid))
     const stored = copies.filter(({ _meta }) => !validation.held.has(_meta.guid))
     kept.accepted(stored)
-    for (const {
-      _meta: { guid },
-    } of stored) {
-      if (waiting.has(guid)) coreCopies.set(guid, sent.get(guid)!)
-      else coreCopies.delete(guid)
+    for (const copy of stored) {
+      const { guid } = copy._meta
+      if (waiting.has(guid)) coreCopies.add(copy, sent.get(guid)!)
+      else coreCopies.end(guid)
     }
     return []
   }
@@ -200,19 +199,21 @@ export function createWrites(options: WritesOptions) {
   }
 
   /** The cluster has a copy that isn't from here. An edit that it lacks takes in what others did, as it goes whole. */
-  function noteCoreCopy(copy: ActionRecord): News | null {
+  function noteCoreCopy(copy: ActionRecord, sender?: unknown): News | null {
     const { guid } = copy._meta
-    const known = coreCopies.get(guid)
+    const known = coreCopies.newest(guid)
     if (!known) return null
-    // What a given-up write has brought to the cluster after all isn't others' work.
-    const base = nearest(copy, [known, ...late.copiesOf(guid)])
+    // A given-up write may have brought it to the cluster after all.
+    const origin = nearest(copy, [...coreCopies.originsOf(guid, sender), ...late.copiesOf(guid)])
+    // What its author hadn't heard of yet still counts.
+    const theirs = origin === known ? copy : joinEdits(origin, copy, known)
     // As it was known to be there: nothing has come since.
     if (!isSameBlock(copy, known)) late.cameAs(copy)
-    coreCopies.set(guid, copy)
+    coreCopies.add(copy, theirs, sender)
     const here = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
-    if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, copy))
+    if (sent.has(guid)) sent.set(guid, joinEdits(known, sent.get(guid)!, theirs))
     if (!here) return null
-    const joined = components.rebuilt(joinEdits(base, here, copy), copy)
+    const joined = components.rebuilt(joinEdits(known, here, theirs), copy)
     const isOthers = copy.modified_user !== here.modified_user
     // Also where nothing comes in: what the colleague was typing there is finished, and no longer seen.
     blocks.put([joined])
@@ -221,7 +222,7 @@ export function createWrites(options: WritesOptions) {
       if (isOnItsWay(guid)) queue([joined])
     }
     if (!isOthers) return null
-    return newsOfJoined(here, joined, copy) ?? newsOfReplaced(copy.modified_user, replacedValues(base, joined, copy))
+    return newsOfJoined(here, joined, copy) ?? newsOfReplaced(copy.modified_user, replacedValues(origin, joined, copy))
   }
 
   /** What was given up and came after all, unheard: the cluster has an older state than it once had. */
@@ -241,9 +242,9 @@ export function createWrites(options: WritesOptions) {
   /** `shown` were on the canvas when the cluster was asked. */
   function noteRead(rows: readonly unknown[], shown: ReadonlyMap<string, ActionRecord>): void {
     // The canvas of the timeline is of another day, and the blocks are read again when it closes.
-    if (isReadOnly.value || !coreCopies.size) return
+    if (isReadOnly.value || coreCopies.isEmpty()) return
     const there = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((copy) => [copy._meta.guid, copy]))
-    const gone = [...coreCopies].filter(([guid]) => shown.has(guid) && !there.has(guid))
+    const gone = coreCopies.all().filter(([guid]) => shown.has(guid) && !there.has(guid))
     for (const [guid, copy] of gone) there.set(guid, asGone(copy))
     news.tellAll(new Map([...there].map(([guid, copy]) => [guid, noteCoreCopy(copy)])))
     for (const [guid] of gone) if (waiting.has(guid) && blocks.records.get(guid)?.is_removed) forget(guid)
@@ -252,7 +253,7 @@ export function createWrites(options: WritesOptions) {
   /** An edit brings a block back whose removal was saved; to write anything else there would do so too. */
   function forget(guid: string): void {
     waiting.delete(guid)
-    coreCopies.delete(guid)
+    coreCopies.end(guid)
     kept.forget([guid])
     blocks.remove([guid])
   }
@@ -360,12 +361,6 @@ export function createWrites(options: WritesOptions) {
 }
 
 export type Writes = ReturnType<typeof createWrites>
-
-/** From which of them the copy has grown. */
-function nearest(copy: ActionRecord, candidates: readonly ActionRecord[]): ActionRecord {
-  const distance = (one: ActionRecord) => diffFields(one, copy).length
-  return candidates.toSorted((one, other) => distance(one) - distance(other))[0]!
-}
 
 /** A block whose removal was saved, and so took its wires off all others. */
 const asGone = (copy: ActionRecord): ActionRecord => ({
