@@ -10,7 +10,7 @@ const SHARED: CodeSplittingGroup[] = [
   // Apart from the tables and charts, which the editor doesn't need.
   {
     name: 'common',
-    test: /[\\/]studio[\\/](core|components[\\/](inputs|format|page[\\/]Json|[\w-]+\.))/,
+    test: /[\\/]studio[\\/](core|components[\\/](inputs|format|page[\\/]Json|form[\\/](refusal|leave)|reading[\\/](Load|late)|[\w-]+\.))/,
     priority: 3,
     minShareCount: 2,
   },
@@ -65,6 +65,10 @@ export default defineConfig({
             }),
           )
           const editor = files.find(({ name }) => name === 'BlueprintView') as Rolldown.OutputChunk
+          if (editor.imports.some((name) => name.includes('components')))
+            throw new Error(
+              'The editor would load all tables and charts. What it shares with them belongs to "common".',
+            )
           const scripts = [editor.fileName, ...editor.imports].map((name) => ({
             rel: 'modulepreload',
             href: `/${name}`,
