@@ -1,4 +1,4 @@
-import { messageOf } from '#libs/values'
+import { deleting } from './form/refusal'
 import { recordsIn } from './format/row'
 
 /** The text of one key in one language. */
@@ -31,9 +31,7 @@ export function createTranslationTexts(cluster: Cluster) {
     /** What somebody else has removed meanwhile is gone as well. */
     async remove(key: string): Promise<void> {
       for (const { _meta } of await read(key))
-        await cluster.request('DELETE', `_system/languages/${encodeURIComponent(_meta!.guid)}`).catch((error) => {
-          if (messageOf(error) !== 'DOCUMENT_NOT_FOUND') throw error
-        })
+        await deleting(() => cluster.request('DELETE', `_system/languages/${encodeURIComponent(_meta!.guid)}`))
     },
   }
 }

@@ -1,4 +1,4 @@
-import { Refused } from '#components/form/refusal'
+import { deleting, Refused } from '#components/form/refusal'
 import { address } from '#components/format/address'
 import { numberOf, recordsIn, valueAt, type Row } from '#components/format/row'
 import { useRecord } from '#components/reading/use-record'
@@ -148,7 +148,8 @@ export function useStoragePage({ guid, request }: StoragePageOptions) {
 
     remove: () =>
       storage.run('remove', async () => {
-        await request('DELETE', path(), { body: { confirm_name: storage.value?.name } })
+        const [at, confirm_name] = [path(), storage.value?.name]
+        await deleting(() => request('DELETE', at, { body: { confirm_name } }))
       }),
   }
 }

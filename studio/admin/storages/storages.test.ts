@@ -119,6 +119,15 @@ test.each([
   expect([refusal?.sentence, isRunning, page.storage.value!.name]).toEqual([message, undefined, 'orders'])
 })
 
+test('a storage that is gone after a lost answer is deleted', async () => {
+  await open()
+  answers['DELETE g1'] = () => {
+    answers['DELETE g1'] = refuse(new Error('DOCUMENT_NOT_FOUND'))
+    throw new NoAnswerError()
+  }
+  expect([await page.remove(), page.storage.progress('remove').refusal]).toEqual([true, undefined])
+})
+
 test('only the answer to the own question about the own storage counts', async () => {
   await open()
   const question = page.protectedReadQuestion()!

@@ -84,6 +84,25 @@ export function notDone(name: string, deed: string, error: unknown): Refused {
 export const textOfRefusal = ({ sentence, code }: Refusal): string => [sentence, code].filter(Boolean).join(' ')
 
 /**
+ * For what does no harm twice: without an answer it may be done, or not, so it is asked for once more, with the next
+ * connection.
+ */
+export const insisting = <Answer>(ask: () => Promise<Answer>): Promise<Answer> =>
+  ask().catch((error: unknown) => {
+    if (!isNoAnswer(error)) throw error
+    return ask()
+  })
+
+/** What a colleague has deleted already is deleted all the same. */
+export async function deleting(remove: () => Promise<unknown>): Promise<void> {
+  try {
+    await insisting(remove)
+  } catch (error) {
+    if (messageOf(error) !== 'DOCUMENT_NOT_FOUND') throw error
+  }
+}
+
+/**
  * Makes a record. One whose answer was lost may exist all the same, and the next press would make a second one: the
  * operator has to look first, on the `page` that lists them. `doubt` is as "This group may exist by now."
  */

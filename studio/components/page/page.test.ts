@@ -63,7 +63,10 @@ test('the save bar stands over its anchor while changes wait and the own buttons
   button.click()
   expect(save).toHaveBeenCalledOnce()
 
+  $('footer')!.innerHTML = '<button>Cancel</button><button class="btn-primary">Save</button>'
+  button.focus()
   see([{ isIntersecting: true }])
+  expect(document.activeElement!.textContent).toBe('Save')
   await vi.waitFor(() => expect($('.save-bar')).toBeNull())
   see([{ isIntersecting: false }])
   await nextTick()

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { ClusterRest } from '#core/cluster-rest'
+import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
 import { ClusterSocket } from '#core/cluster-socket'
 import { eventhub } from '#core/eventhub'
 import * as navigation from '#core/navigation'
@@ -274,10 +274,20 @@ test('the selection is deleted after one question that tells what of it is not o
   await settle()
   expect($('.save-bar').textContent).toMatch(/Delete 2 items\?\s+1 of them is not on screen/)
   expect(sent.some(({ method }) => method === 'DELETE')).toBe(false)
+  $('.save-bar .btn-danger').focus()
   $('.save-bar .btn-danger').click()
   await settle()
   expect(sent.filter(({ method }) => method === 'DELETE').map(({ path }) => path)).toEqual(['people/ann', 'people/bob'])
   expect([names(), $('.save-bar')]).toEqual([['cas'], null])
+  expect(document.activeElement).toBe($('.data-table'))
+})
+
+test('a blueprint whose restoring was not answered is asked for again, and leaves the list', async () => {
+  await mount({ columns: [...columns!, { name: 'restore', convert: 'blueprint-restore' }] })
+  vi.mocked(ClusterSocket.request).mockRejectedValueOnce(new NoAnswerError())
+  button('Restore').click()
+  await settle(100)
+  expect([names(), sent.filter(({ path }) => path === 'blueprints/restore').length]).toEqual([['bob', 'cas'], 1])
 })
 
 test('other clauses of the page search again, the same ones in a new list do not', async () => {

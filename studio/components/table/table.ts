@@ -1,10 +1,11 @@
+import { isNoAnswer } from '#core/cluster-rest'
 import { eventhub, useEvent } from '#core/eventhub'
 import { Logger } from '#core/logger'
 import { notify } from '#core/notify'
 import { scopedStorageKey } from '#core/scoped-storage'
 import { isObject, messageOf, textOf } from '#libs/values'
 import { computed, shallowRef, watch } from 'vue'
-import { reasonOf } from '../form/refusal'
+import { insisting, reasonOf } from '../form/refusal'
 import { address } from '../format/address'
 import { guidOf, valueAt } from '../format/row'
 import { maskEmail, userDisplayName } from '../format/users'
@@ -150,7 +151,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
     viewUsergroupUsers: (row) => eventhub.emit('usergroups:view-users', { guid: guidOf(row), name: row.name }),
     selectblueprintTag: box.selectblueprintTag,
     restoreRemovedBlueprint: (guid) =>
-      void request('post', 'blueprints/restore', { body: { guid } }).then(
+      void insisting(() => request('post', 'blueprints/restore', { body: { guid } })).then(
         () => {
           rows.drop(guid)
           // Whoever has it open reads there that it was removed.
@@ -158,7 +159,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
           request('POST', address`blueprintactions/realtime/${guid}`, { body: news }).catch(() => {})
         },
         (error) => {
-          const title = `“${nameOf(guid)}” could not be restored`
+          const title = `“${nameOf(guid)}” ${isNoAnswer(error) ? 'may not have been' : 'could not be'} restored`
           notify({ title, text: reasonOf(error, 'change'), tone: 'red' })
         },
       ),

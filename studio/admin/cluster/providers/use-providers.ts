@@ -1,7 +1,7 @@
 import { contestedFields, readToReplace, shownValue } from '#components/form/ask-to-replace'
 import { address } from '#components/format/address'
 import { listOf, valueAt, type Row } from '#components/format/row'
-import { Refused, refusalOf, type Refusal } from '#components/form/refusal'
+import { deleting, Refused, refusalOf, type Refusal } from '#components/form/refusal'
 import { useReading } from '#components/reading/use-reading'
 import { isNoAnswer } from '#core/cluster-rest'
 import { Logger } from '#core/logger'
@@ -175,7 +175,7 @@ export function useProviders(request: Request) {
 
     remove: ({ _meta: { guid } }: ServiceProviderRecord) =>
       act(guid, undefined, async () => {
-        await request('DELETE', address`_system/service-providers/${guid}`)
+        await deleting(() => request('DELETE', address`_system/service-providers/${guid}`))
         return {}
       }),
 

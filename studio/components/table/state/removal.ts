@@ -2,7 +2,7 @@ import { isNoAnswer } from '#core/cluster-rest'
 import { Logger } from '#core/logger'
 import { messageOf } from '#libs/values'
 import { shallowReactive } from 'vue'
-import { reasonOf } from '../../form/refusal'
+import { deleting, reasonOf } from '../../form/refusal'
 import { guidOf } from '../../format/row'
 import type { Row } from '../types'
 
@@ -19,23 +19,9 @@ export interface RemovalOptions {
 const log = new Logger('Advanced Table')
 const NONE = { guid: '', error: '' }
 
-/** What a colleague has deleted already is deleted all the same. */
-function unlessGone(error: unknown): void {
-  if (messageOf(error) !== 'DOCUMENT_NOT_FOUND') throw error
-}
-
 /** Deleting records, always after a question. */
 export function createRemoval({ remove, nameOf, removed, done }: RemovalOptions) {
   const rest = () => void Object.assign(removal, { deleteRow: NONE, error: '', askingSelection: false })
-  /** Without an answer the record may be gone, or still to go: it is asked for once more, with the next connection. */
-  const removeSurely = (guid: string) =>
-    remove(guid)
-      .catch((error: unknown) => {
-        if (!isNoAnswer(error)) throw error
-        return remove(guid)
-      })
-      .catch(unlessGone)
-
   const removal = shallowReactive({
     /** The row that asks whether to delete it, or tells why it could not be. */
     deleteRow: NONE,
@@ -68,7 +54,7 @@ export function createRemoval({ remove, nameOf, removed, done }: RemovalOptions)
       let count = 0
       try {
         for (const guid of guids) {
-          await removeSurely(guid)
+          await deleting(() => remove(guid))
           removed(guid)
           count++
         }

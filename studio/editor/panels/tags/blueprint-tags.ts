@@ -1,5 +1,5 @@
 import { layOver } from '#components/form/lay-over'
-import { Refused } from '#components/form/refusal'
+import { deleting, Refused } from '#components/form/refusal'
 import type { Foundation } from '../../foundation'
 import { getBlueprint } from '../../loading/blueprint-record'
 import type { BlueprintRecord, RecordMeta } from '../../model/records'
@@ -103,7 +103,7 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
       // Without a number nothing is known.
       if (count !== 0)
         throw new Refused(`Cannot delete "${tag.name ?? 'N/A'}", ${count || 'some'} blueprint(s) are using this tag.`)
-      await cluster.request('DELETE', tagPath(tag))
+      await deleting(() => cluster.request('DELETE', tagPath(tag)))
     },
   }
 }
