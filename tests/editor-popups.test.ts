@@ -157,7 +157,7 @@ it('fields are found, made and put in order by keyboard, while a colleague works
   expect(await hasFocus(block.getByRole('button', { name: 'Manage fields' }))).toBe(true)
 })
 
-it('in an empty blueprint a popup keeps off the map, and Tab and Enter take nothing back', async () => {
+it('in an empty blueprint a popup keeps off the map, Tab and Enter take nothing back, and once all is undone it is empty again', async () => {
   const { _meta: blueprint } = await editors.asDemo('blueprints', { title: 'First steps' })
   const empty = await editors.openWindow('demo', blueprint.guid)
   await empty.setViewportSize({ width: 1280, height: 772 })
@@ -187,4 +187,11 @@ it('in an empty blueprint a popup keeps off the map, and Tab and Enter take noth
   await keys.press('Enter')
   await empty.getByText('Disconnect pin before reconnecting').waitFor()
   expect(await standing()).toBe(2)
+
+  async function undo(): Promise<number> {
+    await keys.press('Control+z')
+    return standing()
+  }
+  await expect.poll(undo).toBe(0)
+  await empty.getByText('This blueprint is empty').waitFor()
 })

@@ -54,6 +54,8 @@ it('at the edge of its frame a name begins further left, or is cut where another
     ['Run function', 50, 106],
     ['Create document', 108, 150],
   ])
+  const higher = block(250, -120, 'Log')
+  expect(names([higher, block(540, 0, 'Create document')])).toContainEqual(['Create document', 108, 150])
 })
 
 it('the value of a low block reaches out of it, but not over another block, nor out of the frame', () => {

@@ -115,13 +115,13 @@ export function labelsOf(
   const edges = createRows()
   const flows = createRows()
   const grounds = createRows()
+  const leftOf = (block: DrawnBlock) => block.x * zoom - (starts.has(block) ? APART : GAP)
   const bottomOf = ({ y, shape }: DrawnBlock) => (y + shape.height) * zoom
   for (const block of blocks) {
-    const isStart = starts.has(block)
-    const left = block.x * zoom - (isStart ? APART : GAP)
+    const left = leftOf(block)
     const edge = { left, right: left, top: block.y * zoom, bottom: bottomOf(block) }
     edges.add(edge)
-    if (isStart) flows.add(edge)
+    if (starts.has(block)) flows.add(edge)
     grounds.add({ ...edge, right: (block.x + block.shape.width) * zoom })
   }
 
@@ -156,9 +156,10 @@ export function labelsOf(
     const beside = edges.room(place)
     const room = starts.has(block) ? Math.max(beside, Math.min(START, flows.room(place))) : beside
     const whole = Math.min(wanted, names.room(place), room)
-    // At a frame's edge it begins further left instead, if nothing is written there.
-    const moved = Math.min(free, end.x - whole)
-    const left = names.room({ ...place, left: moved }) < whole ? free : moved
+    // At a frame's edge it begins further left instead, if nothing stands there.
+    const moved = { ...place, left: end.x - whole }
+    const hasRoom = () => names.room(moved) >= whole && grounds.room(moved) >= leftOf(block) - moved.left
+    const left = moved.left < free && hasRoom() ? moved.left : free
     const width = Math.min(whole, end.x - left)
     if (width < Math.min(wanted, SHORTEST)) return false
     const label = { ...place, left, right: left + width, block, text, isTitle }

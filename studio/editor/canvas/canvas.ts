@@ -4,7 +4,7 @@ import type { BlockChange } from '../blocks'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { createLifetime } from '../lifetime'
-import { isRemovedFor } from '../model/wire-rules'
+import { isGoneFor } from '../model/wire-rules'
 import { nameInAddress } from './address'
 import { createCamera, type View } from './camera'
 import { createElements } from './elements'
@@ -44,8 +44,7 @@ export function createCanvas(options: CanvasOptions) {
     shapes,
     changed: () => stage.changed(),
     moved: (block) => stage.placeElement(block),
-    // What the operator made and removed again leaves no trace.
-    isGone: (record) => record.is_created === true && isRemovedFor(options.username(), record),
+    isGone: (record) => isGoneFor(options.username(), record),
   })
   const wires: ((brush: Brush, view: View, seen: Box) => void)[] = []
   const overlays: typeof wires = []

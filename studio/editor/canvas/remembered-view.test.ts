@@ -40,6 +40,12 @@ test.each([
   expect(Math.abs(middle.y - 450)).toBeLessThan(1)
 })
 
+test('an empty blueprint opens where its first block will stand, whoever makes it', () => {
+  const { view } = open(null).camera
+  const [left, top] = [49_984 + view.x, 49_920 + view.y]
+  expect([left > 100, top > 100, left + 260 < size.width - 100, top + 320 < size.height - 100]).not.toContain(false)
+})
+
 test.each([
   ['beside the map', { left: 0, top: 0, right: 2200, bottom: 1600 }],
   ['above it', { left: 0, top: 0, right: 3000, bottom: 1600 }],

@@ -1,5 +1,5 @@
 import { isObject } from '#libs/values'
-import type { PinEntry } from '../model/records'
+import { CENTER_POINT, type PinEntry } from '../model/records'
 import type { Point } from '../model/wire-path'
 import { readViewPosition, type Camera, type ViewPosition } from './camera'
 import { boxOf, unionRect, type Box, type DrawnBlock, type Scene } from './scene'
@@ -94,20 +94,22 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     if (camera.view.zoom < zoom) showIn(box, above)
   }
 
-  /** All blocks, none of them under the map. */
-  function goToCenter(): void {
+  /** All blocks, none of them under the map. Answers false where there are none. */
+  function showAll(): boolean {
     const box = scene.bounds()
-    if (!box) return camera.reset()
+    if (!box) return false
     showIn(box, size())
     if (camera.view.zoom >= READABLE && isAnyUnderMap()) showOffMap(box)
+    return true
   }
 
   /** All blocks where they can be read, or else the first flow. */
   function showFirst(): void {
-    goToCenter()
+    const { width, height } = size()
+    // There the first block will come, maybe a colleague's.
+    if (!showAll()) return camera.show({ x: CENTER_POINT, y: CENTER_POINT }, { x: width / 2, y: height / 2 })
     const first = camera.view.zoom < READABLE && firstOf([...scene.blocks.values()])
     if (!first) return
-    const { width, height } = size()
     const flow = flowOf(first, scene.frames, { width: width / DETAILS, height: height / DETAILS })
     const { left, top, ...end } = unionRect(flow.map(boxOf))!
     showOffMap({ left: left - FRAMES.x, top: top - FRAMES.y, ...end })
@@ -119,7 +121,7 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
   }
 
   return {
-    goToCenter,
+    goToCenter: (): void => void (showAll() || camera.reset()),
     storePosition(guid: string): void {
       try {
         storage.setItem(keyOf(guid), JSON.stringify(camera.getPosition()))

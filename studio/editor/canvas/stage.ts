@@ -150,9 +150,10 @@ export function createStage(options: StageOptions) {
       const chosen = [...selected].flatMap((guid) => scene.blocks.get(guid) ?? [])
       paintSelected(brush, chosen, view.zoom)
     }
+    paintOver(brush, view, seen)
+    // Last: an outline would strike them through.
     if (isCovered && view.zoom < NEAR) names.paint(brush, blocks, view.zoom, colors())
     paintFrameTitles(brush, scene.frames, view.zoom)
-    paintOver(brush, view, seen)
     brush.restore()
   }
 

@@ -6,6 +6,7 @@ import type { Foundation } from '../foundation'
 import type { History } from '../history/history'
 import type { Layout } from '../layout/layout'
 import { createLifetime } from '../lifetime'
+import { isGoneFor } from '../model/wire-rules'
 import type { Pickers } from '../pickers/pickers'
 import type { Presence } from '../presence/presence'
 import type { Tools } from '../tools'
@@ -44,7 +45,11 @@ export function createMenus(options: MenusOptions) {
   const { pasting } = clipboard
   panels.push({ component: () => pasting.value && h(PastingNotice, pasting.value), shown: () => pasting.value })
 
-  const isEmpty = computed(() => !blocks.map.size && !state.isLoading && !state.loadError)
+  function hasBlocks(): boolean {
+    for (const record of blocks.map.values()) if (!isGoneFor(options.username(), record)) return true
+    return false
+  }
+  const isEmpty = computed(() => !state.isLoading && !state.loadError && !hasBlocks())
   panels.push({
     component: EmptyHint,
     shown: () => isEmpty.value && canEdit() && !state.blueprintTitleModal && !popups.isChoosing(),

@@ -7,6 +7,10 @@ export type Refusal = 'removed' | 'same side' | 'same block' | 'literal' | 'fill
 export const isRemovedFor = (username: string, { _meta, is_removed, modified_user }: ActionRecord): boolean =>
   Boolean(_meta.removed) || (is_removed === true && modified_user === username)
 
+/** What an operator made and removed again leaves no trace. */
+export const isGoneFor = (username: string, record: ActionRecord): boolean =>
+  record.is_created === true && isRemovedFor(username, record)
+
 const holdersOf = (block: ActionRecord, side: Side, pin: PinDef): readonly PinEntry[] =>
   entriesOf(block, side).filter((entry) => !entry.dragging && idOf(entry, side) === String(pin.id))
 
