@@ -25,7 +25,14 @@ export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' 
   journal: Pick<Journal, 'isAsSaved' | 'savePoint'>
   writes: Pick<
     Writes,
-    'isOnItsWay' | 'isPending' | 'isSinceReset' | 'noteCoreCopy' | 'isDoubtful' | 'queueChanges' | 'writeOf'
+    | 'isOnItsWay'
+    | 'isPending'
+    | 'isSinceReset'
+    | 'noteCoreCopy'
+    | 'hearCopy'
+    | 'isDoubtful'
+    | 'queueChanges'
+    | 'writeOf'
   >
   late: Pick<LateWrites, 'cameAs' | 'note'>
   authors: Pick<Authors, 'hasOwnWork' | 'hasRemoved' | 'noteGivenBack' | 'noteReset'>
@@ -148,12 +155,14 @@ export function createBroadcasts(options: BroadcastsOptions) {
       if (method !== 'component-updated') {
         if ((isOwn && isKnown(change, sender)) || !(block || method === 'removed')) continue
         const shown = blocks.records.get(guid)
+        // What a reset leaves is as the cluster has it, whoever asked for it.
+        const author = isSystem || method === 'undo' ? undefined : sender
         if (method === 'removed') askedBlocks.noteGone(guid)
         if (!shown && block && isOwn && method === 'created' && askedBlocks.holdBack(block)) continue
         if (isAhead(change, isTheirs)) {
           // It goes whole, and so takes in what others did to the same block.
           if (!block || isOwn) continue
-          heard.set(guid, writes.noteCoreCopy(block, isSystem ? undefined : sender))
+          heard.set(guid, writes.noteCoreCopy(block, author))
           continue
         }
         const known = { hasOwnWork: authors.hasOwnWork(guid), saved: journal.savePoint.savedCopy(guid) }
@@ -163,6 +172,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
         // An edit of the moment in which its removal was saved.
         else if (block && isTheirs && !isSystem && authors.hasRemoved(guid))
           heard.set(guid, { kind: 'stays', who: block.modified_user, name: news.nameOf(block) })
+        if (block && !isOwn && !state.timelineMode) writes.hearCopy(block, shown, author)
         taken.set(guid, { block, write: writes.writeOf(guid), isReset: method === 'undo' })
       }
       for (const needed of block ? typesOf(block) : []) if (!kinds.has(needed)) kinds.set(needed, undefined)

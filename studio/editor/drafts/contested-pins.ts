@@ -1,51 +1,85 @@
 import type { BlockChange } from '../blocks'
 import type { Foundation } from '../foundation'
+import { isSameValue } from '../journal/fields'
 import { createLifetime } from '../lifetime'
-import type { ActionRecord } from '../model/records'
-import { isWire, partBlocks } from '../model/wires'
+import type { ActionRecord, Side } from '../model/records'
+import { entriesOf, isWire, lineKey, opposite, partBlocks } from '../model/wires'
 import type { Edits } from './edits'
+import type { Writes } from './writes'
 
-export type ContestedPinsOptions = Pick<Foundation, 'blocks' | 'mayEdit' | 'state' | 'username'> &
-  Pick<Edits, 'updateActions'>
+export type ContestedPinsOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'state' | 'username'> &
+  Pick<Edits, 'updateActions'> &
+  Pick<Writes, 'isOnItsWay'>
 
 /** By then both windows show what has become of it. */
 const SETTLED_MS = 1000
+const SIDES = ['in', 'out'] as const
 
 /**
- * An in-pin has room for one wire. When two people fill it in the same moment, one of the wires is left on the block that
- * it came from: whoever has worked on one of its blocks takes it off there too.
+ * An in-pin has room for one wire. When two people fill it in the same moment, or one takes a wire off that the other
+ * brings back, some of it is left on one block only: whoever has worked on either of its blocks takes it off there too.
+ * What was so when the blueprint was opened stays.
  */
-export function createContestedPins({ blocks, mayEdit, state, username, updateActions }: ContestedPinsOptions) {
+export function createContestedPins(options: ContestedPinsOptions) {
+  const { blocks, canEdit, state, username, updateActions, isOnItsWay } = options
   const lifetime = createLifetime()
   /** Changed by the operator since the blueprint was opened. */
   const ours = new Set<string>()
+  /** Wires that came or went since then. */
+  const changed = new Set<string>()
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function withoutLost(block: ActionRecord): ActionRecord {
+  const wiresOf = (block: ActionRecord, side: Side) =>
+    entriesOf(block, side)
+      .filter(isWire)
+      .map((wire) => {
+        const ends = [block._meta.guid, wire.action_guid] as const
+        const [from, to] = side === 'out' ? ends : ends.toReversed()
+        return { wire, key: lineKey(from!, to!, wire) }
+      })
+  const keysOf = (block: ActionRecord, side: Side) => new Set(wiresOf(block, side).map(({ key }) => key))
+
+  function withoutHalves(block: ActionRecord): ActionRecord {
     const { guid } = block._meta
-    return block.out_pins.filter(isWire).reduce((kept, wire) => {
-      const sink = blocks.records.get(wire.action_guid)
-      if (!sink || !(ours.has(guid) || ours.has(wire.action_guid))) return kept
-      const there = sink.in_pins.filter(({ in_id }) => in_id === wire.in_id)
-      const isLost = there.length && !there.some((one) => one.action_guid === guid && one.out_id === wire.out_id)
-      return isLost ? partBlocks(kept, undefined, wire, 'out')[0]! : kept
-    }, block)
+    const halves = SIDES.flatMap((side) =>
+      wiresOf(block, side).flatMap(({ wire, key }) => {
+        const other = changed.has(key) && blocks.records.get(wire.action_guid)
+        const isOurs = ours.has(guid) || ours.has(wire.action_guid)
+        return other && isOurs && !keysOf(other, opposite(side)).has(key) ? { wire, side } : []
+      }),
+    )
+    return halves.reduce((kept, { wire, side }) => partBlocks(kept, undefined, wire, side)[0]!, block)
   }
 
   function mend(): void {
-    if (!mayEdit()) return
+    if (!canEdit()) return
     const mended = [...blocks.records.values()].flatMap((block) => {
-      const kept = withoutLost(block)
+      const kept = withoutHalves(block)
       return kept === block ? [] : kept
     })
-    updateActions(mended, { kind: 'connect', skipUndo: true })
+    // The cluster may be slow, and somebody else's answer to it still to come.
+    if (mended.some(({ _meta }) => isOnItsWay(_meta.guid))) wait()
+    else updateActions(mended, { kind: 'connect', skipUndo: true })
+  }
+
+  function wait(): void {
+    clearTimeout(timer)
+    timer = setTimeout(mend, SETTLED_MS)
   }
 
   function note(changes: readonly BlockChange[]): void {
     if (state.timelineMode) return
-    for (const { guid, before, after } of changes) if (before && after?.modified_user === username()) ours.add(guid)
-    clearTimeout(timer)
-    if (ours.size) timer = setTimeout(mend, SETTLED_MS)
+    for (const { guid, before, after } of changes) {
+      if (!before || !after) continue
+      if (after.modified_user === username()) ours.add(guid)
+      for (const side of SIDES) {
+        if (isSameValue(entriesOf(before, side), entriesOf(after, side))) continue
+        const [past, present] = [keysOf(before, side), keysOf(after, side)]
+        for (const key of past) if (!present.has(key)) changed.add(key)
+        for (const key of present) if (!past.has(key)) changed.add(key)
+      }
+    }
+    if (ours.size && changed.size) wait()
   }
   lifetime.own(blocks.onChange(note))
   lifetime.own(() => clearTimeout(timer))

@@ -1,5 +1,6 @@
-import { diffFields, isIn, type FieldChange } from '../journal/fields'
+import { diffFields, isIn, isSameValue } from '../journal/fields'
 import type { ActionRecord, PinEntry } from '../model/records'
+import { joinEdits } from './join-edits'
 
 interface CoreCopy {
   readonly copy: ActionRecord
@@ -7,6 +8,7 @@ interface CoreCopy {
   readonly whole: ActionRecord
   /** The connection that it came from; nobody's where the cluster was asked, or spoke itself. */
   readonly sender?: unknown
+  readonly since: number
   /** A newer one came then. */
   replacedAt?: number
 }
@@ -14,50 +16,103 @@ interface CoreCopy {
 /** A colleague may have sent a write before hearing of another that the cluster carried out in this time. */
 const ON_ITS_WAY_MS = 5000
 
-/** How the cluster has the blocks that are ahead of it here, and how it had them a moment ago. */
+/** How the cluster has the blocks, and how it had them a moment ago. */
 export function createCoreCopies(clock = Date.now) {
-  /** The newest last. */
+  /** The newest last. Those of blocks that aren't ahead of the cluster here are soon forgotten. */
   const copies = new Map<string, CoreCopy[]>()
-  const isOpen = ({ replacedAt = Infinity }: CoreCopy) => clock() < replacedAt + ON_ITS_WAY_MS
-  const newest = (guid: string): ActionRecord | undefined => copies.get(guid)?.at(-1)?.whole
+  /** What the edits were laid over that the cluster lacks. */
+  const bases = new Map<string, ActionRecord>()
+  let forgotten = clock()
+  const isRecent = (time: number) => clock() < time + ON_ITS_WAY_MS
+  const isOpen = ({ replacedAt }: CoreCopy) => replacedAt === undefined || isRecent(replacedAt)
+  const newest = (guid: string): ActionRecord => copies.get(guid)!.at(-1)!.whole
+
+  function add(copy: ActionRecord, whole = copy, sender?: unknown): void {
+    const { guid } = copy._meta
+    const known = copies.get(guid)?.filter(isOpen) ?? []
+    known.forEach((one) => (one.replacedAt ??= clock()))
+    copies.set(guid, [...known, { copy, whole, sender, since: clock() }])
+  }
+
+  function forgetOld(): void {
+    if (isRecent(forgotten)) return
+    forgotten = clock()
+    for (const [guid, known] of copies) if (!bases.has(guid) && !isRecent(known.at(-1)!.since)) copies.delete(guid)
+  }
+
+  /**
+   * From which copies a new one may have grown, the newest first. Whoever sent it knew their own last one, but may not
+   * yet have heard what others did in the same moment: to them that is nothing they took back.
+   */
+  function originsOf(guid: string, sender: unknown): ActionRecord[] {
+    const known = copies.get(guid)!
+    const own = sender === undefined ? known.length - 1 : known.findLastIndex((one) => one.sender === sender)
+    const open = known.slice(Math.max(own, 0)).filter(isOpen)
+    return open.toReversed().flatMap(({ copy, whole }) => [whole, copy])
+  }
+
+  /** `late` are other copies that it may have grown from. */
+  function take(copy: ActionRecord, sender: unknown, late: readonly ActionRecord[] = []) {
+    const { guid } = copy._meta
+    const last = newest(guid)
+    const origin = originOf(copy, [last, ...originsOf(guid, sender), ...late])
+    // What its author hadn't heard of yet still counts.
+    const whole = origin === last ? copy : joinEdits(origin, copy, last)
+    add(copy, whole, sender)
+    if (bases.has(guid)) bases.set(guid, whole)
+    return { origin, whole }
+  }
 
   return {
-    newest,
-    isEmpty: (): boolean => !copies.size,
-    all: (): [guid: string, copy: ActionRecord][] => [...copies.keys()].map((guid) => [guid, newest(guid)!]),
-    begin: (copy: ActionRecord): void => void copies.set(copy._meta.guid, [{ copy, whole: copy }]),
-    end: (guid: string): void => void copies.delete(guid),
+    baseOf: (guid: string): ActionRecord | undefined => bases.get(guid),
+    isEmpty: (): boolean => !bases.size,
+    bases: (): [guid: string, copy: ActionRecord][] => [...bases],
+    take,
 
-    add(copy: ActionRecord, whole: ActionRecord, sender?: unknown): void {
+    begin(copy: ActionRecord): void {
       const { guid } = copy._meta
-      const known = copies.get(guid)?.filter(isOpen) ?? []
-      known.forEach((one) => (one.replacedAt ??= clock()))
-      copies.set(guid, [...known, { copy, whole, sender }])
+      const last = copies.get(guid)?.at(-1)
+      if (!last || diffFields(last.copy, copy).length) add(copy)
+      bases.set(guid, copy)
     },
-
-    /**
-     * From which copies a new one may have grown, the newest first. Whoever sent it knew their own last one, but may not
-     * yet have heard what others did in the same moment: to them that is nothing they took back.
-     */
-    originsOf(guid: string, sender?: unknown): ActionRecord[] {
-      const known = copies.get(guid)!
-      const own = sender === undefined ? known.length - 1 : known.findLastIndex((one) => one.sender === sender)
-      const open = known.slice(Math.max(own, 0)).filter(isOpen)
-      return open.toReversed().flatMap(({ copy, whole }) => [whole, copy])
+    /** One that was sent from here. `joined` is what has become of it since. */
+    accept(copy: ActionRecord, joined: ActionRecord): void {
+      const { guid } = copy._meta
+      const base = bases.get(guid)
+      add(copy, !base || base === newest(guid) ? joined : joinEdits(base, joined, newest(guid)))
+      bases.set(guid, joined)
+    },
+    end(guid: string): void {
+      bases.delete(guid)
+      forgetOld()
+    },
+    /** Of a block that isn't ahead here, but may soon be. `shown` is what it takes the place of. */
+    hear(copy: ActionRecord, shown: ActionRecord | undefined, sender: unknown): void {
+      if (!copies.has(copy._meta.guid)) add(shown ?? copy)
+      take(copy, sender)
+      forgetOld()
     },
   }
 }
 
-/** From which of them the copy has grown. */
-export function nearest(copy: ActionRecord, candidates: readonly ActionRecord[]): ActionRecord {
-  const distance = (one: ActionRecord) => diffFields(one, copy).reduce((sum, change) => sum + extentOf(change), 0)
-  return candidates.toSorted((one, other) => distance(one) - distance(other))[0]!
+/**
+ * What the copy has grown from, field by field: its author may have heard of one colleague and not yet of another. Of
+ * `candidates` the newest comes first, and counts where none is nearer.
+ */
+function originOf(copy: ActionRecord, [newest, ...older]: readonly ActionRecord[]): ActionRecord {
+  const fields = diffFields(newest!, copy).flatMap(({ key }) => {
+    const extent = (one: ActionRecord) => extentOf(one[key], copy[key])
+    const nearest = older.reduce((best, one) => (extent(one) < extent(best) ? one : best), newest!)
+    return nearest === newest ? [] : [[key, nearest[key]] as const]
+  })
+  return fields.length ? { ...newest!, ...Object.fromEntries(fields) } : newest!
 }
 
-/** A wire more is less than a wire more and another one less. */
-function extentOf({ previousValue: before, newValue: after }: FieldChange): number {
+/** What is missing was most often not heard of yet, so that counts more than what was added. */
+function extentOf(before: unknown, after: unknown): number {
+  if (isSameValue(before, after)) return 0
   if (!Array.isArray(before) || !Array.isArray(after)) return 1
   const [previous, next] = [before, after] as [PinEntry[], PinEntry[]]
   const missingIn = (list: PinEntry[]) => (entry: PinEntry) => !isIn(list, entry)
-  return Math.max(1, previous.filter(missingIn(next)).length + next.filter(missingIn(previous)).length)
+  return Math.max(1, 2 * previous.filter(missingIn(next)).length + next.filter(missingIn(previous)).length)
 }

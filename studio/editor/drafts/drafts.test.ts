@@ -938,6 +938,57 @@ test('of two wires that were drawn to one pin in the same moment only one is lef
   expect(requests.at(-1)!.body).toMatchObject([{ _meta: { guid: 'b' }, out_pins: [] }])
 })
 
+test('a wire that one takes off while another brings it back is on both of its blocks or on none', async () => {
+  const { blocks, edit, hear, requests } = setUp()
+  const old = [block('b', { out_pins: [wire('c', 'o', 'old')] }), block('c', { out_pins: [wire('b', 'o', 'old')] })]
+  blocks.put([block('a', { out_pins: [wire('b', 'o', 'i')] }), ...old])
+  edit('a', 1)
+  await hear('updated', 'theirs', block('b', { in_pins: [wire('a', 'o', 'i')], modified_user: 'ines' }))
+  await hear('updated', 'theirs', block('b', { modified_user: 'ines' }))
+  await pass()
+  await requests[0]!.answer()
+  await pass(2000)
+  expect(['a', 'c'].map((guid) => blocks.records.get(guid)!.out_pins.length)).toEqual([0, 1])
+  expect(requests.at(-1)!.body).toMatchObject([{ _meta: { guid: 'a' }, out_pins: [] }])
+})
+
+test('an edit takes back nothing that only some colleagues had heard of', async () => {
+  const { blocks, edit, hear, requests } = setUp()
+  const [ines, tomas] = [{ modified_user: 'ines' }, { modified_user: 'tomas' }]
+  await hear('updated', 'of ines', block('a', { note: 'hers', ...ines }))
+  edit('a', 1)
+  // Sent before he heard of her.
+  await hear('updated', 'of tomas', block('a', { other: 'his', ...tomas }))
+  expect(blocks.records.get('a')).toMatchObject({ value: 1, note: 'hers', other: 'his' })
+  await pass()
+  await requests[0]!.answer()
+  // The canvas has his alone again, and then comes what he made of both.
+  await hear('updated', 'of ines', block('b', { note: 'hers', ...ines }))
+  await hear('updated', 'of tomas', block('b', { other: 'his', ...tomas }))
+  edit('b', 2)
+  await hear('updated', 'of ines', block('b', { note: 'hers', third: 'hers too', ...ines }))
+  expect(blocks.records.get('b')).toMatchObject({ value: 2, note: 'hers', other: 'his', third: 'hers too' })
+})
+
+test('nor does it bring back what was reset a moment ago', async () => {
+  const { blocks, edit, hear } = setUp()
+  await hear('updated', 'of tomas', block('a', { note: 'his', modified_user: 'tomas' }))
+  await hear('undo', 'of ines', block('a'))
+  edit('a', 1)
+  await hear('updated', 'of ines', block('a', { other: 'hers', modified_user: 'ines' }))
+  expect(blocks.records.get('a')).toMatchObject({ value: 1, other: 'hers' })
+  expect(blocks.records.get('a')).not.toHaveProperty('note')
+})
+
+test("what a colleague did to a block that is written from here is signed with the operator's name", async () => {
+  const { blocks, edit, hear, journal } = setUp()
+  journal.savePoint.put(block('a'))
+  edit('a', 1)
+  edit('a', undefined)
+  await hear('updated', 'theirs', block('a', { note: 'hers', modified_user: 'ines' }))
+  expect(blocks.records.get('a')).toMatchObject({ note: 'hers', modified_user: 'me' })
+})
+
 test('a reset brings back no wire to a block that was removed since', async () => {
   const { blocks, drafts, hear, requests } = setUp()
   drafts.updateActionWithData(block('b', { is_removed: true }))

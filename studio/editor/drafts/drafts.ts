@@ -67,7 +67,7 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(authors.dispose)
   lifetime.own(askedBlocks.dispose)
   lifetime.own(createFollowDefinitions({ ...options, writes }).dispose)
-  lifetime.own(createContestedPins({ ...options, ...edits }).dispose)
+  lifetime.own(createContestedPins({ ...options, ...edits, ...writes }).dispose)
 
   lifetime.follow(hub, 'connection:socket:changed', broadcasts.noteSocket)
   lifetime.follow(hub, 'bp:restore:started', broadcasts.noteOwnRestore)

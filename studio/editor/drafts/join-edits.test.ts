@@ -24,6 +24,11 @@ const cases: [name: string, fields: [base: object, here: object, theirs: object]
   ['an emptied field', [{ value: 0 }, {}, { value: 0, label: 'l' }], { value: undefined, label: 'l' }],
   ['wires of both', [{ out_pins: [b] }, { out_pins: [b, c] }, { out_pins: [b, d] }], { out_pins: [b, d, c] }],
   ['the same wire once', [{}, { out_pins: [b] }, { out_pins: [b] }], { out_pins: [b] }],
+  [
+    'one wire from where a flow goes on',
+    [{}, { out_pins: [wire('b', 'o', 'i', 'flow')] }, { out_pins: [wire('c', 'o', 'i', 'flow'), wire('d', 'p', 'i')] }],
+    { out_pins: [wire('d', 'p', 'i'), wire('b', 'o', 'i', 'flow')] },
+  ],
   ['no wire that either cut', [{ out_pins: [b, c, d] }, { out_pins: [c, d] }, { out_pins: [b, c] }], { out_pins: [c] }],
   ['its pins in the new order', [own('a', 'b'), own('b', 'a'), own('a', 'c', 'b')], own('b', 'a', 'c')],
   ['the pins that either gave it', [own('a', 'b'), own('b', 'c'), own('a', 'b', 'd')], own('b', 'd', 'c')],

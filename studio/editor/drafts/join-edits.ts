@@ -82,6 +82,9 @@ function nameOf({ id, content, element = 'main', key, timestamp, username, text 
   return id ?? content ?? (key === undefined ? undefined : `${textOf(element)} ${textOf(key)}`)
 }
 
+const isComment = ({ timestamp }: Entry): boolean => typeof timestamp === 'number'
+const timeOf = ({ timestamp }: Entry): number => Number(timestamp)
+
 const isNamedList = (list: unknown): boolean =>
   Array.isArray(list) && list.every((entry) => isObject(entry) && nameOf(entry) !== undefined)
 
@@ -106,7 +109,8 @@ function joinLists([base, here, theirs]: Lists): Entry[] {
     const placeOf = ([name]: readonly [string, Entry]) => places.get(name) ?? here.length
     joined.sort((one, other) => placeOf(one) - placeOf(other))
   }
-  return joined.map(([, entry]) => entry)
+  const entries = joined.map(([, entry]) => entry)
+  return entries.every(isComment) ? entries.toSorted((one, other) => timeOf(one) - timeOf(other)) : entries
 }
 
 /** Who adds a copy of a column takes no pin from it that somebody else adds at the same time. */
@@ -118,12 +122,14 @@ function joinEntries(base: Entry = {}, here: Entry, theirs: Entry): Entry {
   return Object.fromEntries(fields.filter(([, value]) => value !== undefined))
 }
 
-/** Wires of both stay: each stands on another block too. An in-pin has room for one. */
+/** Wires of both stay: each stands on another block too. An in-pin has room for one, and so has an out-pin of a flow. */
 function joinPins(side: Side, ...blocks: [base: ActionRecord, here: ActionRecord, theirs: ActionRecord]): PinEntry[] {
   const [base, here, theirs] = blocks.map((block) => block[`${side}_pins`])
   const added = here!.filter((entry) => !isIn(base!, entry))
-  const isTaken = (entry: PinEntry) =>
-    side === 'in' ? added.some(({ in_id }) => in_id === entry.in_id) : isIn(added, entry)
-  const others = theirs!.filter((entry) => !isTaken(entry) && (isIn(here!, entry) || !isIn(base!, entry)))
-  return [...others, ...added]
+  const isTaken = ({ in_id, out_id }: PinEntry) =>
+    added.some((one) => (side === 'in' ? one.in_id === in_id : one.type === 'flow' && one.out_id === out_id))
+  const isLeft = (entry: PinEntry) => !isTaken(entry) && (isIn(here!, entry) || !isIn(base!, entry))
+  const standing = theirs!.filter((entry) => isIn(added, entry) || isLeft(entry))
+  // In the order that is there already: two windows that differ in nothing else would take turns for long.
+  return [...standing, ...added.filter((entry) => !isIn(standing, entry))]
 }

@@ -12,7 +12,7 @@ import { readBlock, storedBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from '../model/findings'
 import { newsOfJoined, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
-import { createCoreCopies, nearest } from './core-copies'
+import { createCoreCopies } from './core-copies'
 import { planHold, wiredGuids } from './hold-plan'
 import { joinEdits, replacedValues } from './join-edits'
 import type { KeptEdits } from './kept-edits'
@@ -73,7 +73,7 @@ export function createWrites(options: WritesOptions) {
   let resetSeq = Infinity
   const judged = createListeners<[guids: readonly string[]]>()
 
-  const peersOf = (guid: string) => wiredGuids(coreCopies.newest(guid) ?? { in_pins: [], out_pins: [] })
+  const peersOf = (guid: string) => wiredGuids(coreCopies.baseOf(guid) ?? { in_pins: [], out_pins: [] })
   const canSend = () => isConnected() && isAtHome() && !hasSessionEnded && !isBehind
   const isOnItsWay = (guid: string): boolean => waiting.has(guid) || sent.has(guid)
   const isPending = (guid: string): boolean => isOnItsWay(guid) || validation.held.has(guid)
@@ -150,8 +150,8 @@ export function createWrites(options: WritesOptions) {
     kept.accepted(stored)
     for (const copy of stored) {
       const { guid } = copy._meta
-      if (waiting.has(guid)) coreCopies.add(copy, sent.get(guid)!)
-      else coreCopies.end(guid)
+      coreCopies.accept(copy, sent.get(guid)!)
+      if (!waiting.has(guid)) coreCopies.end(guid)
     }
     return []
   }
@@ -198,22 +198,25 @@ export function createWrites(options: WritesOptions) {
       last = last.then(() => (validation.held.has(guid) ? deliver(takeWaiting([guid]), RESENDS) : undefined))
   }
 
+  /** As the cluster will sign it: it was written here, whoever else has a hand in it. */
+  function signed(joined: ActionRecord, author = username()): ActionRecord {
+    const { modified_user: _, ...block } = joined
+    return journal.isAsSaved(block) ? block : { ...block, modified_user: author }
+  }
+
   /** The cluster has a copy that isn't from here. An edit that it lacks takes in what others did, as it goes whole. */
   function noteCoreCopy(copy: ActionRecord, sender?: unknown): News | null {
     const { guid } = copy._meta
-    const known = coreCopies.newest(guid)
+    const known = coreCopies.baseOf(guid)
     if (!known) return null
     // A given-up write may have brought it to the cluster after all.
-    const origin = nearest(copy, [...coreCopies.originsOf(guid, sender), ...late.copiesOf(guid)])
-    // What its author hadn't heard of yet still counts.
-    const theirs = origin === known ? copy : joinEdits(origin, copy, known)
+    const { origin, whole: theirs } = coreCopies.take(copy, sender, late.copiesOf(guid))
     // As it was known to be there: nothing has come since.
     if (!isSameBlock(copy, known)) late.cameAs(copy)
-    coreCopies.add(copy, theirs, sender)
     const here = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
     if (sent.has(guid)) sent.set(guid, joinEdits(known, sent.get(guid)!, theirs))
     if (!here) return null
-    const joined = components.rebuilt(joinEdits(known, here, theirs), copy)
+    const joined = signed(components.rebuilt(joinEdits(known, here, theirs), copy), here.modified_user)
     const isOthers = copy.modified_user !== here.modified_user
     // Also where nothing comes in: what the colleague was typing there is finished, and no longer seen.
     blocks.put([joined])
@@ -244,7 +247,7 @@ export function createWrites(options: WritesOptions) {
     // The canvas of the timeline is of another day, and the blocks are read again when it closes.
     if (isReadOnly.value || coreCopies.isEmpty()) return
     const there = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((copy) => [copy._meta.guid, copy]))
-    const gone = coreCopies.all().filter(([guid]) => shown.has(guid) && !there.has(guid))
+    const gone = coreCopies.bases().filter(([guid]) => shown.has(guid) && !there.has(guid))
     for (const [guid, copy] of gone) there.set(guid, asGone(copy))
     news.tellAll(new Map([...there].map(([guid, copy]) => [guid, noteCoreCopy(copy)])))
     for (const [guid] of gone) if (waiting.has(guid) && blocks.records.get(guid)?.is_removed) forget(guid)
@@ -324,6 +327,7 @@ export function createWrites(options: WritesOptions) {
     writeOf: (guid: string): number | undefined => writeOf.get(guid),
 
     noteCoreCopy,
+    hearCopy: coreCopies.hear,
 
     beginReset: (): void => void (resetSeq = writeSeq),
     /** A reset takes what was there when it was asked for, however late the cluster carries it out. */
