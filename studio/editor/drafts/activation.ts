@@ -1,4 +1,4 @@
-import { isNoAnswer } from '#core/cluster-rest'
+import { insisting } from '#components/form/refusal'
 import type { BroadcastMessage } from '#core/cluster-socket'
 import { isObject } from '#libs/values'
 import type { Cluster } from '../cluster'
@@ -12,17 +12,10 @@ export type ActivationOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'cluster
 /** The changed blocks have been drawn, and their writes have begun. */
 const BEFORE_SAVE_MS = 300
 
-/**
- * Tells the cluster. A request without an answer may have switched the blueprint, or do so any moment: it is sent once
- * more with the next connection, so that the page knows.
- */
-export async function switchBlueprint(cluster: Cluster, guid: string, active: boolean): Promise<void> {
+/** Tells the cluster. A request without an answer may have switched the blueprint, or do so any moment. */
+export function switchBlueprint(cluster: Cluster, guid: string, active: boolean): Promise<unknown> {
   const path = `blueprints/update/set/${active ? 'active' : 'inactive'}/${encodeURIComponent(guid)}`
-  const request = () => cluster.request('PUT', path)
-  await request().catch((error: unknown) => {
-    if (!isNoAnswer(error)) throw error
-    return request()
-  })
+  return insisting(() => cluster.request('PUT', path))
 }
 
 /** Switches the blueprint on and off, with the blocks that start it. */

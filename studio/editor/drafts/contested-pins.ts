@@ -27,7 +27,7 @@ export function createContestedPins(options: ContestedPinsOptions) {
   const ours = new Set<string>()
   /** Wires that came or went since then. */
   const changed = new Set<string>()
-  let timer: ReturnType<typeof setTimeout> | undefined
+  let stopWaiting = () => {}
 
   const wiresOf = (block: ActionRecord, side: Side) =>
     entriesOf(block, side)
@@ -63,8 +63,8 @@ export function createContestedPins(options: ContestedPinsOptions) {
   }
 
   function wait(): void {
-    clearTimeout(timer)
-    timer = setTimeout(mend, SETTLED_MS)
+    stopWaiting()
+    stopWaiting = lifetime.after(SETTLED_MS, mend)
   }
 
   function note(changes: readonly BlockChange[]): void {
@@ -82,7 +82,6 @@ export function createContestedPins(options: ContestedPinsOptions) {
     if (ours.size && changed.size) wait()
   }
   lifetime.own(blocks.onChange(note))
-  lifetime.own(() => clearTimeout(timer))
 
   return { dispose: lifetime.dispose }
 }
