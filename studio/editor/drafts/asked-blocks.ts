@@ -2,11 +2,22 @@ import type { Foundation } from '../foundation'
 import { diffFields } from '../journal/fields'
 import type { ActionRecord } from '../model/records'
 import type { Edits } from './edits'
+import type { KeptEdits } from './kept-edits'
 import type { Writes } from './writes'
 
-export type AskedBlocksOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'state' | 'username'> & {
+export type AskedBlocksOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'notify' | 'state' | 'username'> & {
+  kept: Pick<KeptEdits, 'keepAsked'>
   updateActions: Edits['updateActions']
   writes: Pick<Writes, 'isPending' | 'writeOf'>
+}
+
+type Wanted = Pick<Partial<ActionRecord>, 'type' | 'position'>
+
+/** As a page leaves it behind that is gone before all blocks are there. */
+export interface LeftBatch {
+  /** New blocks that were there before. */
+  readonly known: readonly string[]
+  readonly wanted: readonly Wanted[]
 }
 
 /** New blocks that come onto the canvas in the same moment. */
@@ -14,6 +25,7 @@ export interface Batch {
   /** What was on the canvas before. */
   readonly known: ReadonlySet<string>
   readonly isOfMany: boolean
+  readonly wanted: readonly Wanted[]
   readonly asked: AskedBlock[]
   /** The operator has taken it back. */
   isGivenUp: boolean
@@ -27,8 +39,12 @@ export interface AskedBlock {
   unanswered: number
 }
 
+/** So long the cluster may be at work on what a page had asked for when it died. */
+const LEFT_MS = 60_000
+
 /** Which blocks came of which request, so that one that was asked for twice stands once. */
-export function createAskedBlocks({ blocks, canEdit, state, username, updateActions, writes }: AskedBlocksOptions) {
+export function createAskedBlocks(options: AskedBlocksOptions) {
+  const { blocks, canEdit, kept, notify, state, username, updateActions, writes } = options
   /** Their requests are on their way. */
   const open = new Set<Batch>()
   /** Heard of before the others of their batch were there. */
@@ -77,6 +93,13 @@ export function createAskedBlocks({ blocks, canEdit, state, username, updateActi
     for (const { asked } of late) if (!--asked.unanswered) doubtful.delete(asked)
   }
 
+  /** A page that dies now leaves blocks without their wires. */
+  function keepOpen(): void {
+    const isNew = (guid: string) => blocks.records.get(guid)?.is_created
+    const many = [...open].filter(({ isOfMany }) => isOfMany)
+    kept.keepAsked(many.map(({ known, wanted }) => ({ known: [...known].filter(isNew), wanted })))
+  }
+
   const isAskingMany = () => [...open].some(({ isOfMany }) => isOfMany)
 
   /** Those that belong to no batch after all. */
@@ -95,9 +118,12 @@ export function createAskedBlocks({ blocks, canEdit, state, username, updateActi
     isAsking: (): boolean => open.size > 0,
     isAskingMany,
 
-    begin(isOfMany: boolean): Batch {
-      const batch = { known: new Set(blocks.records.keys()), isOfMany, asked: [], isGivenUp: false }
+    begin(blocksToMake: readonly Wanted[]): Batch {
+      const wanted = blocksToMake.map(({ type, position }) => ({ type, position }))
+      const isOfMany = wanted.length > 1
+      const batch = { known: new Set(blocks.records.keys()), isOfMany, wanted, asked: [], isGivenUp: false }
       open.add(batch)
+      if (isOfMany) keepOpen()
       return batch
     },
 
@@ -137,10 +163,26 @@ export function createAskedBlocks({ blocks, canEdit, state, username, updateActi
 
     end(batch: Batch): void {
       open.delete(batch)
+      if (batch.isOfMany) keepOpen()
       for (const asked of batch.asked) if (asked.unanswered) doubtful.add(asked)
       if (!open.size) gone.clear()
       if (!isAskingMany()) showEarly()
       removeLate()
+    },
+
+    /** What there is of them goes, also what is still to come: it has no wires, and the operator can paste it again. */
+    takeBack(left: readonly LeftBatch[]): void {
+      const asked = left.flatMap(({ known, wanted }) => {
+        const all = new Set(known)
+        return wanted.map((body) => ({ body, known: all, unanswered: 1 }))
+      })
+      if (!asked.length) return
+      for (const one of asked) doubtful.add(one)
+      // Later the same block at the same place is another one.
+      setTimeout(() => asked.forEach((one) => doubtful.delete(one)), LEFT_MS)
+      removeLate()
+      const text = `Pasting ${asked.length} blocks was cut short, so none of them is here. Paste them again.`
+      notify({ text, tone: 'yellow' })
     },
 
     dispose: stopFollowing,

@@ -50,7 +50,7 @@ export function createDrafts(options: DraftsOptions) {
   const left = createLeftWork({ ...options, authors, news })
   const writes = createWrites({ ...options, validation, kept, late, news, isAtHome, isConnected: () => isConnected })
   const edits = createEdits({ ...options, ...writes, authors, news })
-  const askedBlocks = createAskedBlocks({ ...options, ...edits, writes })
+  const askedBlocks = createAskedBlocks({ ...options, ...edits, kept, writes })
   const held = createHeldBlocks({ ...options, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
   const broadcasts = createBroadcasts({
@@ -130,7 +130,7 @@ export function createDrafts(options: DraftsOptions) {
     broadcastRemoved: news.hearRemoved,
     broadcastRestored: news.hearRestored,
     ...createPutBack({
-      ...{ ...options, ...edits, ...news, kept, late, left },
+      ...{ ...options, ...edits, ...news, askedBlocks, kept, late, left },
       ...{ noteGone: broadcasts.noteGone, isOpen: () => isOpen },
     }),
     validation,

@@ -9,6 +9,7 @@ import { createJournal } from '../journal/journal'
 import type { ActionRecord } from '../model/records'
 import { block, wire } from '../test-blocks'
 import { testGround } from '../test-ground'
+import { locked, stubLocks } from '../test-locks'
 import { createDrafts } from './drafts'
 
 const HOST = 'cluster.example'
@@ -16,22 +17,9 @@ const DATABASE = `kelm-kept-edits-${HOST}`
 const items = ['a', 'b'].map((guid) => ({ guid, errors: [{ code: 'invalid_pin' }] }))
 const refuse = () => Promise.reject(Object.assign(new Error(), { error: 'VALIDATION_FAILED', items }))
 
-/** Names of the locks that a page holds. */
-const locked = new Set<string>()
-const locks = {
-  async request(name: string, ...rest: unknown[]): Promise<void> {
-    const use = rest.at(-1) as (lock: object | null) => Promise<void>
-    if (locked.has(name)) return use(null)
-    locked.add(name)
-    await use({})
-    locked.delete(name)
-  },
-}
-
 beforeEach(() => {
   vi.stubGlobal('indexedDB', new IDBFactory())
-  vi.spyOn(navigator, 'locks', 'get').mockReturnValue(locks as never)
-  locked.clear()
+  stubLocks()
   localStorage.clear()
   ClusterRest.customHost = HOST
 })
@@ -109,6 +97,41 @@ test.each(cases)('an edit that was refused when the page went %s', async (_, min
   for (const written of next.written) expect(written).toMatchObject(next.blocks.records.get(written._meta.guid)!)
   await crash()
   expect((await open([a, b])).written).toEqual([])
+})
+
+const pasted = (guid: string, left: number) =>
+  block(guid, { is_created: true, modified_user: 'me', blueprint_guid: 'bp', position: [0, left] })
+const wanted = [1, 2, 3].map((left) => ({ type: 'value_default', position: [0, left] as const }))
+const step = { description: 'Pasted 3 actions' }
+const standing = ({ blocks }: Awaited<ReturnType<typeof open>>) =>
+  [...blocks.records.values()].flatMap(({ _meta, is_removed }) => (is_removed ? [] : _meta.guid))
+
+test('of a paste that a crash cut short nothing stays, also what the cluster makes later', async () => {
+  const page = await open([a, pasted('before', 1)])
+  page.answer = () => new Promise(() => {})
+  void page.drafts.storeActions(wanted, step)
+  await crash()
+  const next = await open([a, pasted('before', 1), pasted('x', 1), pasted('y', 2)])
+  await next.drafts.broadcastUnsaved({
+    ...{ channel_id: '', event: 'guid-unsaved', websocket_id: 'mine' },
+    message: { method: 'created', data: pasted('late', 3) },
+  } as never)
+  await next.drafts.drain()
+  expect(standing(next)).toEqual(['a', 'before'])
+  expect(next.notices).toEqual([expect.stringContaining('Paste them again')])
+})
+
+test('what is pasted again after the crash stays, also in a blueprint that was empty', async () => {
+  const page = await open([])
+  page.answer = () => new Promise(() => {})
+  void page.drafts.storeActions(wanted, step)
+  await crash()
+  const next = await open([])
+  let count = 0
+  next.answer = async () => pasted(`again${++count}`, count)
+  await next.drafts.storeActions(wanted, step)
+  await crash()
+  expect(standing(await open([1, 2, 3].map((left) => pasted(`again${left}`, left))))).toHaveLength(3)
 })
 
 test('edits come back before the blocks could be drawn without them', async () => {

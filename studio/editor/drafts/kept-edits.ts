@@ -6,6 +6,7 @@ import type { Edit } from '../journal/journal'
 import { isOperation, type Changed } from '../journal/take-back'
 import { settingsOf } from '../model/component-blocks'
 import type { ActionRecord } from '../model/records'
+import type { LeftBatch } from './asked-blocks'
 import type { LateWrite } from './late-writes'
 
 export interface KeptEditsOptions {
@@ -50,6 +51,8 @@ const partOf = (guid: string): string => guid.slice(-1)
 const SENDERS = 'senders'
 /** What was given up, in a part of its own too: the cluster lacks nothing until it carries that out. */
 const LATE = 'late'
+/** Blocks that were to come together, until all are there. */
+const ASKED = 'asked'
 /** Of a day on a bad line. What was sent under earlier names has long arrived, or never will. */
 const MOST_SENDERS = 50
 /** Of each block. */
@@ -138,6 +141,12 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
     db?.put('edits', part).catch(failed)
   }
 
+  function keepAsked(batches: readonly LeftBatch[]): void {
+    const part = { session, part: ASKED, user, blueprint: blueprint()!, operations: JSON.stringify(batches) }
+    const kept = batches.length ? db?.put('edits', part) : db?.delete('edits', [session, ASKED])
+    kept?.catch(failed)
+  }
+
   function noteEarlier(guid: string, changes: readonly FieldChange[]): void {
     if (changes.length) earlier.set(guid, [...changes, ...(earlier.get(guid) ?? [])].slice(0, MOST_EARLIER))
   }
@@ -170,6 +179,7 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
 
   return {
     keepLate,
+    keepAsked,
 
     edited(changes: Edit['changes']): void {
       for (const { before, after } of changes) {
@@ -215,11 +225,17 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
      * Hands over what editors that are gone have left of this blueprint, each one's edits once, when the blocks are
      * there. All that was done to a block comes together, the newest first, so that the operator's own edits are never
      * taken for somebody else's. `take` answers whether it took them; otherwise they stay for another time. It also
-     * hears under which names they were sent, and which writes were given up: the cluster may still be at work on them.
+     * hears under which names they were sent, which writes were given up, and which blocks were still being made: the
+     * cluster may still be at work on them.
      */
     async takeOver(
       blocks: () => Promise<unknown>,
-      take: (operations: readonly Changed[], senders: readonly string[], late: readonly LateWrite[]) => boolean,
+      take: (
+        all: readonly Changed[],
+        senders: readonly string[],
+        late: readonly LateWrite[],
+        asked: LeftBatch[],
+      ) => boolean,
     ): Promise<void> {
       await open()
       const left = (await db?.getAll('edits').catch(failed)) ?? []
@@ -238,7 +254,8 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
         const newer = operations.flatMap(({ actionGuid }) => ahead.get(actionGuid)?.operation ?? [])
         const all = byBlock([...readOperations(`[${newer.join()}]`), ...operations])
         const sentBy = kept.flatMap((row) => row.senders ?? [])
-        if (kept.length && !take(all, sentBy, givenUp as LateWrite[])) return
+        const asked = kept.flatMap((row) => (row.part === ASKED ? readBatches(row.operations) : []))
+        if (kept.length && !take(all, sentBy, givenUp as LateWrite[], asked)) return
         noteSenders(sentBy)
         for (const { actionGuid, changes } of operations) noteEarlier(actionGuid, changes)
         await Promise.all(gone.map((one) => db?.delete('edits', allOf(one))))
@@ -273,6 +290,14 @@ function readOperations(text: string): Changed[] {
   try {
     const operations: unknown = JSON.parse(text)
     return Array.isArray(operations) && operations.every(isOperation) ? operations : []
+  } catch {
+    return []
+  }
+}
+
+function readBatches(text: string): LeftBatch[] {
+  try {
+    return JSON.parse(text) as LeftBatch[]
   } catch {
     return []
   }

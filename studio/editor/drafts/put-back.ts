@@ -3,6 +3,7 @@ import { isSameValue, type FieldChange } from '../journal/fields'
 import { takeBack, type Changed } from '../journal/take-back'
 import { settingsOf } from '../model/component-blocks'
 import type { ActionRecord } from '../model/records'
+import type { AskedBlocks, LeftBatch } from './asked-blocks'
 import { firstText, type ColleagueNews, type News } from './colleague-news'
 import type { Edits } from './edits'
 import { OF_THE_CANVAS } from './join-edits'
@@ -16,6 +17,7 @@ export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'username'>
     left: Pick<LeftWork, 'nameOf' | 'newsSince'>
     kept: Pick<KeptEdits, 'takeOver'>
     late: Pick<LateWrites, 'note'>
+    askedBlocks: Pick<AskedBlocks, 'takeBack'>
     /** What is still to come from there is older than what this window writes. */
     noteGone(sender: string): void
     /** The page is still there. */
@@ -24,7 +26,7 @@ export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'username'>
 
 /** Brings back what an earlier page could not settle with the cluster, as far as nobody has changed the same since. */
 export function createPutBack(options: PutBackOptions) {
-  const { blocks, canEdit, username, updateActions, tellAll, kept, late, left, noteGone, isOpen } = options
+  const { blocks, canEdit, username, updateActions, tellAll, askedBlocks, kept, late, left, noteGone, isOpen } = options
   const gone = new Set<string>()
 
   /** The operator's own write, and not what somebody has made of the block since. */
@@ -50,9 +52,15 @@ export function createPutBack(options: PutBackOptions) {
     }
   }
 
-  function putBack(operations: readonly Changed[], senders: readonly string[], givenUp: readonly LateWrite[]): boolean {
+  function putBack(
+    operations: readonly Changed[],
+    senders: readonly string[],
+    givenUp: readonly LateWrite[],
+    asked: readonly LeftBatch[],
+  ): boolean {
     // Without a single block it isn't known what others did.
-    if (!isOpen() || !canEdit() || !blocks.records.size) return false
+    const isKnown = blocks.records.size > 0 || !(operations.length + givenUp.length)
+    if (!isOpen() || !canEdit() || !isKnown) return false
     senders.forEach(noteGone)
     replaceLate(givenUp)
     const { steps, records } = onto(blocks.records, operations)
@@ -73,6 +81,7 @@ export function createPutBack(options: PutBackOptions) {
       return lost.length ? [[step.actionGuid, { kind: 'newer', who: authors.get(step.actionGuid), was }]] : []
     })
     tellAll(new Map(newer))
+    askedBlocks.takeBack(asked)
     return true
   }
 

@@ -118,7 +118,7 @@ export function createStoreAction(options: StoreActionOptions) {
       block: UnstoredAction,
       step: Step = { description: 'Created action' },
     ): Promise<ActionRecord | undefined> {
-      const [stored] = await store([block], step, askedBlocks.begin(false))
+      const [stored] = await store([block], step, askedBlocks.begin([block]))
       if (stored?.status === 'rejected') throw stored.reason
       return stored && blocks.records.get(stored.value._meta.guid)
     },
@@ -132,7 +132,7 @@ export function createStoreAction(options: StoreActionOptions) {
       step: Step,
       count?: (made: number) => void,
     ): Promise<(ActionRecord | undefined)[]> {
-      const batch = askedBlocks.begin(wanted.length > 1)
+      const batch = askedBlocks.begin(wanted)
       const storing = store(wanted, step, batch, count)
       const stored = await new Promise<readonly Stored[]>((resolve, reject) => {
         const one = { after: journal.next('undo'), batch, storing, forget: () => resolve([]) }

@@ -9,6 +9,7 @@ import { watch } from 'vue'
 import { emptyValidationState } from '../drafts/validation-state'
 import { block } from '../test-blocks'
 import { testGround } from '../test-ground'
+import { locked, stubLocks } from '../test-locks'
 import { getCachedFlow } from './flow-cache'
 import { createLoading } from './loading'
 
@@ -23,6 +24,7 @@ beforeEach(() => {
     run({ didTimeout: false, timeRemaining: () => 50 }),
   )
   localStorage.clear()
+  stubLocks()
   ClusterRest.customHost = HOST
 })
 
@@ -114,6 +116,11 @@ test('after a crash nothing is shown that lacks what was done last', async () =>
   const { cluster, visit, visitBefore } = setUp()
   await visitBefore()
   await visit().loading.open('bp')
+  // Who closes another window of it beside doesn't say that this one has come to a good end.
+  const beside = visit()
+  await beside.loading.open('bp')
+  beside.loading.dispose()
+  locked.clear()
   cluster.rows = [stored('a', 2)]
   cluster.troubles[SEARCH] = new Promise((resolve) => setTimeout(resolve, 600))
   const page = visit()
@@ -126,6 +133,16 @@ test('after a crash nothing is shown that lacks what was done last', async () =>
   }
   await page.loading.open('bp')
   expect(put.mock.calls.flat(2).map(({ value }) => value)).toEqual([2])
+})
+
+test('a second window shows its copy as early as the first', async () => {
+  const { cluster, visit, visitBefore } = setUp()
+  await visitBefore()
+  await visit().loading.open('bp')
+  cluster.troubles[SEARCH] = new Promise(() => {})
+  const beside = visit()
+  void beside.loading.open('bp')
+  await vi.waitFor(() => expect(beside.shown()).toBe('a1 b1'), { timeout: 3000 })
 })
 
 test('the copy is left alone when the cluster answers at once', async () => {

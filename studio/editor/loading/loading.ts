@@ -1,8 +1,6 @@
 import { followChannel, untilHeard, type Channels } from '#core/channels'
 import { ClusterRest, isNoAnswer } from '#core/cluster-rest'
 import type { BroadcastMessage } from '#core/cluster-socket'
-import { scopedStorageKey } from '#core/scoped-storage'
-import { readPreference, writePreference } from '#core/user-settings/preferences'
 import { shallowRef, watch } from 'vue'
 import { messageOf } from '#libs/values'
 import type { Canvas } from '../canvas/canvas'
@@ -12,6 +10,7 @@ import type { Foundation } from '../foundation'
 import { createLifetime } from '../lifetime'
 import type { ActionRecord, BlueprintRecord } from '../model/records'
 import { SHOWS_TIMEZONE } from '../model/setting-rows/choice-rows'
+import { createAtWork } from './at-work'
 import { getBlueprint, readClusterSettings } from './blueprint-record'
 import { createCopies, type Copy } from './copy'
 import { isBarred, loadErrorText } from './load-error'
@@ -93,11 +92,7 @@ export function createLoading(
     cancelRetry = lifetime.after(RETRY_MS, () => void (state.loadError || readAgain().catch(tryLater)))
   }
 
-  /** Set while a page is at work on the blueprint, and for ever by one that crashed. */
-  const atWorkKey = (guid: string) => scopedStorageKey(ClusterRest.customHost, `blueprint-at-work:${guid}`)
-  const isLeftOpen = (guid: string) => Boolean(readPreference(atWorkKey(guid)))
-  const noteAtWork = (isAtWork: boolean) =>
-    void (state.blueprint && writePreference(atWorkKey(state.blueprint._meta.guid), isAtWork ? '1' : ''))
+  const atWork = createAtWork(ClusterRest.customHost)
   let isAfterCrash = false
 
   /**
@@ -105,7 +100,8 @@ export function createLoading(
    * database that doesn't answer must not keep anybody from working.
    */
   async function readCopy(guid: string, answer: Promise<unknown>): Promise<Copy | null> {
-    const headStart = isLeftOpen(copies.guidOf(guid) || guid) ? AFTER_CRASH_MS : HEAD_START_MS
+    const hasCrashed = await atWork.hasCrashed(copies.guidOf(guid) || guid)
+    const headStart = hasCrashed ? AFTER_CRASH_MS : HEAD_START_MS
     const isQuick = await Promise.race([answer.then(Boolean, () => false), later(headStart, false)])
     return isQuick ? null : Promise.race([copies.read(guid), later(PATIENCE_MS, null)])
   }
@@ -166,11 +162,11 @@ export function createLoading(
       const rows = isWhole ? early.rows : handled(askForActions(first._meta.guid))
       // The address may have named the blueprint by its short id.
       if (!early) copy ??= await readCopy(first._meta.guid, rows)
+      isAfterCrash = await atWork.hasCrashed(first._meta.guid)
       if (!isHere()) return
       if (copy) paint(copy)
-      isAfterCrash = isLeftOpen(first._meta.guid)
       // From here on the operator may edit.
-      noteAtWork(true)
+      atWork.begin(first._meta.guid)
       const reading = readNewest(first._meta.guid, record, rows)
       await (copy ? reading.catch(keepCopy) : reading)
       if (!isHere()) return
@@ -252,7 +248,7 @@ export function createLoading(
   }
   function leave(): void {
     storePosition()
-    if (visit && !drafts.validation.held.size) noteAtWork(false)
+    if (visit && state.blueprint) atWork.end(state.blueprint._meta.guid, !drafts.validation.held.size)
   }
   lifetime.listen(window, 'pagehide', leave)
   // At `pagehide` the host process no longer listens.

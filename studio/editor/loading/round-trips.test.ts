@@ -11,6 +11,7 @@ import { expect, test, vi } from 'vitest'
 import { emptyValidationState } from '../drafts/validation-state'
 import { createFoundation } from '../foundation'
 import { block } from '../test-blocks'
+import { stubLocks } from '../test-locks'
 import { createLoading } from './loading'
 
 const HOST = 'far.example'
@@ -120,6 +121,7 @@ test.each([
 ])('$window shows a new blueprint after $trips trips', async ({ address, isFresh, trips }) => {
   vi.stubGlobal('requestIdleCallback', () => 0)
   vi.stubGlobal('indexedDB', new IDBFactory())
+  stubLocks()
   localStorage.setItem(`${HOST}:blueprint-guid:short`, GUID)
   const { signIn, rest, open, asked } = setUp()
   expect(await signIn()).toBe(1)
