@@ -13,9 +13,8 @@ import { pages } from './pages'
 
 pressOnce(window)
 const router = createStudioRouter(pages)
-// The page's own code is on its way while everything around it starts. Asked for in a turn of its own: for a request out
-// of this one a browser that is being inspected reads the whole script a second time.
-queueMicrotask(() => loadRouteLocation(router.resolve(location.pathname)).catch(() => {}))
+// The page's own code is on its way while everything around it starts.
+loadRouteLocation(router.resolve(location.pathname)).catch(() => {})
 const app = createApp(App)
 app.use(router)
 for (const [name, directive] of Object.entries(directives)) app.directive(name, directive as Directive)
