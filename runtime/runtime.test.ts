@@ -405,6 +405,18 @@ test('the menu can be used by keys alone, and stays open while it says the same'
   await soon(() => expect(done).toEqual(['Share', 'About']))
 })
 
+test('who came to the menu bar by Tab gets back to where they were by Escape', async () => {
+  studio.runtime.menus.setApplicationMenu([{ label: 'File', submenu: [{ label: 'Share' }] }])
+  await open('/a/home', {}, { '/a/home': '<input><input autofocus id="last">' })
+  const [page, shell] = [await look.frame('/a/home'), await look.frame('//shell.')]
+  for (const keys of [['Escape'], ['Enter', 'Escape']]) {
+    await page.press('#last:focus', 'Tab')
+    await shell.waitForSelector('.title:focus')
+    for (const key of keys) await shell.press(':focus', key)
+    await page.waitForSelector('#last:focus')
+  }
+})
+
 test('a browser that dies comes back with every window where it was', async () => {
   const window = await open('/a/home', {}, { '/a/home': `<script>kelmDesktop.saveRoute('a', '/a/home')</script>` })
   const back = new Promise<string>((resolve) =>

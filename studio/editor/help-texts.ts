@@ -12,6 +12,8 @@ interface HelpOptions {
   ms?: number
   /** As in the table of colours. */
   color?: string
+  /** The field or pin that it speaks of. It goes when that loses the keyboard. */
+  about?: Element | null
 }
 
 /** The line that tells the operator what to do next. A tip names itself, and is shown the first two times only. */
@@ -19,6 +21,7 @@ export function createHelpTexts(storage: Pick<Storage, 'getItem' | 'setItem'>) {
   const helptext = shallowRef<Markup | null>(null)
   /** Of the pin that it is about. */
   const helpColor = shallowRef('')
+  const helpAbout = shallowRef<Element | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function count(tip: string): number {
@@ -41,18 +44,27 @@ export function createHelpTexts(storage: Pick<Storage, 'getItem' | 'setItem'>) {
   function removeHelpText(): void {
     clearTimeout(timer)
     helptext.value = null
+    speakOf(null)
+  }
+
+  function speakOf(element: Element | null): void {
+    helpAbout.value?.removeEventListener('focusout', removeHelpText)
+    element?.addEventListener('focusout', removeHelpText)
+    helpAbout.value = element
   }
 
   return {
     helptext,
     helpColor,
+    helpAbout,
     removeHelpText,
     /** Without a time it stays until something removes it: a key does. */
-    setHelpText(text: Markup, { tip, ms = tip ? TIP_MS : 0, color = '' }: HelpOptions = {}): void {
+    setHelpText(text: Markup, { tip, ms = tip ? TIP_MS : 0, color = '', about = null }: HelpOptions = {}): void {
       if (tip && count(tip) > SHOWN) return
       clearTimeout(timer)
       helptext.value = text
       helpColor.value = color
+      speakOf(about)
       if (ms) timer = setTimeout(removeHelpText, ms)
     },
   }

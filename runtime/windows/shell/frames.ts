@@ -4,6 +4,9 @@ import type { Tell } from './page'
 export function shellFrames(tell: Tell) {
   const frames = new Map<number, HTMLIFrameElement>()
   let stage: ShadowRoot
+  /** The page that had the keyboard last. */
+  let last: Element | null = null
+  addEventListener('blur', () => (last = stage.activeElement ?? last))
 
   addEventListener('DOMContentLoaded', () => {
     const main = document.querySelector('#stage')!
@@ -40,7 +43,7 @@ export function shellFrames(tell: Tell) {
     focus: (id: number) => frames.get(id)?.focus(),
     /** Remembers which page has the keyboard; calling the answer gives it back, with the cursor where it was. */
     keepFocus() {
-      const before = stage.activeElement
+      const before = stage.activeElement ?? last
       return () => before instanceof HTMLElement && before.focus()
     },
     /** Where the frame lies in the window. */

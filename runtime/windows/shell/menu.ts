@@ -98,6 +98,8 @@ export function shellMenu(tell: Tell, parts: ShellParts) {
     keysIn(open[0]!)[0]?.focus()
   }
   addEventListener('keydown', (event) => {
+    // Tab has led to the closed bar.
+    if (event.key === 'Escape' && open.length === 0 && bar().contains(document.activeElement)) parts.keepFocus()()
     if (open.length === 0) return
     const list = open.at(-1)!
     const rows = keysIn(list)

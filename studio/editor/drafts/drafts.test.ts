@@ -787,7 +787,7 @@ test('one undo passes over all that others have changed since, and takes back no
   expect([valueOf('b'), notices.length - before]).toEqual([1, 1])
 })
 
-test('undo removes a wire from both blocks or from none', async () => {
+test('undo removes a wire from both blocks, and leaves what a colleague did to another pin', async () => {
   const { drafts, blocks, undo, hear, requests } = setUp()
   const [a, b] = [blocks.records.get('a')!, blocks.records.get('b')!]
   const joined = [
@@ -800,7 +800,7 @@ test('undo removes a wire from both blocks or from none', async () => {
   const in_pins = [wire('a', 'o', 'i'), { in_id: 'x', value: 1 }]
   await hear('updated', 'theirs', { ...blocks.records.get('b')!, in_pins })
   undo.undoRecent()
-  expect([blocks.records.get('a')!.out_pins.length, blocks.records.get('b')!.in_pins.length]).toEqual([1, 2])
+  expect([blocks.records.get('a')!.out_pins, blocks.records.get('b')!.in_pins]).toEqual([[], in_pins.slice(1)])
 })
 
 test('a modal whose first attribute is taken back is as it was saved, without markup of its own', () => {

@@ -58,7 +58,7 @@ export function createDrafts(options: DraftsOptions) {
     ...{ askedBlocks, lifetime },
   })
   const activation = createActivation({ ...options, ...edits })
-  const { finishAdding, ...storing } = createStoreAction({
+  const storing = createStoreAction({
     ...{ ...options, ...edits, askedBlocks, isAtHome, isConnected: () => isConnected, isOpen: () => isOpen },
   })
   const forgetSettled = (_: unknown, before: readonly string[]) =>
@@ -98,7 +98,7 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(async () => {
     isOpen = false
     left.leave()
-    await finishAdding()
+    await storing.finishAdding()
     const { size } = validation.held
     const title = state.blueprint?.title
     const where = title ? `“${title}”` : 'the blueprint you left'

@@ -6,7 +6,7 @@ import { IDBFactory } from 'fake-indexeddb'
 import { openDB } from 'idb'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createJournal } from '../journal/journal'
-import type { ActionRecord } from '../model/records'
+import type { ActionRecord, PinEntry } from '../model/records'
 import { block, wire } from '../test-blocks'
 import { testGround } from '../test-ground'
 import { locked, stubLocks } from '../test-locks'
@@ -66,11 +66,12 @@ async function crash(): Promise<void> {
 
 const a = block('a', { value: 0, label: 'Orders', in_pins: [] })
 const b = block('b', { value: 0 })
+const fromA = wire('a', 'o', 'i')
 const joined = [
   { ...a, out_pins: [wire('b', 'o', 'i')] },
-  { ...b, in_pins: [wire('a', 'o', 'i')] },
+  { ...b, in_pins: [fromA] },
 ]
-const literal = { in_id: 'x', value: 1 }
+const [literal, beside] = ['i', 'x'].map((in_id) => ({ in_id, value: 1 })) as [PinEntry, PinEntry]
 const later = { value: 2, is_removed: undefined }
 
 const cases: [name: string, mine: ActionRecord[], theirs: ActionRecord[], then: object[], isTold: boolean][] = [
@@ -80,6 +81,7 @@ const cases: [name: string, mine: ActionRecord[], theirs: ActionRecord[], then: 
   ['gives way to an emptied field', [{ ...a, value: 1 }], [{ ...a, value: undefined }], [{ value: undefined }], true],
   ['joins both blocks', joined, [a, b], joined.map(({ in_pins, out_pins }) => ({ in_pins, out_pins })), false],
   ['joins no block alone', joined, [a, { ...b, in_pins: [literal] }], [{ out_pins: [] }, { in_pins: [literal] }], true],
+  ['joins beside what others did', joined, [a, { ...b, in_pins: [beside] }], [{}, { in_pins: [fromA, beside] }], false],
   ['does not touch a removed block', [{ ...a, value: 1 }], [{ ...a, is_removed: true }], [{ value: 0 }], true],
   ['removes', [{ ...a, is_removed: true }], [a], [{ is_removed: true }], false],
   ['removes no later work', [{ ...a, is_removed: true }], [{ ...a, ...later }], [later], true],

@@ -65,7 +65,7 @@ export function createPutBack(options: PutBackOptions) {
     replaceLate(givenUp)
     const { steps, records } = onto(blocks.records, operations)
     const authors = new Map(steps.map(({ actionGuid: guid }) => [guid, blocks.records.get(guid)?.modified_user]))
-    const { blocks: changed } = takeBack(steps, records)
+    const { blocks: changed, stale } = takeBack(steps, records)
     if (changed.length && !updateActions(changed, { skipUndo: true })) return false
     const lostOf = ({ actionGuid, changes }: Changed) => {
       const now = settingsOf(blocks.records.get(actionGuid)!)
@@ -76,9 +76,9 @@ export function createPutBack(options: PutBackOptions) {
       changes.some(({ key, previousValue }) => key === 'is_removed' && previousValue)
     for (const step of steps) if (isGone(step) && !wasRemoval(step)) gone.add(step.actionGuid)
     const newer = steps.flatMap((step): [string, News][] => {
-      const lost = isGone(step) ? [] : lostOf(step)
-      const was = firstText(lost.map(({ key, previousValue }) => !OF_THE_CANVAS.test(key) && previousValue))
-      return lost.length ? [[step.actionGuid, { kind: 'newer', who: authors.get(step.actionGuid), was }]] : []
+      if (isGone(step) || !stale.has(step.actionGuid)) return []
+      const was = firstText(lostOf(step).map(({ key, previousValue }) => !OF_THE_CANVAS.test(key) && previousValue))
+      return [[step.actionGuid, { kind: 'newer', who: authors.get(step.actionGuid), was }]]
     })
     tellAll(new Map(newer))
     askedBlocks.takeBack(asked)

@@ -39,8 +39,14 @@ async function openEditor(username: string) {
       mayEdit: () => true,
       notify: ({ text }: Notice) => notices.push(text!),
     },
-    types: { types: {}, loadTypesFromCache: async () => {}, getType: async () => null, onChange: () => () => {} },
-    components: { rebuilt: (block: ActionRecord) => block },
+    types: {
+      types: {},
+      getAllTypeValues: () => new Map(),
+      loadTypesFromCache: async () => {},
+      getType: async () => null,
+      onChange: () => () => {},
+    },
+    components: { rebuilt: (block: ActionRecord) => block, selectComponent: async (settings: object) => settings },
     shapes: { refresh() {} },
     people: createPeople(),
   } as unknown as Foundation
@@ -57,15 +63,15 @@ async function openEditor(username: string) {
   state.isLoading = false
   blocks.put(rows.flatMap((row) => readBlock(row) ?? []))
 
-  function close(): void {
+  function leave(): void {
     history.dispose()
     drafts.dispose()
-    cluster.closeConnection()
   }
+  const close = () => (leave(), cluster.closeConnection())
   open.push(close)
   const block = (guid: string) => blocks.records.get(guid)!
   return {
-    ...{ journal, drafts, history, notices, block, close },
+    ...{ journal, drafts, history, notices, block, leave, close },
     guids: [...blocks.records.keys()],
     edit: (guid: string, fields: Partial<ActionRecord>) =>
       drafts.updateActionWithData({ ...block(guid), ...fields } as ActionRecord),
@@ -213,4 +219,18 @@ test('steps outlive the page, and undo works on the blocks as they come back', a
   await second.drafts.drain()
   await second.history.save()
   expect((await stored(guid)).label).toBe(label)
+})
+
+test('a paste that ends after the page was left can be undone at the next visit', async () => {
+  const first = await openEditor('demo')
+  await play(server.url, 'fail', { method: 'POST', path: 'blueprintactions', delay: 300, times: 2 })
+  const wanted = [1, 2].map((left) => ({ type: 'value_default', position: [0, left] as const }))
+  const pasting = first.drafts.storeActions(wanted, { description: 'Pasted 2 actions' })
+  first.leave()
+  const [made] = await pasting
+
+  const second = await openEditor('demo')
+  await vi.waitFor(() => expect(second.journal.revisionState.undoDescription).toBe('Pasted 2 actions'))
+  second.history.undoRecent()
+  expect(second.block(made!._meta.guid).is_removed).toBe(true)
 })

@@ -31,7 +31,10 @@ export function createHistory(options: HistoryOptions) {
 
   const host = ClusterRest.customHost
   const keep = (blueprintGuid = '') => {
-    if (blueprintGuid && !isReadOnly.value) lifetime.own(keepJournal(journal, { host, blueprintGuid }))
+    if (!blueprintGuid || isReadOnly.value) return
+    const stop = keepJournal(journal, { host, blueprintGuid })
+    // A paste that is still on its way when the page is left is a step too.
+    lifetime.own(() => void drafts.finishAdding().then(stop))
   }
   lifetime.own(watch(() => state.blueprint?._meta.guid, keep))
 

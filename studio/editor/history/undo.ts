@@ -36,13 +36,13 @@ export function createUndo({ blocks, mayEdit, notify, journal, drafts }: UndoOpt
     let isStale = false
     while (step) {
       const operations = direction === 'undo' ? step.operations : step.operations.map(reversed)
-      const { blocks: taken, isWhole } = takeBack(operations, blocks.records, isShared)
+      const { blocks: taken, stale } = takeBack(operations, blocks.records, isShared)
       const changed = withoutLooseWires(taken)
       if (changed.length && isStale) break
       const { description } = step
       if (changed.length && !drafts.updateActions(changed, { description, skipUndo: true })) return
       journal.move(direction)
-      isStale = !isWhole
+      isStale = stale.size > 0
       step = changed.length ? undefined : journal.next(direction)
     }
     if (isStale) notify({ text: 'Some of it was changed since, and stays as it is.', tone: 'yellow' })

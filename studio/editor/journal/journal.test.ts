@@ -47,22 +47,79 @@ function undoWires(...since: ActionRecord[]) {
   journal.record({ kind: 'connect', changes: joined.map((after) => ({ before: block(after._meta.guid), after })) })
   const records = new Map([...joined, ...since].map((record) => [record._meta.guid, record]))
   const { operations } = journal.next('undo')!
-  const { blocks, isWhole } = takeBack(operations, records)
+  const { blocks, stale } = takeBack(operations, records)
   for (const changed of blocks) records.set(changed._meta.guid, changed)
   const wires = [...records.values()].flatMap(({ _meta, in_pins, out_pins }) => [
     ...in_pins.filter(({ action_guid }) => action_guid).map(({ action_guid }) => `${action_guid}>${_meta.guid}`),
     ...out_pins.map(({ action_guid }) => `${_meta.guid}>${action_guid}`),
   ])
-  return { operations, records, wires: wires.sort(), isWhole }
+  return { operations, records, wires: wires.sort(), stale: [...stale] }
 }
 
-test('undo takes every wire from both of its blocks or from none, whoever changed one of them since', () => {
-  expect(undoWires()).toMatchObject({ wires: [], isWhole: true })
-  const constant = { in_id: 'x', value: 1 }
-  const c = block('c', { in_pins: [wire('b', 'o', 'i'), constant] })
-  const { records, wires, isWhole } = undoWires(c)
-  expect([wires, isWhole]).toEqual([['b>c', 'b>c'], false])
-  expect([records.get('b')!.label, records.get('c')]).toEqual([undefined, c])
+const label = { label: 'mine' }
+const constant = { in_id: 'x', value: 1 }
+const pin = (id: string) => ({ id, type: 'value', state: id })
+test.each<[since: string, blocks: ActionRecord[], wires: string[], stale: string[]]>([
+  ['did nothing', [], [], []],
+  ['filled another pin', [block('c', { in_pins: [wire('b', 'o', 'i'), constant] })], [], []],
+  [
+    'drew another wire between the same blocks',
+    [
+      block('b', { ...label, in_pins: [wire('a', 'o', 'i')], out_pins: [wire('c', 'o', 'i'), wire('c', 'o', 'j')] }),
+      block('c', { in_pins: [wire('b', 'o', 'i'), wire('b', 'o', 'j')] }),
+    ],
+    ['b>c', 'b>c'],
+    [],
+  ],
+  [
+    'took the same wire off, and drew another to its pin',
+    [
+      block('a', { out_pins: [wire('b', 'o', 'i'), wire('c', 'o', 'i')] }),
+      block('b', { ...label, in_pins: [wire('a', 'o', 'i')] }),
+      block('c', { in_pins: [wire('a', 'o', 'i')] }),
+    ],
+    ['a>c', 'a>c'],
+    ['b', 'c'],
+  ],
+])('undo takes its wires from both blocks, and no other, when a colleague %s', (_, since, wires, stale) => {
+  expect(undoWires(...since)).toMatchObject({ wires, stale })
+})
+
+test('a wire that was removed comes back on both blocks, unless its pin was filled since', () => {
+  const [a, b] = [block('a', { out_pins: [wire('b', 'o', 'i')] }), block('b', { in_pins: [wire('a', 'o', 'i')] })]
+  const { journal } = setUp()
+  const changes = [a, b].map((before) => ({ before, after: block(before._meta.guid) }))
+  journal.record({ kind: 'connect', changes })
+  const undo = (in_pins: PinEntry[]) => {
+    const records = new Map([block('a'), block('b', { in_pins })].map((record) => [record._meta.guid, record]))
+    return takeBack(journal.next('undo')!.operations, records).blocks
+  }
+  expect(undo([constant])).toEqual([a, { ...b, in_pins: [...b.in_pins, constant] }])
+  expect(undo([{ in_id: 'i', value: 1 }])).toEqual([])
+})
+
+test('a pin that came with its wire goes with it, unless others have wired it too', () => {
+  const before = [block('a'), block('b')]
+  const after = [
+    block('a', { custom_out_pins: [pin('p')], out_pins: [wire('b', 'p', 'i')] }),
+    block('b', { in_pins: [wire('a', 'p', 'i')] }),
+  ] as const
+  const { journal } = setUp()
+  journal.record({ kind: 'connect', changes: before.map((one, at) => ({ before: one, after: after[at]! })) })
+  const undo = (since: Partial<ActionRecord>) => {
+    const records = new Map([{ ...after[0], ...since }, after[1]].map((record) => [record._meta.guid, record]))
+    return takeBack(journal.next('undo')!.operations, records).blocks
+  }
+  expect(undo({})).toEqual(before)
+  expect(undo({ custom_out_pins: [pin('p'), pin('q')] })).toEqual([
+    block('a', { custom_out_pins: [pin('q')] }),
+    before[1],
+  ])
+  const others = [wire('c', 'p', 'i')]
+  expect(undo({ out_pins: [...after[0].out_pins, ...others] })).toEqual([
+    block('a', { custom_out_pins: [pin('p')], out_pins: others }),
+    before[1],
+  ])
 })
 
 test('a removed block comes back without its wires to one that a colleague has removed since', () => {
@@ -80,7 +137,10 @@ test('a removed block comes back without its wires to one that a colleague has r
     ['a', removed[0]!],
     ['b', block('b', { is_removed: true })],
   ])
-  expect(takeBack(journal.next('undo')!.operations, records)).toEqual({ blocks: [block('a')], isWhole: false })
+  expect(takeBack(journal.next('undo')!.operations, records)).toEqual({
+    blocks: [block('a')],
+    stale: new Set(['a', 'b']),
+  })
 })
 
 test('what was edited on a block that is removed already can be undone', () => {
@@ -89,7 +149,7 @@ test('what was edited on a block that is removed already can be undone', () => {
   const after = { ...before, custom_out_pins: [{ id: 'x', type: 'value', state: 'new' }] }
   edit(before, after)
   const { operations } = journal.next('undo')!
-  expect(takeBack(operations, new Map([['a', after]]))).toEqual({ blocks: [before], isWhole: true })
+  expect(takeBack(operations, new Map([['a', after]]))).toEqual({ blocks: [before], stale: new Set() })
 })
 
 test('whatever two people do, and however much of it one of them undoes, no wire is left on one block only', () => {

@@ -1,7 +1,8 @@
 import { isObject } from '#libs/values'
 import { settingsOf, withResultsOf } from '../model/component-blocks'
-import type { ActionRecord, PinEntry } from '../model/records'
+import type { ActionRecord } from '../model/records'
 import { diffFields, isSameValue, isWorkOn, type FieldChange } from './fields'
+import { createPinsBack, isPinList, isWiring } from './pins-back'
 
 export interface Changed {
   readonly actionGuid: string
@@ -9,13 +10,12 @@ export interface Changed {
   readonly made?: ActionRecord
 }
 
-const WIRED: readonly string[] = ['in_pins', 'out_pins']
 const isAboutPins = ({ key }: FieldChange) => key.endsWith('pins')
 
 /**
  * The blocks with a step's changes taken back, as far as they still stand. A field that somebody changed since stays as
- * it is. Where that is a list of pins, or the block was removed, all its pins stay, and so do the wires of other blocks
- * to it: a wire stands on both of its blocks or on none. A new block stays once others have worked on it.
+ * it is, and so does each wire, on both of its blocks. Where the block was removed, all its wires stay. A new block stays
+ * once others have worked on it. `stale` are the blocks of which something stays.
  */
 export function takeBack(
   operations: readonly Changed[],
@@ -38,33 +38,34 @@ export function takeBack(
     const { actionGuid, changes } = operation
     const block = records.get(actionGuid)
     // A removed block can still be edited, but not wired.
-    const isWiring = changes.some(({ key }) => WIRED.includes(key)) && !changes.some(({ key }) => key === 'is_removed')
-    const isRemovedSince = block?.is_removed && isWiring
-    const pins = changes.filter(isAboutPins)
-    if (isNeeded(operation) || isRemovedSince || !pins.every((change) => stands(block, change))) stuck.add(actionGuid)
+    const isRemovedSince =
+      block?.is_removed && changes.some(isWiring) && !changes.some(({ key }) => key === 'is_removed')
+    const pins = changes.filter((change) => isAboutPins(change) && !isPinList(change))
+    const areChanged = !block || !pins.every((change) => stands(block, change))
+    if (isNeeded(operation) || isRemovedSince || areChanged) stuck.add(actionGuid)
   }
-  const isStuck = ({ action_guid = '' }: PinEntry) => stuck.has(action_guid)
+  const pinsBack = createPinsBack(operations, records, stuck)
 
-  let isWhole = true
+  const stale = new Set<string>()
   const blocks = operations.flatMap((operation) => {
     const { actionGuid, changes } = operation
     const block = records.get(actionGuid)
     const isFree = (change: FieldChange) => (isAboutPins(change) ? !stuck.has(actionGuid) : stands(block, change))
     const free = isNeeded(operation) ? [] : changes.filter(isFree)
-    if (free.length < changes.length) isWhole = false
+    if (free.length < changes.length) stale.add(actionGuid)
     if (!block) return []
     const fields: Record<string, unknown> = { ...block }
-    for (const { key, previousValue } of free) {
-      if (previousValue === undefined) delete fields[key]
-      else if (WIRED.includes(key)) {
-        const [before, now] = [previousValue, block[key]] as PinEntry[][]
-        fields[key] = [...before!.filter((entry) => !isStuck(entry)), ...now!.filter(isStuck)]
-      } else fields[key] = previousValue
+    for (const change of free) {
+      const { key, previousValue } = change
+      const { pins, isWhole } = isPinList(change) ? pinsBack(block, change) : { pins: undefined, isWhole: true }
+      if (!isWhole) stale.add(actionGuid)
+      if (previousValue === undefined && !pins?.length) delete fields[key]
+      else fields[key] = pins ?? previousValue
     }
     const changed = fields as unknown as ActionRecord
     return diffFields(block, changed).length ? [withResultsOf(whole.get(actionGuid)!, changed)] : []
   })
-  return { blocks, isWhole }
+  return { blocks, stale }
 }
 
 /** The same changes the other way round: taking these back does the step again. */
@@ -81,9 +82,11 @@ export const reversed = ({ actionGuid, changes }: Changed): Changed => ({
 export function isOperation(row: unknown): row is Changed {
   if (!isObject(row) || typeof row.actionGuid !== 'string' || !Array.isArray(row.changes)) return false
   const { made } = row
-  if (made !== undefined && !(isObject(made) && WIRED.every((key) => Array.isArray(made[key])))) return false
+  if (made !== undefined && !(isObject(made) && [made.in_pins, made.out_pins].every(Array.isArray))) return false
   return row.changes.every((change) => {
     if (!isObject(change) || typeof change.key !== 'string') return false
-    return !WIRED.includes(change.key) || [change.previousValue, change.newValue].every(Array.isArray)
+    const { key, previousValue, newValue } = change
+    const isRead = (list: unknown) => Array.isArray(list) || (list === undefined && !isWiring({ key }))
+    return !isPinList({ key }) || [previousValue, newValue].every(isRead)
   })
 }

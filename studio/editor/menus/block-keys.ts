@@ -39,7 +39,7 @@ export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, l
     const end = pinAt(target)
     if (!end) return
     hub.emit('bp-action-tooltip:open', end)
-    if (!wiring.isConnecting()) setHelpText(TIP, { tip: 'pin_keys' })
+    if (!wiring.isConnecting()) setHelpText(TIP, { tip: 'pin_keys', about: target as Element })
   }
   lifetime.listen(window, 'keyup', follow)
 

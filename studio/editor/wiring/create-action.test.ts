@@ -100,6 +100,16 @@ test('its companions cover no block that is there already', async () => {
   expect([boxes.length, covered]).toEqual([5, []])
 })
 
+test.each([
+  ['where its wire was dropped', 1400, 1376],
+  ['beside the block that it feeds, when dropped close to that', 1900, 1696],
+])('a block for an in-pin stands %s', async (_, x, left) => {
+  const next = block('next', { type: 'flow_step', position: [1900, 2000] })
+  const { wiring } = setUpWiring(types, [next])
+  const made = await wiring.createAction(end(next, 'in', 'value'), [2000, x], { type: 'value_default' })
+  expect(made?.position).toEqual([1920, left])
+})
+
 test('a pin is fed from where the block downstream gets the same', async () => {
   const source = block('source', { out_pins: [wire('next', 'value', 'connection')] })
   const next = block('next', { type: 'flow_step', in_pins: [wire('source', 'value', 'connection')] })

@@ -14,7 +14,7 @@ import {
 } from '../model/records'
 import { entriesOf, isWire, opposite } from '../model/wires'
 import type { ChainPins } from './chain-pins'
-import { cornerFor, freePlace } from './free-place'
+import { cornerFor, freePlace, placeBefore } from './free-place'
 import { meetingPin, ownPin, takenOver, type NewBlockType, type SubBlock } from './new-block'
 
 export interface NewAction {
@@ -108,7 +108,8 @@ export function createCreateAction(options: CreateOptions) {
   ): Promise<ActionRecord | undefined> {
     if (!mayEdit()) return undefined
     const [y, x] = blocks.records.size ? position : [CENTER_POINT, CENTER_POINT]
-    const corner = cornerFor({ x, y }, state.grid_size)
+    const at = end?.method === 'in' ? placeBefore(scene, { x, y }, state.grid_size) : { x, y }
+    const corner = cornerFor(at, state.grid_size)
     coming.add(corner)
     const definition: NewBlockType | null = await getType(type).catch(() => null)
     if (!definition) {

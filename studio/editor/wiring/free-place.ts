@@ -14,16 +14,27 @@ export function cornerFor({ x, y }: Point, grid: number): Position {
   return [snap(y - HEAD.y), snap(x - HEAD.x)]
 }
 
+function coveredAt({ blocksIn }: Pick<Scene, 'blocksIn'>, [top, left]: Position) {
+  const room = { left, top, right: left + USUAL.width, bottom: top + USUAL.height }
+  return blocksIn(room).filter(({ record }) => record.type !== 'group')
+}
+
 /** Where to ask for a block so that it covers no other: at the point, or else as little below it as can be. */
-export function freePlace({ blocksIn }: Pick<Scene, 'blocksIn'>, at: Point, grid: number): Point {
+export function freePlace(scene: Pick<Scene, 'blocksIn'>, at: Point, grid: number): Point {
   let [top, left] = cornerFor(at, grid)
   for (;;) {
-    const room = { left, top, right: left + USUAL.width, bottom: top + USUAL.height }
-    const covered = blocksIn(room).filter(({ record }) => record.type !== 'group')
+    const covered = coveredAt(scene, [top, left])
     if (!covered.length) return { x: left + HEAD.x, y: top + HEAD.y }
     const bottom = Math.max(...covered.map(({ y, shape }) => y + shape.height))
     top = Math.ceil((bottom + GAP) / grid) * grid
   }
+}
+
+/** The same for a block whose wire leads on to the right: it stands at the point, or else left of what it would cover. */
+export function placeBefore(scene: Pick<Scene, 'blocksIn'>, at: Point, grid: number): Point {
+  const [top, left] = cornerFor(at, grid)
+  const next = coveredAt(scene, [top, left]).flatMap(({ x }) => (x > left ? x : []))
+  return next.length ? freePlace(scene, { ...at, x: Math.min(...next) - GAP - USUAL.width + HEAD.x }, grid) : at
 }
 
 /** The corner of a block that should stand there: on the grid, and covering no other. */

@@ -15,6 +15,7 @@ const EXTRAS: Extras = {
     auto_create_subtype: [{ action_type: 'value_default', id: 'subject', method: 'in', body: { value: '' } }],
     pins: { file: { deprecated: true, deprecated_info: 'Use the attachments of the template.' } },
   },
+  storage_event: { aliases: ['document created', 'document updated', 'document removed', 'document saved'] },
   function_wait: { aliases: ['delay', 'pause', 'sleep'] },
   function_return_alias_number: { aliases: ['return number'] },
   condition_equals: { aliases: ['is', 'same as', 'singleequal'] },

@@ -7,6 +7,7 @@ import type { ActionRecord } from '../../model/records'
 import { valueBox } from '../../model/value-box'
 import { block } from '../../test-blocks'
 import { EDITOR } from '../../use-editor'
+import CommentThread from './CommentThread.vue'
 import PinLiteral from './PinLiteral.vue'
 import ValueEditor from './ValueEditor.vue'
 
@@ -30,6 +31,7 @@ function setUp(canEdit = true) {
     return [
       literal && h(PinLiteral, { action, pin: { id: 'limit', type: 'number' }, value: literal.value }),
       h(ValueEditor, { action, box: valueBox(action, {}, { in: 0, out: 1 })! }),
+      h(CommentThread, { action }),
     ]
   })
   const app = createApp(Body)
@@ -111,8 +113,8 @@ test('a field that was only entered gives nobody their old value back', async ()
 })
 
 test('who may not edit gets no field', async () => {
-  const { open, box } = setUp(false)
-  expect([await open(), box.readOnly]).toEqual([null, true])
+  const { open, box, page } = setUp(false)
+  expect([await open(), box.readOnly, page.querySelector('.thread > input')]).toEqual([null, true, null])
 })
 
 test.each([

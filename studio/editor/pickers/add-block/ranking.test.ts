@@ -15,6 +15,11 @@ it.each([
   expect(calculateMatchScore(type, search)).toBeCloseTo(score)
 })
 
+it('puts a type whose other name was typed before those that hold some of its words', () => {
+  const types = [offered('create document'), { ...offered('storage event'), aliases: ['Document created'] }]
+  expect(sortResultsByMatchQuality(types, 'document created', null)[0]).toBe(types[1])
+})
+
 it.each([
   [11, 0],
   [12, 1250],

@@ -1,4 +1,4 @@
-import { namesOf, type OfferedType } from './offered-type'
+import { namesOf, textsIn, type OfferedType } from './offered-type'
 
 /** How often a block type followed the pin that the wire comes from: type -> share. */
 export type Knowledge = ReadonlyMap<string, number>
@@ -11,9 +11,10 @@ export function calculateMatchScore(offered: OfferedType, search: string): numbe
   if (!wanted) return 0
   const { name, group, type } = lowered(offered)
   const combined = `${group} ${name}`
+  const isCalled = textsIn(offered.aliases).some((alias) => alias.toLowerCase() === wanted)
 
   const phrase = [
-    { score: 10_000, fits: name === wanted },
+    { score: 10_000, fits: name === wanted || isCalled },
     { score: 5000, fits: name.includes(wanted) },
     { score: 8000, fits: combined === wanted },
     { score: 3000, fits: combined.includes(wanted) },
