@@ -71,6 +71,8 @@ it('live logs go on after a cut line, leave no stream open, and tell a sixth vie
 
   await openLogs()
   await connected.waitFor()
+  // Long before the next refresh.
+  await page.getByText('1 viewer watching').waitFor({ timeout: 5000 })
   await say('before the cut')
   await page.getByText('before the cut').waitFor()
   await cluster.control('drop')

@@ -21,6 +21,7 @@ async function hear(
 
 beforeEach(() => {
   vi.useFakeTimers()
+  ClusterSocket.state = 'open'
   app = createApp(OfflineNotice).directive('keys', directives.keys)
   app.mount(box)
   vi.clearAllTimers() // Vue's own
@@ -86,4 +87,13 @@ it.each([
   press()
   await nextTick()
   expect(isOpen()).toBe(false)
+})
+
+it('also tells of a connection that was lost before the window was signed in', async () => {
+  app.unmount()
+  ClusterSocket.state = 'closed'
+  app = createApp(OfflineNotice).directive('keys', directives.keys)
+  app.mount(box)
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(isOpen()).toBe(true)
 })

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { createAuth, type UserRecord } from './auth'
 import { createClusterRest, isNoAnswer } from './cluster-rest'
 import { createEventhub } from './eventhub'
+import { LastUsers } from './last-users'
 
 const asked = (answers: Record<string, () => unknown>) =>
   vi.fn(async (address: string) => {
@@ -33,6 +34,7 @@ function setup(answers: Record<string, () => unknown> = {}, stored = new Map<str
       remember: async (host) => void steps.push(['remember', host]),
       forget: async (host) => void steps.push(['forget', host]),
     },
+    lastUsers: LastUsers,
     storage: () => ({
       getItem: (key) => stored.get(key) ?? null,
       setItem: (key, value) => void stored.set(key, value),

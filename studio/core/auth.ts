@@ -1,8 +1,10 @@
+import type { SessionRecord } from '#libs/records'
 import { isObject } from '#libs/values'
 import { ClusterRest, NoAnswerError, type ClusterRestClient } from './cluster-rest'
 import { forgetCluster, rememberCluster } from './desktop'
 import { EntityStore } from './entity-store'
 import { eventhub, type Eventhub } from './eventhub'
+import { LastUsers } from './last-users'
 import { Logger } from './logger'
 import { SessionStore } from './session-store'
 
@@ -24,6 +26,8 @@ export interface AuthOptions {
   sessions: Pick<typeof SessionStore, 'save' | 'remove'>
   /** The known clusters. */
   clusters: { remember(host: string): Promise<void>; forget(host: string): Promise<void> }
+  /** Who signed in last, by cluster. */
+  lastUsers: Pick<typeof LastUsers, 'note' | 'find' | 'forget'>
   storage(): Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
   /** Part of the host name of the clusters that strangers try the product on; empty for none. */
   demoHost: string
@@ -37,7 +41,7 @@ const log = new Logger('Auth')
 
 const isSameHost = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase()
 
-export function createAuth({ rest, hub, sessions, clusters, storage, demoHost }: AuthOptions) {
+export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, demoHost }: AuthOptions) {
   let token: string | null = null
   /** The cluster that gave the token, and the only one that ever sees it. */
   let tokenHost = ''
@@ -52,6 +56,15 @@ export function createAuth({ rest, hub, sessions, clusters, storage, demoHost }:
     return () => {
       if (token !== asked) throw new NoAnswerError()
     }
+  }
+
+  function takeUser(user: UserRecord): UserRecord {
+    EntityStore.set(user._meta)
+    access = new Map()
+    auth.user = user
+    auth.authenticated = true
+    hub.emit('user', user)
+    return user
   }
 
   const auth = {
@@ -106,12 +119,19 @@ export function createAuth({ rest, hub, sessions, clusters, storage, demoHost }:
       stillSignedIn()
       if (isObject(granted) && Array.isArray(granted.scopes)) user.scope = granted.scopes
       else delete user.scope
-      EntityStore.set(user._meta as UserRecord['_meta'])
-      access = new Map()
-      auth.user = user
-      auth.authenticated = true
-      hub.emit('user', user)
-      return user
+      lastUsers.note(tokenHost, user)
+      return takeUser(user)
+    },
+
+    /**
+     * While the cluster gives no answer: whoever was signed in there still is, with the rights they had. Answers whether
+     * the saved session is theirs.
+     */
+    stayUser({ host, username }: Pick<SessionRecord, 'host' | 'username'>): boolean {
+      const user = username ? lastUsers.find(host) : null
+      if (user?.username !== username) return false
+      takeUser(user)
+      return true
     },
 
     removeUser(): void {
@@ -153,6 +173,7 @@ export function createAuth({ rest, hub, sessions, clusters, storage, demoHost }:
     async logout({ forget = false } = {}): Promise<void> {
       const host = tokenHost || rest.customHost
       auth.authenticated = false
+      lastUsers.forget(host)
       await sessions.remove(host, forget)
       await clusters.forget(host)
       auth.removeUser()
@@ -183,6 +204,7 @@ export const Auth = createAuth({
   hub: eventhub,
   sessions: SessionStore,
   clusters: { remember: (host) => rememberCluster(host), forget: forgetCluster },
+  lastUsers: LastUsers,
   storage: () => sessionStorage,
   demoHost: import.meta.env.VITE_DEMO_HOST ?? '',
 })

@@ -259,7 +259,8 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
   return socket
 }
 
-function within<T>(ms: number, result: Promise<T>): Promise<T> {
+/** A result that comes later counts as no answer. */
+export function within<T>(ms: number, result: Promise<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => reject(new NoAnswerError()), ms)
     result.then(resolve, reject).finally(() => clearTimeout(timer))

@@ -42,6 +42,24 @@ test('a dialog keeps the keyboard when what had it goes', async () => {
   app.unmount()
 })
 
+test('a button that is disabled while its work is done has the keyboard again when that was refused', async () => {
+  document.body.innerHTML = '<main></main>'
+  const isBusy = shallowRef(false)
+  const app = createApp(() =>
+    withDirectives(h('div', { id: 'dialog' }, [h('button', { id: 'delete', disabled: isBusy.value })]), [
+      [vDialogFocus],
+    ]),
+  )
+  app.mount('main')
+  document.querySelector<HTMLElement>('#delete')!.focus()
+  isBusy.value = true
+  // Its keys are no business of the page below.
+  await vi.waitFor(() => expect(document.activeElement!.id).toBe('dialog'))
+  isBusy.value = false
+  await vi.waitFor(() => expect(document.activeElement!.id).toBe('delete'))
+  app.unmount()
+})
+
 test('Tab stays among what is seen', () => {
   document.body.innerHTML = '<main></main>'
   const app = createApp(() =>

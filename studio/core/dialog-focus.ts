@@ -29,14 +29,29 @@ function takeFocus(dialog: HTMLElement): void {
   first.focus({ preventScroll: true })
 }
 
-/** What had the keyboard may go, as a row with the button that removes it. The next key is still meant for the dialog. */
+/**
+ * What had the keyboard may go, as a row with the button that removes it, or be disabled while its work is done, and then
+ * gets it back. The next key is still meant for the dialog.
+ */
 function keepFocus(dialog: HTMLElement): void {
-  let held: EventTarget | null = null
-  dialog.addEventListener('focusin', ({ target }) => (held = target))
-  new MutationObserver(() => {
-    const isGone = held instanceof Element && !held.isConnected
-    if (isGone && document.activeElement === document.body) takeFocus(dialog)
-  }).observe(dialog, { childList: true, subtree: true })
+  let held: HTMLElement | null = null
+  let paused: HTMLElement | null = null
+  dialog.addEventListener('focusin', ({ target }) => {
+    held = target as HTMLElement
+    if (held !== dialog) paused = null
+  })
+
+  function look(): void {
+    const { activeElement } = document
+    if (paused && activeElement === dialog && !paused.matches(':disabled')) {
+      paused.focus({ preventScroll: true })
+    } else if (held?.matches(':disabled') && [held, document.body].includes(activeElement as HTMLElement)) {
+      paused = held
+      dialog.focus({ preventScroll: true })
+    } else if (held?.isConnected === false && activeElement === document.body) takeFocus(dialog)
+  }
+  const changes = { childList: true, subtree: true, attributeFilter: ['disabled'] }
+  new MutationObserver(look).observe(dialog, changes)
 }
 
 /**

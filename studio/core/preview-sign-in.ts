@@ -1,5 +1,6 @@
 import { Auth } from './auth'
-import { ClusterRest, isNoAnswer, NoAnswerError } from './cluster-rest'
+import { ClusterRest, isNoAnswer } from './cluster-rest'
+import { within } from './cluster-socket'
 import { isFramed } from './embed-preview'
 import { eventhub } from './eventhub'
 import { isPreviewOrigin } from './preview-origin'
@@ -13,7 +14,8 @@ declare global {
 }
 
 const TOKEN_WAIT_MS = 8000
-const ANSWER_WAIT_MS = 5000
+/** So long a saved session waits for the cluster's word on it. */
+export const ANSWER_WAIT_MS = 5000
 
 /**
  * A page on this machine frames a canvas and hands it a token and the blocks to draw. `settled` is called when the
@@ -73,12 +75,8 @@ async function signInAlone(): Promise<boolean> {
   const session = await SessionStore.get(host)
   if (!Auth.getAccesstoken() && session?.token) Auth.setAccesstoken(session.token, host)
   if (!Auth.getAccesstoken()) return false
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const silence = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new NoAnswerError()), ANSWER_WAIT_MS)
-  })
   try {
-    await Promise.race([Auth.getUser(), silence])
+    await within(ANSWER_WAIT_MS, Auth.getUser())
   } catch (error) {
     if (!isNoAnswer(error)) {
       Auth.removeAccesstoken()
@@ -87,8 +85,6 @@ async function signInAlone(): Promise<boolean> {
     Auth.user = { username: session?.username }
     Auth.login()
     eventhub.emit('user', Auth.user)
-  } finally {
-    clearTimeout(timer)
   }
   return true
 }

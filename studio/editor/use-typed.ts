@@ -2,21 +2,26 @@ import { onBeforeUnmount } from 'vue'
 
 /**
  * What is typed into a field of a block counts when the field is left, and so it does when the page goes or the block
- * leaves the view meanwhile.
+ * leaves the view meanwhile. `forget` hears that it is settled: what was kept for the case of a crash can go.
  */
-export function useTyped(commit: () => void) {
+export function useTyped(write: () => void, forget = () => {}) {
   let isTyping = false
   // Captured, to come before the listener of the same event that sends the waiting drafts.
   const first = { capture: true }
 
-  function drop(): void {
+  function commit(): void {
+    write()
+    forget()
+  }
+
+  function stop(): void {
     isTyping = false
     window.removeEventListener('beforeunload', commit, first)
   }
 
   function end(): void {
     if (!isTyping) return
-    drop()
+    stop()
     commit()
   }
 
@@ -31,7 +36,10 @@ export function useTyped(commit: () => void) {
     },
     end,
     /** What was typed is settled in another way, or given up. */
-    drop,
+    drop(): void {
+      stop()
+      forget()
+    },
   }
 }
 

@@ -209,3 +209,24 @@ it('brings a session back whole in a plain browser too', async () => {
   expect(stored()).toEqual({ 'a.example': entry })
   localStorage.clear()
 })
+
+it.each([
+  ['signed in there', '/a.example/blueprints/view/g1', {}, 'demo'],
+  ['signed out since', '/a.example/blueprints/view/g1', { token: '' }, undefined],
+  ['somebody else', '/a.example/blueprints/view/g1', { username: 'ines' }, undefined],
+  ['on a page without a copy', '/a.example/users/overview', {}, undefined],
+])('while the cluster gives no answer, a window of a user who is %s', async (_, route, session, user) => {
+  save('a.example', '1-aaa')
+  Auth.setAccesstoken('1-aaa', (ClusterRest.customHost = 'a.example'))
+  await Auth.getUser()
+  vault.set('a.example', { host: 'a.example', username: 'demo', token: '1-aaa', ...session })
+  // The next page of the window knows nothing any more.
+  Object.assign(Auth, { user: null, authenticated: false })
+  Auth.removeAccesstoken()
+  vi.stubGlobal('fetch', () => new Promise(() => {}))
+  await router.push(route)
+  await signIn.recent.load()
+  void signIn.autologin('a.example')
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(Auth.user?.username).toBe(user)
+})

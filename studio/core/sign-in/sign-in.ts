@@ -2,9 +2,12 @@ import { computed, reactive } from 'vue'
 import type { Router } from 'vue-router'
 import { encodeHandoff } from '#libs/handoff'
 import { Auth } from '../auth'
-import { ClusterRest } from '../cluster-rest'
+import { ClusterRest, isNoAnswer } from '../cluster-rest'
+import { within } from '../cluster-socket'
 import { isDesktop, rememberCluster } from '../desktop'
+import { eventhub } from '../eventhub'
 import { Logger } from '../logger'
+import { ANSWER_WAIT_MS } from '../preview-sign-in'
 import { SessionStore } from '../session-store'
 import { clusterInfo, remoteSignInAddress } from './cluster-check'
 import { leaveInterrupted } from './interrupted-route'
@@ -12,10 +15,20 @@ import { createRecentSessions } from './recent-sessions'
 import { takeSignInNotice } from './sign-in-notice'
 import { isUnreachableError, messageOf, normalizeSignInHost, routeHostFromPath, signInErrorText } from './sign-in-texts'
 
+const BLUEPRINT = /^\/[^/]+\/blueprints\/view\/./
 const CHECK_DELAY_MS = 750
 const AGAIN_MS = 3000
 
 const log = new Logger('Signin')
+
+/** The cluster's word on who this is, and what they may do, as soon as it can be reached. */
+function askLater(): void {
+  const ask = () => {
+    eventhub.off('site:online', ask)
+    Auth.getUser().catch((error: unknown) => log.warn('Could not read the user again:', messageOf(error)))
+  }
+  eventhub.on('site:online', ask)
+}
 
 export interface SignInOptions {
   router: Router
@@ -186,13 +199,16 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     ClusterRest.customHost = host
     // The desktop grants requests by the window's address, so the address comes first.
     if (isDesktop() && before.routeHost !== host) await router.replace(`/${host}/home`)
+    // Of a blueprint there is a copy on this device, and edits that the cluster doesn't have yet.
+    const hasCopy = before.routeHost === host && BLUEPRINT.test(before.route)
     try {
-      await Auth.getUser()
+      await (hasCopy ? within(ANSWER_WAIT_MS, Auth.getUser()) : Auth.getUser())
     } catch (error) {
       if (Auth.isDeadTokenError(error)) {
         await Auth.logout()
         return signInOn(host)
       }
+      if (hasCopy && isNoAnswer(error) && Auth.stayUser(session)) return askLater()
       log.error('Could not sign in due to', messageOf(error))
       // Token, cluster and address belong together: a window that was on another cluster goes back to it whole.
       if (before.cluster !== host) {

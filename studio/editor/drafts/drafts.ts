@@ -23,6 +23,7 @@ import { createLateWrites } from './late-writes'
 import { createLeftWork } from './left-work'
 import { createPutBack } from './put-back'
 import { createStoreAction } from './store-action'
+import { createTypedTexts } from './typed-texts'
 import { emptyValidationState, heldGuids, refusedGuids } from './validation-state'
 import { createWrites } from './writes'
 
@@ -50,6 +51,7 @@ export function createDrafts(options: DraftsOptions) {
   const left = createLeftWork({ ...options, authors, news })
   const writes = createWrites({ ...options, validation, kept, late, news, isAtHome, isConnected: () => isConnected })
   const edits = createEdits({ ...options, ...writes, authors, news })
+  const { putBackTyped, ...typedTexts } = createTypedTexts({ ...options, ...edits, kept })
   const askedBlocks = createAskedBlocks({ ...options, ...edits, kept, writes })
   const held = createHeldBlocks({ ...options, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
@@ -130,7 +132,7 @@ export function createDrafts(options: DraftsOptions) {
     broadcastRemoved: news.hearRemoved,
     broadcastRestored: news.hearRestored,
     ...createPutBack({
-      ...{ ...options, ...edits, ...news, askedBlocks, kept, late, left },
+      ...{ ...options, ...edits, ...news, askedBlocks, kept, late, left, putBackTyped },
       ...{ noteGone: broadcasts.noteGone, isOpen: () => isOpen },
     }),
     validation,
@@ -143,6 +145,7 @@ export function createDrafts(options: DraftsOptions) {
     /** The operator leaves without them, knowingly. */
     giveUpRefused: (): void => kept.forget(refusedGuids(validation)),
     ...storing,
+    ...typedTexts,
     updateBlueprint: createBlueprintInfo(options),
     dispose: lifetime.dispose,
   }

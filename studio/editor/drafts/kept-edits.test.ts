@@ -64,6 +64,13 @@ async function crash(): Promise<void> {
   locked.clear()
 }
 
+async function keptTexts(): Promise<number> {
+  const db = await openDB(DATABASE)
+  const rows = await db.getAll('edits')
+  db.close()
+  return rows.filter((row) => row.typed).length
+}
+
 const a = block('a', { value: 0, label: 'Orders', in_pins: [] })
 const b = block('b', { value: 0 })
 const fromA = wire('a', 'o', 'i')
@@ -99,6 +106,38 @@ test.each(cases)('an edit that was refused when the page went %s', async (_, min
   for (const written of next.written) expect(written).toMatchObject(next.blocks.records.get(written._meta.guid)!)
   await crash()
   expect((await open([a, b])).written).toEqual([])
+})
+
+const typed: [name: string, theirs: ActionRecord, then: object, told: string[]][] = [
+  ['is put back', { ...a, note: 2 }, { value: 'typed', note: 2 }, []],
+  ['leaves what a colleague has changed', { ...a, value: 2 }, { value: 2 }, ['has changed since.']],
+  ['leaves a removed block', { ...a, is_removed: true }, { value: 0, is_removed: true }, ['is gone.']],
+]
+test.each(typed)('a text in a field that was open in a crash %s', async (_, theirs, then, told) => {
+  const page = await open([a])
+  page.drafts.keepField(a, 'value', 'typed', () => ({ ...a, value: 'typed' }))
+  await expect.poll(keptTexts).toBe(1)
+  await crash()
+
+  const next = await open([theirs])
+  expect(next.blocks.records.get('a')).toMatchObject(then)
+  expect(next.notices).toEqual(told.map((text) => expect.stringMatching(`${text} Your text was: “typed”`)))
+  await crash()
+  expect((await open([a])).blocks.records.get('a')).toEqual(a)
+})
+
+test('a text that was given up or saved comes back no more, one without a field waits for its place', async () => {
+  const page = await open([a])
+  page.drafts.keepField(a, 'value', 'typed', () => ({ ...a, value: 'typed' }))
+  page.drafts.keepTyped('template', () => ({ html: '<p>' }))
+  await expect.poll(keptTexts).toBe(2)
+  page.drafts.dropField('a', 'value')
+  for (const _ of ['again', 'and again']) {
+    await crash()
+    const next = await open([a])
+    expect([next.blocks.records.get('a'), next.notices]).toEqual([a, []])
+    expect([...next.drafts.typedBefore]).toEqual([['template', { html: '<p>' }]])
+  }
 })
 
 const pasted = (guid: string, left: number) =>

@@ -10,10 +10,12 @@ import { OF_THE_CANVAS } from './join-edits'
 import type { KeptEdits } from './kept-edits'
 import { LATE_MS, type LateWrite, type LateWrites } from './late-writes'
 import type { LeftWork } from './left-work'
+import type { TypedTexts } from './typed-texts'
 
 export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'username'> &
   Pick<Edits, 'updateActions'> &
-  Pick<ColleagueNews, 'tellAll'> & {
+  Pick<ColleagueNews, 'tellAll'> &
+  Pick<TypedTexts, 'putBackTyped'> & {
     left: Pick<LeftWork, 'nameOf' | 'newsSince'>
     kept: Pick<KeptEdits, 'takeOver'>
     late: Pick<LateWrites, 'note'>
@@ -27,6 +29,7 @@ export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'username'>
 /** Brings back what an earlier page could not settle with the cluster, as far as nobody has changed the same since. */
 export function createPutBack(options: PutBackOptions) {
   const { blocks, canEdit, username, updateActions, tellAll, askedBlocks, kept, late, left, noteGone, isOpen } = options
+  const { putBackTyped } = options
   const gone = new Set<string>()
 
   /** The operator's own write, and not what somebody has made of the block since. */
@@ -57,9 +60,10 @@ export function createPutBack(options: PutBackOptions) {
     senders: readonly string[],
     givenUp: readonly LateWrite[],
     asked: readonly LeftBatch[],
+    typed: ReadonlyMap<string, unknown>,
   ): boolean {
     // Without a single block it isn't known what others did.
-    const isKnown = blocks.records.size > 0 || !(operations.length + givenUp.length)
+    const isKnown = blocks.records.size > 0 || !(operations.length + givenUp.length + typed.size)
     if (!isOpen() || !canEdit() || !isKnown) return false
     senders.forEach(noteGone)
     replaceLate(givenUp)
@@ -82,6 +86,7 @@ export function createPutBack(options: PutBackOptions) {
     })
     tellAll(new Map(newer))
     askedBlocks.takeBack(asked)
+    putBackTyped(typed)
     return true
   }
 

@@ -47,6 +47,7 @@ function setUp() {
     ...{ rest: requests, hub, storage: () => sessionStorage, demoHost: '' },
     sessions: { save: nothing, remove: nothing },
     clusters: { remember: async () => {}, forget: async () => {} },
+    lastUsers: { note() {}, find: () => null, forget() {} },
   })
   const socket = createClusterSocket({
     ...{ rest: requests, auth, hub },

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { ref } from 'vue'
+import { nextTick, ref, shallowReactive } from 'vue'
 import { createBlocks } from '../blocks'
 import { block } from '../test-blocks'
 import { createPopups, type PopupRequest } from './popups'
@@ -7,12 +7,20 @@ import { createPopups, type PopupRequest } from './popups'
 const json: PopupRequest = { type: 'actionJSON', open: true }
 const name: PopupRequest = { type: 'functionname', open: true }
 
-const setUp = ({ isReadOnly = false, isEditor = true, blocks = createBlocks() } = {}) =>
+const setUp = ({
+  isReadOnly = false,
+  isEditor = true,
+  blocks = createBlocks(),
+  typedBefore = new Map<string, unknown>(),
+  notices = [] as string[],
+} = {}) =>
   createPopups({
     blocks,
     isReadOnly: ref(isReadOnly) as never,
     isEditor: () => isEditor,
     username: () => 'demo',
+    drafts: { typedBefore, dropTyped: (place) => void typedBefore.delete(place) },
+    notify: ({ text = '' }) => void notices.push(text),
     canvas: { gestures: [], layers: [] },
   })
 const typesOf = ({ open }: ReturnType<typeof setUp>) => [...(open.get('a')?.keys() ?? [])]
@@ -50,4 +58,18 @@ it('goes with its block when the operator removes that', () => {
   expect(typesOf(popups)).toEqual(['functionname'])
   blocks.put([block('a', { is_removed: true, modified_user: 'demo' })])
   expect(typesOf(popups)).toEqual([])
+})
+
+it('a popup with typed text is open again after a crash; where its block has gone, the text is offered', async () => {
+  const blocks = createBlocks()
+  blocks.put([block('a')])
+  const typedBefore = shallowReactive(new Map<string, unknown>())
+  const notices: string[] = []
+  const popups = setUp({ blocks, typedBefore, notices })
+  const fields = [{ at: 0, was: '', now: 'ten minutes of text' }]
+  typedBefore.set('popup a functionname', { guid: 'a', type: 'functionname', fields })
+  typedBefore.set('popup b functionname', { guid: 'b', type: 'functionname', fields })
+  await nextTick()
+  expect([typesOf(popups), popups.open.size]).toEqual([['functionname'], 1])
+  expect(notices).toEqual([expect.stringContaining('ten minutes of text')])
 })

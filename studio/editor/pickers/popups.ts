@@ -1,9 +1,12 @@
-import { shallowReactive, type Component } from 'vue'
+import { shallowReactive, watch, type Component } from 'vue'
 import type { Canvas } from '../canvas/canvas'
+import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { isRemovedFor } from '../model/wire-rules'
 import BlockPopups from './BlockPopups.vue'
+import { placeOf, popupsIn } from './kept-fields'
 import { POPUPS } from './popup-table'
+import { textOfGone } from './text-of-gone'
 
 export interface PopupRequest {
   readonly type: string
@@ -12,7 +15,8 @@ export interface PopupRequest {
   readonly payload?: unknown
 }
 
-export interface PopupsOptions extends Pick<Foundation, 'blocks' | 'isReadOnly' | 'isEditor' | 'username'> {
+export interface PopupsOptions extends Pick<Foundation, 'blocks' | 'isReadOnly' | 'isEditor' | 'notify' | 'username'> {
+  drafts: Pick<Drafts, 'dropTyped' | 'typedBefore'>
   canvas: Pick<Canvas, 'gestures' | 'layers'>
 }
 
@@ -20,7 +24,8 @@ export interface PopupsOptions extends Pick<Foundation, 'blocks' | 'isReadOnly' 
 const RECORD = 'actionJSON'
 
 /** Which popups are open, by block. */
-export function createPopups({ blocks, isReadOnly, isEditor, username, canvas }: PopupsOptions) {
+export function createPopups(options: PopupsOptions) {
+  const { blocks, canvas, drafts, isReadOnly, isEditor, notify, username } = options
   const open = shallowReactive(new Map<string, ReadonlyMap<string, unknown>>())
   const table: Record<string, Component> = { ...POPUPS }
   /** What is still to be asked about a block. */
@@ -51,6 +56,21 @@ export function createPopups({ blocks, isReadOnly, isEditor, username, canvas }:
     const isBlock = event.button === 2 && head && blocks.records.get(head)?.type !== 'group'
     return isBlock ? { move() {}, release: () => togglePopup(head, { type: RECORD, open: true }) } : null
   })
+
+  // Their fields take the texts.
+  watch(
+    () => popupsIn(drafts.typedBefore),
+    (popups) => {
+      for (const { guid, type, payload, fields } of popups) {
+        const block = blocks.records.get(guid)
+        if (block && !isRemovedFor(username(), block)) togglePopup(guid, { type, payload, open: true })
+        else {
+          drafts.dropTyped(placeOf(guid, type))
+          notify(textOfGone(fields.map(({ now }) => now).join('\n')))
+        }
+      }
+    },
+  )
 
   canvas.layers.push(BlockPopups)
   blocks.onChange((changes) => {

@@ -13,12 +13,19 @@ import { block } from '../test-blocks'
 import { createTextForm } from './text-form'
 
 let dispose = () => {}
+const kept = shallowReactive(new Map<string, unknown>())
+const drafts = {
+  drain: async () => true,
+  typedBefore: kept,
+  keepTyped: (place: string, read: () => unknown) => void kept.set(place, read()),
+  dropTyped: (place: string) => void kept.delete(place),
+}
 afterEach(() => dispose())
 
 test('an edited text is not left by accident', async () => {
   const state = shallowReactive({ blueprint: { _meta: { guid: 'bp' } }, timelineMode: false })
   const textForm = createTextForm({
-    ...{ blocks: createBlocks(), journal: createJournal(), username: () => 'me' },
+    ...{ blocks: createBlocks(), journal: createJournal(), username: () => 'me', drafts },
     hub: createEventhub(),
     notify() {},
     panels: [],
@@ -27,7 +34,7 @@ test('an edited text is not left by accident', async () => {
   })
   const request = async (method: string) => (method === 'GET' ? { source: 'a = b()' } : { staged: 1 })
   const editor = {
-    ...{ cluster: { request }, drafts: { drain: async () => true }, state, views: { textForm } },
+    ...{ cluster: { request }, drafts, state, views: { textForm } },
     ...{ isEditor: () => true, isReadOnly: { value: false } },
   }
   const app = createApp(BpSourceView).provide(EDITOR, editor as unknown as Editor)
@@ -64,6 +71,7 @@ test('what the cluster changed for a staged text is one step to undo, without wh
       block('made', { ...mine, is_created: true }),
     ])
   const { staging } = createTextForm({
+    drafts,
     ...{ blocks, journal, hub: createEventhub(), notify() {}, panels: [], state: {} as never, username: () => 'me' },
     loading: { refresh } as never,
   })

@@ -35,6 +35,15 @@ function writeShowPositions(storage: SourceOptions['storage'], isShown: boolean)
   }
 }
 
+type Given = Readonly<Record<'lock' | 'update_hashes' | 'source_view', unknown>>
+
+/** A text that isn't staged yet, with what the cluster needs to see what has changed since. */
+export interface EditedSource {
+  readonly text: string
+  readonly baseline: string
+  readonly given: Given
+}
+
 /** The text of a blueprint between the cluster, which knows the language, and the editor. */
 export function createSource(options: SourceOptions) {
   const { guid, cluster, editor, storage, isReadOnly, staging } = options
@@ -55,7 +64,7 @@ export function createSource(options: SourceOptions) {
   )
   let baseline = ''
   /** Of the last export; they go back as they came. */
-  let given: Readonly<Record<'lock' | 'update_hashes' | 'source_view', unknown>>
+  let given: Given
 
   const path = `blueprints/${encodeURIComponent(guid)}/source`
   async function ask(method: string, to: string, request: object): Promise<Record<string, unknown>> {
@@ -125,6 +134,12 @@ export function createSource(options: SourceOptions) {
     exportSource,
 
     changed: (): void => void (state.dirty = editor.text() !== baseline),
+    edited: (): EditedSource => ({ text: editor.text(), baseline, given }),
+    takeEdited(edited: EditedSource): void {
+      ;({ baseline, given } = edited)
+      state.loaded = true
+      editor.setText(edited.text)
+    },
 
     async reload(): Promise<void> {
       if (!busy.value) await exportSource()

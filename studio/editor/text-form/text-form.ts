@@ -1,21 +1,27 @@
 import { askToLeave } from '#core/question'
 import { messageOf } from '#libs/values'
-import { defineAsyncComponent, shallowRef } from 'vue'
+import { defineAsyncComponent, shallowRef, watch } from 'vue'
+import type { Drafts } from '../drafts/drafts'
+import { TEXT_IS_BACK } from '../drafts/typed-texts'
 import type { Foundation } from '../foundation'
 import type { Journal } from '../journal/journal'
 import { createLifetime } from '../lifetime'
 import type { Loading } from '../loading/loading'
 
 export type TextFormOptions = Pick<Foundation, 'blocks' | 'hub' | 'notify' | 'panels' | 'state' | 'username'> & {
+  drafts: Pick<Drafts, 'typedBefore'>
   journal: Pick<Journal, 'record'>
   loading: Pick<Loading, 'refresh'>
 }
+
+/** Where a text that outlives a crash is kept. */
+export const SOURCE = 'source'
 
 const BpSourceView = defineAsyncComponent(() => import('./BpSourceView.vue'))
 
 /** Which of its two views the page shows: the canvas, or the blueprint as text. */
 export function createTextForm(options: TextFormOptions) {
-  const { blocks, hub, journal, notify, panels, state, username, loading } = options
+  const { blocks, drafts, hub, journal, notify, panels, state, username, loading } = options
   const viewMode = shallowRef<'canvas' | 'code'>('canvas')
   /** An edited text survives a visit to the canvas. */
   const sourceViewMounted = shallowRef(false)
@@ -26,15 +32,22 @@ export function createTextForm(options: TextFormOptions) {
   lifetime.follow(hub, 'bp:view:search_make_item_active', () => void (viewMode.value = 'canvas'))
   panels.push({ component: BpSourceView, shown: () => sourceViewMounted.value && state.blueprint })
 
+  function setViewMode(mode: 'canvas' | 'code'): void {
+    viewMode.value = mode
+    if (mode === 'code') sourceViewMounted.value = true
+  }
+  function showBefore(typed: unknown): void {
+    if (!typed || sourceViewMounted.value) return
+    setViewMode('code')
+    notify(TEXT_IS_BACK)
+  }
+  lifetime.own(watch(() => drafts.typedBefore.get(SOURCE), showBefore))
+
   return {
     viewMode,
     isEdited,
     dispose: lifetime.dispose,
-
-    setViewMode(mode: 'canvas' | 'code'): void {
-      viewMode.value = mode
-      if (mode === 'code') sourceViewMounted.value = true
-    },
+    setViewMode,
 
     mayLeave: async (): Promise<boolean> =>
       !isEdited.value ||

@@ -35,7 +35,7 @@ function setUp(canEdit = true) {
     ]
   })
   const app = createApp(Body)
-  const drafts = { updateActionWithData }
+  const drafts = { updateActionWithData, keepField() {}, dropField() {} }
   const presence = { typedInto() {} }
   const notify = ({ text }: Notice) => notices.push(text!)
   const editor = { blocks, drafts, presence, canEdit: () => canEdit, notify, setHelpText() {} }

@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import { createEventhub } from '#core/eventhub'
 import { createApp, nextTick } from 'vue'
+import { createBlocks } from '../../blocks'
+import { block } from '../../test-blocks'
 import { expect, test, vi } from 'vitest'
 import { lastModifiedText, useLastChange } from './last-change'
 
@@ -31,10 +33,14 @@ test("one's own save is shown until the cluster lists it", async () => {
   ]
   const cluster = { request: vi.fn(async () => answers.shift()), websocket_id: '' } as never
   const hub = createEventhub()
+  const blocks = createBlocks()
 
   async function show(then: () => void = () => {}): Promise<string> {
     let text = { value: '' }
-    const app = createApp({ render: () => null, setup: () => void (text = useLastChange('bp', { cluster, hub })) })
+    const app = createApp({
+      render: () => null,
+      setup: () => void (text = useLastChange('bp', { blocks, cluster, hub })),
+    })
     app.mount(document.createElement('div'))
     await vi.waitFor(() => expect(text.value).not.toBe(''))
     then()
@@ -46,4 +52,20 @@ test("one's own save is shown until the cluster lists it", async () => {
   expect(await show()).toContain('2 changes')
   expect(await show()).toContain('7 changes')
   expect(sessionStorage).toHaveLength(0)
+})
+
+test("a colleague's save is shown when the blocks say it", async () => {
+  const blocks = createBlocks()
+  let saved = { ...made(5), actions_modified: 5 }
+  const cluster = { request: async () => [saved] } as never
+  let text = { value: '' }
+  const setup = () => void (text = useLastChange('bp', { blocks, cluster, hub: createEventhub() }))
+  const app = createApp({ render: () => null, setup })
+  app.mount(document.createElement('div'))
+  await expect.poll(() => text.value).toContain('5 changes')
+  blocks.put([block('a', { modified_user: 'joost' })])
+  saved = { ...made(0), actions_modified: 7 }
+  blocks.put([block('a')])
+  await expect.poll(() => text.value, { timeout: 3000 }).toContain('7 changes')
+  app.unmount()
 })

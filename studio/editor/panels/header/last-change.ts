@@ -6,12 +6,15 @@ import { scopedStorageKey } from '#core/scoped-storage'
 import { Utils } from '#core/utils'
 import { isObject } from '#libs/values'
 import { onBeforeUnmount, shallowRef, type ShallowRef } from 'vue'
+import type { BlockChange } from '../../blocks'
 import type { Foundation } from '../../foundation'
 import { createLifetime } from '../../lifetime'
 
 type ChangeRecord = Record<string, unknown>
 
 const REFRESH_MS = 60_000
+/** Blocks that are saved together come one after another. */
+const SETTLED_MS = 500
 const RECENT_SECONDS = 12 * 60 * 60
 const FIELDS = ['created_by', 'actions_deleted', 'actions_modified', 'actions_created', 'revisions']
 
@@ -31,7 +34,10 @@ export function lastModifiedText(record: ChangeRecord | null, nowSeconds = Date.
 }
 
 /** Who saved the blueprint last. One's own save counts at once, even before the cluster lists it. */
-export function useLastChange(guid: string, { cluster, hub }: Pick<Foundation, 'cluster' | 'hub'>): ShallowRef<string> {
+export function useLastChange(
+  guid: string,
+  { blocks, cluster, hub }: Pick<Foundation, 'blocks' | 'cluster' | 'hub'>,
+): ShallowRef<string> {
   const text = shallowRef('')
   const key = scopedStorageKey(ClusterRest.customHost, `bp_last_modified_${guid}`)
   const lifetime = createLifetime()
@@ -63,6 +69,16 @@ export function useLastChange(guid: string, { cluster, hub }: Pick<Foundation, '
     sessionStorage.setItem(key, JSON.stringify(record))
     text.value = lastModifiedText(record)
   })
+  // A draft that is none any more: most often a colleague has saved.
+  let cancel = () => {}
+  const isSettled = ({ before, after }: BlockChange) => before?.modified_user && !after?.modified_user
+  function follow(changes: readonly BlockChange[]): void {
+    if (!changes.some(isSettled)) return
+    cancel()
+    cancel = lifetime.after(SETTLED_MS, () => void refresh())
+  }
+  lifetime.own(blocks.onChange(follow))
+  lifetime.listen(document, 'visibilitychange', refresh)
   const timer = setInterval(refresh, REFRESH_MS)
   lifetime.own(() => clearInterval(timer))
   onBeforeUnmount(lifetime.dispose)

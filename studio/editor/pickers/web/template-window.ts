@@ -1,5 +1,7 @@
 import { textOf } from '#libs/values'
-import { defineAsyncComponent, defineComponent, onMounted, shallowRef, type PropType } from 'vue'
+import { defineAsyncComponent, defineComponent, onMounted, shallowRef, watch, type PropType } from 'vue'
+import type { Drafts } from '../../drafts/drafts'
+import { TEXT_IS_BACK } from '../../drafts/typed-texts'
 import type { Foundation } from '../../foundation'
 import type { ActionRecord } from '../../model/records'
 import { useEditor } from '../../use-editor'
@@ -14,10 +16,23 @@ export interface WrittenTemplate {
   readonly html: string
 }
 
+export type TemplateWindowOptions = Pick<Foundation, 'notify' | 'panels'> & { drafts: Pick<Drafts, 'typedBefore'> }
+
+/** Where a text that outlives a crash is kept. */
+export const TEMPLATE = 'template'
+
 /** The template that is being written. It belongs to the page: whatever happens to its block, what was typed stays. */
-export function createTemplateWindow({ panels }: Pick<Foundation, 'panels'>) {
+export function createTemplateWindow({ drafts, notify, panels }: TemplateWindowOptions) {
   const template = shallowRef<WrittenTemplate | null>(null)
   panels.push({ component: TemplateEditor, shown: () => template.value })
+  watch(
+    () => drafts.typedBefore.get(TEMPLATE),
+    (typed) => {
+      if (!typed || template.value) return
+      template.value = typed as WrittenTemplate
+      notify(TEXT_IS_BACK)
+    },
+  )
   return template
 }
 
