@@ -195,3 +195,42 @@ it('in an empty blueprint a popup keeps off the map, Tab and Enter take nothing 
   await expect.poll(undo).toBe(0)
   await empty.getByText('This blueprint is empty').waitFor()
 })
+
+it(
+  'what is typed while a block is on its way is meant for it and for the next ones',
+  { timeout: 120_000 },
+  async () => {
+    const { _meta: blueprint } = await editors.asDemo('blueprints', { title: 'In a hurry' })
+    const hurried = await editors.openWindow('demo', blueprint.guid)
+    const { keyboard } = hurried
+    await hurried.getByRole('dialog').waitFor()
+    await keyboard.press('Escape')
+    async function type(...words: string[]) {
+      for (const word of words) {
+        await keyboard.press('Enter')
+        await keyboard.type(word, { delay: 60 })
+      }
+    }
+    const flow = () =>
+      hurried.evaluate(() => {
+        const { records } = window.editor.blocks
+        return [...records.values()].map(
+          ({ type, value, out_pins }) => `${type} > ${value ?? records.get(out_pins[0]?.action_guid ?? '')?.type}`,
+        )
+      })
+
+    await type('value text', 'Hello')
+    await expect.poll(() => hurried.getByLabel('Value').inputValue(), { timeout: 10_000 }).toBe('Hello')
+    await keyboard.press('Escape')
+    await editors.control('fail', { method: 'POST', path: 'blueprintactions', delay: 500, times: 1000 })
+    await type('repeat', '', 'log', '', 'for', '')
+    const made = [
+      'value_default > Hello',
+      'schedule_repeating_event > function_log',
+      'function_log > function_foreach',
+      'function_foreach > undefined',
+    ]
+    await expect.poll(flow, { timeout: 20_000 }).toEqual(made)
+    await editors.control('calm')
+  },
+)

@@ -26,7 +26,7 @@ export function useTyped(write: () => void, forget = () => {}) {
   }
 
   onBeforeUnmount(() => {
-    if (isTyping) lostAt = Date.now()
+    if (isTyping) loseTyped()
     end()
   })
   return {
@@ -46,7 +46,10 @@ export function useTyped(write: () => void, forget = () => {}) {
 const PAUSE_MS = 2000
 let lostAt = -Infinity
 
-/** Whether the operator still types into a field that has gone: until they pause, their keys are no commands. */
+/** The operator types, and there is no field for it. */
+export const loseTyped = (): void => void (lostAt = Date.now())
+
+/** Whether the operator still types where no field is: until they pause, their keys are no commands. */
 export function isTypedOn(): boolean {
   if (Date.now() - lostAt > PAUSE_MS) return false
   lostAt = Date.now()

@@ -55,7 +55,8 @@ export function usePicker<Row, Found = readonly Row[]>({
   let asked = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   let running: Promise<unknown> = Promise.resolve()
-  let isPicking = false
+  /** Enter was pressed, and what it takes isn't certain yet. */
+  const isPicking = ref(false)
 
   function look(): void {
     clearTimeout(timer)
@@ -80,7 +81,7 @@ export function usePicker<Row, Found = readonly Row[]>({
   }
 
   function typed(): void {
-    if (isPicking) return
+    if (isPicking.value) return
     isFound.value = false
     clearTimeout(timer)
     if (pause) timer = setTimeout(look, pause)
@@ -88,17 +89,17 @@ export function usePicker<Row, Found = readonly Row[]>({
   }
 
   async function enter(): Promise<void> {
-    if (isPicking) return
+    if (isPicking.value) return
     // Nobody has seen yet what there is to choose.
     if (hasFailed.value && isFound.value) return look()
-    isPicking = true
+    isPicking.value = true
     const entered = text.value
     // Rows of an earlier text can be marked, but were not meant.
     if (list.at < 0 || answer.value?.text !== entered) {
       if (timer) look()
       await running
     }
-    isPicking = false
+    isPicking.value = false
     const all = text.value
     const since = all.startsWith(entered) ? all.slice(entered.length) : ''
     if (list.marked !== undefined) choose(list.marked, since)
@@ -112,9 +113,9 @@ export function usePicker<Row, Found = readonly Row[]>({
   })
 
   return {
-    ...{ text, answer, rows, isFound, hasFailed, list, look, typed },
+    ...{ text, answer, rows, isFound, isPicking, hasFailed, list, look, typed },
     keydown: (event: KeyboardEvent): void =>
       // The way on to the next setting is open when the row is chosen.
-      list.keydown(event, { Enter: enter, ...(isPicking && { Tab() {} }) }),
+      list.keydown(event, { Enter: enter, ...(isPicking.value && { Tab() {} }) }),
   }
 }

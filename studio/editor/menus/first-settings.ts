@@ -29,11 +29,12 @@ export function createValueFocus(page: Document = document) {
   function focusFieldAtAction(guid: string, looks = LOOKS): void {
     clearTimeout(timer)
     timer = setTimeout(() => {
+      timer = undefined
       const field = page.getElementById(`input-${guid}`)
       if (field && page.activeElement === page.body) field.focus({ preventScroll: true })
       else if (!field && looks > 1) focusFieldAtAction(guid, looks - 1)
     }, LOOK_MS)
   }
 
-  return { focusFieldAtAction, dispose: () => clearTimeout(timer) }
+  return { focusFieldAtAction, isLooking: () => timer !== undefined, dispose: () => clearTimeout(timer) }
 }

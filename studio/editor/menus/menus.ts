@@ -21,6 +21,7 @@ import EmptyHint from './EmptyHint.vue'
 import { createValueFocus, firstPopups } from './first-settings'
 import { createKeys } from './keys'
 import { createRemoveSelected } from './remove-selected'
+import { createTypedAhead } from './typed-ahead'
 import { createWarnOfCallers } from './warn-of-callers'
 
 type MenusOptions = Foundation & {
@@ -38,7 +39,7 @@ const PastingNotice = defineAsyncComponent(() => import('./PastingNotice.vue'))
 
 /** The room of keys and menus: the ways to reach what the other rooms can do. */
 export function createMenus(options: MenusOptions) {
-  const { blocks, canEdit, hub, panels, state, wiring, popups } = options
+  const { blocks, canEdit, hub, panels, shapes, state, wiring, popups } = options
   const lifetime = createLifetime()
 
   const clipboard = createClipboard({ ...options, storage: localStorage })
@@ -70,12 +71,14 @@ export function createMenus(options: MenusOptions) {
   })
   const addByKey = createAddByKey(options)
   const blockKeys = createBlockKeys({ ...options, lifetime })
-  lifetime.own(createKeys({ ...options, clipboard, blockKeys, removeSelected, addByKey }).dispose)
-  const { focusFieldAtAction, dispose } = createValueFocus()
+  const { focusFieldAtAction, isLooking, dispose } = createValueFocus()
   lifetime.own(dispose)
+  // It comes before all other keys.
+  createTypedAhead({ lifetime, isAwaited: popups.addBlock.isAwaited, isDue: () => popups.isChoosing() || isLooking() })
+  lifetime.own(createKeys({ ...options, clipboard, blockKeys, removeSelected, addByKey }).dispose)
   lifetime.own(
     wiring.onCreated((block, definition) => {
-      focusFieldAtAction(block._meta.guid)
+      if (shapes.of(block._meta.guid).valueBox) focusFieldAtAction(block._meta.guid)
       popups.askInTurn(block._meta.guid, firstPopups(block, definition))
     }),
   )

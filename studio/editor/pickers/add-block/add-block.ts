@@ -1,4 +1,4 @@
-import { h, shallowRef } from 'vue'
+import { computed, h, shallowRef } from 'vue'
 import type { Canvas } from '../../canvas/canvas'
 import type { Foundation } from '../../foundation'
 import { createLifetime } from '../../lifetime'
@@ -42,6 +42,9 @@ export interface AddBlockOptions extends Pick<Foundation, 'cluster' | 'blocks' |
 export function createAddBlock({ cluster, blocks, types, mayEdit, canvas, wiring }: AddBlockOptions) {
   const flow = shallowRef<Flow | null>(null)
   const pickerState = shallowRef<PickerState | null>(null)
+  /** Enter was pressed in the list, before it was certain what that takes. */
+  const isEntered = shallowRef(false)
+  const coming = shallowRef<OfferedType | null>(null)
 
   function cancel(): void {
     flow.value = pickerState.value = null
@@ -58,8 +61,11 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, canvas, wiring
   function choose(offered: OfferedType): void {
     const chosenFor = flow.value
     if (!chosenFor) return
+    coming.value = offered
     cancel()
-    void create(chosenFor, offered)
+    void create(chosenFor, offered).finally(() => {
+      if (coming.value === offered) coming.value = null
+    })
   }
 
   /** Where a wire was dropped, or the menu of the canvas was opened; after a block also when that has no pin to offer. */
@@ -72,12 +78,16 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, canvas, wiring
 
   const lifetime = createLifetime()
   lifetime.own(wiring.onMissed((end, { point, event }) => requestFlow(end, point, event.button)))
+  // Those that it brings along may take longer.
+  lifetime.own(wiring.onCreated(({ type }) => void (type === coming.value?.type && (coming.value = null))))
   // The first block stands in the middle of the canvas, wherever the view is.
   lifetime.own(wiring.onCreated(({ _meta }) => void (blocks.records.size === 1 && canvas.focusAction(_meta.guid))))
   canvas.layers.push(() => flow.value && h(AddBlockPicker, { flow: flow.value }))
 
   return {
-    ...{ flow, pickerState, requestFlow, choose, cancel },
+    ...{ flow, pickerState, isEntered, requestFlow, choose, cancel },
+    /** A block was chosen and doesn't stand on the canvas yet. */
+    isAwaited: computed(() => isEntered.value || coming.value !== null),
     loadKnowledge: createKnowledge(cluster),
     searchFor: (end: PinEnd | null) => createTypeSearch({ cluster, types, blocks: blocks.records, end }),
     dispose: lifetime.dispose,

@@ -1,4 +1,5 @@
-import { namesOf, textsIn, type OfferedType } from './offered-type'
+import { opposite } from '../../model/wires'
+import { namesOf, textsIn, type OfferedType, type Origin } from './offered-type'
 
 /** How often a block type followed the pin that the wire comes from: type -> share. */
 export type Knowledge = ReadonlyMap<string, number>
@@ -45,6 +46,15 @@ export function sortResultsByMatchQuality(
     }))
     .sort((a, b) => b.score - a.score || a.name.localeCompare(b.name) || a.group.localeCompare(b.group))
     .map(({ offered }) => offered)
+}
+
+/** A type that only grows pins for the fields chosen in it has none for the wire yet: it comes after all that do. */
+export function takenFirst(types: readonly OfferedType[], origin: Origin): readonly OfferedType[] {
+  if (!origin) return types
+  const side = opposite(origin.method)
+  const takes = (type: OfferedType) =>
+    textsIn(type[`${side}_pin_types`] ?? type[`${side}_pins`]?.map((pin) => pin.type)).includes(origin.pin.type)
+  return [...types.filter(takes), ...types.filter((type) => !takes(type))]
 }
 
 function lowered(offered: OfferedType) {

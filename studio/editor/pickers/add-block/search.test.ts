@@ -92,6 +92,13 @@ it('shows what the window has before the cluster answers, and keeps it when the 
   await expect(look('zebra')).rejects.toThrow()
 })
 
+it('puts a type that has a pin for the wire before one that only grows pins, however well that is named', async () => {
+  const grown = named('text', { out_pins: [], out_pin_types: ['any_type'] })[1]
+  const { look, shown } = open([[grown, named('long text')[1]]], [])
+  await look('text')
+  expect(shown).toEqual([['long text', 'text']])
+})
+
 it('answers the only type that can follow, unless something was typed', async () => {
   const only = named('text')[1]
   const { look } = open([[only], [only]])

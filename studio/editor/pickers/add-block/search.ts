@@ -6,7 +6,7 @@ import type { ActionRecord, PinEnd } from '../../model/records'
 import type { ActionTypes } from '../../types/action-types'
 import { hasAllWords, matchCachedTypes, type Limits } from './match-cached-types'
 import type { OfferedType } from './offered-type'
-import { sortResultsByMatchQuality, type Knowledge } from './ranking'
+import { sortResultsByMatchQuality, takenFirst, type Knowledge } from './ranking'
 import { forcedBody, searchBody } from './search-body'
 
 export interface TypeSearchOptions {
@@ -53,7 +53,8 @@ export function createTypeSearch({ cluster, types, blocks, end }: TypeSearchOpti
 
   let knowledge: Knowledge | null = null
   let forced: Promise<readonly OfferedType[]> | undefined
-  const sorted = (found: readonly OfferedType[], search: string) => sortResultsByMatchQuality(found, search, knowledge)
+  const sorted = (found: readonly OfferedType[], search: string) =>
+    takenFirst(sortResultsByMatchQuality(found, search, knowledge), end)
 
   async function request(body: object): Promise<OfferedType[] | null> {
     const answer = await cluster.request('POST', 'blueprintactiontypes/search', { body }).catch((error: unknown) => {
