@@ -10,6 +10,8 @@ export function createState(embedPreview: boolean, production = false) {
     loadError: '',
     /** The cluster has it no more, so nobody can lose anything by leaving. */
     isRemoved: false,
+    /** Somebody else removed it, and the operator was told. */
+    isGone: false,
     /** The cluster is asked to switch it on or off. */
     isSwitching: false,
     /** The canvas shows the copy that this device kept. */

@@ -115,6 +115,8 @@ test('feedback that fails after its dialog was closed says so, and its text wait
   expect(field()).toBeNull()
   fail(new NoAnswerError())
   await vi.waitFor(() => expect(told).toHaveBeenCalledOnce())
+  // Without an answer it may have arrived.
+  expect(String(told.mock.calls[0]![0].body)).toContain('may not have been sent')
   eventhub.off('notifications:open', told)
 
   await open()

@@ -29,6 +29,8 @@ const NEWS = {
     `While there was no connection ${what} was reset or removed. Your unsaved changes there are gone.`,
   away: (_: string, what: string) =>
     `While you were away ${what} was reset or removed. Your unsaved changes there are gone.`,
+  waits: (_: string, what: string) =>
+    `Your account may not change blueprints any more. Your last changes to ${what} are kept on this device until it may.`,
   restored: (who: string, what: string) => `${who} went back to a snapshot. Your unsaved changes to ${what} are gone.`,
   newer: (who: string, what: string) => `${who} changed ${what} since, so your last edit of it could not be put back.`,
 }
@@ -224,7 +226,7 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
       people.meet(message)
       const text = `${people.nameOf(textOf(message.username))} removed this blueprint. Restore it to go on working here.`
       notify({ id: 'blueprint-removed', text, tone: 'red', seconds: 0 })
-      state.removeModalActive = false
+      Object.assign(state, { removeModalActive: false, isGone: true })
     },
 
     hearRestored({ message }: BroadcastMessage): void {
@@ -232,6 +234,7 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
       people.meet(message)
       const text = `${people.nameOf(textOf(message.username))} restored this blueprint.`
       notify({ id: 'blueprint-removed', text, tone: 'green', seconds: 4 })
+      state.isGone = false
     },
   }
 }

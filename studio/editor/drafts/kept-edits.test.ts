@@ -29,7 +29,14 @@ type Answer = (body: ActionRecord[]) => Promise<unknown>
 /** A page on the blueprint, with the blocks as the cluster has them. */
 async function open(
   stored: ActionRecord[],
-  { username = 'me', answer = (async () => ({})) as Answer, isAway = false, websocket_id = 'mine' } = {},
+  {
+    username = 'me',
+    answer = (async () => ({})) as Answer,
+    isAway = false,
+    websocket_id = 'mine',
+    mayEdit = true,
+    production = false,
+  } = {},
 ) {
   const page = { answer, written: [] as ActionRecord[], notices: [] as string[] }
   async function request(_method: string, _path: string, { body = [] }: { body?: ActionRecord[] } = {}) {
@@ -39,9 +46,9 @@ async function open(
   }
   const hub = createEventhub()
   hub.on('notifications:open', ({ body }) => page.notices.push(String(body)))
-  const ground = testGround({ cluster: { request, websocket_id }, hub, user: { username } })
+  const ground = testGround({ cluster: { request, websocket_id }, hub, user: { username }, mayEdit: () => mayEdit })
   const { blocks, state } = ground
-  state.blueprint = { _meta: { guid: 'bp' }, tags: [] }
+  Object.assign(state, { blueprint: { _meta: { guid: 'bp' }, tags: [] }, production })
   const journal = createJournal()
   blocks.onChange(journal.savePoint.follow)
   const drafts = createDrafts({ ...ground, journal })
@@ -228,6 +235,33 @@ test.each<[name: string, then: ActionRecord[], told: string | null]>([
 
   const { notices } = await open(then)
   await vi.waitFor(() => expect(notices).toEqual(told ? [expect.stringContaining(told)] : []))
+})
+
+test('edits of somebody who may not edit any more wait, and are not called lost', async () => {
+  const page = await open([a], { answer: refuse })
+  page.drafts.updateActionWithData({ ...a, value: 1 })
+  await page.drafts.drain()
+  await page.drafts.dispose()
+
+  const looking = await open([a], { mayEdit: false })
+  await looking.connect()
+  expect(looking.notices).toEqual([expect.stringMatching(/^Your account may not .*“Orders” are kept/)])
+  await looking.drafts.dispose()
+  const again = await open([a])
+  expect([again.written, again.notices]).toMatchObject([[{ value: 1 }], []])
+})
+
+test('production shows no drafts, and so none that are gone', async () => {
+  const page = await open([a])
+  page.drafts.updateActionWithData({ ...a, value: 1 })
+  await page.drafts.drain()
+  await page.drafts.dispose()
+
+  const live = await open([a], { production: true })
+  await live.drafts.dispose()
+  expect(live.notices).toEqual([])
+  // What happens to the draft later is still news.
+  await vi.waitFor(async () => expect((await open([a])).notices).toEqual([expect.stringContaining('was reset')]))
 })
 
 test('a write that arrived without an answer is no change of somebody else', async () => {

@@ -8,7 +8,7 @@ import { settingsOf } from '../model/component-blocks'
 import type { Authors } from './authors'
 import { SOMEBODY, type ColleagueNews, type News } from './colleague-news'
 
-type LeftWorkOptions = Pick<Foundation, 'blocks' | 'state' | 'username'> & {
+type LeftWorkOptions = Pick<Foundation, 'blocks' | 'isReadOnly' | 'state' | 'username'> & {
   journal: Pick<Journal, 'savePoint'>
   authors: Pick<Authors, 'hasOwnWork'>
   news: Pick<ColleagueNews, 'validationName'>
@@ -22,7 +22,7 @@ interface Left {
 
 /** Remembers the unsaved work with which the operator leaves, so that the next opening can tell what became of it. */
 export function createLeftWork(
-  { blocks, state, username, journal, authors, news }: LeftWorkOptions,
+  { blocks, isReadOnly, state, username, journal, authors, news }: LeftWorkOptions,
   storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
 ) {
   let left: Readonly<Record<string, Left>> | undefined
@@ -56,7 +56,8 @@ export function createLeftWork(
 
     /** Once, when the blocks are as the cluster has them. */
     newsSince(): ReadonlyMap<string, News | null> {
-      if (left || !state.blueprint) return new Map()
+      // What runs in production shows nobody's unsaved work.
+      if (left || !state.blueprint || isReadOnly.value) return new Map()
       left = recall()
       return new Map(Object.entries(left).map(([guid, work]) => [guid, newsOfLeft(guid, work)]))
     },

@@ -4,7 +4,7 @@ import { takeBack, type Changed } from '../journal/take-back'
 import { settingsOf } from '../model/component-blocks'
 import type { ActionRecord } from '../model/records'
 import type { AskedBlocks, LeftBatch } from './asked-blocks'
-import { firstText, type ColleagueNews, type News } from './colleague-news'
+import { firstText, SOMEBODY, type ColleagueNews, type News } from './colleague-news'
 import type { Edits } from './edits'
 import { OF_THE_CANVAS } from './join-edits'
 import type { KeptEdits } from './kept-edits'
@@ -31,6 +31,8 @@ export function createPutBack(options: PutBackOptions) {
   const { blocks, canEdit, username, updateActions, tellAll, askedBlocks, kept, late, left, noteGone, isOpen } = options
   const { putBackTyped } = options
   const gone = new Set<string>()
+  /** Has edits that stay on this device until the operator may edit again. */
+  let waiting: ReadonlySet<string> = new Set()
 
   /** The operator's own write, and not what somebody has made of the block since. */
   function hasCome({ actionGuid, changes, since }: LateWrite): boolean {
@@ -64,6 +66,7 @@ export function createPutBack(options: PutBackOptions) {
   ): boolean {
     // Without a single block it isn't known what others did.
     const isKnown = blocks.records.size > 0 || !(operations.length + givenUp.length + typed.size)
+    waiting = new Set(canEdit() ? [] : operations.map(({ actionGuid }) => actionGuid))
     if (!isOpen() || !canEdit() || !isKnown) return false
     senders.forEach(noteGone)
     replaceLate(givenUp)
@@ -99,7 +102,9 @@ export function createPutBack(options: PutBackOptions) {
       await kept.takeOver(reading, putBack)
       await reading()
       if (!isOpen()) return
-      const since = left.newsSince()
+      const since = [...left.newsSince()].map(([guid, news]): [string, News | null] =>
+        waiting.has(guid) ? [guid, { kind: 'waits', who: SOMEBODY }] : [guid, news],
+      )
       const removed = [...gone].map((guid): [string, News] => [guid, { kind: 'gone', name: left.nameOf(guid) }])
       gone.clear()
       tellAll(new Map([...since, ...removed]))

@@ -6,6 +6,7 @@ const SAVE_REFUSAL_WORDS: Readonly<Record<string, string>> = {
   DRAFT_LOCKED: 'someone else is saving this blueprint right now. Try again in a moment.',
   DRAFT_CHANGED: 'the blueprint changed while it was being saved. Try again.',
   REQUEST_BODY_TOO_LARGE: 'the save was larger than Kelm accepts.',
+  INSUFFICIENT_PERMISSIONS: 'your account may not save blueprints any more. Your changes are still here.',
 }
 
 /** The cluster's code for a refusal. */

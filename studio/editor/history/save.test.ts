@@ -166,6 +166,7 @@ test('an error of the cluster is not called a refusal', () => {
   const validation = emptyValidationState()
   for (const guid of ['a', 'b', 'c']) validation.held.add(guid)
   expect(notSavedText(validation, 0)).toMatch(/^Saved. 3 blocks were not saved because Kelm has an error/)
+  expect(notSavedText({ ...validation, isForbidden: true }, 0)).toMatch(/because your account may not change/)
   setMark(validation, 'a', 'red', [])
   expect(notSavedText(validation, 0)).toMatch(/1 block was .* refused it.* 2 blocks were .* has an error/)
 })

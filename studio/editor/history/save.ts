@@ -134,11 +134,12 @@ export function createSave(options: SaveOptions) {
 
 export function notSavedText(validation: ValidationState, unstored: number): string {
   const [refused, failed] = [refusedGuids(validation).length, faultlessGuids(validation).length]
+  const why = validation.isForbidden ? 'your account may not change blueprints any more' : 'Kelm has an error'
   const texts = [
     refused === 1 && '1 block was not saved because Kelm refused it. It is marked on the canvas.',
     refused > 1 && `${refused} blocks were not saved because Kelm refused them. They are marked on the canvas.`,
-    failed === 1 && '1 block was not saved because Kelm has an error. Your change is still here: save again later.',
-    failed > 1 && `${failed} blocks were not saved because Kelm has an error. They are still here: save again later.`,
+    failed === 1 && `1 block was not saved because ${why}. Your change is still here: save again later.`,
+    failed > 1 && `${failed} blocks were not saved because ${why}. They are still here: save again later.`,
   ].filter(Boolean)
   if (texts.length) return ['Saved.', ...texts].join(' ')
   return unstored ? `Saved, except ${counted(unstored, 'block')} Kelm could not store.` : ''

@@ -6,6 +6,14 @@ import type { EditorState } from '../state'
 
 const log = new Logger('BlueprintView')
 
+/** The notice that somebody else removed the blueprint. What is on the canvas stays to be seen. */
+export const REMOVED = {
+  id: 'blueprint-removed',
+  text: 'This blueprint was removed. Restore it to go on working here.',
+  tone: 'red',
+  seconds: 0,
+} as const
+
 export async function getBlueprint({ request }: Pick<Cluster, 'request'>, guid: string, production: boolean) {
   const answer = await request('GET', `blueprints/${encodeURIComponent(guid)}`, { query: { production } })
   if (!isObject(answer) || !isObject(answer._meta)) throw new Error('The cluster sent no blueprint')

@@ -11,7 +11,7 @@ import { createLifetime } from '../lifetime'
 import type { ActionRecord, BlueprintRecord } from '../model/records'
 import { SHOWS_TIMEZONE } from '../model/setting-rows/choice-rows'
 import { createAtWork } from './at-work'
-import { getBlueprint, readClusterSettings } from './blueprint-record'
+import { getBlueprint, readClusterSettings, REMOVED } from './blueprint-record'
 import { createCopies, type Copy } from './copy'
 import { isBarred, loadErrorText } from './load-error'
 import { createPreviewCanvas, PREVIEW } from './preview-canvas'
@@ -193,9 +193,7 @@ export function createLoading(
       await record
     } catch (error) {
       if (messageOf(error) !== 'DOCUMENT_NOT_FOUND') throw error
-      // What is on the canvas stays to be seen.
-      const text = 'This blueprint was removed. Restore it to go on working here.'
-      return notify({ id: 'blueprint-removed', text, tone: 'red', seconds: 0 })
+      return notify(REMOVED)
     }
     await readNewest(guid, record)
   }

@@ -79,3 +79,11 @@ test('a blueprint with a name is only renamed, and a refused name keeps the dial
   await name('Order intake', '')
   expect([state.blueprintTitleModal, state.blueprint.title]).toEqual([false, 'Order intake'])
 })
+
+test('a new namespace takes no name back that a colleague has given since', async () => {
+  const { state, request, name } = show('Orders')
+  await name('Orders', 'shop')
+  const body = [{ type: 'set.field', key: 'namespace', value: 'shop' }]
+  expect(request).toHaveBeenCalledExactlyOnceWith('PUT', 'blueprints/apply/bp', { body })
+  expect(state.blueprint).toMatchObject({ title: 'Orders', namespace: 'shop' })
+})
