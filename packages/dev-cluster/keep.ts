@@ -4,6 +4,8 @@ import type { Site } from './site'
 
 /** A write of a few megabytes, only after a change: often enough to lose nothing, too seldom to be felt. */
 const EVERY = 1000
+/** The cluster answers nobody meanwhile: with much data it writes more seldom, and stays at work nine tenths of the time. */
+const REST_PER_WRITE = 9
 
 /**
  * Keeps the clusters' data in one file, so that what operators change outlives the server and its sudden end.
@@ -35,9 +37,14 @@ export function keepIn(file: string, sites: ReadonlyMap<string, Site>): () => vo
     }
   }
 
-  const timer = setInterval(save, EVERY)
+  let timer = setTimeout(saveAndRest, EVERY)
+  function saveAndRest(): void {
+    const began = performance.now()
+    save()
+    timer = setTimeout(saveAndRest, Math.max(EVERY, REST_PER_WRITE * (performance.now() - began)))
+  }
   return () => {
-    clearInterval(timer)
+    clearTimeout(timer)
     save()
   }
 }

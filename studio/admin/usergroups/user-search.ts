@@ -6,11 +6,19 @@ export const MOST_FOUND = 20
 const PARTS = ['username', 'email', 'firstname', 'lastname']
 const WHOLE = ['username.keyword', 'email.keyword']
 
-/** Users of whom the text is a part of a name or address; those who are called just so come first. */
+const partOf = (text: string) =>
+  PARTS.map((field) => ({ wildcard: { [field]: { value: `*${text}*`, case_insensitive: true } } }))
+
+/**
+ * Users of whom the text is a part of a name or address; those who are called just so come first. Of several words each
+ * may stand elsewhere, as first and last name do.
+ */
 export function userSearch(text: string): object {
-  const parts = PARTS.map((field) => ({ wildcard: { [field]: { value: `*${text}*`, case_insensitive: true } } }))
+  const words = text.split(/\s+/).filter(Boolean)
+  const each = words.map((word) => ({ bool: { should: partOf(word), minimum_should_match: 1 } }))
   const whole = WHOLE.map((field) => ({ term: { [field]: { value: text, boost: 3 } } }))
-  return { bool: { should: [...parts, ...whole], minimum_should_match: 1 }, limit: MOST_FOUND }
+  const should = [...partOf(text), ...whole, ...(words.length > 1 ? [{ bool: { must: each } }] : [])]
+  return { bool: { should, minimum_should_match: 1 }, limit: MOST_FOUND }
 }
 
 /** Where among those found the one is who alone can have been meant, or -1. */

@@ -2,9 +2,11 @@
 import { ClusterSocket, NoAnswerError } from '#core/cluster-socket'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { createApp, h, ref, type App } from 'vue'
+import { search } from '../../../packages/dev-cluster/search'
 import AddUsersModal from './AddUsersModal.vue'
 import { useMembers, type Members } from './members'
 import { addTo, groupToSave, tidied } from './scopes'
+import { userSearch } from './user-search'
 
 test('scopes are added once, without the blanks around them', () => {
   expect([addTo(['users.view'], ' users.view '), addTo([], '  ')]).toEqual([null, null])
@@ -19,6 +21,20 @@ test('a scope that a colleague revoked stays away', () => {
   expect(groupToSave(stored, before, typed)).toEqual({ name: 'Order desk', scope: ['orders_view', 'stock_view'] })
   expect(groupToSave(stored, before, { name: 'Visitors' })).toEqual({ ...stored, name: 'Visitors' })
   expect(groupToSave(before, before, typed)).toEqual({ ...before, ...typed })
+})
+
+test.each([
+  ['Ines Duarte', ['ines', 'ines.2']],
+  ['duarte  in', ['ines', 'ines.2']],
+  ['ines.2', ['ines.2']],
+  ['Ines Vale', []],
+])('somebody called "%s" is found', (text, expected) => {
+  const users = [
+    { username: 'ines', firstname: 'Ines', lastname: 'Duarte' },
+    { username: 'ines.2', firstname: 'Ines', lastname: 'Duarte' },
+    { username: 'demo', firstname: 'Robin', lastname: 'Vale' },
+  ]
+  expect((search(users, userSearch(text)) as typeof users).map(({ username }) => username)).toEqual(expected)
 })
 
 describe('members', () => {

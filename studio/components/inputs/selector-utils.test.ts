@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { SelectorUtils } from './selector-utils'
 
-const { matcher, returnSearchQuery, sortByField } = SelectorUtils
+const { matcher, returnSearchQuery, sortByField, typedFirst } = SelectorUtils
 
 test.each<[words: string | undefined, text: string | undefined, markup: string | undefined]>([
   ['ab  cd', 'cd ab', '[cd] [ab]'],
@@ -30,6 +30,19 @@ test('the preferred entries come first, each part in order', () => {
   expect(names('name', 'a', 'of.rank')).toBe('acb')
   const scored = { a: 9, _score: 0.5 }
   expect(sortByField([{ a: 2 }, {}, { a: 1 }, scored], 'a')).toEqual([scored, { a: 1 }, { a: 2 }, {}])
+})
+
+test.each([
+  ['lines', 'lines LINES a-lines'],
+  ['Lines', 'LINES lines a-lines'],
+  ['', 'a-lines LINES lines'],
+])('what is called "%s" stands where Enter takes it', (typed, order) => {
+  const rows = ['a-lines', 'LINES', 'lines'].map((name) => ({ name }))
+  expect(
+    typedFirst(rows, 'name', typed)
+      .map(({ name }) => name)
+      .join(' '),
+  ).toBe(order)
 })
 
 test('a picker searches for the exact value, for its words and for words that go on', () => {

@@ -1,4 +1,5 @@
 import { html } from '#core/html'
+import { textOf } from '#libs/values'
 import { valueAt } from '../format/row'
 
 export interface SearchQuery {
@@ -31,6 +32,16 @@ export const SelectorUtils = {
     const score = (entry: Entry) => valueAt(entry, '_score') || valueAt(entry, scoreField!)
     const ordered = list.toSorted((a, b) => compare(score(a), score(b)))
     return [...ordered.filter(isPreferred), ...ordered.filter((entry) => !isPreferred(entry))]
+  },
+
+  /** What is called exactly as was typed comes first: Enter takes it. Then what differs in capital letters alone. */
+  typedFirst<Entry>(list: readonly Entry[], field: string, typed: string): readonly Entry[] {
+    const farness = (entry: Entry) => {
+      const name = textOf(valueAt(entry, field))
+      if (name === typed) return 0
+      return name.toLowerCase() === typed.toLowerCase() ? 1 : 2
+    }
+    return typed ? list.toSorted((a, b) => farness(a) - farness(b)) : list
   },
 
   /** The text as a pattern that matches only itself. */

@@ -7,6 +7,8 @@ test.each<[string, unknown, unknown]>([
   ['1e3', 7, 1000],
   ['', 7, 'This pin holds a number.'],
   ['Infinity', 7, 'This pin holds a number.'],
+  ['-9007199254740992', 7, -9007199254740992],
+  ['9007199254740993', 7, 'That many digits would be stored as 9007199254740992.'],
   ['42', 'text', '42'],
   [' x ', 'text', ' x '],
   ['TRUE', false, true],

@@ -32,7 +32,12 @@ export function parsePinLiteral(text: string, current: unknown): ParsedLiteral {
       return { ok: true, value: text }
     case 'number': {
       const value = trimmed ? Number(trimmed) : NaN
-      return Number.isFinite(value) ? { ok: true, value } : { ok: false, error: 'This pin holds a number.' }
+      if (!Number.isFinite(value)) return { ok: false, error: 'This pin holds a number.' }
+      // An order number of twenty digits would be stored as that of another order.
+      const isChanged = /^[-+]?\d+$/.test(trimmed) && BigInt(value) !== BigInt(trimmed.replace('+', ''))
+      return isChanged
+        ? { ok: false, error: `That many digits would be stored as ${BigInt(value)}.` }
+        : { ok: true, value }
     }
     case 'boolean': {
       const word = trimmed.toLowerCase()

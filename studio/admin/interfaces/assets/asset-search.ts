@@ -38,12 +38,15 @@ export interface AssetQuery {
   readonly directory: string
   readonly text: string
   readonly filters: readonly Filter[]
+  readonly limit?: number
+  readonly offset?: number
 }
 
+/** At once; more come when they are asked for. */
 export const MOST_SHOWN = 100
 
 /** Text and filters search everywhere; without them it is the files of the directory. */
-export function assetSearch({ directory, text, filters }: AssetQuery): object {
+export function assetSearch({ directory, text, filters, limit = MOST_SHOWN, offset = 0 }: AssetQuery): object {
   const clauses = filters.map((filter) => {
     const { isInverse = false, ...query } = RULES[filter]
     return { isInverse, clause: { simple_query_string: { ...query, analyze_wildcard: true } } as SearchClause }
@@ -53,7 +56,8 @@ export function assetSearch({ directory, text, filters }: AssetQuery): object {
   const words = { fields, default_operator: 'and' }
   return {
     include_hits: true,
-    limit: MOST_SHOWN,
+    limit,
+    ...(offset > 0 && { offset }),
     sort: { '_meta.updated': 'desc' },
     bool: {
       must: text || filters.length > 0 ? clauses.filter((one) => !one.isInverse).map((one) => one.clause) : [here],

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { search } from '../../../../packages/dev-cluster/search'
 import {
   assetAddress,
   assetSize,
@@ -9,8 +10,15 @@ import {
   newFileSize,
   typeLabel,
 } from './asset'
-import { toggleFilter, type Filter } from './asset-search'
-import { directoryFromAddress, directoryInAddress, entriesOf, lastModified, readDirectories } from './directories'
+import { assetSearch, toggleFilter, type Filter } from './asset-search'
+import {
+  directoryFromAddress,
+  directoryInAddress,
+  entriesOf,
+  lastModified,
+  loadDirectories,
+  readDirectories,
+} from './directories'
 
 test.each([
   ['localhost', '/public/portal/logo.svg', 'http://localhost:8000/static/portal/logo.svg'],
@@ -85,3 +93,13 @@ test.each([
 ])('%s is "%s" in an address, and back', (directory, text) =>
   expect([directoryInAddress(directory), directoryFromAddress(text)]).toEqual([text, directory]),
 )
+
+test('files and directories beyond the first hundred can be reached', async () => {
+  const files = Array.from({ length: 150 }, (_, n) => ({ name: `${n}`, directory: '/public', _meta: { guid: `${n}` } }))
+  const more = assetSearch({ directory: '/public', text: '', filters: [], offset: 100 })
+  expect(search(files, more)).toMatchObject({ hits: 150, results: files.slice(100) })
+
+  const spread = files.map((file) => ({ ...file, directory: `/public/${file.name}` }))
+  const directories = await loadDirectories(async (body) => search(spread, body))
+  expect(entriesOf(directories, '/public')).toHaveLength(151)
+})

@@ -15,19 +15,31 @@ export const PARENT = '..'
 /** How far the clocks of cluster and computer may differ, in seconds. */
 const CLOCK_DIFFERENCE = 3600
 
-export const DIRECTORIES_SEARCH = {
+/** So many directories are asked for first, and all of them only where there are more. */
+const USUAL = 100
+const ALL = 10_000
+
+const directoriesSearch = (size: number) => ({
   aggs: {
     directories: {
-      terms: { field: 'directory.keyword', size: 100, order: { _count: 'desc' } },
+      terms: { field: 'directory.keyword', size, order: { _count: 'desc' } },
       aggs: { modified: { max: { field: '_meta.updated' } } },
     },
   },
+})
+
+const aggregationsIn = (answer: unknown) => (isObject(answer) ? (answer.aggregations ?? answer) : {})
+
+export async function loadDirectories(search: (body: object) => Promise<unknown>): Promise<Directories> {
+  const answer = await search(directoriesSearch(USUAL))
+  const left = numberOf(valueAt(aggregationsIn(answer), 'directories.sum_other_doc_count'))
+  return readDirectories(left > 0 ? await search(directoriesSearch(ALL)) : answer)
 }
 
 const segmentsOf = (directory: string) => directory.split('/').filter(Boolean)
 
 export function readDirectories(answer: unknown): Directories {
-  const found = isObject(answer) ? (answer.aggregations ?? answer) : {}
+  const found = aggregationsIn(answer)
   const tree: Tree = new Map()
   const modified = new Map<string, number>()
   for (const bucket of listOf(valueAt(found, 'directories.buckets'))) {

@@ -11,12 +11,11 @@ import { useRoute } from 'vue-router'
 import { readAsset } from './asset'
 import { assetSearch, MOST_SHOWN, toggleFilter, type Filter } from './asset-search'
 import {
-  DIRECTORIES_SEARCH,
   directoryFromAddress,
   directoryInAddress,
   directoryTitle,
   entriesOf,
-  readDirectories,
+  loadDirectories,
   type Directories,
 } from './directories'
 
@@ -33,9 +32,12 @@ export function useAssets() {
   const filters = ref<readonly Filter[]>([])
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  const tree = useReading<Directories | null>(async () => readDirectories(await search(DIRECTORIES_SEARCH)), null)
+  const tree = useReading<Directories | null>(() => loadDirectories(search), null)
   const rows = createRows({
-    ask: () => search(assetSearch({ directory: directory.value, text: text.value.trim(), filters: filters.value })),
+    ask: ({ limit, offset }) =>
+      search(
+        assetSearch({ directory: directory.value, text: text.value.trim(), filters: filters.value, limit, offset }),
+      ),
     transform: (found) => found,
   })
   rows.limit = MOST_SHOWN
@@ -53,7 +55,7 @@ export function useAssets() {
     const typed = text.value.trim()
     const isEverywhere = typed !== '' || filters.value.length > 0
     setWindowTitle(typed ? `Assets · Search: ${typed}` : 'Assets', host)
-    if (await rows.load(again, false, again)) isSearching.value = isEverywhere
+    if (await rows.load(again, false, again, again)) isSearching.value = isEverywhere
   }
   const searchNow = () => find(false)
 
@@ -109,6 +111,7 @@ export function useAssets() {
 
     pageOf: (path: string) => address`/${host}/assets/${directoryInAddress(path)}`,
     searchNow,
+    showMore: () => void rows.load(false, true),
     refresh,
     type(typed: string): void {
       text.value = typed

@@ -100,6 +100,21 @@ test('a record that was made in between does not bring a row twice', async () =>
   expect([shown(), rows.hasMore]).toEqual([['g0', 'g1', 'g2'], true])
 })
 
+test('a record that was removed in between does not take another one with it', async () => {
+  void rows.load()
+  await asks[0]!.answer({ hits: 6, results: page(0, 2) })
+  void rows.load(false, true)
+  // g0 is gone: g2 now belongs to the first page.
+  await asks[1]!.answer({ hits: 5, results: page(3, 2) })
+  await asks[2]!.answer({ hits: 5, results: page(1, 4) })
+  expect([shown(), rows.hits, rows.busy]).toEqual([['g1', 'g2', 'g3', 'g4'], 5, false])
+  void rows.load(false, true)
+  expect(asks.slice(2).map(({ offset, limit }) => [offset, limit])).toEqual([
+    [0, 4],
+    [4, 2],
+  ])
+})
+
 test('a bare list has no total', async () => {
   const loaded = rows.load()
   await asks[0]!.answer(page(0, 1))

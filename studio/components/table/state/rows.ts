@@ -17,6 +17,8 @@ const log = new Logger('Advanced Table')
 /** The rows, loaded page by page. */
 export function createRows({ ask, mapData = (row) => row, transform }: RowsOptions) {
   let latest = 0
+  /** How many records the last answer knew of. */
+  let known = 0
 
   const rows = shallowReactive({
     results: [] as readonly Row[],
@@ -50,6 +52,14 @@ export function createRows({ ask, mapData = (row) => row, transform }: RowsOptio
       try {
         const reply = await ask({ fresh, limit, offset })
         if (search !== latest) return undefined
+        const hits = isObject(reply) ? reply.hits : undefined
+        const before = known
+        known = Number(hits) || 0
+        if (next && known < before) {
+          // What was removed meanwhile moved others up, past the beginning of this page.
+          rows.offset = offset
+          return await rows.load(true, false, true, true)
+        }
         const found = recordsIn(isObject(reply) ? reply.results : reply)
         const loaded = found.map(mapData)
         rows.rawResults = next ? withoutRepeats([...rows.rawResults, ...loaded]) : withoutRepeats(loaded)
@@ -58,7 +68,6 @@ export function createRows({ ask, mapData = (row) => row, transform }: RowsOptio
         rows.hasMore = found.length === limit
         rows.moreFailure = ''
         if (next) return undefined
-        const hits = isObject(reply) ? reply.hits : undefined
         rows.hits = Number(hits) || 0
         rows.answered = true
         rows.failure = ''
