@@ -90,7 +90,30 @@ function isAtRest(): boolean {
   return drawn === window.drawn && Boolean(document.querySelector('h1')) && !document.querySelector('.kelm-spinner')
 }
 
+/** What nobody can read or reach, however far they scroll: narrow cells with cut text, and controls beyond an edge. */
+function findLost(): string[] {
+  const cuts = (element: Element) => getComputedStyle(element).overflowX !== 'visible'
+  const scrolls = (element: Element) => /auto|scroll/.test(getComputedStyle(element).overflowX)
+  const isNarrow = (cell: Element) =>
+    cell.clientWidth < 50 && cell.scrollWidth > cell.clientWidth + 1 && cuts(cell) && !cell.matches('.sr-only, input')
+  function isOut(control: Element): boolean {
+    const { left, right, width } = control.getBoundingClientRect()
+    for (let box = control.parentElement; box && !scrolls(box); box = box.parentElement) {
+      const edge = box.getBoundingClientRect()
+      const seen = Math.min(right, edge.right) - Math.max(left, edge.left)
+      if (cuts(box) && seen < Math.min(width, 24)) return true
+    }
+    return false
+  }
+  const all = (selector: string) => [...document.querySelectorAll(`.content ${selector}`)]
+  const page = [...document.querySelectorAll('.content')].filter((one) => one.scrollWidth > one.clientWidth)
+  const cells = all(':is(th, td, td *)').filter(isNarrow)
+  const controls = all(':is(a, button, input, select, textarea)').filter(isOut)
+  return [...page, ...cells, ...controls].map(({ outerHTML }) => outerHTML.slice(0, 200))
+}
+
 it.each(built)('everybody can read "%s"', async (path) => {
+  await page.setViewportSize({ width: 1280, height: 800 })
   const record = await RECORDS[path]?.(cluster)
   await page.goto(new URL(`/${cluster.host}/${path.replace(/:\w+(?:\/:\w+)*/, () => record!)}`, page.url()).href)
   await page.waitForFunction(isAtRest, undefined, { polling: 100 })
@@ -98,4 +121,9 @@ it.each(built)('everybody can read "%s"', async (path) => {
   const rules = Object.fromEntries(Object.keys(OFF).map((rule) => [rule, { enabled: false }]))
   const { violations } = await page.evaluate((rules) => window.axe.run({ rules, resultTypes: ['violations'] }), rules)
   expect(violations.map(({ id, help, nodes }) => [id, help, ...nodes.map(({ html }) => html)])).toEqual([])
+
+  // A window of 1600 x 1000 with text at 200 %
+  await page.setViewportSize({ width: 800, height: 500 })
+  await page.waitForFunction(isAtRest, undefined, { polling: 100 })
+  expect(await page.evaluate(findLost)).toEqual([])
 })

@@ -11,13 +11,23 @@ const log = new Logger('Advanced Table')
 export interface TableCellProps {
   row: Row
   column: TableColumn
+  /** Columns without room of their own: this cell tells them too. */
+  below?: readonly TableColumn[]
   table: CellTable
 }
 
 /** One cell, drawn by its page, by its kind, or as the plain value. */
 export const TableCell: FunctionalComponent<TableCellProps> = (props) =>
-  h('td', { class: cellClass(props.column.convert) }, [contentOf(props)])
-TableCell.props = ['row', 'column', 'table']
+  h('td', { class: cellClass(props.column.convert) }, [contentOf(props), ...more(props)])
+TableCell.props = ['row', 'column', 'below', 'table']
+
+function more({ below = [], ...cell }: TableCellProps): VNodeChild[] {
+  const entries = below
+    .map((column) => ({ name: column.as || column.name, content: contentOf({ ...cell, column }) }))
+    .filter(({ content }) => content !== null && content !== '')
+    .map(({ name, content }) => h('div', [h('dt', name), h('dd', [content])]))
+  return entries.length ? [h('dl', { class: 'row-more' }, entries)] : []
+}
 
 function contentOf({ row, column, table }: TableCellProps): VNodeChild {
   const value = valueAt(row, column.name)

@@ -1,5 +1,6 @@
 import { computed, shallowReactive } from 'vue'
 import { CHECKBOX_COLUMN, DELETE_COLUMN, isOwnColumn, type TableColumn, type TableProps } from '../types'
+import { roomFor } from './column-room'
 import { readPreference, writePreference } from './preferences'
 
 const DENSITIES = ['compact', 'normal', 'comfortable'] as const
@@ -8,7 +9,8 @@ export type Density = (typeof DENSITIES)[number]
 const DENSITY_KEY = 'dt:density'
 
 /** Which columns stand in the list, and how close its rows do. */
-export function createColumns({ columns, select, removeApi }: TableProps, storageKey: string) {
+export function createColumns(props: TableProps, storageKey: string) {
+  const { columns, select, removeApi } = props
   const key = `dt-cols:${storageKey}`
   const baseColumns: readonly TableColumn[] = [
     ...(select === true ? [{ name: CHECKBOX_COLUMN, convert: 'select' as const, width: '40px' }] : []),
@@ -24,7 +26,20 @@ export function createColumns({ columns, select, removeApi }: TableProps, storag
     hiddenColumns: storedNames(readPreference(key)) ?? hiddenAtFirst,
     density: DENSITIES.find((one) => one === readPreference(DENSITY_KEY)) ?? ('normal' as Density),
 
-    shown: (): readonly TableColumn[] => shown.value,
+    /** The table's width in a small window. */
+    pixels: undefined as number | undefined,
+
+    /** Those that stand beside each other. In a small window others go below the text of the row's main column. */
+    shown: (): readonly TableColumn[] => room.value.inRow,
+    below: (): readonly TableColumn[] => room.value.below,
+    isMain: (column: TableColumn): boolean => column === room.value.main,
+    widthOf: (column: TableColumn): string => {
+      const { widths } = room.value
+      if (widths) return state.isMain(column) ? 'auto' : `${widths.get(column)}px`
+      // One that holds just an icon is never squeezed to nothing.
+      const { width = 'auto' } = column
+      return /^[0-3]%$/.test(width) ? '64px' : width
+    },
     isShown: (column: TableColumn): boolean =>
       isOwnColumn(column.name) || column.alwaysVisible === true || !state.hiddenColumns.includes(column.name),
     /** Those that the operator may hide. */
@@ -50,7 +65,8 @@ export function createColumns({ columns, select, removeApi }: TableProps, storag
     writePreference(key, JSON.stringify(names))
   }
 
-  const shown = computed(() => baseColumns.filter(state.isShown))
+  const chosen = computed(() => baseColumns.filter(state.isShown))
+  const room = computed(() => roomFor(chosen.value, props, state.pixels))
   return state
 }
 

@@ -1,0 +1,99 @@
+import type { CellKind } from '../cells/kinds'
+import { CHECKBOX_COLUMN, isOwnColumn, type TableColumn, type TableProps } from '../types'
+
+/** In narrower windows, and with larger text, the widths that pages give would leave columns too narrow to read. */
+const USUAL_WINDOW = 1180
+export const isSmallWindow = () => innerWidth < USUAL_WINDOW
+
+const TEXT = 140
+const MAIN = 200
+/** Pixels in which the cells of a kind can be read, where that isn't what a text needs. */
+const LEAST: Partial<Record<CellKind, number>> = {
+  'apihistory-code': 72,
+  'apihistory-duration': 84,
+  'apihistory-method': 88,
+  approx: 88,
+  'audited-request-method': 88,
+  'authentication-groups-seconds': 100,
+  'blueprint-active': 100,
+  boolean: 96,
+  'country-flag': 56,
+  date: 124,
+  'field-type': 100,
+  'queue-executed-at': 172,
+  'queue-running-since': 250,
+  'queue-status': 128,
+  'queue-took': 172,
+  'templates-type': 108,
+  'translations-count': 204,
+}
+/** The same of what is done to a row: it stays at hand, however little room there is. */
+const BUTTONS: Partial<Record<CellKind, number>> = {
+  'apihistory-details': 64,
+  'authentication-groups-edit': 64,
+  'blueprint-fields': 64,
+  'blueprint-restore': 64,
+  'blueprint-storages': 64,
+  'remove-item': 68,
+  select: 40,
+  'setting-edit': 64,
+  'setting-revisions': 64,
+  'templates-edit-settings': 124,
+  'templates-revisions': 64,
+  'translations-edit': 64,
+  'usergroups-edit': 64,
+  'usergroups-user-count': 64,
+  'users-actions': 92,
+  'users-scopes': 76,
+}
+const HEADING = { letter: 7, padding: 24, sortMark: 18 }
+
+export interface ColumnRoom {
+  inRow: readonly TableColumn[]
+  /** Told below the text of the row's main column. */
+  below: readonly TableColumn[]
+  /** Pixels of each column in the row; the main one takes what is left. None where the page's own widths hold. */
+  widths?: ReadonlyMap<TableColumn, number>
+  main?: TableColumn
+}
+
+/** Which columns stand beside each other in so many pixels; without a number all do, as wide as the page says. */
+export function roomFor(
+  columns: readonly TableColumn[],
+  { defaultSort = '', sortablecolumns = [] }: Pick<TableProps, 'defaultSort' | 'sortablecolumns'>,
+  pixels: number | undefined,
+): ColumnRoom {
+  if (pixels === undefined) return { inRow: columns, below: [] }
+  const sortable = new Set(sortablecolumns.map((one) => (typeof one === 'string' ? one : one.name)))
+
+  function least({ name, as = name, convert, type }: TableColumn): number {
+    if (name === CHECKBOX_COLUMN) return BUTTONS.select!
+    const cells = BUTTONS[convert!] ?? LEAST[convert!] ?? (type === 'number' ? 84 : TEXT)
+    const mark = sortable.has(name) ? HEADING.sortMark : 0
+    return Math.max(cells, Math.ceil(as.length * HEADING.letter) + HEADING.padding + mark)
+  }
+  const main = columns.find(({ name, convert }) => !isOwnColumn(name) && !BUTTONS[convert!] && !LEAST[convert!])
+  const widths = new Map(columns.map((column) => [column, column === main ? MAIN : least(column)]))
+  const [sortedBy] = defaultSort.replace('.keyword', '').split(':')
+  const stays = (column: TableColumn) =>
+    column === main ||
+    isOwnColumn(column.name) ||
+    column.alwaysVisible ||
+    BUTTONS[column.convert!] ||
+    column.name === sortedBy
+
+  const below = new Set<TableColumn>()
+  let needed = [...widths.values()].reduce((sum, width) => sum + width, 0)
+  for (const column of columns.toReversed()) {
+    if (needed <= pixels) break
+    if (stays(column)) continue
+    below.add(column)
+    needed -= widths.get(column)!
+  }
+  return {
+    inRow: columns.filter((column) => !below.has(column)),
+    below: columns.filter((column) => below.has(column)),
+    widths,
+    main,
+  }
+}

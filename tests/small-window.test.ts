@@ -1,0 +1,46 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { useWindows } from './support/windows'
+
+const { openWindow } = useWindows()
+let page: Page
+beforeAll(async () => {
+  page = await openWindow('demo', 'users/overview')
+  // A window of 1600 x 1000 with text at 200 %
+  await page.setViewportSize({ width: 800, height: 500 })
+})
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+
+test('the menu lies over the page until it has led elsewhere, and the keyboard finds its way back', async () => {
+  const menu = page.getByRole('navigation', { name: 'Pages' })
+  await button('Menu').press('Enter')
+  await page.keyboard.type('banned')
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'Banned' }).waitFor()
+  expect(await menu.isVisible()).toBe(false)
+
+  await button('Menu').click()
+  await page.keyboard.press('Escape')
+  expect(await menu.isVisible()).toBe(false)
+  await page.keyboard.press('Enter')
+  await button(/^Settings/).click()
+  const settings = page.getByRole('dialog')
+  await settings.waitFor()
+  expect(await menu.isVisible()).toBe(false)
+  const { x, y, width, height } = (await settings.boundingBox())!
+  expect([x >= 0, y >= 0, x + width <= 800, y + height <= 500]).toEqual([true, true, true, true])
+  await page.keyboard.press('Escape')
+  await settings.waitFor({ state: 'detached' })
+  expect(await button('Menu').evaluate((opener) => opener === document.activeElement)).toBe(true)
+})
+
+test('what has no column of its own stands in the row, and comes back with the room', async () => {
+  const row = page.getByRole('row').nth(1)
+  const heading = page.getByRole('columnheader', { name: 'Reason' })
+  await page.getByRole('definition').first().waitFor()
+  expect([await heading.count(), await row.textContent()]).toEqual([0, expect.stringContaining('Reason')])
+  await page.setViewportSize({ width: 1200, height: 800 })
+  await heading.waitFor()
+  expect(await row.getByRole('definition').count()).toBe(0)
+})
