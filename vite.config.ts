@@ -6,7 +6,8 @@ import { defineConfig, type Rolldown } from 'vite'
 
 /** What several pages use comes in a few files: a page that fetched it in a hundred small ones would wait for each. */
 const SHARED: CodeSplittingGroup[] = [
-  { name: 'base', tags: ['$initial'], priority: 4 },
+  { name: 'base', tags: ['$initial'], priority: 5 },
+  { name: 'app', test: /[\\/]studio[\\/]core[\\/]App\.vue$/, priority: 4 },
   // Apart from the tables and charts, which the editor doesn't need.
   {
     name: 'common',
@@ -24,6 +25,8 @@ const SHARED: CodeSplittingGroup[] = [
     maxModuleSize: 10_000,
   },
 ]
+
+const preload = (name: string) => ({ rel: 'modulepreload', crossorigin: '', href: `/${name}` })
 
 export default defineConfig({
   plugins: [
@@ -69,10 +72,16 @@ export default defineConfig({
             throw new Error(
               'The editor would load all tables and charts. What it shares with them belongs to "common".',
             )
-          const scripts = [editor.fileName, ...editor.imports].map((name) => ({
-            rel: 'modulepreload',
-            href: `/${name}`,
-          }))
+          const scripts = [editor.fileName, ...editor.imports].map(preload)
+          const parts = (file: Rolldown.OutputChunk): Rolldown.OutputChunk[] => [
+            file,
+            ...file.imports.map((name) => bundle[name] as Rolldown.OutputChunk),
+          ]
+          const app = parts(
+            files.find(
+              (file) => 'isDynamicEntry' in file && file.isDynamicEntry && file.name === 'app',
+            ) as Rolldown.OutputChunk,
+          )
           const children = `if (location.pathname.includes('/blueprints/view/'))
       for (const link of ${JSON.stringify([...scripts, figures])})
         document.head.append(Object.assign(document.createElement('link'), link))`
@@ -80,6 +89,14 @@ export default defineConfig({
             { tag: 'link', attrs: letters, injectTo: 'head-prepend' },
             // Ahead of the style sheets, or it would wait for them.
             { tag: 'script', children, injectTo: 'head-prepend' },
+            ...app.map(({ fileName }) => ({ tag: 'link', attrs: preload(fileName), injectTo: 'head' as const })),
+            ...app
+              .flatMap(({ viteMetadata }) => [...(viteMetadata?.importedCss ?? [])])
+              .map((name) => ({
+                tag: 'link',
+                attrs: { rel: 'stylesheet', crossorigin: '', href: `/${name}` },
+                injectTo: 'head' as const,
+              })),
           ]
         },
       },

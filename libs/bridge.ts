@@ -171,7 +171,7 @@ export interface RequestRow<Args extends readonly string[] = readonly Conversion
   kind: 'request'
   args: Args
   gate: Gate
-  /** The answer to a refused call: the same as "nothing there". */
+  /** The answer to a refused call: the same as "nothing there". A function makes the error that it fails with. */
   refused: unknown
   /** Logger scope and words of the refusal's warning; absent: refused without a word. */
   refusal?: { scope: string; words: string; host?: true }
@@ -273,7 +273,7 @@ const rows: Rows = {
   onSyncProgress: push,
 
   agentList: request('text', 'cluster', [], agent),
-  agentCall: request('text text same', 'cluster', new Error('agent is not available for this cluster'), agent),
+  agentCall: request('text text same', 'cluster', () => new Error('agent is not available for this cluster'), agent),
   agentStatus: request('text', 'cluster', { running: false, ready: false, restarts: 0, lastError: null }, agent),
   onAgentDriving: push,
   onCanvasCommand: push,

@@ -48,7 +48,7 @@ export function createHostBridge({
 
   const answerTo = (name: OperationName, { gate, refused, refusal }: RequestRow): Answer => {
     const refuse = () => {
-      if (refused instanceof Error) throw refused
+      if (typeof refused === 'function') throw refused()
       return refused
     }
     const namesCluster = gate === 'cluster' || gate === 'record'

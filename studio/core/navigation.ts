@@ -1,14 +1,11 @@
-import { isNavigationFailure, NavigationFailureType, type Router } from 'vue-router'
+type Go = (route: string) => Promise<boolean>
 
-let router: Router | null = null
+let go: Go | null = null
 
-/** The clients below the router need to send the window somewhere; the app root hands its router over here. */
-export function navigateWith(own: Router): void {
-  router = own
+/** The clients below the router need to send the window somewhere; the app root hands over how. */
+export function navigateWith(own: Go): void {
+  go = own
 }
 
 /** False when the operator stays, for the sake of changes that aren't saved. */
-export async function goTo(route: string): Promise<boolean> {
-  const failure = await router?.push(route).catch(() => null)
-  return !isNavigationFailure(failure, NavigationFailureType.aborted)
-}
+export const goTo = async (route: string): Promise<boolean> => (await go?.(route)) ?? true

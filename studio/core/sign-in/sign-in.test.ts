@@ -4,6 +4,7 @@ import { createMemoryHistory, createRouter, type Router } from 'vue-router'
 import type { SessionRecord } from '#libs/records'
 import { Auth } from '../auth'
 import { ClusterRest } from '../cluster-rest'
+import { resumeSession } from './resume'
 import { createSignIn } from './sign-in'
 
 const INFO = { core: { version: ' v20 ' }, flags: { has_remote_auth: true } }
@@ -166,9 +167,30 @@ it('signs in by itself when a cluster that was gone is back', async () => {
   expect([Auth.authenticated, router.currentRoute.value.path]).toEqual([true, '/localhost/blueprints'])
 })
 
+it('asks only once who signs in, when a saved session did so while the page was being loaded', async () => {
+  save('localhost', '1-aaa')
+  Auth.authenticated = false
+  const asked: string[] = []
+  api = (_host, path) => (asked.push(path), { username: 'demo' })
+  await router.push('/localhost/blueprints')
+  void resumeSession('/localhost/blueprints')
+  await signIn.open({ prefill: '', signIn: true })
+  expect([Auth.authenticated, asked]).toEqual([true, ['users/me', 'auth/token']])
+})
+
+it.each([
+  ['/localhost/access_token/1-bbb', '/localhost/home?access_token=1-bbb', '/oauth/?code=1&state=localhost'],
+  ['/localhost/blueprints/view/canvas', '/localhost/blueprints/view/a?embed=preview', '/?hostname=localhost'],
+])('leaves pages alone that sign in by themselves: %s, %s, %s', async (...addresses) => {
+  save('localhost', '1-aaa')
+  for (const address of addresses) expect(await resumeSession(address)).toBe(false)
+  expect(Auth.access_token).toBe(null)
+})
+
 it('replaces a dead session by a fresh sign-in without forgetting the conversations', async () => {
   save('localhost', '1-old')
   api = () => ({ error: 'TOKEN_EXPIRED' })
+  expect(await resumeSession('/localhost/home')).toBe(false)
   await signIn.recent.load()
   await signIn.autologin('localhost')
   expect(removed).toEqual([['removed', 'localhost', false]])

@@ -12,6 +12,7 @@ import { SessionStore } from '../session-store'
 import { clusterInfo, remoteSignInAddress } from './cluster-check'
 import { leaveInterrupted } from './interrupted-route'
 import { createRecentSessions } from './recent-sessions'
+import { getSignedInUser } from './resume'
 import { takeSignInNotice } from './sign-in-notice'
 import { isUnreachableError, messageOf, normalizeSignInHost, routeHostFromPath, signInErrorText } from './sign-in-texts'
 
@@ -188,7 +189,10 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     state.error = null
 
     const known = recent.rows.value.some(({ hostname }) => hostname === host)
+    const wasSignedIn = Auth.authenticated
     const session = known ? await SessionStore.get(host) : null
+    // By the page itself, before this one was there.
+    if (Auth.authenticated && !wasSignedIn) return
     if (!session?.token) {
       if (recent.rows.value.length > 0) await verifyHost()
       state.loading = false
@@ -202,7 +206,8 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     // Of a blueprint there is a copy on this device, and edits that the cluster doesn't have yet.
     const hasCopy = before.routeHost === host && BLUEPRINT.test(before.route)
     try {
-      await (hasCopy ? within(ANSWER_WAIT_MS, Auth.getUser()) : Auth.getUser())
+      const user = getSignedInUser()
+      await (hasCopy ? within(ANSWER_WAIT_MS, user) : user)
     } catch (error) {
       if (Auth.isDeadTokenError(error)) {
         await Auth.logout()
@@ -260,7 +265,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
       state.connectionAttempted = true
       if (!saved) void verifyHost()
     }
-    if (signIn) await autologin(routeHostFromPath())
+    if (signIn && !Auth.authenticated) await autologin(routeHostFromPath())
   }
 
   function dispose(): void {

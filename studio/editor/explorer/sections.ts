@@ -122,8 +122,6 @@ interface Entry {
 }
 export type Entries = ReadonlyMap<Section, readonly Entry[]>
 
-const inOrder = new Intl.Collator().compare
-
 export function sortIntoSections(
   blocks: Blocks,
   types: Readonly<Record<string, ActionTypeDefinition>>,
@@ -136,7 +134,7 @@ export function sortIntoSections(
     const entry = { block, name, storages: storagesOf(block, blocks).join(' ').toLowerCase() }
     for (const [section, held] of entries) if (section.holds(judged)) held.push(entry)
   }
-  for (const held of entries.values()) held.sort((one, other) => inOrder(one.name, other.name))
+  for (const held of entries.values()) held.sort((one, other) => one.name.localeCompare(other.name))
   return entries
 }
 

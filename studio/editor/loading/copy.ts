@@ -1,14 +1,11 @@
 import { shouldCache, shouldPaintStale, shouldReadCache, toCacheRecord } from '#libs/blueprint-cache-policy'
 import { syncPromoteCurrent } from '#core/desktop'
-import { isBlueprintGuid } from '#libs/blueprint-guid'
 import type { CacheRecord } from '#libs/records'
 import { whenIdle } from '#core/idle'
-import { scopedStorageKey } from '#core/scoped-storage'
-import { guidOfShortId } from '#core/short-ids'
-import { readPreference, writePreference } from '#core/user-settings/preferences'
 import type { Foundation } from '../foundation'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord, BlueprintRecord } from '../model/records'
+import { guidOf, noteGuid } from './blueprint-address'
 import { getCachedFlow, putCachedFlow, putCachedFlowInPieces, touchCachedFlow } from './flow-cache'
 
 /** A blueprint as this device saw it last. */
@@ -41,13 +38,6 @@ type CopiesOptions = Pick<Foundation, 'isReadOnly' | 'types'> & { host: string }
 
 /** The copies of blueprints that this device keeps, as far as the canvas can show them. */
 export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
-  /** Most addresses name a blueprint by its short id, and only the cluster knows whose that is. */
-  const shortIdKey = (id: string) => scopedStorageKey(host, `blueprint-guid:${id}`)
-
-  /** Of the blueprint that an address names; empty for a short id that this device doesn't know yet. */
-  const guidOf = (name: string): string =>
-    isBlueprintGuid(name) ? name : (guidOfShortId(name) ?? readPreference(shortIdKey(name)) ?? '')
-
   async function put(
     blueprint: BlueprintRecord,
     actions: Record<string, unknown>[],
@@ -55,7 +45,7 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
   ): Promise<void> {
     if (!shouldCache({ isReadOnly: isReadOnly.value, actionCount: actions.length, blueprint })) return
     await send(host, toCacheRecord(blueprint, actions))
-    if (blueprint.short_id) writePreference(shortIdKey(blueprint.short_id), blueprint._meta.guid)
+    if (blueprint.short_id) noteGuid(host, blueprint.short_id, blueprint._meta.guid)
   }
 
   /** For a page that may be gone in a moment. */
@@ -65,12 +55,12 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
   }
 
   return {
-    ...{ guidOf, keepNow },
+    keepNow,
 
     /** Of the blueprint that an address names. */
     async read(name: string): Promise<Copy | null> {
       if (!shouldReadCache({ isReadOnly: isReadOnly.value })) return null
-      const guid = guidOf(name) || name
+      const guid = guidOf(host, name) || name
       const [cached] = await Promise.all([getCachedFlow(host, guid), types.ensureRegistryLoaded()])
       if (!shouldPaintStale({ isReadOnly: isReadOnly.value, cached })) return null
       const actions = cached!.actions.flatMap((row) => readBlock(row) ?? [])

@@ -10,11 +10,15 @@ import { emptyValidationState } from '../drafts/validation-state'
 import { block } from '../test-blocks'
 import { testGround } from '../test-ground'
 import { locked, stubLocks } from '../test-locks'
+import type { BlueprintRecord } from '../model/records'
+import { takeAhead } from './ahead'
 import { getCachedFlow } from './flow-cache'
 import { createLoading } from './loading'
 
 // This browser measures no text.
 vi.mock('../text-width', () => ({ createTextWidth: () => () => 0 }))
+
+vi.mock('./ahead', () => ({ takeAhead: vi.fn(() => null) }))
 
 const HOST = 'cluster.example'
 
@@ -110,6 +114,23 @@ test('the last copy is shown until the cluster answers; what is edited meanwhile
   expect(page.view.restore).toHaveBeenCalledOnce()
   // Whoever asks first misses what changes before the subscription.
   expect(cluster.heard.lastIndexOf('blueprintactions:updates:bp')).toBeLessThan(cluster.heard.lastIndexOf(SEARCH))
+})
+
+test('what was asked for ahead is not asked for again, unless it failed', async () => {
+  const { cluster, visit } = setUp()
+  localStorage.setItem(`${HOST}:blueprint-guid:bp`, 'bp')
+  const record = Promise.resolve({ _meta: { guid: 'bp' }, title: 'Early', tags: [] } as unknown as BlueprintRecord)
+  vi.mocked(takeAhead).mockReturnValueOnce({ record, rows: Promise.resolve([stored('a', 7)]) })
+  const page = visit()
+  await page.loading.open('bp')
+  expect([page.shown(), page.state.blueprint?.title]).toEqual(['a7', 'Early'])
+  expect(cluster.heard).not.toContain(SEARCH)
+
+  const failed = Promise.reject(new NoAnswerError())
+  vi.mocked(takeAhead).mockReturnValueOnce({ record: failed, rows: failed })
+  const next = visit()
+  await next.loading.open('bp')
+  expect([next.shown(), next.state.blueprint?.title]).toEqual(['a1 b1', 'Orders'])
 })
 
 test('after a crash nothing is shown that lacks what was done last', async () => {

@@ -10,12 +10,15 @@ import type { Foundation } from '../foundation'
 import { createLifetime } from '../lifetime'
 import type { ActionRecord, BlueprintRecord } from '../model/records'
 import { SHOWS_TIMEZONE } from '../model/setting-rows/choice-rows'
+import { takeAhead, type Ahead } from './ahead'
 import { createAtWork } from './at-work'
+import { guidOf, isEdit, updatesOf } from './blueprint-address'
 import { getBlueprint, readClusterSettings, REMOVED } from './blueprint-record'
 import { createCopies, type Copy } from './copy'
 import { isBarred, loadErrorText } from './load-error'
 import { createPreviewCanvas, PREVIEW } from './preview-canvas'
-import { fetchActions, getActions, type Rows } from './read-blocks'
+import { fetchActions, type Rows } from './fetch-actions'
+import { getActions } from './read-blocks'
 
 type LoadingOptions = {
   drafts: Pick<Drafts, 'drain' | 'isPending' | 'putBackKept' | 'readBetweenWrites' | 'validation'>
@@ -24,9 +27,6 @@ type LoadingOptions = {
   Foundation,
   'blocks' | 'canEdit' | 'cluster' | 'coreVersion' | 'hub' | 'isReadOnly' | 'notify' | 'shapes' | 'state' | 'types'
 >
-
-/** The channel of everybody's changes to a blueprint. */
-export const updatesOf = (guid: string): string => `blueprintactions:updates:${guid}`
 
 /** After this time the blueprint is shown as this device knows it. */
 const PATIENCE_MS = 1500
@@ -47,15 +47,17 @@ export function createLoading(
 ) {
   const { blocks, canEdit, cluster, coreVersion, hub, isReadOnly, notify, shapes, state, types } = options
   const lifetime = createLifetime()
-  const copies = createCopies({ ...options, host: ClusterRest.customHost })
+  const host = ClusterRest.customHost
+  const copies = createCopies({ ...options, host })
   /** The timeline also allows no edits, but what it returns to are the drafts. */
   const isProduction = () => isReadOnly.value && !state.timelineMode
   /** After every wait the page may be gone, or have begun anew. */
   let visit: object | null = null
   let address = ''
 
-  async function readRecord(guid: string): Promise<BlueprintRecord> {
-    const [blueprint, version] = await Promise.all([getBlueprint(cluster, guid, isProduction()), coreVersion()])
+  async function readRecord(guid: string, early: Ahead | null = null): Promise<BlueprintRecord> {
+    const ask = () => getBlueprint(cluster, guid, isProduction())
+    const [blueprint, version] = await Promise.all([early ? early.record.catch(ask) : ask(), coreVersion()])
     await types.refresh(version)
     if (version !== '?') noteVersion(version)
     void readClusterSettings(cluster, state)
@@ -71,16 +73,17 @@ export function createLoading(
   /** The guid of the blueprint that is on its way, as far as this device knows it. */
   const coming = shallowRef('')
   let changes = 0
-  const hear = ({ event }: BroadcastMessage) => void (event?.endsWith('unsaved') && changes++)
+  const hear = (broadcast: BroadcastMessage) => void (isEdit(broadcast) && changes++)
   const followed = () => state.blueprint?._meta.guid ?? coming.value
   lifetime.own(channels.followChannel(() => followed() && updatesOf(followed()), { hear }))
 
   /** Who asks first and listens then misses what happens in between. */
-  function askForActions(guid: string): Promise<Rows> {
-    const rows = drafts.readBetweenWrites(async () => {
+  function askForActions(guid: string, early: Ahead | null = null): Promise<Rows> {
+    async function ask(): Promise<Rows> {
       await channels.untilHeard(updatesOf(guid))
       return fetchActions(cluster, guid, isProduction())
-    })
+    }
+    const rows = drafts.readBetweenWrites(() => (early ? early.rows.catch(ask) : ask()))
     // Until they are read, edits wait. Without an answer, the next connection tries again.
     rows.catch((error: unknown) => isNoAnswer(error) || tryLater())
     return rows
@@ -92,7 +95,7 @@ export function createLoading(
     cancelRetry = lifetime.after(RETRY_MS, () => void (state.loadError || readAgain().catch(tryLater)))
   }
 
-  const atWork = createAtWork(ClusterRest.customHost)
+  const atWork = createAtWork(host)
   let isAfterCrash = false
 
   /**
@@ -100,7 +103,7 @@ export function createLoading(
    * database that doesn't answer must not keep anybody from working.
    */
   async function readCopy(guid: string, answer: Promise<unknown>): Promise<Copy | null> {
-    const hasCrashed = await atWork.hasCrashed(copies.guidOf(guid) || guid)
+    const hasCrashed = await atWork.hasCrashed(guidOf(host, guid) || guid)
     const headStart = hasCrashed ? AFTER_CRASH_MS : HEAD_START_MS
     const isQuick = await Promise.race([answer.then(Boolean, () => false), later(headStart, false)])
     return isQuick ? null : Promise.race([copies.read(guid), later(PATIENCE_MS, null)])
@@ -149,9 +152,10 @@ export function createLoading(
     address = guid
     Object.assign(state, { isLoading: true, loadError: '', servingFromCache: false })
     try {
-      const record = handled(readRecord(guid))
-      coming.value = copies.guidOf(guid)
-      const early = coming.value ? { rows: handled(askForActions(coming.value)), changes } : undefined
+      coming.value = guidOf(host, guid)
+      const ahead = takeAhead(coming.value, isProduction())
+      const record = handled(readRecord(guid, ahead))
+      const early = coming.value ? { rows: handled(askForActions(coming.value, ahead)), changes } : undefined
       let copy = await readCopy(guid, Promise.all([record, early?.rows]))
       const first = await (copy ? Promise.race([orCopy(record, copy), later(PATIENCE_MS, copy.blueprint)]) : record)
       if (!isHere()) return

@@ -3,7 +3,7 @@ import type { BroadcastMessage } from '#core/cluster-socket'
 import { isObject, textOf } from '#libs/values'
 import type { Foundation } from '../foundation'
 import type { Lifetime } from '../lifetime'
-import { updatesOf } from '../loading/loading'
+import { updatesOf } from '../loading/blueprint-address'
 import type { Fields, Sessions } from './sessions'
 
 export interface ChannelOptions extends Pick<Foundation, 'cluster' | 'state'> {

@@ -12,7 +12,7 @@ import PinLiteral from './PinLiteral.vue'
 import ValueEditor from './ValueEditor.vue'
 
 let unmount = () => {}
-afterEach(() => unmount())
+afterEach(() => (unmount(), localStorage.clear()))
 
 /** A pin that holds 7 and a box that holds "old", on one block. */
 function setUp(canEdit = true) {
@@ -38,7 +38,7 @@ function setUp(canEdit = true) {
   const drafts = { updateActionWithData, keepField() {}, dropField() {} }
   const presence = { typedInto() {} }
   const notify = ({ text }: Notice) => notices.push(text!)
-  const editor = { blocks, drafts, presence, canEdit: () => canEdit, notify, setHelpText() {} }
+  const editor = { blocks, drafts, presence, notify, username: () => 'robin', canEdit: () => canEdit, setHelpText() {} }
   app.provide(EDITOR, editor as never)
   const page = document.body.appendChild(document.createElement('div'))
   app.mount(page)

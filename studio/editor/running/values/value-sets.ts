@@ -8,14 +8,15 @@ const RAN = 'er_executed_'
 const NOTHING = 'values_filled_'
 
 /** "2" before "10", and "order 2" before "order 10". */
-const byNumbers = new Intl.Collator('en', { numeric: true })
+const byNumbers = (one: unknown, other: unknown): number =>
+  String(one ?? '').localeCompare(String(other ?? ''), 'en', { numeric: true })
 
 /** In the order of their index. What has no path of its own lies in that order inside the parent. */
 function iterationsOf(list: unknown, parent: string): Iteration[] {
   if (!Array.isArray(list)) return []
   return list
     .filter(isObject)
-    .toSorted((a, b) => byNumbers.compare(String(a.index ?? ''), String(b.index ?? '')))
+    .toSorted((a, b) => byNumbers(a.index, b.index))
     .map(({ index, path, values }, place) => ({
       index,
       path: path ? String(path) : [parent, place].filter((part) => part !== '').join('.'),

@@ -1,0 +1,30 @@
+import '@fontsource-variable/ibm-plex-sans/wght.css'
+import '@fontsource/ibm-plex-mono/400.css'
+import '@fontsource/ibm-plex-mono/500.css'
+import App from '#core/App.vue'
+import { onSyncProgress } from '#core/desktop'
+import { directives } from '#core/directives'
+import { pressOnce } from '#core/held-enter'
+import { whenIdle } from '#core/idle'
+import { createStudioRouter } from '#core/router'
+import { createApp, type Directive } from 'vue'
+import { loadRouteLocation } from 'vue-router'
+import { pages } from './pages'
+
+export function start(): void {
+  pressOnce(window)
+  const router = createStudioRouter(pages)
+  // The page's own code is on its way while everything around it starts.
+  loadRouteLocation(router.resolve(location.pathname)).catch(() => {})
+  const app = createApp(App)
+  app.use(router)
+  for (const [name, directive] of Object.entries(directives)) app.directive(name, directive as Directive)
+  app.mount('#app')
+  // The icons that a cluster's records name by class: many rules, which cost least before the page is full.
+  void import('@fortawesome/fontawesome-free/css/all.min.css')
+  // The copies of blueprints are fresh; without its block types none of them opens.
+  onSyncProgress(({ state }) => {
+    if (state !== 'idle') return
+    whenIdle(() => void import('./editor/types/keep-types').then(({ keepTypes }) => keepTypes()).catch(() => {}))
+  })
+}

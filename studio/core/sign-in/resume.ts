@@ -1,0 +1,40 @@
+import { Auth, type UserRecord } from '../auth'
+import { ClusterRest } from '../cluster-rest'
+import { rememberCluster } from '../desktop'
+import { SessionStore } from '../session-store'
+import { routeHostFromPath } from './sign-in-texts'
+
+/** Pages that sign in by themselves: with a token of their address, or of the page that frames them. */
+const SIGNS_IN_ALONE =
+  /\/access_token\/|[?&](access_token|code|error)=|^\/oauth\/|\/blueprints\/view\/canvas|embed=preview/
+
+let asked: { token: string | null; user: Promise<UserRecord> } | null = null
+
+/**
+ * Signs in with the session saved for the cluster in the window's address, while the pages' code is still being read.
+ * What doesn't work is dealt with on the sign-in page.
+ */
+export async function resumeSession(address = location.pathname + location.search): Promise<boolean> {
+  const host = routeHostFromPath(address)
+  if (!host || SIGNS_IN_ALONE.test(address)) return false
+  const session = await SessionStore.get(host).catch(() => null)
+  if (!session?.token || Auth.access_token !== null) return false
+  ClusterRest.customHost = host
+  Auth.setAccesstoken(session.token, host)
+  const own = (asked = { token: Auth.access_token, user: Auth.getUser() })
+  return own.user.then(
+    () => {
+      if (asked === own) asked = null
+      void rememberCluster(host, Date.now())
+      return true
+    },
+    () => false,
+  )
+}
+
+/** Asks who the window's token belongs to, unless that question is on its way. */
+export function getSignedInUser(): Promise<UserRecord> {
+  const early = asked?.token === Auth.access_token ? asked?.user : null
+  asked = null
+  return early ?? Auth.getUser()
+}

@@ -1,0 +1,21 @@
+import type { BroadcastMessage } from '#core/cluster-socket'
+import { isBlueprintGuid } from '#libs/blueprint-guid'
+import { scopedStorageKey } from '#core/scoped-storage'
+import { guidOfShortId } from '#core/short-ids'
+import { readPreference, writePreference } from '#core/user-settings/preferences'
+
+/** Most addresses name a blueprint by its short id, and only the cluster knows whose that is. */
+const shortIdKey = (host: string, id: string) => scopedStorageKey(host, `blueprint-guid:${id}`)
+
+/** Of the blueprint that an address names; empty for a short id that this device doesn't know yet. */
+export const guidOf = (host: string, name: string): string =>
+  isBlueprintGuid(name) ? name : (guidOfShortId(name) ?? readPreference(shortIdKey(host, name)) ?? '')
+
+export const noteGuid = (host: string, shortId: string, guid: string): void =>
+  writePreference(shortIdKey(host, shortId), guid)
+
+/** The channel of everybody's changes to a blueprint. */
+export const updatesOf = (guid: string): string => `blueprintactions:updates:${guid}`
+
+/** Others also say there that they come and go. */
+export const isEdit = ({ event }: BroadcastMessage): boolean => event?.endsWith('unsaved') ?? false
