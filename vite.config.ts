@@ -6,8 +6,11 @@ import { defineConfig, type Rolldown } from 'vite'
 
 /** What several pages use comes in a few files: a page that fetched it in a hundred small ones would wait for each. */
 const SHARED: CodeSplittingGroup[] = [
-  { name: 'base', tags: ['$initial'], priority: 5 },
-  { name: 'app', test: /[\\/]studio[\\/]core[\\/]App\.vue$/, priority: 4 },
+  // Small, to be run while the others are still being read.
+  { name: 'first', test: /[\\/]studio[\\/]first\.ts$/, priority: 6 },
+  // The browser reads several files at once.
+  { name: 'vue', test: /[\\/]node_modules[\\/](@vue|vue|vue-router)[\\/]/, priority: 5 },
+  { name: 'base', tags: ['$initial'], priority: 4 },
   // Apart from the tables and charts, which the editor doesn't need.
   {
     name: 'common',
@@ -25,8 +28,6 @@ const SHARED: CodeSplittingGroup[] = [
     maxModuleSize: 10_000,
   },
 ]
-
-const preload = (name: string) => ({ rel: 'modulepreload', crossorigin: '', href: `/${name}` })
 
 export default defineConfig({
   plugins: [
@@ -72,16 +73,11 @@ export default defineConfig({
             throw new Error(
               'The editor would load all tables and charts. What it shares with them belongs to "common".',
             )
-          const scripts = [editor.fileName, ...editor.imports].map(preload)
-          const parts = (file: Rolldown.OutputChunk): Rolldown.OutputChunk[] => [
-            file,
-            ...file.imports.map((name) => bundle[name] as Rolldown.OutputChunk),
-          ]
-          const app = parts(
-            files.find(
-              (file) => 'isDynamicEntry' in file && file.isDynamicEntry && file.name === 'app',
-            ) as Rolldown.OutputChunk,
-          )
+          const scripts = [editor.fileName, ...editor.imports].map((name) => ({
+            rel: 'modulepreload',
+            href: `/${name}`,
+          }))
+          const first = files.find(({ name }) => name === 'first')!
           const children = `if (location.pathname.includes('/blueprints/view/'))
       for (const link of ${JSON.stringify([...scripts, figures])})
         document.head.append(Object.assign(document.createElement('link'), link))`
@@ -89,14 +85,11 @@ export default defineConfig({
             { tag: 'link', attrs: letters, injectTo: 'head-prepend' },
             // Ahead of the style sheets, or it would wait for them.
             { tag: 'script', children, injectTo: 'head-prepend' },
-            ...app.map(({ fileName }) => ({ tag: 'link', attrs: preload(fileName), injectTo: 'head' as const })),
-            ...app
-              .flatMap(({ viteMetadata }) => [...(viteMetadata?.importedCss ?? [])])
-              .map((name) => ({
-                tag: 'link',
-                attrs: { rel: 'stylesheet', crossorigin: '', href: `/${name}` },
-                injectTo: 'head' as const,
-              })),
+            {
+              tag: 'script',
+              attrs: { type: 'module', async: true, crossorigin: '', src: `/${first.fileName}` },
+              injectTo: 'head-prepend',
+            },
           ]
         },
       },
@@ -109,6 +102,9 @@ export default defineConfig({
   build: {
     target: 'chrome130',
     chunkSizeWarningLimit: 1000,
-    rolldownOptions: { output: { codeSplitting: { groups: SHARED } } },
+    rolldownOptions: {
+      input: { index: 'index.html', first: 'studio/first.ts' },
+      output: { codeSplitting: { groups: SHARED } },
+    },
   },
 })

@@ -1,18 +1,34 @@
-import '#core/cluster-socket'
-import { resumeSession } from '#core/sign-in/resume'
-import { askAhead } from './editor/loading/ahead'
+import './first'
+import '@fontsource-variable/ibm-plex-sans/wght.css'
+import '@fontsource/ibm-plex-mono/400.css'
+import '@fontsource/ibm-plex-mono/500.css'
+import App from '#core/App.vue'
+import { onSyncProgress } from '#core/desktop'
+import { directives } from '#core/directives'
+import { pressOnce } from '#core/held-enter'
+import { whenIdle } from '#core/idle'
+import { createStudioRouter } from '#core/router'
+import { createApp, type Directive } from 'vue'
+import { loadRouteLocation } from 'vue-router'
+import { pages } from './pages'
 
-/** The router reads this while it is loaded. What fails there has the browser read the router's whole file once more. */
-const SCROLL_POSITIONS = 'vue-router:scroll'
+function start(): void {
+  pressOnce(window)
+  const router = createStudioRouter(pages)
+  // The page's own code is on its way while everything around it starts.
+  loadRouteLocation(router.resolve(location.pathname)).catch(() => {})
+  const app = createApp(App)
+  app.use(router)
+  for (const [name, directive] of Object.entries(directives)) app.directive(name, directive as Directive)
+  app.mount('#app')
+  // The icons that a cluster's records name by class: many rules, which cost least before the page is full.
+  void import('@fortawesome/fontawesome-free/css/all.min.css')
+  // The copies of blueprints are fresh; without its block types none of them opens.
+  onSyncProgress(({ state }) => {
+    if (state !== 'idle') return
+    whenIdle(() => void import('./editor/types/keep-types').then(({ keepTypes }) => keepTypes()).catch(() => {}))
+  })
+}
 
-const QUICK_MS = 200
-
-// Here and not at the top level for the same reason: development tools note who asks for something.
-queueMicrotask(() => {
-  sessionStorage[SCROLL_POSITIONS] ??= '{}'
-  // The cluster is asked while the pages' code is still being read.
-  const asked = resumeSession().then((isSignedIn) => (isSignedIn ? askAhead() : undefined))
-  const soon = new Promise((resolve) => setTimeout(resolve, QUICK_MS))
-  // Building the page keeps it busy, so the questions to a cluster that is near leave before.
-  void Promise.all([import('./app'), Promise.race([asked, soon])]).then(([{ start }]) => start())
-})
+// Not at the top level: development tools note where a request comes from, and would have this whole file read again.
+queueMicrotask(start)

@@ -31,8 +31,11 @@ export function whenIdle(step: () => unknown, { needed = 1, limit = 1000 }: Idle
   return () => cancelIdleCallback(idle)
 }
 
+/** What it takes to read in a part of the page. While anything moves, no frame has so much to spare. */
+export const LOADING_MS = 20
+
 /** A loader for what nobody needs at first sight: its code waits until the page has time. */
 export const onceIdle =
   <T>(load: () => Promise<T>) =>
   (): Promise<T> =>
-    new Promise((resolve) => whenIdle(() => void resolve(load())))
+    new Promise((resolve) => whenIdle(() => void resolve(load()), { needed: LOADING_MS }))

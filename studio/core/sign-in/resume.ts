@@ -38,3 +38,15 @@ export function getSignedInUser(): Promise<UserRecord> {
   asked = null
   return early ?? Auth.getUser()
 }
+
+/** So long a page waits for the questions that it will build on. */
+const QUICK_MS = 200
+let first: Promise<unknown> = Promise.resolve()
+
+export function askFirst(questions: Promise<unknown>): void {
+  first = questions
+}
+
+/** Building a page keeps it busy: the first questions to a cluster that is near leave before. */
+export const untilAsked = (): Promise<unknown> =>
+  Promise.race([first, new Promise((resolve) => setTimeout(resolve, QUICK_MS))])

@@ -45,7 +45,7 @@ export function fittedTo(other: ActionRecord, block: ActionRecord): ActionRecord
 
 /** Names one wire among all of a blueprint. Guids and pin ids may hold any character but this separator. */
 export const lineKey = (from: string, to: string, { out_id, in_id }: Pick<WireEntry, 'out_id' | 'in_id'>): string =>
-  [from, to, out_id, in_id].join('\u0000')
+  `${from}\u0000${to}\u0000${out_id ?? ''}\u0000${in_id ?? ''}`
 
 /** Which kind of things an array wire carries. */
 function elementType({ action, pin }: PinEnd, sink: PinEnd): string | undefined {

@@ -1,0 +1,14 @@
+import '#core/cluster-socket'
+import { askFirst, resumeSession } from '#core/sign-in/resume'
+import { askAhead } from './editor/loading/ahead'
+
+/*
+ * Asks the cluster while the pages' code is still being read. The built page fetches this file ahead of all others
+ * (`early-files` in `vite.config.ts`), so it imports little.
+ */
+
+// The router reads this when it is loaded. What fails there has the browser read the router's whole file once more.
+sessionStorage['vue-router:scroll'] ??= '{}'
+
+// For the same reason not at the top level: development tools note where a request comes from.
+queueMicrotask(() => askFirst(resumeSession().then((isSignedIn) => (isSignedIn ? askAhead() : undefined))))
