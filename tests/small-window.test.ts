@@ -44,3 +44,27 @@ test('what has no column of its own stands in the row, and comes back with the r
   await heading.waitFor()
   expect(await row.getByRole('definition').count()).toBe(0)
 })
+
+test('whoever reads in the middle of a list stays there when the window changes', async () => {
+  await page.goto(new URL('translations', page.url()).href)
+  await page.getByRole('row').nth(10).waitFor()
+  const firstSeen = () =>
+    page.evaluate(() => {
+      const top = document.querySelector('.content')!.getBoundingClientRect().top
+      const rows = [...document.querySelectorAll('.data-table .row-title')]
+      return rows.find((row) => row.closest('tr')!.getBoundingClientRect().top >= top)?.textContent
+    })
+  await page.locator('.content').evaluate((content) => content.scrollTo(0, 1500))
+  await page.waitForTimeout(200)
+  const before = await firstSeen()
+  for (const [width, height] of [
+    [800, 500],
+    [1060, 700],
+    [700, 900],
+    [1200, 800],
+  ] as const) {
+    await page.setViewportSize({ width, height })
+    await page.waitForTimeout(200)
+    expect([width, await firstSeen()]).toEqual([width, before])
+  }
+})

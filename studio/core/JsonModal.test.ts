@@ -56,6 +56,16 @@ test('closes on Escape and beside the viewer; what lies below keeps its Escape',
   window.removeEventListener('keydown', below)
 })
 
+test('has the keyboard while it stands, and gives it back', async () => {
+  const row = document.body.appendChild(document.createElement('button'))
+  row.focus()
+  await open({ data: 1 })
+  expect(document.querySelector('.modal')!.contains(document.activeElement)).toBe(true)
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+  await nextTick()
+  expect(document.activeElement).toBe(row)
+})
+
 test('copies the text, and says so for two seconds', async () => {
   vi.useFakeTimers()
   const writeText = vi.spyOn(navigator.clipboard, 'writeText').mockRejectedValue(new Error('refused'))

@@ -46,6 +46,7 @@ const BUTTONS: Partial<Record<CellKind, number>> = {
   'users-actions': 92,
   'users-scopes': 76,
 }
+const isText = ({ name, convert }: TableColumn) => !isOwnColumn(name) && !BUTTONS[convert!] && !LEAST[convert!]
 const HEADING = { letter: 7, padding: 24, sortMark: 18 }
 
 export interface ColumnRoom {
@@ -72,7 +73,7 @@ export function roomFor(
     const mark = sortable.has(name) ? HEADING.sortMark : 0
     return Math.max(cells, Math.ceil(as.length * HEADING.letter) + HEADING.padding + mark)
   }
-  const main = columns.find(({ name, convert }) => !isOwnColumn(name) && !BUTTONS[convert!] && !LEAST[convert!])
+  const main = columns.find(isText)
   const widths = new Map(columns.map((column) => [column, column === main ? MAIN : least(column)]))
   const [sortedBy] = defaultSort.replace('.keyword', '').split(':')
   const stays = (column: TableColumn) =>
@@ -90,10 +91,10 @@ export function roomFor(
     below.add(column)
     needed -= widths.get(column)!
   }
-  return {
-    inRow: columns.filter((column) => !below.has(column)),
-    below: columns.filter((column) => below.has(column)),
-    widths,
-    main,
-  }
+  const inRow = columns.filter((column) => !below.has(column))
+  // Texts share what is left: an address beside a short name is not cut.
+  const texts = inRow.filter(isText)
+  const share = Math.max(0, pixels - needed) / texts.length
+  for (const column of texts) widths.set(column, widths.get(column)! + share)
+  return { inRow, below: columns.filter((column) => below.has(column)), widths, main }
 }
