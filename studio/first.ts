@@ -1,5 +1,6 @@
 import '#core/cluster-socket'
 import { askFirst, resumeSession } from '#core/sign-in/resume'
+import { ensureStorage } from '#core/window-storage'
 import { askAhead } from './editor/loading/ahead'
 
 /*
@@ -7,8 +8,12 @@ import { askAhead } from './editor/loading/ahead'
  * (`early-files` in `vite.config.ts`), so it imports little.
  */
 
+ensureStorage()
 // The router reads this when it is loaded. What fails there has the browser read the router's whole file once more.
 sessionStorage['vue-router:scroll'] ??= '{}'
 
 // For the same reason not at the top level: development tools note where a request comes from.
-queueMicrotask(() => askFirst(resumeSession().then((isSignedIn) => (isSignedIn ? askAhead() : undefined))))
+queueMicrotask(() => {
+  const questions = resumeSession().then((isSignedIn) => (isSignedIn ? askAhead() : undefined))
+  askFirst(questions.catch(() => {}))
+})

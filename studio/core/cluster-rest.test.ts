@@ -49,6 +49,15 @@ test('a host that cannot be reached has refused nothing', async () => {
   expect(isNoAnswer(await rest.request('GET', 'x').catch((error: unknown) => error))).toBe(true)
 })
 
+test.each([
+  { status: 502, body: '<html>Bad Gateway', is: true },
+  { status: 503, body: '{"error":"DRAFT_LOCKED"}', is: false },
+  { status: 200, body: '<html>Welcome', is: false },
+])('$status with $body means no answer of the cluster: $is', async ({ status, body, is }) => {
+  const { rest } = setup(status, body)
+  expect(isNoAnswer(await rest.request('GET', 'x').catch((error: unknown) => error))).toBe(is)
+})
+
 test('requests wait until the desktop knows the new address, however that ends', async () => {
   const { rest, send } = setup()
   let fail = () => {}

@@ -14,6 +14,9 @@ export class NoAnswerError extends Error {
 
 export const isNoAnswer = (error: unknown): error is NoAnswerError => error instanceof NoAnswerError
 
+/** So a server in front of the cluster says that it got no answer there itself. */
+const GATEWAY_FAILED: ReadonlySet<number> = new Set([502, 503, 504])
+
 /** The token that may go to a host, or null. */
 export type TokenSource = (host: string) => string | null
 
@@ -75,7 +78,10 @@ export function createClusterRest(send: typeof fetch = (...request) => fetch(...
       const reply = await send(address, { method: verb, headers, body: text, cache: 'no-store' }).catch(() => {
         throw new NoAnswerError()
       })
-      return rest.handleResponse({ status: reply.status, data: await reply.json() }) as Answer
+      const data: unknown = await reply.json().catch((error: unknown) => {
+        throw GATEWAY_FAILED.has(reply.status) ? new NoAnswerError() : error
+      })
+      return rest.handleResponse({ status: reply.status, data }) as Answer
     },
 
     get: <Answer = unknown>(version: string, path: string, noToken = false) =>

@@ -1,8 +1,8 @@
 import { isSafeHost } from '#libs/safe-host'
 import type { NavigationGuardReturn, RouteLocationNormalized } from 'vue-router'
-import { Auth } from './auth'
 import { ClusterRest } from './cluster-rest'
 import { oauthState } from './oauth-state'
+import { signInHanded } from './sign-in/resume'
 import { Utils } from './utils'
 
 export function routeGuard(to: RouteLocationNormalized): NavigationGuardReturn {
@@ -19,8 +19,7 @@ export function routeGuard(to: RouteLocationNormalized): NavigationGuardReturn {
 
   const { access_token: handedToken, ...query } = to.query
   if (handedToken) {
-    Auth.setAccesstoken(String(handedToken), host && String(host))
-    Auth.getUser().catch(() => {}) // then the sign-in page shows, as long as nobody is signed in
+    signInHanded(String(handedToken), host && String(host))
     return { path: to.path, query, hash: to.hash, replace: true }
   }
 

@@ -50,3 +50,14 @@ export function askFirst(questions: Promise<unknown>): void {
 /** Building a page keeps it busy: the first questions to a cluster that is near leave before. */
 export const untilAsked = (): Promise<unknown> =>
   Promise.race([first, new Promise((resolve) => setTimeout(resolve, QUICK_MS))])
+
+let handed: Promise<unknown> = Promise.resolve()
+
+/** Signs in with a token that the window's address hands over. When that fails, the sign-in page goes on. */
+export function signInHanded(token: string, host?: string): void {
+  Auth.setAccesstoken(token, host)
+  handed = Auth.getUser().catch(() => {})
+}
+
+/** A saved session that came first would make the window somebody else's. */
+export const untilHandedIn = (): Promise<unknown> => handed

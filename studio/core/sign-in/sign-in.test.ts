@@ -4,7 +4,7 @@ import { createMemoryHistory, createRouter, type Router } from 'vue-router'
 import type { SessionRecord } from '#libs/records'
 import { Auth } from '../auth'
 import { ClusterRest } from '../cluster-rest'
-import { resumeSession } from './resume'
+import { resumeSession, signInHanded } from './resume'
 import { createSignIn } from './sign-in'
 
 const INFO = { core: { version: ' v20 ' }, flags: { has_remote_auth: true } }
@@ -167,6 +167,20 @@ it('signs in by itself when a cluster that was gone is back', async () => {
   expect([Auth.authenticated, router.currentRoute.value.path]).toEqual([true, '/localhost/blueprints'])
 })
 
+it('does not wait for ever for a cluster that hangs', async () => {
+  save('localhost', '1-aaa')
+  await router.push('/localhost/home')
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', () => new Promise(() => {}))
+  await signIn.recent.load()
+  void signIn.autologin('localhost')
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(signIn.state).toMatchObject({ hostIsNotOnline: true, loading: false })
+  vi.stubGlobal('fetch', fetch)
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(Auth.authenticated).toBe(true)
+})
+
 it('asks only once who signs in, when a saved session did so while the page was being loaded', async () => {
   save('localhost', '1-aaa')
   Auth.authenticated = false
@@ -176,6 +190,21 @@ it('asks only once who signs in, when a saved session did so while the page was 
   void resumeSession('/localhost/blueprints')
   await signIn.open({ prefill: '', signIn: true })
   expect([Auth.authenticated, asked]).toEqual([true, ['users/me', 'auth/token']])
+})
+
+it('leaves the window to whoever the token of its address belongs to, however slow the cluster is', async () => {
+  save('localhost', '1-aaa')
+  Auth.authenticated = false
+  await router.push('/localhost/home')
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', async (address: string) => {
+    await new Promise((resolve) => setTimeout(resolve, 2000))
+    return fetch(address)
+  })
+  signInHanded('1-bbb', (ClusterRest.customHost = 'localhost'))
+  void signIn.open({ prefill: '', signIn: true })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([Auth.authenticated, Auth.access_token]).toEqual([true, '1-bbb'])
 })
 
 it.each([

@@ -12,13 +12,15 @@ import { SessionStore } from '../session-store'
 import { clusterInfo, remoteSignInAddress } from './cluster-check'
 import { leaveInterrupted } from './interrupted-route'
 import { createRecentSessions } from './recent-sessions'
-import { getSignedInUser } from './resume'
+import { getSignedInUser, untilHandedIn } from './resume'
 import { takeSignInNotice } from './sign-in-notice'
 import { isUnreachableError, messageOf, normalizeSignInHost, routeHostFromPath, signInErrorText } from './sign-in-texts'
 
 const BLUEPRINT = /^\/[^/]+\/blueprints\/view\/./
 const CHECK_DELAY_MS = 750
 const AGAIN_MS = 3000
+/** A cluster that says nothing for so long counts as one that can't be reached. */
+const PATIENCE_MS = 20_000
 
 const log = new Logger('Signin')
 
@@ -74,7 +76,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     clearTimeout(again)
     const isWanted = () => !gone && state.hostIsNotOnline && state.hostname === host && !state.loading
     again = setTimeout(async () => {
-      const isBack = isWanted() && (await clusterInfo(host).then(Boolean, () => false))
+      const isBack = isWanted() && (await within(PATIENCE_MS, clusterInfo(host)).then(Boolean, () => false))
       if (!isWanted()) return
       if (!isBack) goOnWhenBack(host)
       else await (missed === host ? autologin(host) : verifyHost())
@@ -207,7 +209,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     const hasCopy = before.routeHost === host && BLUEPRINT.test(before.route)
     try {
       const user = getSignedInUser()
-      await (hasCopy ? within(ANSWER_WAIT_MS, user) : user)
+      await within(hasCopy ? ANSWER_WAIT_MS : PATIENCE_MS, user)
     } catch (error) {
       if (Auth.isDeadTokenError(error)) {
         await Auth.logout()
@@ -265,7 +267,9 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
       state.connectionAttempted = true
       if (!saved) void verifyHost()
     }
-    if (signIn && !Auth.authenticated) await autologin(routeHostFromPath())
+    if (!signIn) return
+    await within(PATIENCE_MS, untilHandedIn()).catch(() => {})
+    if (!gone && !Auth.authenticated) await autologin(routeHostFromPath())
   }
 
   function dispose(): void {

@@ -27,13 +27,15 @@ test.each([
   { what: 'the blueprint of the address', asked: page(GUID), isTaken: true },
   { what: 'a short id that this device knows', asked: page('short'), isTaken: true },
   { what: 'one that was edited since', asked: page(GUID), broadcast: edit, isTaken: false },
+  { what: 'one of which nothing was heard for a while', asked: page(GUID), isLost: true, isTaken: false },
   { what: 'one to which somebody came', asked: page(GUID), broadcast: { ...edit, event: 'joined' }, isTaken: true },
   { what: 'another one', asked: page(`${'1'.repeat(64)}b01`), isTaken: false },
   { what: 'its published blocks', asked: page(GUID, '?production=true'), isTaken: false },
   { what: 'a page without a blueprint', asked: { pathname: '/a.example/home', search: '' }, isTaken: false },
-])('for $what the answer is taken: $isTaken', async ({ asked, broadcast, isTaken }) => {
+])('for $what the answer is taken: $isTaken', async ({ asked, broadcast, isLost, isTaken }) => {
   await askAhead(asked)
   if (broadcast) eventhub.emit('broadcast', broadcast)
+  if (isLost) eventhub.emit('connection:state', 'closed')
   const ahead = takeAhead(GUID, false)
   expect(ahead !== null).toBe(isTaken)
   expect(takeAhead(GUID, false)).toBe(null)

@@ -17,9 +17,11 @@ const overHttp: Pick<typeof ClusterSocket, 'request'> = {
     ClusterRest.request(method, `${path}?${new URLSearchParams(query as Record<string, string>)}`, { body }),
 }
 
-let asked: (Ahead & { guid: string; wasEdited: boolean }) | null = null
+let asked: (Ahead & { guid: string; isOld: boolean }) | null = null
 
-const hear = (broadcast: BroadcastMessage) => void (asked && isEdit(broadcast) && (asked.wasEdited = true))
+const hear = (broadcast: BroadcastMessage) => void (asked && isEdit(broadcast) && (asked.isOld = true))
+/** Nobody hears what is edited until the connection is back. */
+const followConnection = (state: string) => void (asked && state === 'closed' && (asked.isOld = true))
 
 /** Asks for the blueprint of the window's address while the editor's code is still being read. Ends when that is done. */
 export async function askAhead({ pathname, search }: Pick<Location, 'pathname' | 'search'> = location): Promise<void> {
@@ -31,15 +33,17 @@ export async function askAhead({ pathname, search }: Pick<Location, 'pathname' |
   const heard = ClusterSocket.subscribe(updatesOf(guid))
   const rows = heard.then(() => fetchActions(overHttp, guid, false))
   for (const answer of [record, rows]) answer.catch(() => {})
-  asked = { guid, record, rows, wasEdited: false }
+  asked = { guid, record, rows, isOld: false }
   eventhub.on('broadcast', hear)
+  eventhub.on('connection:state', followConnection)
   await heard.catch(() => {})
 }
 
-/** For the first editor of the page. What was edited since then has to be asked for anew. */
+/** For the first editor of the page. What may have been edited since then has to be asked for anew. */
 export function takeAhead(guid: string, production: boolean): Ahead | null {
   const own = asked
   asked = null
   eventhub.off('broadcast', hear)
-  return own?.guid === guid && !production && !own.wasEdited ? own : null
+  eventhub.off('connection:state', followConnection)
+  return own?.guid === guid && !production && !own.isOld ? own : null
 }

@@ -1,5 +1,6 @@
 import type { BroadcastMessage } from '#core/cluster-socket'
 import { isBlueprintGuid } from '#libs/blueprint-guid'
+import { isObject } from '#libs/values'
 import { scopedStorageKey } from '#core/scoped-storage'
 import { guidOfShortId } from '#core/short-ids'
 import { readPreference, writePreference } from '#core/user-settings/preferences'
@@ -19,3 +20,12 @@ export const updatesOf = (guid: string): string => `blueprintactions:updates:${g
 
 /** Others also say there that they come and go. */
 export const isEdit = ({ event }: BroadcastMessage): boolean => event?.endsWith('unsaved') ?? false
+
+/** The blocks that an edit is about, and whether the cluster still has them. */
+export function blocksIn({ message }: BroadcastMessage): { guid: string; isGone: boolean }[] {
+  return [message].flat().flatMap((change) => {
+    const block = isObject(change) && isObject(change.data) ? change.data._meta : null
+    if (!isObject(block) || typeof block.guid !== 'string') return []
+    return { guid: block.guid, isGone: isObject(change) && change.method === 'removed' }
+  })
+}

@@ -12,6 +12,7 @@ import { testGround } from '../test-ground'
 import { locked, stubLocks } from '../test-locks'
 import type { BlueprintRecord } from '../model/records'
 import { takeAhead } from './ahead'
+import type { Rows } from './fetch-actions'
 import { getCachedFlow } from './flow-cache'
 import { createLoading } from './loading'
 
@@ -131,6 +132,60 @@ test('what was asked for ahead is not asked for again, unless it failed', async 
   const next = visit()
   await next.loading.open('bp')
   expect([next.shown(), next.state.blueprint?.title]).toEqual(['a1 b1', 'Orders'])
+})
+
+test('an answer that another way brings counts only as long as nothing was edited since', async () => {
+  const { cluster, visit, visitBefore } = setUp()
+  await visitBefore()
+  localStorage.setItem(`${HOST}:blueprint-guid:bp`, 'bp')
+  let answer: (rows: Rows) => void = () => {}
+  const record = Promise.resolve({ _meta: { guid: 'bp' }, title: 'Orders', tags: [] } as unknown as BlueprintRecord)
+  vi.mocked(takeAhead).mockReturnValueOnce({ record, rows: new Promise((resolve) => (answer = resolve)) })
+  const page = visit()
+  const opened = page.loading.open('bp')
+  await vi.waitFor(() => expect(page.shown()).toBe('a1 b1'))
+  cluster.rows = [stored('a', 2)]
+  page.hub.emit('broadcast', { event: 'guid-unsaved' })
+  answer([stored('a', 1), stored('b', 1)])
+  await opened
+  expect(page.shown()).toBe('a2')
+})
+
+test('a block that is removed while the others are being described does not come back', async () => {
+  const { cluster, visit } = setUp()
+  let describe = () => {}
+  cluster.troubles['blueprintactiontypes/types'] = new Promise<void>((resolve) => (describe = resolve))
+  const page = visit()
+  const opened = page.loading.open('bp')
+  await vi.waitFor(() => expect(cluster.heard).toContain('blueprintactiontypes/types'))
+  const change = { method: 'removed', data: { _meta: { guid: 'b' } } }
+  page.hub.emit('broadcast', { event: 'guid-unsaved', message: change })
+  describe()
+  await opened
+  expect(page.shown()).toBe('a1')
+
+  // Somebody brings it back while nobody here can hear it.
+  page.hub.emit('connection:state', 'closed')
+  page.hub.emit('connection:state', 'open')
+  await vi.waitFor(() => expect(page.shown()).toBe('a1 b1'))
+})
+
+test('what was edited while the connection was away is there, also when it is back before the blueprint', async () => {
+  const { cluster, visit } = setUp()
+  const page = visit()
+  let goOn = () => {}
+  page.drafts.putBackKept = async (reading) => {
+    await reading()
+    await new Promise<void>((resolve) => (goOn = resolve))
+  }
+  const opened = page.loading.open('bp')
+  await vi.waitFor(() => expect(page.shown()).toBe('a1 b1'))
+  page.hub.emit('connection:state', 'closed')
+  cluster.rows = [stored('a', 2)]
+  page.hub.emit('connection:state', 'open')
+  goOn()
+  await opened
+  await vi.waitFor(() => expect(page.shown()).toBe('a2'))
 })
 
 test('after a crash nothing is shown that lacks what was done last', async () => {

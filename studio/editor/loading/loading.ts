@@ -12,7 +12,7 @@ import type { ActionRecord, BlueprintRecord } from '../model/records'
 import { SHOWS_TIMEZONE } from '../model/setting-rows/choice-rows'
 import { takeAhead, type Ahead } from './ahead'
 import { createAtWork } from './at-work'
-import { guidOf, isEdit, updatesOf } from './blueprint-address'
+import { blocksIn, guidOf, isEdit, updatesOf } from './blueprint-address'
 import { getBlueprint, readClusterSettings, REMOVED } from './blueprint-record'
 import { createCopies, type Copy } from './copy'
 import { isBarred, loadErrorText } from './load-error'
@@ -57,7 +57,11 @@ export function createLoading(
 
   async function readRecord(guid: string, early: Ahead | null = null): Promise<BlueprintRecord> {
     const ask = () => getBlueprint(cluster, guid, isProduction())
-    const [blueprint, version] = await Promise.all([early ? early.record.catch(ask) : ask(), coreVersion()])
+    function again(error: unknown): Promise<BlueprintRecord> {
+      if (!isNoAnswer(error)) throw error
+      return ask()
+    }
+    const [blueprint, version] = await Promise.all([early ? early.record.catch(again) : ask(), coreVersion()])
     await types.refresh(version)
     if (version !== '?') noteVersion(version)
     void readClusterSettings(cluster, state)
@@ -73,7 +77,13 @@ export function createLoading(
   /** The guid of the blueprint that is on its way, as far as this device knows it. */
   const coming = shallowRef('')
   let changes = 0
-  const hear = (broadcast: BroadcastMessage) => void (isEdit(broadcast) && changes++)
+  /** Blocks that were removed. An answer may be older than that. */
+  const gone = new Set<string>()
+  function hear(broadcast: BroadcastMessage): void {
+    if (!isEdit(broadcast)) return
+    changes++
+    for (const { guid, isGone } of blocksIn(broadcast)) gone[isGone ? 'add' : 'delete'](guid)
+  }
   const followed = () => state.blueprint?._meta.guid ?? coming.value
   lifetime.own(channels.followChannel(() => followed() && updatesOf(followed()), { hear }))
 
@@ -83,7 +93,10 @@ export function createLoading(
       await channels.untilHeard(updatesOf(guid))
       return fetchActions(cluster, guid, isProduction())
     }
-    const rows = drafts.readBetweenWrites(() => (early ? early.rows.catch(ask) : ask()))
+    const heard = changes
+    // Only on the connection itself do answers and changes come in their order.
+    const check = (rows: Rows) => (changes === heard ? rows : ask())
+    const rows = drafts.readBetweenWrites(() => (early ? early.rows.then(check, ask) : ask()))
     // Until they are read, edits wait. Without an answer, the next connection tries again.
     rows.catch((error: unknown) => isNoAnswer(error) || tryLater())
     return rows
@@ -116,7 +129,11 @@ export function createLoading(
     const all = isAfterCrash
       ? asked.then((rows) => Promise.race([edits, later(AFTER_CRASH_MS, null)]).then(() => rows))
       : asked
-    const reading = getActions(guid, { ...options, isPending: drafts.isPending }, all)
+    const reading = getActions(
+      guid,
+      { ...options, isPending: drafts.isPending, isGone: (block) => gone.has(block) },
+      all,
+    )
     const back = handled(drafts.putBackKept(() => (haveEdits(), reading)))
     const rows = await reading
     // At once, or the first frame would draw another place.
@@ -150,6 +167,7 @@ export function createLoading(
     const own = (visit = {})
     const isHere = () => visit === own
     address = guid
+    isBehind = false
     Object.assign(state, { isLoading: true, loadError: '', servingFromCache: false })
     try {
       coming.value = guidOf(host, guid)
@@ -161,12 +179,13 @@ export function createLoading(
       if (!isHere()) return
       state.blueprint = first
       copies.noteOpened(first._meta.guid)
+      isAfterCrash = await atWork.hasCrashed(first._meta.guid)
+      if (!isHere()) return
       // Until now nobody took in what others change.
       const isWhole = early && first._meta.guid === coming.value && early.changes === changes
       const rows = isWhole ? early.rows : handled(askForActions(first._meta.guid))
       // The address may have named the blueprint by its short id.
       if (!early) copy ??= await readCopy(first._meta.guid, rows)
-      isAfterCrash = await atWork.hasCrashed(first._meta.guid)
       if (!isHere()) return
       if (copy) paint(copy)
       // From here on the operator may edit.
@@ -174,6 +193,7 @@ export function createLoading(
       const reading = readNewest(first._meta.guid, record, rows)
       await (copy ? reading.catch(keepCopy) : reading)
       if (!isHere()) return
+      if (isBehind) void readAgain().catch(() => {})
       // Only the cluster itself can say that there is nothing yet.
       if (!blocks.records.size && canEdit()) state.blueprintTitleModal = true
     } catch (error) {
@@ -223,9 +243,16 @@ export function createLoading(
     if (changes || waiting.length) void keep(blueprint, copyOf([...blocks.records.values()], waiting))
   }
 
+  let isOffline = false
+  /** The connection was away while the blueprint was on its way. */
+  let isBehind = false
   /** While there was no connection, changes here were not sent and changes elsewhere not heard of. */
   async function catchUp(connection: string): Promise<void> {
-    if (connection !== 'open' || state.isLoading) return
+    const wasOffline = isOffline
+    isOffline = connection !== 'open'
+    // Nobody will hear which of them come back.
+    if (isOffline) return gone.clear()
+    if (state.isLoading) return void (isBehind ||= wasOffline)
     // What fails again is tried again with the next connection.
     await (state.loadError ? open(address) : readAgain().catch(() => {}))
   }

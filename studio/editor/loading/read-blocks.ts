@@ -5,7 +5,11 @@ import { readBlock } from '../model/read-block'
 import { fetchActions, type Rows } from './fetch-actions'
 import { reconcileCachedActions } from './reconcile'
 
-type ReadOptions = Pick<Foundation, 'blocks' | 'cluster' | 'types' | 'isReadOnly'> & Pick<Writes, 'isPending'>
+type ReadOptions = Pick<Foundation, 'blocks' | 'cluster' | 'types' | 'isReadOnly'> &
+  Pick<Writes, 'isPending'> & {
+    /** Removed since the cluster answered. */
+    isGone?(guid: string): boolean
+  }
 
 /** Types that many edits need at once, whatever the blueprint holds. */
 const DEFAULT_TYPES = [
@@ -20,7 +24,7 @@ const DEFAULT_TYPES = [
  */
 export async function getActions(
   guid: string,
-  { blocks, cluster, types, isReadOnly, isPending }: ReadOptions,
+  { blocks, cluster, types, isReadOnly, isPending, isGone = () => false }: ReadOptions,
   asked: Promise<Rows> = fetchActions(cluster, guid, isReadOnly.value),
 ): Promise<Rows> {
   const before = new Map(blocks.records)
@@ -35,7 +39,8 @@ export async function getActions(
   const further = fresh.flatMap(typesOf).filter((type) => !plain.has(type))
   if (further.length) await types.loadTypesFromCache(further)
   const isOurs = (guid: string) => waiting.has(guid) || isPending(guid) || blocks.records.get(guid) !== before.get(guid)
-  const { apply, removeGuids } = reconcileCachedActions(blocks.records, fresh, isOurs)
+  const standing = fresh.filter(({ _meta }) => !isGone(_meta.guid))
+  const { apply, removeGuids } = reconcileCachedActions(blocks.records, standing, isOurs)
   blocks.put(apply)
   blocks.remove(removeGuids)
   return rows
