@@ -214,18 +214,26 @@ it(
     const flow = () =>
       hurried.evaluate(() => {
         const { records } = window.editor.blocks
-        return [...records.values()].map(
+        const standing = [...records.values()].filter(({ is_removed }) => !is_removed)
+        return standing.map(
           ({ type, value, out_pins }) => `${type} > ${value ?? records.get(out_pins[0]?.action_guid ?? '')?.type}`,
         )
       })
 
-    await type('value text', 'Hello')
-    await expect.poll(() => hurried.getByLabel('Value').inputValue(), { timeout: 10_000 }).toBe('Hello')
-    await keyboard.press('Escape')
     await editors.control('fail', { method: 'POST', path: 'blueprintactions', delay: 500, times: 1000 })
+    await type('value text', 'Hell')
+    // As an input method does, a dead key or a paste.
+    await keyboard.insertText('ó')
+    await expect.poll(() => hurried.getByLabel('Value').inputValue(), { timeout: 10_000 }).toBe('Helló')
+    await keyboard.press('Escape')
+    // The block before it is still the selected one.
+    for (const away of ['Delete', 'Control+z']) {
+      await type('log', '')
+      await keyboard.press(away)
+    }
     await type('repeat', '', 'log', '', 'for', '')
     const made = [
-      'value_default > Hello',
+      'value_default > Helló',
       'schedule_repeating_event > function_log',
       'function_log > function_foreach',
       'function_foreach > undefined',

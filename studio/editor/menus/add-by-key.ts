@@ -31,7 +31,9 @@ export function createAddByKey({ blocks, selection, shapes, state, canvas, popup
     const { addBlock } = popups
     const { width, height } = canvas.stage.size
     const [only = ''] = selection.activeActions.size === 1 ? selection.activeActions : []
-    const selected = blocks.records.get(only)
+    // Undo leaves a block selected whose making it takes back.
+    const standing = blocks.records.get(only)
+    const selected = standing?.is_removed ? undefined : standing
     const users = selected?.out_pins.flatMap(({ action_guid = '' }) => blocks.records.get(action_guid) ?? []) ?? []
     const from = end ?? [selected, ...users].flatMap((block) => (block && wayOut(block)) ?? [])[0] ?? null
     const action = from?.action ?? selected

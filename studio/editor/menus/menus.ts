@@ -74,7 +74,8 @@ export function createMenus(options: MenusOptions) {
   const { focusFieldAtAction, isLooking, dispose } = createValueFocus()
   lifetime.own(dispose)
   // It comes before all other keys.
-  createTypedAhead({ lifetime, isAwaited: popups.addBlock.isAwaited, isDue: () => popups.isChoosing() || isLooking() })
+  const { isAwaited, isComing } = popups.addBlock
+  createTypedAhead({ lifetime, isAwaited, isComing, isDue: () => popups.isChoosing() || isLooking() })
   lifetime.own(createKeys({ ...options, clipboard, blockKeys, removeSelected, addByKey }).dispose)
   lifetime.own(
     wiring.onCreated((block, definition) => {

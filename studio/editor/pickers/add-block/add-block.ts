@@ -88,6 +88,7 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, canvas, wiring
     ...{ flow, pickerState, isEntered, requestFlow, choose, cancel },
     /** A block was chosen and doesn't stand on the canvas yet. */
     isAwaited: computed(() => isEntered.value || coming.value !== null),
+    isComing: computed(() => coming.value !== null),
     loadKnowledge: createKnowledge(cluster),
     searchFor: (end: PinEnd | null) => createTypeSearch({ cluster, types, blocks: blocks.records, end }),
     dispose: lifetime.dispose,
