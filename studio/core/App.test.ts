@@ -60,6 +60,7 @@ const signIn = () => {
 beforeEach(async () => {
   vi.stubGlobal('kelmDesktop', desktop)
   vi.stubGlobal('requestIdleCallback', () => 0)
+  vi.stubGlobal('cancelIdleCallback', () => {})
   vi.spyOn(window, 'scrollTo').mockImplementation(() => {})
   vi.spyOn(ClusterSocket, 'request').mockResolvedValue({ host: 'prod.example', production: true })
   vi.spyOn(Auth, 'getUser').mockResolvedValue(user)

@@ -31,8 +31,8 @@ export function whenIdle(step: () => unknown, { needed = 1, limit = 1000 }: Idle
   return () => cancelIdleCallback(idle)
 }
 
-/** What it takes to read in a part of the page. While anything moves, no frame has so much to spare. */
-export const LOADING_MS = 20
+/** What reading in a part of the page takes. */
+export const LOADING_MS = 10
 
 /** A loader for what nobody needs at first sight: its code waits until the page has time. */
 export const onceIdle =

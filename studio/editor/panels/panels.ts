@@ -1,4 +1,4 @@
-import { onceIdle } from '#core/idle'
+import { onFirst } from '#core/late-dialog'
 import { defineAsyncComponent, h } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
@@ -9,14 +9,14 @@ import LoadingOverlay from './LoadingOverlay.vue'
 import { createPerformanceTip } from './performance-tip'
 import PinTooltip from './PinTooltip.vue'
 
-type PanelsOptions = Pick<Foundation, 'panels' | 'state' | 'isReadOnly' | 'helptext'> & {
+type PanelsOptions = Pick<Foundation, 'panels' | 'state' | 'isReadOnly' | 'helptext' | 'hub'> & {
   canvas: Pick<Canvas, 'layers'>
   loading: Pick<Loading, 'reload'>
   popups: Pick<Pickers, 'isChoosing'>
 }
 
 /** The room of the bars, dialogs and notices around the canvas. */
-export function createPanels({ panels, state, isReadOnly, helptext, canvas, loading, popups }: PanelsOptions) {
+export function createPanels({ panels, state, isReadOnly, helptext, hub, canvas, loading, popups }: PanelsOptions) {
   canvas.layers.push(PinTooltip)
   createPerformanceTip({ panels, state })
   panels.push(
@@ -32,7 +32,7 @@ export function createPanels({ panels, state, isReadOnly, helptext, canvas, load
       shown: () => helptext.value && !popups.isChoosing(),
     },
     {
-      component: defineAsyncComponent(onceIdle(() => import('./deactivate/DeactivateModal.vue'))),
+      component: onFirst('bp:deactivate-modal', () => import('./deactivate/DeactivateModal.vue'), { hub }),
       shown: () => !isReadOnly.value,
     },
     {
@@ -44,7 +44,7 @@ export function createPanels({ panels, state, isReadOnly, helptext, canvas, load
       shown: () => state.openTagsModalActive && state.blueprint && !isReadOnly.value,
     },
     {
-      component: defineAsyncComponent(onceIdle(() => import('./block-history/BlockHistory.vue'))),
+      component: onFirst('bp:historymodal', () => import('./block-history/BlockHistory.vue'), { hub }),
       shown: () => true,
     },
     {
