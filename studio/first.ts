@@ -1,6 +1,6 @@
-import '#core/cluster-socket'
+import '#core/cluster/cluster-socket'
 import { askFirst, resumeSession } from '#core/sign-in/resume'
-import { ensureStorage } from '#core/window-storage'
+import { ensureStorage } from '#core/window/window-storage'
 import { askAhead } from './editor/loading/ahead'
 
 /*

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { ClusterSocket } from '#core/cluster-socket'
-import { eventhub } from '#core/eventhub'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
+import { eventhub } from '#core/events/eventhub'
 import { expect, test, vi } from 'vitest'
 import { createApp, h, nextTick, ref } from 'vue'
 import ListenBroadcast from './ListenBroadcast.vue'

@@ -1,6 +1,6 @@
-import { Auth } from '#core/auth'
-import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
-import { EntityStore } from '#core/entity-store'
+import { Auth } from '#core/session/auth'
+import { ClusterRest, NoAnswerError } from '#core/cluster/cluster-rest'
+import { EntityStore } from '#core/session/entity-store'
 import { isObject, textOf } from '#libs/values'
 
 /** Where the cluster keeps a file: below a path of the operator's choice, or with the block that it belongs to. */

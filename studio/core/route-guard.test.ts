@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createMemoryHistory, type Router } from 'vue-router'
-import { Auth } from './auth'
-import { ClusterRest } from './cluster-rest'
-import { eventhub } from './eventhub'
+import { Auth } from './session/auth'
+import { ClusterRest } from './cluster/cluster-rest'
+import { eventhub } from './events/eventhub'
 import { createStudioRouter } from './router'
 
 let router: Router

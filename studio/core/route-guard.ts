@@ -1,7 +1,7 @@
 import { isSafeHost } from '#libs/safe-host'
 import type { NavigationGuardReturn, RouteLocationNormalized } from 'vue-router'
-import { ClusterRest } from './cluster-rest'
-import { oauthState } from './oauth-state'
+import { ClusterRest } from './cluster/cluster-rest'
+import { oauthState } from './blueprints/oauth-state'
 import { signInHanded } from './sign-in/resume'
 import { Utils } from './utils'
 

@@ -1,8 +1,8 @@
 import { isObject, textOf } from '#libs/values'
-import { Auth } from './auth'
-import { ClusterRest } from './cluster-rest'
-import { DevtoolsListener } from './devtools-listener'
-import { eventhub } from './eventhub'
+import { Auth } from './session/auth'
+import { ClusterRest } from './cluster/cluster-rest'
+import { DevtoolsListener } from './cluster/devtools-listener'
+import { eventhub } from './events/eventhub'
 
 const LONGEST_NAME = 40
 const HARDWARE_RENDERERS = ['nvidia', 'amd', 'direct']

@@ -3,7 +3,7 @@ import type { LayoutMode } from './layout/records'
 import type { MenuGroups } from './menus/context-menu'
 import type { CanvasContext } from './remote/assistant'
 
-declare module '#core/studio-events' {
+declare module '#core/events/studio-events' {
   /** What the editor hears, and what it tells of itself. */
   interface StudioEvents {
     'bp:copy-link': []

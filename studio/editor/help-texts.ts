@@ -1,4 +1,4 @@
-import type { Markup } from '#core/html'
+import type { Markup } from '#core/text/html'
 import { isObject } from '#libs/values'
 import { shallowRef } from 'vue'
 

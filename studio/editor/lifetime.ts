@@ -1,6 +1,6 @@
-import type { Eventhub, EventName } from '#core/eventhub'
-import { keepApart } from '#core/keep-apart'
-import type { StudioEvents } from '#core/studio-events'
+import type { Eventhub, EventName } from '#core/events/eventhub'
+import { keepApart } from '#core/events/keep-apart'
+import type { StudioEvents } from '#core/events/studio-events'
 
 /** Whoever starts something hands its end to a lifetime; what was started last ends first. */
 export function createLifetime() {

@@ -1,4 +1,4 @@
-import { keepApart } from '#core/keep-apart'
+import { keepApart } from '#core/events/keep-apart'
 
 /** One kind of news and who wants it. */
 export function createListeners<Args extends unknown[]>() {

@@ -1,4 +1,4 @@
-import { createEventhub } from '#core/eventhub'
+import { createEventhub } from '#core/events/eventhub'
 import { createFoundation, type EditorOptions } from './foundation'
 
 interface Ground {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
-import { ClusterRest } from '#core/cluster-rest'
-import { ClusterSocket } from '#core/cluster-socket'
-import { eventhub } from '#core/eventhub'
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
+import { eventhub } from '#core/events/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, type App, type Component } from 'vue'
 import { createMemoryHistory, createRouter, type Router } from 'vue-router'

@@ -1,4 +1,4 @@
-import { isNoAnswer } from '#core/cluster-rest'
+import { isNoAnswer } from '#core/cluster/cluster-rest'
 
 /** What `search` found. Neither a refusal nor an empty answer is a record; only a missing answer says nothing about it. */
 export async function foundBy<T>(missing: string, search: () => Promise<T>): Promise<NonNullable<Exclude<T, false>>> {

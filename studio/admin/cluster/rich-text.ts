@@ -1,5 +1,5 @@
 import { address } from '#components/format/address'
-import { ClusterRest } from '#core/cluster-rest'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import { h, type FunctionalComponent } from 'vue'
 import { RouterLink } from 'vue-router'
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
-import { Auth } from '#core/auth'
-import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
-import { eventhub } from '#core/eventhub'
+import { Auth } from '#core/session/auth'
+import { ClusterRest, NoAnswerError } from '#core/cluster/cluster-rest'
+import { eventhub } from '#core/events/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, type App } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
@@ -12,7 +12,7 @@ type Answer = unknown | ((body: never) => unknown)
 let answers: Record<string, Answer>
 let asked: string[]
 
-vi.mock('#core/cluster-socket', () => ({
+vi.mock('#core/cluster/cluster-socket', () => ({
   ClusterSocket: {
     async request(method: string, path: string, { body }: { body?: unknown } = {}) {
       const call = `${method} ${path}`

@@ -6,7 +6,7 @@
 
 import type { StatsBucket, StatsSeries } from '#components/chart/series'
 import { listOf, recordsIn } from '#components/format/row'
-import { isNoAnswer } from '#core/cluster-rest'
+import { isNoAnswer } from '#core/cluster/cluster-rest'
 import { isObject, messageOf } from '#libs/values'
 
 /** What the cluster counts. Sizes are in the unit of the name, `cpu_load` in percent, all others are counts. */

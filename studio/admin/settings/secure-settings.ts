@@ -1,5 +1,5 @@
 import { valueAt, type Row } from '#components/format/row'
-import { ClusterInfo } from '#core/cluster-info'
+import { ClusterInfo } from '#core/cluster/cluster-info'
 import { textOf } from '#libs/values'
 
 /** Whether the cluster hides the value of a setting that is marked as secure: from core 13.0.2 on. */

@@ -1,5 +1,5 @@
 import { numberOf, type Row } from '#components/format/row'
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import { textOf } from '#libs/values'
 import { Shield } from '@lucide/vue'
 import type { Component } from 'vue'

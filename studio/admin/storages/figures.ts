@@ -1,4 +1,4 @@
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import { numberOf } from '#components/format/row'
 
 export const UNKNOWN = '—'

@@ -2,8 +2,8 @@ import { deleting, Refused } from '#components/form/refusal'
 import { address } from '#components/format/address'
 import { numberOf, recordsIn, valueAt, type Row } from '#components/format/row'
 import { useRecord } from '#components/reading/use-record'
-import type { ConfirmDeleteRequest } from '#core/ModalsConfirmDelete.vue'
-import { isNoAnswer } from '#core/cluster-rest'
+import type { ConfirmDeleteRequest } from '#core/dialogs/ModalsConfirmDelete.vue'
+import { isNoAnswer } from '#core/cluster/cluster-rest'
 import { messageOf } from '#libs/values'
 
 export interface StorageOptions {

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { NoAnswerError } from '#core/cluster-rest'
+import { NoAnswerError } from '#core/cluster/cluster-rest'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, ref, type App } from 'vue'
 import { byteSize, cacheHitRate, groupedNumber } from './figures'

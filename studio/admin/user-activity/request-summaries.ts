@@ -1,7 +1,7 @@
 import { listOf, numberOf, valueAt } from '#components/format/row'
 import type { SearchClause } from '#components/search/compile'
 import { relativeTime } from '#components/table/cells/values'
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import { textOf } from '#libs/values'
 
 export interface Line {

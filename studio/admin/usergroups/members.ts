@@ -2,7 +2,7 @@ import { address } from '#components/format/address'
 import { refusalOf, type Refusal } from '#components/form/refusal'
 import { listOf, type Row } from '#components/format/row'
 import { useList, type ListReading } from '#components/reading/use-list'
-import { ClusterSocket, isNoAnswer } from '#core/cluster-socket'
+import { ClusterSocket, isNoAnswer } from '#core/cluster/cluster-socket'
 import { textOf } from '#libs/values'
 
 export interface Member {

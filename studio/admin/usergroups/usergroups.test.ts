@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { ClusterSocket, NoAnswerError } from '#core/cluster-socket'
+import { ClusterSocket, NoAnswerError } from '#core/cluster/cluster-socket'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { createApp, h, ref, type App } from 'vue'
 import { search } from '../../../packages/dev-cluster/search'

@@ -1,4 +1,4 @@
-import { maskSecret } from '#core/secrets'
+import { maskSecret } from '#core/text/secrets'
 import { isObject, textOf } from '#libs/values'
 import { excerpt } from '../format/texts'
 

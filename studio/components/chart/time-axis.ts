@@ -1,6 +1,6 @@
 // Round times below a chart, in the operator's own time zone, also on the days when the clocks change.
 
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import { timeDay, timeHour, timeMinute, type CountableTimeInterval } from 'd3-time'
 import type { Plot } from './geometry'
 import type { AxisLabel } from './use-plot'

@@ -1,4 +1,4 @@
-import { ClusterRest } from '#core/cluster-rest'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 
 /** A page with the code of one record, in a window of its own without the side menu. */
 export function openCodeWindow(page: 'codeeditor' | 'components/editor', guid: string): void {

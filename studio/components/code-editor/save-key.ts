@@ -1,4 +1,4 @@
-import { modKeyLabel } from '#core/shortcut-labels'
+import { modKeyLabel } from '#core/keys-and-pointer/shortcut-labels'
 import { onBeforeUnmount, onMounted } from 'vue'
 
 /** Ctrl+S, or Command+S, anywhere in the window while the component is shown. Answers its name, for a tooltip. */

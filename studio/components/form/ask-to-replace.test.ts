@@ -1,4 +1,4 @@
-import { questions } from '#core/question'
+import { questions } from '#core/dialogs/question'
 import { expect, it } from 'vitest'
 import { askToReplace, contestedFields, newerValues, readToReplace } from './ask-to-replace'
 

@@ -1,4 +1,4 @@
-import { ask } from '#core/question'
+import { ask } from '#core/dialogs/question'
 import { textOf } from '#libs/values'
 import type { Row } from '../format/row'
 import { Refused } from './refusal'

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
-import { NoAnswerError } from '#core/cluster-rest'
-import { eventhub } from '#core/eventhub'
-import { questions } from '#core/question'
+import { NoAnswerError } from '#core/cluster/cluster-rest'
+import { eventhub } from '#core/events/eventhub'
+import { questions } from '#core/dialogs/question'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, defineComponent, h, nextTick, type App } from 'vue'
 import { createMemoryHistory, createRouter, RouterView, type Router } from 'vue-router'

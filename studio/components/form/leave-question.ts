@@ -1,5 +1,5 @@
-import { Logger } from '#core/logger'
-import { askToLeave } from '#core/question'
+import { Logger } from '#core/events/logger'
+import { askToLeave } from '#core/dialogs/question'
 import { messageOf } from '#libs/values'
 import { onBeforeUnmount } from 'vue'
 import { onBeforeRouteLeave, onBeforeRouteUpdate, type RouteLocationNormalized } from 'vue-router'

@@ -1,4 +1,4 @@
-import { isNoAnswer } from '#core/cluster-rest'
+import { isNoAnswer } from '#core/cluster/cluster-rest'
 import { isObject, messageOf } from '#libs/values'
 
 /** Why something was not saved, for the operator. */

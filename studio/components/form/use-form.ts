@@ -28,7 +28,7 @@
 //       const fields = changed.scope ? { ...changed, scope: layOver(scope, before.scope, changed.scope) } : changed
 //       ...
 
-import { useEvent } from '#core/eventhub'
+import { useEvent } from '#core/events/eventhub'
 import { messageOf } from '#libs/values'
 import { computed, onBeforeUnmount, reactive, shallowReactive, shallowRef } from 'vue'
 import { refusalOf, type Refusal } from './refusal'

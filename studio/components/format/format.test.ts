@@ -1,4 +1,4 @@
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { address } from './address'
 import { getApiDeviceIcon, getApiDeviceTitle } from './devices'

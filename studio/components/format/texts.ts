@@ -1,4 +1,4 @@
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import { textOf } from '#libs/values'
 import { listOf, valueAt, type Row } from './row'
 

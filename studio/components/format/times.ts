@@ -1,4 +1,4 @@
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import { numberOf, valueAt, type Row } from './row'
 
 const [MINUTE, HOUR, DAY] = [60, 3_600, 86_400]

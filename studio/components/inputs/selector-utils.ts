@@ -1,4 +1,4 @@
-import { html } from '#core/html'
+import { html } from '#core/text/html'
 import { textOf } from '#libs/values'
 import { valueAt } from '../format/row'
 

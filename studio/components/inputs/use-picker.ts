@@ -1,5 +1,5 @@
-import { useChoiceList } from '#core/choice-list'
-import { Logger } from '#core/logger'
+import { useChoiceList } from '#core/keys-and-pointer/choice-list'
+import { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 

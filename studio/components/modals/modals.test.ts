@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { ClusterSocket } from '#core/cluster-socket'
-import { Format } from '#core/format'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
+import { Format } from '#core/text/format'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { createApp, nextTick, type App, type Component } from 'vue'
 import ModalRevisions from './ModalRevisions.vue'

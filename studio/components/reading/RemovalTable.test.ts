@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { NoAnswerError } from '#core/cluster-rest'
-import { eventhub } from '#core/eventhub'
+import { NoAnswerError } from '#core/cluster/cluster-rest'
+import { eventhub } from '#core/events/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, h, type App } from 'vue'
 import RemovalTable from './RemovalTable.vue'

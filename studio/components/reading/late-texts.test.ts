@@ -1,5 +1,5 @@
-import { ClusterSocket } from '#core/cluster-socket'
-import { eventhub } from '#core/eventhub'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
+import { eventhub } from '#core/events/eventhub'
 import { afterEach, expect, it, vi } from 'vitest'
 import { effectScope, shallowRef } from 'vue'
 import { useBlueprintTitles } from './late-texts'

@@ -1,4 +1,4 @@
-import { useEvent } from '#core/eventhub'
+import { useEvent } from '#core/events/eventhub'
 import { messageOf } from '#libs/values'
 import { computed, onBeforeUnmount, shallowReactive, type ComputedRef } from 'vue'
 

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { eventhub } from '#core/eventhub'
+import { eventhub } from '#core/events/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, nextTick, ref, type App } from 'vue'
 import { useRecord, type RecordReading } from './use-record'

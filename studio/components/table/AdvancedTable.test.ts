@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
-import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
-import { ClusterSocket } from '#core/cluster-socket'
-import { eventhub } from '#core/eventhub'
-import * as navigation from '#core/navigation'
+import { ClusterRest, NoAnswerError } from '#core/cluster/cluster-rest'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
+import { eventhub } from '#core/events/eventhub'
+import * as navigation from '#core/window/navigation'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, h, shallowReactive, type App } from 'vue'
 import AdvancedTable from './AdvancedTable.vue'
-import { html } from '#core/html'
+import { html } from '#core/text/html'
 import type { Row, TableProps } from './types'
 
 interface Sent {

@@ -1,4 +1,4 @@
-import type { Markup } from '#core/html'
+import type { Markup } from '#core/text/html'
 import type { Component } from 'vue'
 import type { Row } from '../format/row'
 import type { SearchClause } from '../search/compile'

@@ -2,9 +2,9 @@
 import { createApp, nextTick, type App } from 'vue'
 import { createMemoryHistory, createRouter, type Router } from 'vue-router'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { ClusterRest } from '../cluster-rest'
-import { keyboardHeld } from '../desktop'
-import { eventhub } from '../eventhub'
+import { ClusterRest } from '../cluster/cluster-rest'
+import { keyboardHeld } from '../window/desktop'
+import { eventhub } from '../events/eventhub'
 import ClusterSwitcher from './ClusterSwitcher.vue'
 
 let app: App

@@ -1,7 +1,7 @@
 import { clusterNameForHost } from '#libs/cluster-branding'
 import { computed, reactive } from 'vue'
-import { useChoiceList } from '../choice-list'
-import { ClusterRest } from '../cluster-rest'
+import { useChoiceList } from '../keys-and-pointer/choice-list'
+import { ClusterRest } from '../cluster/cluster-rest'
 import {
   cacheList,
   desktopCapabilities,
@@ -10,10 +10,10 @@ import {
   listClusters,
   listOpenClusters,
   openCluster,
-} from '../desktop'
-import { eventhub } from '../eventhub'
-import { Logger } from '../logger'
-import { SessionStore } from '../session-store'
+} from '../window/desktop'
+import { eventhub } from '../events/eventhub'
+import { Logger } from '../events/logger'
+import { SessionStore } from '../session/session-store'
 import {
   blueprintRowsFrom,
   buildSwitcherRows,

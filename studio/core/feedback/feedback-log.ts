@@ -1,7 +1,7 @@
 import type { DebugLogReport } from '#libs/records'
 import { reactive } from 'vue'
-import { ClusterRest } from '../cluster-rest'
-import { debugLogPreview, debugLogSave } from '../desktop'
+import { ClusterRest } from '../cluster/cluster-rest'
+import { debugLogPreview, debugLogSave } from '../window/desktop'
 
 /** The debug log that the operator may attach: read when asked for, and sent exactly as it was shown. */
 export function createFeedbackLog() {

@@ -1,7 +1,7 @@
 import type { SyncStatus } from '#libs/records'
 import { isObject } from '#libs/values'
 import { reactive } from 'vue'
-import { windowSync } from '../desktop'
+import { windowSync } from '../window/desktop'
 
 const STATES: readonly unknown[] = ['idle', 'running', 'paused', 'error']
 /** A pass that is over sooner is not worth a notice. */

@@ -2,7 +2,7 @@
 import { createApp } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { Auth } from '../auth'
+import { Auth } from '../session/auth'
 import AuthLogin from './AuthLogin.vue'
 
 test.each([

@@ -1,5 +1,5 @@
 import { clusterOriginFor } from '#libs/cluster-origin'
-import { probeCluster } from '../desktop'
+import { probeCluster } from '../window/desktop'
 
 export interface ClusterAnswer {
   core?: { version?: unknown }

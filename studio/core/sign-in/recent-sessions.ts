@@ -1,8 +1,8 @@
 import { ref } from 'vue'
 import type { SessionRecord } from '#libs/records'
-import { forgetCluster, listClusters, rememberCluster, updateClusterName } from '../desktop'
-import { SessionStore } from '../session-store'
-import { awaitSessionMigration } from './session-migration'
+import { forgetCluster, listClusters, rememberCluster, updateClusterName } from '../window/desktop'
+import { SessionStore } from '../session/session-store'
+import { awaitSessionMigration } from '../session/session-migration'
 
 export interface RecentSessionRow {
   hostname: string

@@ -1,7 +1,7 @@
-import { Auth, type UserRecord } from '../auth'
-import { ClusterRest } from '../cluster-rest'
-import { rememberCluster } from '../desktop'
-import { SessionStore } from '../session-store'
+import { Auth, type UserRecord } from '../session/auth'
+import { ClusterRest } from '../cluster/cluster-rest'
+import { rememberCluster } from '../window/desktop'
+import { SessionStore } from '../session/session-store'
 import { routeHostFromPath } from './sign-in-texts'
 
 /** Pages that sign in by themselves: with a token of their address, or of the page that frames them. */

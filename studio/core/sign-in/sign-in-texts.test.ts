@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { NoAnswerError } from '../cluster-rest'
+import { NoAnswerError } from '../cluster/cluster-rest'
 import { routeHostFromPath, signInErrorText, tokenReturnErrorText } from './sign-in-texts'
 
 it.each([

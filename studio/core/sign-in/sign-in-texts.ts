@@ -1,6 +1,6 @@
 import { isSafeHost } from '#libs/safe-host'
-import { Auth } from '../auth'
-import { isNoAnswer } from '../cluster-rest'
+import { Auth } from '../session/auth'
+import { isNoAnswer } from '../cluster/cluster-rest'
 
 /** Endings of typed hosts that stand for another cluster's; the maker's build fills it. */
 const HOST_ENDINGS: readonly { from: string; to: string; except?: string }[] = []

@@ -2,8 +2,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createMemoryHistory, createRouter, type Router } from 'vue-router'
 import type { SessionRecord } from '#libs/records'
-import { Auth } from '../auth'
-import { ClusterRest } from '../cluster-rest'
+import { Auth } from '../session/auth'
+import { ClusterRest } from '../cluster/cluster-rest'
 import { resumeSession, signInHanded } from './resume'
 import { createSignIn } from './sign-in'
 

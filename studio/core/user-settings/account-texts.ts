@@ -1,5 +1,5 @@
 import { textOf } from '#libs/values'
-import type { UserRecord } from '../auth'
+import type { UserRecord } from '../session/auth'
 
 export function initialsOf(user: UserRecord | null): string {
   if (!user) return ''

@@ -1,4 +1,4 @@
-import { ACCENT_SIZES, type AccentSize } from '../accent-size'
+import { ACCENT_SIZES, type AccentSize } from './accent-size'
 
 export const THEME_KEY = 'settings:theme'
 export const ACCENT_SIZE_KEY = 'settings:cluster-accent-size'

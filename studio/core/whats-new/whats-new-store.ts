@@ -1,4 +1,4 @@
-import { getAppVersion, isDesktop } from '../desktop'
+import { getAppVersion, isDesktop } from '../window/desktop'
 import { changelog } from './changelog'
 
 const KEY = 'kelm_whats_new_seen_version'

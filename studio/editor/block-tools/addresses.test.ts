@@ -1,4 +1,4 @@
-import { ClusterRest } from '#core/cluster-rest'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { WireEntry } from '../model/records'
 import { block, wire } from '../test-blocks'

@@ -1,4 +1,4 @@
-import { ClusterRest } from '#core/cluster-rest'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import { textOf } from '#libs/values'
 import type { ActionRecord } from '../model/records'
 

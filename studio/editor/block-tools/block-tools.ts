@@ -1,5 +1,5 @@
-import { Logger } from '#core/logger'
-import { openRecordAddress } from '#core/record-address'
+import { Logger } from '#core/events/logger'
+import { openRecordAddress } from '#core/text/record-address'
 import { isObject } from '#libs/values'
 import { copyText } from '#components/copy-text'
 import type { Controls } from '../block/controls'

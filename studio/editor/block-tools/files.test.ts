@@ -1,5 +1,5 @@
-import { Auth } from '#core/auth'
-import { ClusterRest } from '#core/cluster-rest'
+import { Auth } from '#core/session/auth'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createCluster } from '../../../packages/dev-cluster/server'
 import { play, tokenFor } from '../../../packages/dev-cluster/test-client'

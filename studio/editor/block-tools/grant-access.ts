@@ -1,6 +1,6 @@
 import { recordsIn } from '#components/format/row'
-import { ClusterRest } from '#core/cluster-rest'
-import { openRecordAddress } from '#core/record-address'
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { openRecordAddress } from '#core/text/record-address'
 import { isObject, messageOf, textOf } from '#libs/values'
 import type { Foundation } from '../foundation'
 import type { ActionRecord } from '../model/records'

@@ -1,7 +1,7 @@
 import { useBlueprintTitles } from '#components/reading/late-texts'
 import { textOf } from '#libs/values'
 import { computed, watch } from 'vue'
-import { blockColor } from '#core/block-colors'
+import { blockColor } from '#core/blueprints/block-colors'
 import { headTitles } from '../model/head-shape'
 import type { ActionRecord } from '../model/records'
 import { useEditor } from '../use-editor'

@@ -1,5 +1,5 @@
 import { textOf } from '#libs/values'
-import type { TypeColors } from '#core/block-colors'
+import type { TypeColors } from '#core/blueprints/block-colors'
 import { commentsOf } from '../model/comments'
 import { headHeight } from '../model/block-shape'
 import { isNamedFunction } from '../model/setting-rows/type-groups'

@@ -1,4 +1,4 @@
-import { clampZoom } from '#core/canvas-control'
+import { clampZoom } from '#core/blueprints/canvas-control'
 import { createListeners } from '../listeners'
 import { CENTER_POINT } from '../model/records'
 import type { Point } from '../model/wire-path'

@@ -1,4 +1,4 @@
-import { html } from '#core/html'
+import { html } from '#core/text/html'
 import { shallowReactive, type Component } from 'vue'
 import type { BlockChange } from '../blocks'
 import type { Drafts } from '../drafts/drafts'

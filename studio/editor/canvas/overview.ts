@@ -1,5 +1,5 @@
-import { whenIdle } from '#core/idle'
-import type { TypeColors } from '#core/block-colors'
+import { whenIdle } from '#core/window/idle'
+import type { TypeColors } from '#core/blueprints/block-colors'
 import { paintLines, type Brush } from './paint'
 import { paintBlocks } from './paint-blocks'
 import type { Box, Scene } from './scene'

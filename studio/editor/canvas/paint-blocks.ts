@@ -1,5 +1,5 @@
 import { headHeight, rowPlace, TITLE_SIZE } from '../model/block-shape'
-import { blockColor, type TypeColors } from '#core/block-colors'
+import { blockColor, type TypeColors } from '#core/blueprints/block-colors'
 import { frameFill, pinColor } from '../model/colors'
 import { frameTitle, TITLED } from './frame-titles'
 import { fitText } from './renderer/surface'

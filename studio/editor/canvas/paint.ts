@@ -1,4 +1,4 @@
-import { type TypeColors } from '#core/block-colors'
+import { type TypeColors } from '#core/blueprints/block-colors'
 import { pinColor } from '../model/colors'
 import { traceWire } from '../model/wire-path'
 import { lineEnds, type DrawnLine } from './scene'

@@ -1,5 +1,5 @@
-import { whenIdle } from '#core/idle'
-import type { TypeColors } from '#core/block-colors'
+import { whenIdle } from '#core/window/idle'
+import type { TypeColors } from '#core/blueprints/block-colors'
 import type { Point } from '../model/wire-path'
 import type { Camera, View } from './camera'
 import type { Elements } from './elements'

@@ -1,4 +1,4 @@
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import type { Blocks } from '../blocks'
 import { componentOf, isBuilt, isToBuild } from '../model/component-blocks'
 import type { ActionRecord, ActionTypeDefinition, PinDef } from '../model/records'

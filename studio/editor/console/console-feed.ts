@@ -1,5 +1,5 @@
-import { ClusterRest } from '#core/cluster-rest'
-import { Logger } from '#core/logger'
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { Logger } from '#core/events/logger'
 import ListenBroadcast from '#components/ListenBroadcast.vue'
 import { messageOf } from '#libs/values'
 import { h, shallowRef } from 'vue'

@@ -1,4 +1,4 @@
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import { computed, ref, shallowRef } from 'vue'
 import { loggedValue, type ConsoleMessage } from './console-message'
 import { jsonOf } from './value-texts'

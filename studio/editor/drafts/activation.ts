@@ -1,5 +1,5 @@
 import { insisting } from '#components/form/refusal'
-import type { BroadcastMessage } from '#core/cluster-socket'
+import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { isObject } from '#libs/values'
 import type { Cluster } from '../cluster'
 import type { Foundation } from '../foundation'

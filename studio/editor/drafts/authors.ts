@@ -1,5 +1,5 @@
-import { ClusterRest } from '#core/cluster-rest'
-import { scopedStorageKey } from '#core/scoped-storage'
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { scopedStorageKey } from '#core/window/scoped-storage'
 import { isOwnAgentAuthor } from '#libs/agent-drafts'
 import { watch } from 'vue'
 import type { Foundation } from '../foundation'

@@ -1,5 +1,5 @@
-import type { BroadcastMessage } from '#core/cluster-socket'
-import { Logger } from '#core/logger'
+import type { BroadcastMessage } from '#core/cluster/cluster-socket'
+import { Logger } from '#core/events/logger'
 import { isObject, textOf } from '#libs/values'
 import { shallowRef } from 'vue'
 import type { Foundation } from '../foundation'

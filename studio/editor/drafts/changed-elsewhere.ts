@@ -1,5 +1,5 @@
-import { ClusterRest } from '#core/cluster-rest'
-import { notifyEvent } from '#core/desktop'
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { notifyEvent } from '#core/window/desktop'
 import type { Foundation } from '../foundation'
 
 /** Tells an operator who looks elsewhere that somebody works on the blueprint that is open here. */

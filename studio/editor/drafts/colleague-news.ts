@@ -1,6 +1,6 @@
 import { recordsIn } from '#components/format/row'
 import { excerpt } from '#components/format/texts'
-import type { BroadcastMessage } from '#core/cluster-socket'
+import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { isObject, textOf } from '#libs/values'
 import type { Foundation } from '../foundation'
 import { isSameWork, isWorkOn } from '../journal/fields'

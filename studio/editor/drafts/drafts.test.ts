@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { NoAnswerError } from '#core/cluster-rest'
-import { createEventhub } from '#core/eventhub'
+import { NoAnswerError } from '#core/cluster/cluster-rest'
+import { createEventhub } from '#core/events/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createJournal } from '../journal/journal'
 import { createUndo } from '../history/undo'

@@ -3,7 +3,7 @@ import { isObject, textOf } from '#libs/values'
 import { diffFields, isIn, isSameValue, isWorkOn } from '../journal/fields'
 import { settingsOf } from '../model/component-blocks'
 import type { ActionRecord, PinEntry, Side } from '../model/records'
-import { maskSecret } from '#core/secrets'
+import { maskSecret } from '#core/text/secrets'
 import { byName } from '../model/readers'
 import { isPinLiteral } from '../model/wires'
 

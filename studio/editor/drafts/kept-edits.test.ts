@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import 'fake-indexeddb/auto'
-import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
-import { createEventhub } from '#core/eventhub'
+import { ClusterRest, NoAnswerError } from '#core/cluster/cluster-rest'
+import { createEventhub } from '#core/events/eventhub'
 import { IDBFactory } from 'fake-indexeddb'
 import { openDB } from 'idb'
 import { beforeEach, expect, test, vi } from 'vitest'

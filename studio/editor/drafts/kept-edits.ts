@@ -1,4 +1,4 @@
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
 import { openDB, type DBSchema, type IDBPDatabase } from 'idb'
 import { diffFields, type FieldChange } from '../journal/fields'

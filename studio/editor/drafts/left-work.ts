@@ -1,5 +1,5 @@
-import { ClusterRest } from '#core/cluster-rest'
-import { scopedStorageKey } from '#core/scoped-storage'
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { scopedStorageKey } from '#core/window/scoped-storage'
 import { isObject } from '#libs/values'
 import type { Foundation } from '../foundation'
 import { isSameValue } from '../journal/fields'

@@ -1,6 +1,6 @@
 import { copyText } from '#components/copy-text'
 import { excerpt } from '#components/format/texts'
-import type { Notice } from '#core/notify'
+import type { Notice } from '#core/notices/notify'
 import { isObject } from '#libs/values'
 import { shallowReactive } from 'vue'
 import type { Foundation } from '../foundation'

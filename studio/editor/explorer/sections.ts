@@ -1,4 +1,4 @@
-import { PAGE_TYPES } from '#core/page-types'
+import { PAGE_TYPES } from '#core/blueprints/page-types'
 import { textOf } from '#libs/values'
 import {
   AppWindow,

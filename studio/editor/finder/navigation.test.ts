@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { createEventhub } from '#core/eventhub'
+import { createEventhub } from '#core/events/eventhub'
 import { afterEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { createBlocks } from '../blocks'

@@ -1,5 +1,5 @@
 import { guidOf } from '#components/format/row'
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import type { Foundation } from '../foundation'

@@ -1,4 +1,4 @@
-import { ClusterRest } from '#core/cluster-rest'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import type { BlockChange } from '../blocks'
 import type { Drafts } from '../drafts/drafts'
 import type { EditOptions } from '../drafts/edits'

@@ -1,4 +1,4 @@
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import { isObject } from '#libs/values'
 import type { Scenery } from '../model/function-pins'
 import type { ActionRecord, PinDef, PinEnd } from '../model/records'

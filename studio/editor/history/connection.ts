@@ -1,5 +1,5 @@
-import { NoAnswerError } from '#core/cluster-rest'
-import type { Eventhub } from '#core/eventhub'
+import { NoAnswerError } from '#core/cluster/cluster-rest'
+import type { Eventhub } from '#core/events/eventhub'
 import type { Lifetime } from '../lifetime'
 
 /** Whether the window can reach its cluster, for whoever wants to wait until it can. */

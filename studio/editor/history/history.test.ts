@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import type { Notice } from '#core/notify'
+import type { Notice } from '#core/notices/notify'
 import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ask, play, tokenFor } from '../../../packages/dev-cluster/test-client'

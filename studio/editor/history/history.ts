@@ -1,4 +1,4 @@
-import { ClusterRest } from '#core/cluster-rest'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import { watch } from 'vue'
 import { createConsoleFeed } from '../console/console-feed'
 import type { Drafts } from '../drafts/drafts'

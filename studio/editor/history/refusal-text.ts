@@ -1,4 +1,4 @@
-import { isNoAnswer } from '#core/cluster-rest'
+import { isNoAnswer } from '#core/cluster/cluster-rest'
 import { isObject } from '#libs/values'
 
 /** They follow "Could not save changes: ". */

@@ -1,6 +1,6 @@
 import { isObject } from '#libs/values'
 import type { RevisionOperation } from '../journal/journal'
-import { isSecret, MASK, maskSecret } from '#core/secrets'
+import { isSecret, MASK, maskSecret } from '#core/text/secrets'
 
 /** A change names its field beside the two values. */
 const withoutSecrets = (name: string, value: unknown): unknown =>

@@ -1,5 +1,5 @@
 import { counted } from '#components/format/texts'
-import { isNoAnswer, NoAnswerError } from '#core/cluster-rest'
+import { isNoAnswer, NoAnswerError } from '#core/cluster/cluster-rest'
 import { isObject } from '#libs/values'
 import { shallowRef } from 'vue'
 import type { Drafts } from '../drafts/drafts'

@@ -1,4 +1,4 @@
-import { blockColor, type TypeColors } from '#core/block-colors'
+import { blockColor, type TypeColors } from '#core/blueprints/block-colors'
 import type { ActionRecord, ActionTypeDefinition } from '../model/records'
 import type { RevisionOperation } from './journal'
 

@@ -1,4 +1,4 @@
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import type { Journal } from './journal'
 import { openRevisionDb, type RevisionDb } from './revision-db'
 

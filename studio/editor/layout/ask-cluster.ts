@@ -1,5 +1,5 @@
-import { isNoAnswer } from '#core/cluster-rest'
-import { Logger } from '#core/logger'
+import { isNoAnswer } from '#core/cluster/cluster-rest'
+import { Logger } from '#core/events/logger'
 import { isObject } from '#libs/values'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'

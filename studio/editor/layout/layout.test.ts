@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { createEventhub } from '#core/eventhub'
-import type { StudioEvents } from '#core/studio-events'
+import { createEventhub } from '#core/events/eventhub'
+import type { StudioEvents } from '#core/events/studio-events'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createScene } from '../canvas/scene'
 import { createDrafts } from '../drafts/drafts'

@@ -1,4 +1,4 @@
-import { ClusterInfo } from '#core/cluster-info'
+import { ClusterInfo } from '#core/cluster/cluster-info'
 import { computed, defineAsyncComponent, h, shallowRef } from 'vue'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'

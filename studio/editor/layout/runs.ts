@@ -1,4 +1,4 @@
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import { isAgentAuthor } from '#libs/agent-drafts'
 import { isObject } from '#libs/values'
 import { shallowReactive } from 'vue'

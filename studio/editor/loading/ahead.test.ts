@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
-import { ClusterRest } from '#core/cluster-rest'
-import { ClusterSocket } from '#core/cluster-socket'
-import { eventhub } from '#core/hub'
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
+import { eventhub } from '#core/events/hub'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { askAhead, takeAhead } from './ahead'
 import { updatesOf } from './blueprint-address'

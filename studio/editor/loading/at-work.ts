@@ -1,4 +1,4 @@
-import { scopedStorageKey } from '#core/scoped-storage'
+import { scopedStorageKey } from '#core/window/scoped-storage'
 import { readPreference, writePreference } from '#core/user-settings/preferences'
 
 /** Held by an editor as long as it is there. The browser frees it when the page dies. */

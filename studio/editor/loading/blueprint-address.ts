@@ -1,8 +1,8 @@
-import type { BroadcastMessage } from '#core/cluster-socket'
+import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { isBlueprintGuid } from '#libs/blueprint-guid'
 import { isObject } from '#libs/values'
-import { scopedStorageKey } from '#core/scoped-storage'
-import { guidOfShortId } from '#core/short-ids'
+import { scopedStorageKey } from '#core/window/scoped-storage'
+import { guidOfShortId } from '#core/blueprints/short-ids'
 import { readPreference, writePreference } from '#core/user-settings/preferences'
 
 /** Most addresses name a blueprint by its short id, and only the cluster knows whose that is. */

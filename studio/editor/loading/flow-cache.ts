@@ -1,4 +1,4 @@
-import { cacheGet, cachePut, cachePutPiece, cacheTouch, isDesktop } from '#core/desktop'
+import { cacheGet, cachePut, cachePutPiece, cacheTouch, isDesktop } from '#core/window/desktop'
 import type { CacheRecord } from '#libs/records'
 import { isSafeHost } from '#libs/safe-host'
 import { isObject } from '#libs/values'

@@ -1,4 +1,4 @@
-import { isNoAnswer } from '#core/cluster-rest'
+import { isNoAnswer } from '#core/cluster/cluster-rest'
 import { messageOf } from '#libs/values'
 
 const GONE = 'It does not exist on this cluster, or not any more.'

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import 'fake-indexeddb/auto'
-import { createChannels } from '#core/channels'
-import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
-import { createEventhub } from '#core/eventhub'
+import { createChannels } from '#core/cluster/channels'
+import { ClusterRest, NoAnswerError } from '#core/cluster/cluster-rest'
+import { createEventhub } from '#core/events/eventhub'
 import { IDBFactory } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { watch } from 'vue'

@@ -1,4 +1,4 @@
-import { html } from '#core/html'
+import { html } from '#core/text/html'
 import type { Canvas } from '../canvas/canvas'
 import { pinOf } from '../canvas/pointer'
 import type { Foundation } from '../foundation'

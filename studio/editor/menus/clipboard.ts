@@ -1,4 +1,4 @@
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import { isObject } from '#libs/values'
 import { shallowRef } from 'vue'
 import type { Canvas } from '../canvas/canvas'
@@ -9,7 +9,7 @@ import type { Foundation } from '../foundation'
 import { blocksInFrame } from '../model/frames'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord, PinEntry, Position } from '../model/records'
-import { withoutSecret } from '#core/secrets'
+import { withoutSecret } from '#core/text/secrets'
 import { isRemovedFor } from '../model/wire-rules'
 
 /** All windows share it, so blocks go from blueprint to blueprint, and to other clusters: never with a secret. */

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { createEventhub } from '#core/eventhub'
+import { createEventhub } from '#core/events/eventhub'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
 import { createLifetime } from '../lifetime'

@@ -1,4 +1,4 @@
-import type { Eventhub } from '#core/eventhub'
+import type { Eventhub } from '#core/events/eventhub'
 import { shallowRef, type Component } from 'vue'
 import type { Lifetime } from '../lifetime'
 

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { holdKeyboard } from '#core/desktop'
+import { holdKeyboard } from '#core/window/desktop'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createBlocks } from '../blocks'
 import { createSelection } from '../selection'

@@ -1,4 +1,4 @@
-import { keyboardHeld } from '#core/desktop'
+import { keyboardHeld } from '#core/window/desktop'
 import { isTypedOn } from '../use-typed'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'

@@ -1,4 +1,4 @@
-import { ask } from '#core/question'
+import { ask } from '#core/dialogs/question'
 import { computed, defineAsyncComponent, h } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../drafts/drafts'

@@ -1,4 +1,4 @@
-import type { Question } from '#core/question'
+import type { Question } from '#core/dialogs/question'
 import type { Foundation } from '../foundation'
 import type { ActionRecord } from '../model/records'
 import type { Wiring } from '../wiring/wiring'

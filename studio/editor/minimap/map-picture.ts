@@ -1,6 +1,6 @@
 import type { Brush } from '../canvas/paint'
 import { boxOf, unionRect, type DrawnBlock } from '../canvas/scene'
-import { blockColor, type TypeColors } from '#core/block-colors'
+import { blockColor, type TypeColors } from '#core/blueprints/block-colors'
 import { frameFill } from '../model/colors'
 import type { Point } from '../model/wire-path'
 import type { MapSize } from '../canvas/map-size'

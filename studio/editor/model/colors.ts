@@ -1,4 +1,4 @@
-import { getTypeFromName, type TypeColors } from '#core/block-colors'
+import { getTypeFromName, type TypeColors } from '#core/blueprints/block-colors'
 
 /** A pin that leads to a function has one colour, whoever may call the function. */
 export function pinColor(type: string, colors: TypeColors): string {

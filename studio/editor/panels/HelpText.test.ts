@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { html } from '#core/html'
+import { html } from '#core/text/html'
 import { createApp, nextTick } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { createHelpTexts } from '../help-texts'

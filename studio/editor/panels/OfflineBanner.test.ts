@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { eventhub } from '#core/eventhub'
+import { eventhub } from '#core/events/eventhub'
 import { expect, test } from 'vitest'
 import { createApp, nextTick } from 'vue'
 import OfflineBanner from './OfflineBanner.vue'

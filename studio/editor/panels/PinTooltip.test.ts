@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { createEventhub } from '#core/eventhub'
+import { createEventhub } from '#core/events/eventhub'
 import { createApp, nextTick, ref } from 'vue'
 import { expect, test, vi } from 'vitest'
 import type { ActionRecord, PinDef } from '../model/records'
@@ -9,7 +9,7 @@ import { showVersion } from './pin-help'
 import PinTooltip from './PinTooltip.vue'
 
 // What it lets through is tested where it stands, in a real browser.
-vi.mock('#core/toast-markup', () => ({ toastMarkup: (body: string) => body.replace(/<[^>]*>/g, '') }))
+vi.mock('#core/notices/toast-markup', () => ({ toastMarkup: (body: string) => body.replace(/<[^>]*>/g, '') }))
 
 const isChoosing = ref(false)
 

@@ -1,4 +1,4 @@
-import { onFirst } from '#core/late-dialog'
+import { onFirst } from '#core/dialogs/late-dialog'
 import { defineAsyncComponent, h } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'

@@ -1,4 +1,4 @@
-import { recordAddress } from '#core/record-address'
+import { recordAddress } from '#core/text/record-address'
 import type { ActionRecord, PinDef, Side } from '../model/records'
 
 export interface PinHelp {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createEventhub } from '#core/eventhub'
-import { html } from '#core/html'
-import { createNotify } from '#core/notify'
+import { createEventhub } from '#core/events/eventhub'
+import { html } from '#core/text/html'
+import { createNotify } from '#core/notices/notify'
 import { createToasts } from './toast'
 
 beforeEach(() => void vi.useFakeTimers())

@@ -1,5 +1,5 @@
-import { plainText } from '#core/html'
-import type { NotificationRequest } from '#core/toasts'
+import { plainText } from '#core/text/html'
+import type { NotificationRequest } from '#core/notices/toasts'
 import { shallowRef } from 'vue'
 
 export interface Toast {

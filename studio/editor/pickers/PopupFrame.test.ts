@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
-import type { Notice } from '#core/notify'
+import type { Notice } from '#core/notices/notify'
 import type { Editor } from '../editor'
 import { block } from '../test-blocks'
 import { EDITOR } from '../use-editor'

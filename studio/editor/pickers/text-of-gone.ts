@@ -1,4 +1,4 @@
-import type { Notice } from '#core/notify'
+import type { Notice } from '#core/notices/notify'
 import { offerText } from '../drafts/typed-texts'
 
 /** For a text whose block has gone while it was typed: there is nowhere left to keep it. */

@@ -1,5 +1,5 @@
-import type { followChannel } from '#core/channels'
-import type { BroadcastMessage } from '#core/cluster-socket'
+import type { followChannel } from '#core/cluster/channels'
+import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { isObject, textOf } from '#libs/values'
 import type { Foundation } from '../foundation'
 import type { Lifetime } from '../lifetime'

@@ -1,5 +1,5 @@
 import { hashOf } from '#libs/cluster-color'
-import type { TypeColors } from '#core/block-colors'
+import type { TypeColors } from '#core/blueprints/block-colors'
 
 /** The colours that tell users apart: those of the pins. */
 export const userPalette = (types: readonly string[], colors: TypeColors): string[] =>

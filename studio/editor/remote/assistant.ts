@@ -1,4 +1,4 @@
-import { ClusterRest } from '#core/cluster-rest'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import { isObject } from '#libs/values'
 import { shallowRef, watch } from 'vue'
 import type { Drafts } from '../drafts/drafts'

@@ -1,5 +1,5 @@
-import { CanvasEvents, resolvePanPoint } from '#core/canvas-control'
-import { Logger } from '#core/logger'
+import { CanvasEvents, resolvePanPoint } from '#core/blueprints/canvas-control'
+import { Logger } from '#core/events/logger'
 import { isObject } from '#libs/values'
 import { shallowRef } from 'vue'
 import type { Canvas } from '../canvas/canvas'

@@ -1,4 +1,4 @@
-import { clampZoom, FIT_PADDING, MAX_ZOOM } from '#core/canvas-control'
+import { clampZoom, FIT_PADDING, MAX_ZOOM } from '#core/blueprints/canvas-control'
 import { isObject } from '#libs/values'
 import type { Box } from '../canvas/scene'
 import type { Point } from '../model/wire-path'

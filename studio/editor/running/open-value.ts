@@ -1,4 +1,4 @@
-import { ClusterRest } from '#core/cluster-rest'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import type { Foundation } from '../foundation'
 import { createListeners } from '../listeners'
 import type { PinDef } from '../model/records'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { NoAnswerError } from '#core/cluster-rest'
+import { NoAnswerError } from '#core/cluster/cluster-rest'
 import { createRun } from './run'
 
 function setUp() {

@@ -1,5 +1,5 @@
-import { isNoAnswer } from '#core/cluster-rest'
-import { Logger } from '#core/logger'
+import { isNoAnswer } from '#core/cluster/cluster-rest'
+import { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
 import { shallowReactive } from 'vue'
 import type { Drafts } from '../drafts/drafts'

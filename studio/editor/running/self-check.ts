@@ -1,4 +1,4 @@
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import type { ActionRecord, PinEntry } from '../model/records'
 import type { ValueSet } from './values/run-records'
 import { PIN } from './values/value-sets'

@@ -1,4 +1,4 @@
-import { Auth } from '#core/auth'
+import { Auth } from '#core/session/auth'
 import { Activity, AppWindow, Camera, History, SquareTerminal, Trash2 } from '@lucide/vue'
 import type { Component } from 'vue'
 import { openConsoleWindow } from '../console/console-feed'

@@ -1,4 +1,4 @@
-import { createEventhub } from '#core/eventhub'
+import { createEventhub } from '#core/events/eventhub'
 import { expect, test } from 'vitest'
 import { createExplorer } from '../explorer/explorer'
 import { createState } from '../state'

@@ -1,4 +1,4 @@
-import { ClusterRest } from '#core/cluster-rest'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 
 /** A snapshot in a window of its own. */
 export function openPreviewWindow(guid: string): void {

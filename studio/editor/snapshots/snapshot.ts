@@ -1,5 +1,5 @@
 import { counted } from '#components/format/texts'
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import { hashOf } from '#libs/cluster-color'
 import { isObject, textOf } from '#libs/values'
 import dayjs from 'dayjs'

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
-import { NoAnswerError } from '#core/cluster-rest'
-import { createEventhub } from '#core/eventhub'
-import type { Notice } from '#core/notify'
+import { NoAnswerError } from '#core/cluster/cluster-rest'
+import { createEventhub } from '#core/events/eventhub'
+import type { Notice } from '#core/notices/notify'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { block } from '../test-blocks'
 import { firstPlace, movedBy, resizedBy } from './floating'

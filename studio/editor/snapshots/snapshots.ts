@@ -1,4 +1,4 @@
-import { isNoAnswer } from '#core/cluster-rest'
+import { isNoAnswer } from '#core/cluster/cluster-rest'
 import { messageOf } from '#libs/values'
 import { defineAsyncComponent, shallowRef } from 'vue'
 import type { Drafts } from '../drafts/drafts'

@@ -1,4 +1,4 @@
-import { askToLeave } from '#core/question'
+import { askToLeave } from '#core/dialogs/question'
 import { messageOf } from '#libs/values'
 import { defineAsyncComponent, shallowRef, watch } from 'vue'
 import type { Drafts } from '../drafts/drafts'

@@ -1,5 +1,5 @@
-import { Logger } from '#core/logger'
-import { keyboardHeld } from '#core/desktop'
+import { Logger } from '#core/events/logger'
+import { keyboardHeld } from '#core/window/desktop'
 import { Utils } from '#core/utils'
 import { computed, defineAsyncComponent, h, shallowRef } from 'vue'
 import type { BlockChange } from '../blocks'

@@ -1,5 +1,5 @@
 import { recordsIn } from '#components/format/row'
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import { isObject, textOf } from '#libs/values'
 import type { Bucket, CapturedRequest, ReplayEvent } from './replay-event'
 

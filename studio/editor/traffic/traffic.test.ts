@@ -1,5 +1,5 @@
-import { createEventhub } from '#core/eventhub'
-import type { Notice } from '#core/notify'
+import { createEventhub } from '#core/events/eventhub'
+import type { Notice } from '#core/notices/notify'
 import { expect, test, vi } from 'vitest'
 import { computed, shallowReactive } from 'vue'
 import type { Panel } from '../foundation'

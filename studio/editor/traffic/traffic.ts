@@ -1,4 +1,4 @@
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import { isObject, messageOf } from '#libs/values'
 import { defineAsyncComponent, shallowReactive } from 'vue'
 import type { Foundation } from '../foundation'

@@ -1,5 +1,5 @@
-import { ClusterInfo } from '#core/cluster-info'
-import { ClusterSocket } from '#core/cluster-socket'
+import { ClusterInfo } from '#core/cluster/cluster-info'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { isObject } from '#libs/values'
 import { createActionTypes } from './action-types'
 

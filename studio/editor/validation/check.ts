@@ -1,4 +1,4 @@
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
 import { findingsFromValidateResult } from '../model/findings'
 import { markChecked, type ValidationState } from '../drafts/validation-state'

@@ -1,4 +1,4 @@
-import { questions } from '#core/question'
+import { questions } from '#core/dialogs/question'
 import { expect, test, vi } from 'vitest'
 import { createBlocks } from '../blocks'
 import type { EditOptions } from '../drafts/edits'

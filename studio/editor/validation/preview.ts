@@ -1,5 +1,5 @@
 import { counted } from '#components/format/texts'
-import { askToLeave, isLedAway } from '#core/question'
+import { askToLeave, isLedAway } from '#core/dialogs/question'
 import { LEAVING } from '#libs/leaving'
 import { shallowRef } from 'vue'
 import type { Drafts } from '../drafts/drafts'

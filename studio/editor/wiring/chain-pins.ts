@@ -1,4 +1,4 @@
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import type { Step } from '../journal/journal'

@@ -1,4 +1,4 @@
-import { html, type Markup } from '#core/html'
+import { html, type Markup } from '#core/text/html'
 import type { Foundation } from '../foundation'
 import { pinColor } from '../model/colors'
 import type { PinEnd } from '../model/records'

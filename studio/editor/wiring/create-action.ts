@@ -1,4 +1,4 @@
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import type { Scene } from '../canvas/scene'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'

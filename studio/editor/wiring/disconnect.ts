@@ -1,4 +1,4 @@
-import type { Question } from '#core/question'
+import type { Question } from '#core/dialogs/question'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import { removePinLiteral } from '../model/literals'

@@ -1,4 +1,4 @@
-import { html } from '#core/html'
+import { html } from '#core/text/html'
 import type { Gesture, Moment, PinMark, Release } from '../canvas/pointer'
 import type { Foundation } from '../foundation'
 import type { PinEnd } from '../model/records'

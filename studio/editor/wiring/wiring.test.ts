@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { questions } from '#core/question'
+import { questions } from '#core/dialogs/question'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { block, type, wire } from '../test-blocks'
 import { setUpWiring } from './test-wiring'

@@ -1,5 +1,5 @@
-import { ask } from '#core/question'
-import { html, type Markup } from '#core/html'
+import { ask } from '#core/dialogs/question'
+import { html, type Markup } from '#core/text/html'
 import { h, shallowReactive } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Moment } from '../canvas/pointer'

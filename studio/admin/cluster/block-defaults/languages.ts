@@ -1,8 +1,8 @@
 import { address } from '#components/format/address'
 import { listOf } from '#components/format/row'
 import { useReading, type Reading } from '#components/reading/use-reading'
-import { ClusterSocket } from '#core/cluster-socket'
-import { Logger } from '#core/logger'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
+import { Logger } from '#core/events/logger'
 import { messageOf, textOf } from '#libs/values'
 import { reactive } from 'vue'
 

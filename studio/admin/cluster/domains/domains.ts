@@ -1,6 +1,6 @@
 import { recordsIn, type Row } from '#components/format/row'
-import { ClusterSocket } from '#core/cluster-socket'
-import type { Logger } from '#core/logger'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
+import type { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
 
 /** Guids of templates by field; the empty text is the cluster's own template. */

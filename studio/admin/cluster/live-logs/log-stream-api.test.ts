@@ -1,4 +1,4 @@
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { createLogStreamApi, type LogStreamOptions, type LogStreamStatus } from './log-stream-api'
 

@@ -1,7 +1,7 @@
-import { Auth } from '#core/auth'
-import { ClusterRest } from '#core/cluster-rest'
-import { EntityStore } from '#core/entity-store'
-import { Logger } from '#core/logger'
+import { Auth } from '#core/session/auth'
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { EntityStore } from '#core/session/entity-store'
+import { Logger } from '#core/events/logger'
 import { isObject, textOf } from '#libs/values'
 
 export interface DebugScope {

@@ -1,4 +1,4 @@
-import { ClusterSocket } from '#core/cluster-socket'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { expect, test, vi } from 'vitest'
 import { saveSettings } from './save'
 

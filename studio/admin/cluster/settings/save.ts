@@ -3,7 +3,7 @@
 
 import { askToReplace, shownValue, type NewerValue } from '#components/form/ask-to-replace'
 import { Refused } from '#components/form/refusal'
-import { ClusterSocket } from '#core/cluster-socket'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
 import type { NodeSettingsMap, Setting } from './catalogue'
 import { contestedSettings, isUndone, layOverSettings, withKnownKeys } from './merge'
 

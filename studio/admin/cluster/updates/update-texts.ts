@@ -1,5 +1,5 @@
 import { valueAt } from '#components/format/row'
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import type { CoreVersion } from './upgrade-watch'
 
 export function durationOf(startedAt: number, endedAt: number): string {

@@ -1,4 +1,4 @@
-import { NoAnswerError } from '#core/cluster-rest'
+import { NoAnswerError } from '#core/cluster/cluster-rest'
 import { expect, it } from 'vitest'
 import { createUpgradeWatch, type Clock } from './upgrade-watch'
 

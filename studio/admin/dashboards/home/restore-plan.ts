@@ -1,5 +1,5 @@
-import { Auth } from '#core/auth'
-import { ClusterSocket } from '#core/cluster-socket'
+import { Auth } from '#core/session/auth'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { isObject } from '#libs/values'
 import type { Request } from '../cluster-stats'
 

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { ClusterRest } from '#core/cluster-rest'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import { afterEach, expect, it, test, vi } from 'vitest'
 import { createApp, h, nextTick, shallowRef, type App, type VNode } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'

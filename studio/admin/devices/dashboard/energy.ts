@@ -1,6 +1,6 @@
 // What the metering devices have used, and which of them most.
 
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import { ClusterHome } from '../model/cluster-home'
 import { nameOf } from '../model/devices'
 import type { Device } from '../model/records'

@@ -1,4 +1,4 @@
-import { ClusterRest } from '#core/cluster-rest'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import { expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { useCommands } from './use-commands'

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
-import { ClusterInfo } from '#core/cluster-info'
-import { NoAnswerError } from '#core/cluster-rest'
-import { ClusterSocket } from '#core/cluster-socket'
-import { eventhub } from '#core/eventhub'
+import { ClusterInfo } from '#core/cluster/cluster-info'
+import { NoAnswerError } from '#core/cluster/cluster-rest'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
+import { eventhub } from '#core/events/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, type App } from 'vue'
 import { ClusterHome } from '../model/cluster-home'

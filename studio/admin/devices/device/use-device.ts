@@ -1,5 +1,5 @@
 import { useRecord } from '#components/reading/use-record'
-import { followChannel, untilHeard } from '#core/channels'
+import { followChannel, untilHeard } from '#core/cluster/channels'
 import { computed, reactive, shallowRef, watch } from 'vue'
 import { ClusterHome } from '../model/cluster-home'
 import { reportFrom, type Device, type DeviceReport } from '../model/records'

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
+import { ClusterRest, NoAnswerError } from '#core/cluster/cluster-rest'
 import { afterEach, beforeEach, expect, it, test, vi } from 'vitest'
 import { createApp, nextTick } from 'vue'
 import { integrationErrorText } from './error-text'

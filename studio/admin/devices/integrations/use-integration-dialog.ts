@@ -1,5 +1,5 @@
 import { useReading } from '#components/reading/use-reading'
-import { openRecordAddress } from '#core/record-address'
+import { openRecordAddress } from '#core/text/record-address'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { integrationErrorText } from './error-text'
 import { isComplete, payloadOf, typedFrom, type Typed } from './integration-form'

@@ -1,8 +1,8 @@
 // What devices can report, as the cluster describes it, and how their values are written.
 
 import { listOf } from '#components/format/row'
-import { ClusterRest } from '#core/cluster-rest'
-import { Logger } from '#core/logger'
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { Logger } from '#core/events/logger'
 import { isObject, textOf } from '#libs/values'
 import { shallowRef } from 'vue'
 import { ClusterHome } from './cluster-home'

@@ -1,7 +1,7 @@
 import { address } from '#components/format/address'
 import { listOf, recordsIn } from '#components/format/row'
-import { ClusterInfo } from '#core/cluster-info'
-import { ClusterRest, isNoAnswer, NoAnswerError } from '#core/cluster-rest'
+import { ClusterInfo } from '#core/cluster/cluster-info'
+import { ClusterRest, isNoAnswer, NoAnswerError } from '#core/cluster/cluster-rest'
 import { isObject, messageOf } from '#libs/values'
 import { deviceFrom, type Adapter, type Device, type History, type Value } from './records'
 

@@ -17,7 +17,7 @@ import {
 } from '@lucide/vue'
 import { address } from '#components/format/address'
 import { shortAgo } from '#components/format/times'
-import { ClusterRest } from '#core/cluster-rest'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import type { Component } from 'vue'
 import type { Device, Value } from './records'
 

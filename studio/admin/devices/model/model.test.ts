@@ -1,4 +1,4 @@
-import { ClusterRest } from '#core/cluster-rest'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { arranged, roomChoices, typeChoices, type Filter } from '../list/arrange'
 import { summaryOfRoom } from '../rooms/rooms'

@@ -1,5 +1,5 @@
-import { followChannel, untilHeard } from '#core/channels'
-import { useEvent } from '#core/eventhub'
+import { followChannel, untilHeard } from '#core/cluster/channels'
+import { useEvent } from '#core/events/eventhub'
 import { computed, onScopeDispose, reactive, ref, shallowReactive, shallowRef } from 'vue'
 import { ClusterHome } from './cluster-home'
 import { alertGroups, roomGroups, type AlertGroup, type RoomGroup } from './devices'

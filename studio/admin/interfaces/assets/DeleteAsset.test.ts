@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { ClusterSocket } from '#core/cluster-socket'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { expect, test, vi } from 'vitest'
 import { createApp } from 'vue'
 import { readAsset } from './asset'

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import type { Form } from '#components/form/use-form'
 import type { Row } from '#components/format/row'
-import { NoAnswerError } from '#core/cluster-rest'
+import { NoAnswerError } from '#core/cluster/cluster-rest'
 import { textOf } from '#libs/values'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createApp, type App } from 'vue'

@@ -1,7 +1,7 @@
 import { parseJson } from '#components/changes/stored-values'
 import type { Row } from '#components/format/row'
 import { excerpt } from '#components/format/texts'
-import { html, type Markup } from '#core/html'
+import { html, type Markup } from '#core/text/html'
 import { isObject, textOf } from '#libs/values'
 import { eventOf, type Severity } from './events'
 import { actorChip, countBadge, filterChip, muted, plain, timeWindow, type Fragment } from './fragments'

@@ -1,5 +1,5 @@
 import { numberOf, type Row } from '#components/format/row'
-import { html } from '#core/html'
+import { html } from '#core/text/html'
 import { textOf } from '#libs/values'
 import {
   anyOf,

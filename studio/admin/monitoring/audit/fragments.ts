@@ -1,7 +1,7 @@
 import { address } from '#components/format/address'
 import { listOf, numberOf, type Row } from '#components/format/row'
-import { Format } from '#core/format'
-import { html, type Markup } from '#core/html'
+import { Format } from '#core/text/format'
+import { html, type Markup } from '#core/text/html'
 import { textOf } from '#libs/values'
 
 // The pieces that the cells of both lists are made of. Each is nothing where the entry lacks what it shows.

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { ClusterSocket } from '#core/cluster-socket'
-import { eventhub } from '#core/eventhub'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
+import { eventhub } from '#core/events/eventhub'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createApp, type App } from 'vue'
 import TrafficInsights from './TrafficInsights.vue'

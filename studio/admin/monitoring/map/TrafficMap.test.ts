@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { ClusterRest } from '#core/cluster-rest'
-import { eventhub } from '#core/eventhub'
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { eventhub } from '#core/events/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, nextTick, type App } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
@@ -12,7 +12,7 @@ interface Search {
 }
 let answer: (search: Search) => unknown
 const connection = vi.hoisted(() => ({ state: 'open' }))
-vi.mock('#core/cluster-socket', () => ({
+vi.mock('#core/cluster/cluster-socket', () => ({
   ClusterSocket: Object.assign(connection, {
     request: async (_method: string, _path: string, { body }: { body: Search }) => answer(body),
   }),

@@ -1,5 +1,5 @@
 import { numberOf, recordsIn, type Row } from '#components/format/row'
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import { isObject, textOf } from '#libs/values'
 import dayjs from 'dayjs'
 

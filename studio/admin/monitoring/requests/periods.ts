@@ -1,5 +1,5 @@
 import type { SearchClause } from '#components/search/compile'
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import { isObject } from '#libs/values'
 
 const HOUR = 3600

@@ -1,6 +1,6 @@
 import { guidOf, recordsIn } from '#components/format/row'
 import type { SearchConfig, ValueSuggestion } from '#components/search/query'
-import { ClusterSocket } from '#core/cluster-socket'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { isObject, textOf } from '#libs/values'
 
 const LONGEST_NAME = 32

@@ -1,4 +1,4 @@
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import dayjs from 'dayjs'
 import { DAY, HOUR, secondsFromNow, type ClusterStatsQuery, type Metric } from '../../dashboards/cluster-stats'
 

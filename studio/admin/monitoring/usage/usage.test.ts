@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { ClusterRest, NoAnswerError } from '#core/cluster-rest'
-import { eventhub } from '#core/eventhub'
+import { ClusterRest, NoAnswerError } from '#core/cluster/cluster-rest'
+import { eventhub } from '#core/events/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, defineComponent, h, ref, useTemplateRef, type App, type Component } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
@@ -17,7 +17,7 @@ type Answer = (body: Body, path: string) => unknown
 const answers: Record<string, Answer> = {}
 const asked = vi.fn<(path: string, body: Body) => void>()
 
-vi.mock('#core/cluster-socket', () => ({ ClusterSocket: { request: async () => [] } }))
+vi.mock('#core/cluster/cluster-socket', () => ({ ClusterSocket: { request: async () => [] } }))
 
 /** Cards are seen when the test says so. */
 let watched: { card: Element; see: () => void }[] = []

@@ -1,4 +1,4 @@
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
 import { h, type FunctionalComponent, type VNodeChild } from 'vue'
 import { guidOf, valueAt, type Row } from '../../format/row'

@@ -1,4 +1,4 @@
-import { addressName } from '#core/short-ids'
+import { addressName } from '#core/blueprints/short-ids'
 import { textOf } from '#libs/values'
 import { AppWindow, ChartNoAxesColumn, Database, Eye, RotateCcw, Shield, Table2 } from '@lucide/vue'
 import { h, type Component } from 'vue'

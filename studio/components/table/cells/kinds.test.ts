@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { h, render } from 'vue'
-import { html } from '#core/html'
+import { html } from '#core/text/html'
 import type { Row } from '../types'
 import type { CellTable } from './cell'
 import type { CellKind } from './kinds'

@@ -1,4 +1,4 @@
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import { textOf } from '#libs/values'
 import { ArrowUp, Check, CircleCheck, CircleDashed, Clock, OctagonX, User, X } from '@lucide/vue'
 import { h, type Component } from 'vue'

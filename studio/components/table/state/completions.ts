@@ -1,4 +1,4 @@
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
 import { shallowReactive } from 'vue'
 import type { SearchConfig } from '../../search/query'

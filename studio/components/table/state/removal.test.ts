@@ -1,4 +1,4 @@
-import { NoAnswerError } from '#core/cluster-rest'
+import { NoAnswerError } from '#core/cluster/cluster-rest'
 import { expect, test, vi } from 'vitest'
 import { createRemoval } from './removal'
 

@@ -1,4 +1,4 @@
-import { eventhub } from '#core/eventhub'
+import { eventhub } from '#core/events/eventhub'
 import { Code, Copy, Trash2 } from '@lucide/vue'
 import { shallowReactive } from 'vue'
 import { guidOf } from '../../format/row'

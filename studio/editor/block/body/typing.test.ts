@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import type { Notice } from '#core/notify'
+import type { Notice } from '#core/notices/notify'
 import { createApp, defineComponent, h, nextTick } from 'vue'
 import { afterEach, expect, test } from 'vitest'
 import { createBlocks } from '../../blocks'

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { keyboardHeld } from '#core/desktop'
+import { keyboardHeld } from '#core/window/desktop'
 import { afterEach, expect, it, vi } from 'vitest'
 import { createKeyRecorder } from './key-recorder'
 

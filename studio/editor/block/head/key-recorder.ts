@@ -1,4 +1,4 @@
-import { holdKeyboard } from '#core/desktop'
+import { holdKeyboard } from '#core/window/desktop'
 import { shallowRef } from 'vue'
 import { createLifetime, type Lifetime } from '../../lifetime'
 

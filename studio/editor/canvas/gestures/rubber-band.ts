@@ -1,4 +1,4 @@
-import { html } from '#core/html'
+import { html } from '#core/text/html'
 import { shallowRef } from 'vue'
 import type { Foundation } from '../../foundation'
 import { far, type Point } from '../../model/wire-path'

@@ -1,4 +1,4 @@
-import type { TypeColors } from '#core/block-colors'
+import type { TypeColors } from '#core/blueprints/block-colors'
 import type { ActionRecord, ActionTypeDefinition } from '../../model/records'
 import { isNamedFunction } from '../../model/setting-rows/type-groups'
 import type { Brush } from '../paint'

@@ -1,4 +1,4 @@
-import type { TypeColors } from '#core/block-colors'
+import type { TypeColors } from '#core/blueprints/block-colors'
 import { findPinLiteral, shortLiteralText } from '../../model/literals'
 import type { ActionRecord, ActionTypeDefinition, PinDef, PinEntry, Side } from '../../model/records'
 import type { Point } from '../../model/wire-path'

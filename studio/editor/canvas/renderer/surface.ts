@@ -1,4 +1,4 @@
-import { getTypeFromBlock, getTypeFromName, type TypeColors } from '#core/block-colors'
+import { getTypeFromBlock, getTypeFromName, type TypeColors } from '#core/blueprints/block-colors'
 import type { ActionRecord } from '../../model/records'
 import type { Brush } from '../paint'
 

@@ -1,4 +1,4 @@
-import { PAGE_TYPES, WEB_RENDER_TYPES } from '#core/page-types'
+import { PAGE_TYPES, WEB_RENDER_TYPES } from '#core/blueprints/page-types'
 import type { ActionRecord } from '../records'
 
 type Typed = Pick<ActionRecord, 'type'>

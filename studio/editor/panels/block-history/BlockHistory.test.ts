@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { createEventhub } from '#core/eventhub'
+import { createEventhub } from '#core/events/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, nextTick, type App } from 'vue'
 import { block } from '../../test-blocks'

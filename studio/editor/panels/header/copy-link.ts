@@ -1,6 +1,6 @@
-import { ClusterRest } from '#core/cluster-rest'
-import { isDesktop } from '#core/desktop'
-import { Logger } from '#core/logger'
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { isDesktop } from '#core/window/desktop'
+import { Logger } from '#core/events/logger'
 import { copyText } from '#components/copy-text'
 import type { Foundation } from '../../foundation'
 

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { createEventhub } from '#core/eventhub'
+import { createEventhub } from '#core/events/eventhub'
 import { createApp, nextTick } from 'vue'
 import { createBlocks } from '../../blocks'
 import { block } from '../../test-blocks'

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { ClusterInfo } from '#core/cluster-info'
+import { ClusterInfo } from '#core/cluster/cluster-info'
 import { createApp, h, nextTick, shallowReactive } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { block } from '../../test-blocks'

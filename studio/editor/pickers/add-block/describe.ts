@@ -1,5 +1,5 @@
 import { textOf } from '#libs/values'
-import { getTypeFromName, type TypeColors } from '#core/block-colors'
+import { getTypeFromName, type TypeColors } from '#core/blueprints/block-colors'
 import { pinColor } from '../../model/colors'
 import { capitalized } from '../../model/head-shape'
 import type { PinDef } from '../../model/records'

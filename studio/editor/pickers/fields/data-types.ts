@@ -1,6 +1,6 @@
 import { Braces, Brackets, Calendar, CircleSmall, File, Hash, MapPin, TextCursorInput, ToggleRight } from '@lucide/vue'
 import type { Component } from 'vue'
-import { type TypeColors } from '#core/block-colors'
+import { type TypeColors } from '#core/blueprints/block-colors'
 import { pinColor } from '../../model/colors'
 import type { ActionTypeDefinition } from '../../model/records'
 import type { Pick } from '../choice/pick'

@@ -1,6 +1,6 @@
 import { SelectorUtils } from '#components/inputs/selector-utils'
 import { ArrowDown, ArrowUp, Database, Plus, SquarePen, Trash2 } from '@lucide/vue'
-import type { TypeColors } from '#core/block-colors'
+import type { TypeColors } from '#core/blueprints/block-colors'
 import type { ActionRecord, ActionTypeDefinition, FieldRef } from '../../model/records'
 import type { Pick, PickAction } from '../choice/pick'
 import { lookOf } from './data-types'

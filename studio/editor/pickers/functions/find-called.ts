@@ -1,5 +1,5 @@
 import { SelectorUtils } from '#components/inputs/selector-utils'
-import { Logger } from '#core/logger'
+import { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
 import type { Foundation } from '../../foundation'
 import { readBlock } from '../../model/read-block'

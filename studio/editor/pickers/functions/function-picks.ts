@@ -1,6 +1,6 @@
 import { textOf } from '#libs/values'
 import { Plus, SquareFunction } from '@lucide/vue'
-import { type TypeColors } from '#core/block-colors'
+import { type TypeColors } from '#core/blueprints/block-colors'
 import { pinColor } from '../../model/colors'
 import type { ActionRecord } from '../../model/records'
 import type { Pick, PickPin } from '../choice/pick'

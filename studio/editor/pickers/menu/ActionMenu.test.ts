@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { keyboardHeld } from '#core/desktop'
-import { createEventhub } from '#core/eventhub'
+import { keyboardHeld } from '#core/window/desktop'
+import { createEventhub } from '#core/events/eventhub'
 import { expect, test } from 'vitest'
 import { createApp } from 'vue'
 import { block } from '../../test-blocks'

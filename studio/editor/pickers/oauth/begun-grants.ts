@@ -1,4 +1,4 @@
-import { oauthState } from '#core/oauth-state'
+import { oauthState } from '#core/blueprints/oauth-state'
 
 /** The grants that began in this browser and have not come back yet, newest first. */
 const KEY = 'studio:oauth:begun'

@@ -1,5 +1,5 @@
-import type { Question } from '#core/question'
-import { oauthState } from '#core/oauth-state'
+import type { Question } from '#core/dialogs/question'
+import { oauthState } from '#core/blueprints/oauth-state'
 import { isObject, textOf } from '#libs/values'
 import type { Cluster } from '../../cluster'
 import { readBlock } from '../../model/read-block'

@@ -1,4 +1,4 @@
-import { PAGE_TYPES } from '#core/page-types'
+import { PAGE_TYPES } from '#core/blueprints/page-types'
 import { isObject, textOf } from '#libs/values'
 import { AppWindow, Globe } from '@lucide/vue'
 import type { Component } from 'vue'

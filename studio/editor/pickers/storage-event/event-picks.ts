@@ -1,6 +1,6 @@
 import { FilePen, FilePlus, FileX, Save } from '@lucide/vue'
 import type { Component } from 'vue'
-import type { TypeColors } from '#core/block-colors'
+import type { TypeColors } from '#core/blueprints/block-colors'
 import type { Pick } from '../choice/pick'
 
 /** For what a storage event waits. `kind` names its colour. */

@@ -1,4 +1,4 @@
-import { Format } from '#core/format'
+import { Format } from '#core/text/format'
 import { Database, Plus, ServerCog, TriangleAlert } from '@lucide/vue'
 import { number, record, text } from '../../model/readers'
 import type { Pick } from '../choice/pick'

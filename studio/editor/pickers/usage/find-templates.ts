@@ -1,6 +1,6 @@
 import { address } from '#components/format/address'
 import { guidOf } from '#components/format/row'
-import { ClusterRest } from '#core/cluster-rest'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import { isObject, textOf } from '#libs/values'
 import { LayoutTemplate } from '@lucide/vue'
 import type { Caller } from '../../callers/caller'

@@ -1,5 +1,5 @@
 import { guidOf } from '#components/format/row'
-import type { TypeColors } from '#core/block-colors'
+import type { TypeColors } from '#core/blueprints/block-colors'
 import { address } from '#components/format/address'
 import { Plus, SquarePen, Trash2 } from '@lucide/vue'
 import { meta } from '../../model/read-block'

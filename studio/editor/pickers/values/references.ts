@@ -1,4 +1,4 @@
-import { getTypeFromName } from '#core/block-colors'
+import { getTypeFromName } from '#core/blueprints/block-colors'
 import { meta } from '../../model/read-block'
 import { always, anything, record } from '../../model/readers'
 import type { RecordMeta } from '../../model/records'

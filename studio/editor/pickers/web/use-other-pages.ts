@@ -1,5 +1,5 @@
-import { Logger } from '#core/logger'
-import { isPageOf, pageTypesFor } from '#core/page-types'
+import { Logger } from '#core/events/logger'
+import { isPageOf, pageTypesFor } from '#core/blueprints/page-types'
 import { messageOf } from '#libs/values'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { readBlock } from '../../model/read-block'

@@ -1,5 +1,5 @@
-import { Logger } from '#core/logger'
-import type { UserRecord } from '#core/auth'
+import { Logger } from '#core/events/logger'
+import type { UserRecord } from '#core/session/auth'
 import { isObject, messageOf } from '#libs/values'
 import { shallowReactive } from 'vue'
 import type { Foundation } from '../../foundation'

@@ -1,0 +1,96 @@
+import { Auth } from '../session/auth'
+import { ClusterRest, isNoAnswer } from '../cluster/cluster-rest'
+import { within } from '../cluster/cluster-socket'
+import { isFramed } from './embed-preview'
+import { eventhub } from '../events/eventhub'
+import { isPreviewOrigin } from './preview-origin'
+import { SessionStore } from '../session/session-store'
+
+declare global {
+  interface Window {
+    /** The blocks that an outside page last sent to be drawn in place of a stored blueprint. */
+    __kelmPreviewBlocks?: unknown[]
+  }
+}
+
+const TOKEN_WAIT_MS = 8000
+/** So long a saved session waits for the cluster's word on it. */
+export const ANSWER_WAIT_MS = 5000
+
+/**
+ * A page on this machine frames a canvas and hands it a token and the blocks to draw. `settled` is called when the
+ * sign-in page may show again. Answers what stops listening.
+ */
+export function signInFromPreview(settled: () => void): () => void {
+  let wasHanded = false
+  const giveUp = () => {
+    settled()
+    eventhub.emit('show-login')
+  }
+
+  async function signIn(token: string): Promise<void> {
+    wasHanded = true
+    Auth.setAccesstoken(token)
+    try {
+      await Auth.getUser()
+      settled()
+    } catch {
+      Auth.removeAccesstoken()
+      giveUp()
+    }
+  }
+
+  const receive = ({ origin, data }: MessageEvent) => {
+    if (!isPreviewOrigin(origin) || data?.type !== 'kelm-preview') return
+    if (typeof data.token === 'string' && data.token) void signIn(data.token)
+    if (Array.isArray(data.blocks)) {
+      window.__kelmPreviewBlocks = data.blocks
+      eventhub.emit('kelm-preview-blocks', data.blocks)
+    }
+  }
+
+  window.addEventListener('message', receive)
+  const framed = isFramed()
+  if (framed) window.parent.postMessage({ type: 'kelm-preview-ready' }, '*')
+  const timer = setTimeout(
+    async () => {
+      if (wasHanded) return
+      if (await (framed ? Auth.checkLoggedIn() : signInAlone())) settled()
+      else giveUp()
+    },
+    framed ? TOKEN_WAIT_MS : 0,
+  )
+  return () => {
+    window.removeEventListener('message', receive)
+    clearTimeout(timer)
+  }
+}
+
+/**
+ * A canvas in a window of its own signs in with the saved session. It asks the cluster for nothing but block types, so
+ * the session is enough while the cluster gives no answer.
+ */
+async function signInAlone(): Promise<boolean> {
+  const host = ClusterRest.customHost
+  const session = await SessionStore.get(host)
+  if (!Auth.getAccesstoken() && session?.token) Auth.setAccesstoken(session.token, host)
+  if (!Auth.getAccesstoken()) return false
+  try {
+    await within(ANSWER_WAIT_MS, Auth.getUser())
+  } catch (error) {
+    if (!isNoAnswer(error)) {
+      Auth.removeAccesstoken()
+      return false
+    }
+    Auth.user = { username: session?.username }
+    Auth.login()
+    eventhub.emit('user', Auth.user)
+  }
+  return true
+}
+
+/** An embedded preview shares its window's token. It never asks to sign in: the page around it says what failed. */
+export async function signInEmbedded(settled: () => void): Promise<void> {
+  if (await Auth.checkLoggedIn().catch(() => false)) settled()
+  else window.parent.postMessage({ type: 'kelm-embed-failed' }, window.location.origin)
+}

@@ -1,0 +1,286 @@
+import { isLocalClusterHost } from '#libs/local-host'
+import { isObject } from '#libs/values'
+import { Auth, type AuthClient } from '../session/auth'
+import { ClusterRest, NoAnswerError, type ClusterRestClient } from './cluster-rest'
+import { EntityStore } from '../session/entity-store'
+import { eventhub, type Eventhub } from '../events/hub'
+import { Logger } from '../events/logger'
+import { goTo } from '../window/navigation'
+import { leaveSignInNotice } from '../sign-in/sign-in-notice'
+import { openTransport, type SocketTransport } from './socket-transport'
+import { typingPause } from '../keys-and-pointer/typing-pause'
+
+export { isNoAnswer, NoAnswerError } from './cluster-rest'
+
+export interface SocketOptions {
+  rest: Pick<ClusterRestClient, 'customHost' | 'ready'>
+  auth: Pick<AuthClient, 'access_token' | 'authenticated' | 'tokenFor' | 'isDeadTokenError' | 'logout'>
+  hub: Pick<Eventhub, 'emit' | 'on'>
+  open: typeof openTransport
+  /** The window's own pages: `start` is the address without a cluster. `goToStart` answers false if somebody stays. */
+  page: { isAtStart(): boolean; goToStart(): unknown; loadStart(): void }
+}
+
+/** What the cluster says on a channel. */
+export interface BroadcastMessage {
+  channel_id?: string
+  event?: string
+  message?: unknown
+  data?: unknown
+  /** How far an upgrade has come: "core_upgrade" says that beside its message. */
+  type?: unknown
+  status?: unknown
+  /** The connection that caused it, or "system" for what the cluster did itself. */
+  websocket_id?: unknown
+  /** The only connection that it is meant for. */
+  target_websocket_id?: unknown
+}
+
+interface Pending {
+  method: string
+  path: string
+  token: string | null
+  resolve(result: unknown): void
+  reject(error: Error): void
+}
+
+/** Longer than the longest pause between two attempts to connect. */
+const CONNECTED_WITHIN_MS = 60_000
+/** Replies to a lost connection are given up at once; this is for a cluster that simply never replies. */
+const ANSWERED_WITHIN_MS = 600_000
+const STABLE_AFTER_MS = 10_000
+const MAX_PAUSE_MS = 30_000
+
+const log = new Logger('ws')
+
+/**
+ * The window's one live connection to its cluster.
+ *
+ * Every request ends. One that was sent fails with `NoAnswerError` as soon as its connection is gone. One made while
+ * offline waits for the next connection to the same cluster, a minute at most, and is then sent or fails likewise. It
+ * never goes to another cluster.
+ */
+export function createClusterSocket({ rest, auth, hub, open: openConnection, page }: SocketOptions) {
+  let transport: SocketTransport | null = null
+  let connectedHost = ''
+  let isOpen = false
+  let waiting: { resolve(connection: SocketTransport): void; reject(error: Error): void }[] = []
+
+  const pendings = new Map<unknown, Pending>()
+  let counter = 0
+  let hasAuth = false
+  let introduction: Promise<unknown> | null = null
+  let isLeaving = false
+  let reconnecting = false
+  let reconnectAttempts = 0
+  let stableTimer: ReturnType<typeof setTimeout> | undefined
+
+  const socket = {
+    state: undefined as 'open' | 'closed' | undefined,
+    /** What the cluster calls this connection; broadcasts carry the id of the connection that caused them. */
+    websocket_id: undefined as string | undefined,
+
+    protocol: () => (isLocalClusterHost(rest.customHost) ? 'ws:' : 'wss:'),
+    port: () => (isLocalClusterHost(rest.customHost) ? ':8000/ws' : '/ws'),
+    host: () => rest.customHost,
+    entity: () => '1',
+
+    async createConnection(): Promise<SocketTransport> {
+      const host = rest.customHost
+      if (!host) {
+        log.error('ws.createConnection rejected because of undefined customHost:', host)
+        throw new Error('UNDEFINED_CUSTOM_HOST')
+      }
+      await rest.ready()
+      if (rest.customHost !== host) throw new NoAnswerError()
+      auth.tokenFor(host)
+      if (connectedHost !== host) {
+        socket.closeConnection()
+        for (const { reject } of waiting.splice(0)) reject(new NoAnswerError())
+        connectedHost = host
+      }
+      const address = `${socket.protocol()}//${host}${socket.port()}`
+      transport ??= openConnection(address, { open, data, close: lose, reconnectScheduled })
+      if (isOpen) return transport
+      return new Promise((resolve, reject) => waiting.push({ resolve, reject }))
+    },
+
+    /** Without the events of a lost connection. */
+    closeConnection(): void {
+      transport?.destroy()
+      transport = null
+      dropRequests()
+    },
+
+    /** Fails with the cluster's error code as message and the fields of its refusal, or with a `NoAnswerError`. */
+    async request<Result = unknown>(
+      method: string | undefined,
+      path: string,
+      { query = {}, body = {} }: { query?: object; body?: unknown } = {},
+    ): Promise<Result> {
+      const connection = await within(CONNECTED_WITHIN_MS, socket.createConnection())
+      const answer = new Promise<unknown>((resolve, reject) => {
+        const pending = { method: method ?? 'get', path, token: auth.tokenFor(connectedHost), resolve, reject }
+        const requestid = `${pendings.size}_${++counter}`
+        log.debug('Requesting', pending.method, 'on', path)
+        const frame = { uri: `/api/v1/${path}`, query, body, method: pending.method, requestid, ...identity() }
+        if (connection.write(frame)) pendings.set(requestid, pending)
+        else reject(new NoAnswerError())
+      })
+      return (await within(ANSWERED_WITHIN_MS, answer)) as Result
+    },
+
+    /** The cluster has to know the user of a connection before it sends the broadcasts of a channel there. */
+    async preflight(): Promise<void> {
+      if (isOpen && hasAuth) return
+      // A page subscribes to several channels at once.
+      introduction ??= socket.request('GET', 'users/me').finally(() => (introduction = null))
+      await introduction
+      hasAuth = true
+    },
+
+    /** Lasts as long as the connection, and for the whole window: pages use `followChannel`. */
+    async subscribe(channel: string): Promise<void | null> {
+      await socket.preflight()
+      return writeChannel('subscribe', channel)
+    },
+
+    async unsubscribe(channel: string): Promise<void | null> {
+      if (isOpen) await socket.preflight()
+      return writeChannel('unsubscribe', channel)
+    },
+  }
+
+  const identity = () => ({ access_token: auth.tokenFor(connectedHost), entity: EntityStore.get() })
+
+  function writeChannel(method: 'subscribe' | 'unsubscribe', channel: string): void | null {
+    if (!isOpen || !transport?.write({ method, channel, ...identity() })) {
+      log.debug(`Skipping ${method}, no live connection`)
+      return null
+    }
+    log.info(`${method === 'subscribe' ? 'Subscribed to' : 'Unsubscribed from'} broadcasting channel`, channel)
+  }
+
+  /** A reply comes back on the connection that asked, or never. */
+  function dropRequests(): void {
+    isOpen = false
+    for (const { reject } of pendings.values()) reject(new NoAnswerError())
+    pendings.clear()
+  }
+
+  function open(): void {
+    isOpen = true
+    hasAuth = false
+    reconnecting = false
+    for (const { resolve } of waiting.splice(0)) resolve(transport!)
+    log.debug('Connection opened')
+    clearTimeout(stableTimer)
+    stableTimer = setTimeout(() => (reconnectAttempts = 0), STABLE_AFTER_MS)
+    socket.state = 'open'
+    hub.emit('connection:state', 'open')
+    hub.emit('site:online')
+  }
+
+  function lose(): void {
+    dropRequests()
+    if (socket.state === 'closed') return
+    clearTimeout(stableTimer)
+    log.debug('Connection closed')
+    socket.state = 'closed'
+    hub.emit('connection:state', 'closed')
+    hub.emit('site:offline')
+  }
+
+  function reconnectScheduled(): void {
+    log.debug('Scheduled a reconnect..')
+  }
+
+  function data(frame: Record<string, unknown>): void {
+    const pending = pendings.get(frame.requestid)
+    if (frame.type === '_id') {
+      const previous = socket.websocket_id
+      socket.websocket_id = String(frame.id)
+      hub.emit('connection:socket:changed', previous, socket.websocket_id)
+    } else if (pending) {
+      pendings.delete(frame.requestid)
+      if (frame.code === 200 || frame.code === 201) pending.resolve(frame.result)
+      else refuse(pending, frame.result)
+    } else if (frame.broadcast) {
+      const messages = [frame.broadcast].flat().filter(isObject)
+      log.debug('Received', messages.length, 'broadcastings')
+      for (const message of messages) hub.emit('broadcast', message)
+    } else if (frame.server === 'down') scheduleReconnect()
+  }
+
+  function refuse({ method, path, token, reject }: Pending, result: unknown): void {
+    const fields = isObject(result) ? result : {}
+    const code = String(fields.error ?? 'UNKNOWN_ERROR')
+    log.warn('Received error from', method, 'on', path)
+    log.warn('Error returned is', code)
+    reject(Object.assign(new Error(code), fields, { message: code }))
+    // Without a token nobody was signed in, and a token that the window no longer holds says nothing about the new one.
+    if (token && token === auth.access_token) void leaveSession(code)
+  }
+
+  async function leaveSession(code: string): Promise<void> {
+    // Whoever is signing in deals with a dead token there.
+    if (!auth.authenticated) return
+    const isDead = auth.isDeadTokenError(code)
+    if (code !== 'SCOPE_ACCESS_FORBIDDEN' && !isDead) return
+    if (isDead && !page.isAtStart()) return void page.goToStart()
+    // A page's requests are refused together.
+    if (isLeaving) return
+    isLeaving = true
+    // The operator may stay, for the sake of changes that aren't saved.
+    if (page.isAtStart() || (await page.goToStart()) !== false) {
+      await auth.logout()
+      page.loadStart()
+    }
+    isLeaving = false
+  }
+
+  /** The cluster announced that it goes down. */
+  function scheduleReconnect(): void {
+    if (reconnecting) return
+    lose()
+    socket.closeConnection()
+    reconnecting = true
+    const pause = Math.min(200 * 2 ** reconnectAttempts++, MAX_PAUSE_MS)
+    log.debug('Reconnecting in', pause, 'ms (attempt', reconnectAttempts, ')')
+    setTimeout(() => {
+      reconnecting = false
+      socket.createConnection().catch(() => {}) // then the next request tries again
+    }, pause)
+  }
+
+  // The connection comes up while the cluster says who signs in, and the next page mostly has a channel to follow.
+  hub.on('signing-in', () => void socket.createConnection().catch(() => {}))
+  hub.on('user', () => void socket.preflight().catch(() => {}))
+  return socket
+}
+
+/** A result that comes later counts as no answer. */
+export function within<T>(ms: number, result: Promise<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new NoAnswerError()), ms)
+    result.then(resolve, reject).finally(() => clearTimeout(timer))
+  })
+}
+
+export const ClusterSocket = createClusterSocket({
+  rest: ClusterRest,
+  auth: Auth,
+  hub: eventhub,
+  open: openTransport,
+  page: {
+    isAtStart: () => location.href.replace(/\?.*/, '').replace(/\/$/, '') === location.origin,
+    goToStart: () => typingPause().then(() => goTo('/')),
+    loadStart(): void {
+      const host = ClusterRest.customHost
+      const notice = `Your session on ${host} has ended. Sign in again to go on.`
+      // At the last moment: until then this page shows the sign-in too, and would take the notice.
+      addEventListener('pagehide', () => leaveSignInNotice(notice), { once: true })
+      location.assign(`${location.origin}/?hostname=${encodeURIComponent(host)}`)
+    },
+  },
+})

@@ -1,0 +1,35 @@
+import { defineComponent, h, nextTick, onScopeDispose, shallowRef, type Component } from 'vue'
+import { eventhub, useEvent, type Eventhub, type EventName } from '../events/eventhub'
+import { LOADING_MS, whenIdle } from '../window/idle'
+
+interface LateDialogOptions {
+  /** It does more than wait for the event, so its code comes once the page has time. */
+  isSoon?: boolean
+  hub?: Eventhub
+}
+
+/** A dialog that is fetched when the event that opens it first comes, and then hears that event itself. */
+export function onFirst<Name extends EventName>(
+  event: Name,
+  load: () => Promise<{ default: Component }>,
+  { isSoon = false, hub = eventhub }: LateDialogOptions = {},
+): Component {
+  return defineComponent(() => {
+    const dialog = shallowRef<Component>()
+    let isAsked = false
+    const fetchIt = async () => void (dialog.value = (await load()).default)
+    if (isSoon) onScopeDispose(whenIdle(() => void fetchIt(), { needed: LOADING_MS }))
+    useEvent(
+      event,
+      async (...payload) => {
+        if (dialog.value || isAsked) return
+        isAsked = true
+        await fetchIt().finally(() => (isAsked = false))
+        await nextTick()
+        hub.emit(event, ...payload)
+      },
+      hub,
+    )
+    return () => dialog.value && h(dialog.value)
+  })
+}

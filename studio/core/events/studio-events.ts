@@ -1,0 +1,59 @@
+import type { ClusterBranding } from '#libs/cluster-branding'
+import type { AccentSize } from '../user-settings/accent-size'
+import type { UserRecord } from '../session/auth'
+import type { BroadcastMessage } from '../cluster/cluster-socket'
+import type { JsonModalRequest } from '../dialogs/JsonModal.vue'
+import type { ConfirmDeleteRequest } from '../dialogs/ModalsConfirmDelete.vue'
+import type { NotificationRequest } from '../notices/toasts'
+
+/** Every event of the window's bus, with what it carries. Those of the editor stand in `editor/events.ts`. */
+export interface StudioEvents {
+  'connection:state': [state: 'open' | 'closed']
+  'connection:socket:changed': [previous: string | undefined, id: string]
+  'site:online': []
+  'site:offline': []
+  /** Somebody looks at the window again after a while: what it read may be of yesterday. */
+  'window:back': []
+  'site:suppress-offline': []
+  'site:unsuppress-offline': []
+  /** Follow a channel with `followChannel` instead. */
+  broadcast: [message: BroadcastMessage]
+
+  /** The cluster is being asked who holds the window's token. */
+  'signing-in': []
+  user: [user: UserRecord]
+  'show-login': []
+  'show-login-keep': [host: string]
+
+  /** Tell with `notify` instead. */
+  'notifications:open': [request: NotificationRequest]
+  'notifications:close': [request: { id?: string | number }]
+  'confirm-delete:active': [request: ConfirmDeleteRequest]
+  'confirm-delete:confirm': [request: ConfirmDeleteRequest]
+  'confirm-delete:cancel': [request: ConfirmDeleteRequest]
+  'json-modal:open': [request: JsonModalRequest]
+  'feedback-modal:open': [about?: { blueprint_guid?: string; blueprint_title?: string }]
+  'user-settings:open': []
+  'whatsnew:open': []
+  'cluster-switcher:open': []
+
+  'theme:change': [theme: string]
+  'cluster-accent-size:change': [size: AccentSize]
+  'cluster:color-changed': [color: string]
+  'cluster:branding-changed': [branding: ClusterBranding]
+
+  'advanced-table:refresh': []
+  'usergroups:view-users': [group: { guid: string; name: unknown }]
+
+  /** Blocks to be drawn in place of a stored blueprint's. */
+  'kelm-preview-blocks': [blocks: unknown[]]
+  'blueprint:preview-blocks-complete': [done: { rendered: number }]
+  /** What another program asks of the canvas: the editor checks it. */
+  'blueprint:fit': [target: object]
+  'blueprint:fit-complete': [done: { scale: number; guids: readonly string[] }]
+  'blueprint:select': [target: object]
+  'blueprint:select-complete': [done: { guids: readonly string[] }]
+  'blueprint:set-zoom': [zoom: unknown]
+  'blueprint:pan': [point: unknown]
+  'blueprint:focus-action': [guid: string]
+}

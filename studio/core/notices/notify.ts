@@ -1,0 +1,30 @@
+import { eventhub, type Eventhub } from '../events/eventhub'
+import { html } from '../text/html'
+
+export interface Notice {
+  /** Stands in bold above the text. */
+  title?: string
+  text?: string
+  tone: 'green' | 'yellow' | 'red' | 'blue' | 'deactivated'
+  seconds?: number
+  /** A later notice with the same name takes its place. */
+  id?: string
+  /** A press on the notice leads to what it is about. */
+  click?: () => void
+}
+
+export const createNotify =
+  (hub: Pick<Eventhub, 'emit'>) =>
+  ({ title, text, tone, seconds = 8, id, click }: Notice): void => {
+    const heading = title && html`<strong>${title}</strong>${text && html`<br />`}`
+    hub.emit('notifications:open', {
+      id,
+      click,
+      timeout: seconds,
+      body: html`${heading}${text}`,
+      classes: `notification-${tone}`,
+    })
+  }
+
+/** Tells the operator something that asks for nothing. What is told is text, whatever it holds. */
+export const notify = createNotify(eventhub)

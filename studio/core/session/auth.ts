@@ -1,0 +1,210 @@
+import type { SessionRecord } from '#libs/records'
+import { isObject } from '#libs/values'
+import { ClusterRest, NoAnswerError, type ClusterRestClient } from '../cluster/cluster-rest'
+import { forgetCluster, rememberCluster } from '../window/desktop'
+import { EntityStore } from './entity-store'
+import { eventhub, type Eventhub } from '../events/hub'
+import { LastUsers } from './last-users'
+import { Logger } from '../events/logger'
+import { SessionStore } from './session-store'
+
+export interface UserRecord {
+  username?: string
+  firstname?: string
+  lastname?: string
+  settings?: readonly { key: string; value?: unknown }[]
+  /** What the token allows; absent when the cluster did not say. */
+  scope?: string[]
+  extended_scope?: string[]
+  _meta?: { guid?: string; entity?: number }
+  [field: string]: unknown
+}
+
+export interface AuthOptions {
+  rest: ClusterRestClient
+  hub: Pick<Eventhub, 'emit'>
+  sessions: Pick<typeof SessionStore, 'save' | 'remove'>
+  /** The known clusters. */
+  clusters: { remember(host: string): Promise<void>; forget(host: string): Promise<void> }
+  /** Who signed in last, by cluster. */
+  lastUsers: Pick<typeof LastUsers, 'note' | 'find' | 'forget'>
+  storage(): Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
+  /** Part of the host name of the clusters that strangers try the product on; empty for none. */
+  demoHost: string
+}
+
+const TOKEN_KEY = 'access_token'
+const HOST_KEY = 'access_token_host'
+const ENTITY = 1
+
+const log = new Logger('Auth')
+
+const isSameHost = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase()
+
+export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, demoHost }: AuthOptions) {
+  let token: string | null = null
+  /** The cluster that gave the token, and the only one that ever sees it. */
+  let tokenHost = ''
+  let access = new Map<string, boolean>()
+
+  const hasSetting = (...keys: string[]): boolean =>
+    auth.user?.settings?.some(({ key, value }) => keys.includes(key) && value === 'on') ?? false
+
+  /** Answers a test for whether the window still holds the token that it holds now. */
+  function whileSignedIn(): () => void {
+    const asked = token
+    return () => {
+      if (token !== asked) throw new NoAnswerError()
+    }
+  }
+
+  function takeUser(user: UserRecord): UserRecord {
+    EntityStore.set(user._meta)
+    access = new Map()
+    auth.user = user
+    auth.authenticated = true
+    hub.emit('user', user)
+    return user
+  }
+
+  const auth = {
+    user: null as UserRecord | null,
+    authenticated: false,
+    get access_token(): string | null {
+      return token
+    },
+    entity: () => ENTITY,
+
+    /**
+     * The token for requests to a host. While the window points at another cluster than the token's, with no new token
+     * yet, requests fail instead of showing it there.
+     */
+    tokenFor(host: string): string | null {
+      if (token === null || !host) return null
+      if (!isSameHost(tokenHost, host)) throw new NoAnswerError()
+      return token
+    },
+
+    setAccesstoken(text: string, host = rest.customHost): void {
+      token = /[-Z]/.test(text) ? text : `${ENTITY}-${text}`
+      tokenHost = host
+      storage().setItem(TOKEN_KEY, token)
+      storage().setItem(HOST_KEY, host)
+    },
+
+    /** The token for the window's cluster, also one left by an earlier page of the window or by the page that opened it. */
+    getAccesstoken(): string | false {
+      const isHere = (host: string | null) => host !== null && isSameHost(host, rest.customHost)
+      const stored = storage().getItem(TOKEN_KEY)
+      if (stored && stored !== token && isHere(storage().getItem(HOST_KEY))) auth.setAccesstoken(stored)
+      return token !== null && isHere(tokenHost) ? token : false
+    },
+
+    removeAccesstoken(): void {
+      token = null
+      tokenHost = ''
+      storage().removeItem(TOKEN_KEY)
+      storage().removeItem(HOST_KEY)
+    },
+
+    async getUser(): Promise<UserRecord> {
+      const stillSignedIn = whileSignedIn()
+      if (!auth.authenticated) hub.emit('signing-in')
+      const [user, granted] = await Promise.all([
+        rest.request('GET', 'users/me'),
+        rest.request('GET', 'auth/token').catch(() => null),
+      ])
+      if (!isObject(user)) throw new Error('The signed-in user is no JSON record')
+      // A sign-out or another sign-in in the meantime decides who the window belongs to.
+      stillSignedIn()
+      if (isObject(granted) && Array.isArray(granted.scopes)) user.scope = granted.scopes
+      else delete user.scope
+      lastUsers.note(tokenHost, user)
+      return takeUser(user)
+    },
+
+    /**
+     * While the cluster gives no answer: whoever was signed in there still is, with the rights they had. Answers whether
+     * the saved session is theirs.
+     */
+    stayUser({ host, username }: Pick<SessionRecord, 'host' | 'username'>): boolean {
+      const user = username ? lastUsers.find(host) : null
+      if (user?.username !== username) return false
+      takeUser(user)
+      return true
+    },
+
+    removeUser(): void {
+      auth.user = {}
+    },
+
+    login(): void {
+      auth.authenticated = true
+    },
+
+    /** Whether one of the user's settings allows it. */
+    hasAccessTo(key: string): boolean {
+      if (!auth.user?.settings) return false
+      const answer = access.get(key) ?? hasSetting('is_root_user', key)
+      access.set(key, answer)
+      return answer
+    },
+
+    isDemo: (): boolean =>
+      demoHost !== '' && rest.customHost.includes(demoHost) && !hasSetting('setting_run_production'),
+
+    /** Takes a cluster's error code, or the error that carries it. */
+    isDeadTokenError(error: unknown): boolean {
+      const code = error instanceof Error ? error.message : error
+      return code === 'INVALID_ACCESS_TOKEN' || code === 'TOKEN_EXPIRED'
+    },
+
+    async saveCurrentSession(host: string): Promise<void> {
+      if (!host || !auth.user) return
+      const saved = await sessions.save({ host, username: auth.user.username ?? '', token: token ?? '' })
+      if (saved) await clusters.remember(host)
+      else log.warn(`Could not persist the session for ${host} — it will not be remembered.`)
+    },
+
+    /**
+     * Signs the window out and removes the cluster's saved session. Only a deliberate sign-out passes `forget`: it also
+     * deletes the cluster's Assistant conversations, which must outlive a token that merely expired.
+     */
+    async logout({ forget = false } = {}): Promise<void> {
+      const host = tokenHost || rest.customHost
+      auth.authenticated = false
+      lastUsers.forget(host)
+      await sessions.remove(host, forget)
+      await clusters.forget(host)
+      auth.removeUser()
+      auth.removeAccesstoken()
+      hub.emit('show-login')
+    },
+
+    async checkLoggedIn(): Promise<boolean> {
+      if (!auth.getAccesstoken()) return false
+      try {
+        await auth.getUser()
+        return true
+      } catch (error) {
+        if (auth.isDeadTokenError(error)) auth.removeAccesstoken()
+        return false
+      }
+    },
+  }
+
+  rest.useTokens(auth.tokenFor)
+  return auth
+}
+
+export type AuthClient = ReturnType<typeof createAuth>
+
+export const Auth = createAuth({
+  rest: ClusterRest,
+  hub: eventhub,
+  sessions: SessionStore,
+  clusters: { remember: (host) => rememberCluster(host), forget: forgetCluster },
+  lastUsers: LastUsers,
+  storage: () => sessionStorage,
+  demoHost: import.meta.env.VITE_DEMO_HOST ?? '',
+})
