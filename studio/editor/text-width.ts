@@ -1,9 +1,10 @@
+import { MONO, SANS } from './letters'
 import type { Font, TextWidth } from './model/block-shape'
 
 const FONTS: Record<Font, string> = {
-  label: '400 13px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif',
-  title: '600 15px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif',
-  code: '400 12px "IBM Plex Mono", monospace',
+  label: `400 13px ${SANS}`,
+  title: `600 15px ${SANS}`,
+  code: `400 12px ${MONO}`,
 }
 
 /** Blocks of one flow share most of their texts, so each text is asked for once. */

@@ -4,6 +4,7 @@ import { commentsOf } from '../model/comments'
 import { headHeight } from '../model/block-shape'
 import { isNamedFunction } from '../model/setting-rows/type-groups'
 import type { Point } from '../model/wire-path'
+import { SANS } from '../letters'
 import { TITLED, titlesOf } from './frame-titles'
 import type { Brush } from './paint'
 import { BODY, DETAILED, EDGE, headFill, isFrame, TITLE } from './paint-blocks'
@@ -11,7 +12,7 @@ import type { Box, DrawnBlock } from './scene'
 import { NAME } from './title-letters'
 
 // In window pixels: letters of another size at every step of a zoom would be drawn anew each time.
-const FONT = `500 ${NAME}px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif`
+const FONT = `500 ${NAME}px ${SANS}`
 const LINE = 13
 const INSET = 4
 const GAP = 2

@@ -1,4 +1,5 @@
 import type { Point } from '../model/wire-path'
+import { SANS } from '../letters'
 import type { Brush } from './paint'
 import { fitText } from './renderer/surface'
 import type { Box, DrawnBlock } from './scene'
@@ -56,7 +57,7 @@ export function paintFrameTitles(brush: Brush, frames: Iterable<DrawnBlock>, zoo
   brush.save()
   // In window pixels: letters of another size at every step of a zoom would be drawn anew each time.
   brush.scale(1 / zoom, 1 / zoom)
-  brush.font = `600 ${FRAME_NAME}px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif`
+  brush.font = `600 ${FRAME_NAME}px ${SANS}`
   brush.textBaseline = 'middle'
   for (const { frame, box } of titlesOf(frames, zoom)) {
     const [x, y] = [box.left * zoom, box.top * zoom]

@@ -1,6 +1,7 @@
 import { headHeight, rowPlace, TITLE_SIZE } from '../model/block-shape'
 import { blockColor, type TypeColors } from '#core/blueprints/block-colors'
 import { frameFill, pinColor } from '../model/colors'
+import { SANS } from '../letters'
 import { frameTitle, TITLED } from './frame-titles'
 import { fitText } from './renderer/surface'
 import { frameTitleSize, titleSize } from './title-letters'
@@ -117,7 +118,7 @@ function paintDetails(brush: Brush, blocks: readonly DrawnBlock[], colors: TypeC
 }
 
 function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], zoom: number): void {
-  const letters = (size: number) => `600 ${size}px "IBM Plex Sans Variable", "IBM Plex Sans", sans-serif`
+  const letters = (size: number) => `600 ${size}px ${SANS}`
   brush.fillStyle = '#fff'
   const frameSize = frameTitleSize(zoom)
   brush.font = letters(frameSize)

@@ -1,4 +1,5 @@
 import { getTypeFromBlock, getTypeFromName, type TypeColors } from '#core/blueprints/block-colors'
+import { SANS } from '../../letters'
 import type { ActionRecord } from '../../model/records'
 import type { Brush } from '../paint'
 
@@ -11,7 +12,6 @@ export interface Rect {
 }
 
 const FALLBACK = '90, 100, 120'
-const FAMILY = "'IBM Plex Sans', -apple-system, system-ui, sans-serif"
 
 export function blockColorOf(block: ActionRecord, colors: TypeColors): string {
   const isPublic = Boolean(block.is_public || block.function?.is_public)
@@ -33,7 +33,7 @@ export function traceRounded(brush: Brush, { x, y, width, height }: Rect, radius
 }
 
 export const setFont = (brush: Brush, weight: number, size: number): void =>
-  void (brush.font = `${weight} ${size}px ${FAMILY}`)
+  void (brush.font = `${weight} ${size}px ${SANS}`)
 
 /** The text, or as much of its beginning as fits with an ellipsis. */
 export function fitText(brush: Brush, text: string, width: number): string {
