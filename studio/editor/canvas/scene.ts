@@ -85,10 +85,22 @@ export function createScene({ blocks, shapes, changed, moved, isGone = () => fal
     }
   }
 
+  /** Both ends name a wire. Most blocks have few: to look through them is quicker than to write a key. */
+  function isDrawnAlready(from: DrawnBlock, to: DrawnBlock, { out_id, in_id }: WireEntry): boolean {
+    for (const line of from.lines.size < to.lines.size ? from.lines : to.lines)
+      if (
+        line.from === from &&
+        line.to === to &&
+        (line.from_id ?? '') === (out_id ?? '') &&
+        (line.to_id ?? '') === (in_id ?? '')
+      )
+        return true
+    return false
+  }
+
   function putLine(source: string, target: string, pin: WireEntry): void {
     const [from, to] = [drawn.get(source), drawn.get(target)]
-    const key = lineKey(source, target, pin)
-    if (!from || !to || lines.has(key)) return
+    if (!from || !to || isDrawnAlready(from, to, pin)) return
     const { type, out_id, in_id } = pin
     const line = {
       from,
@@ -101,7 +113,7 @@ export function createScene({ blocks, shapes, changed, moved, isGone = () => fal
       to_id: in_id,
       ends: null,
     }
-    lines.set(key, line)
+    lines.set(lineKey(source, target, pin), line)
     from.lines.add(line)
     to.lines.add(line)
   }
