@@ -16,6 +16,10 @@ export const LEAVING = {
     title: 'This blueprint is still being switched',
     text: 'The blocks that start it follow as soon as the cluster answers. If you leave now, their change stays unsaved.',
   },
+  kept: {
+    title: 'Your changes on this page are not saved',
+    text: 'They are kept on this device, and are back when you open this page again.',
+  },
 } as const
 
 export type LeavingReason = keyof typeof LEAVING

@@ -248,18 +248,21 @@ test.each([
   expect([host.boxes[0]!.message, win.destroyed]).toEqual([message, false])
 })
 
-test('a window closes without an answer once its page has saved', async () => {
-  const win = host.manager.openCluster('b.example', { route: '/b.example/templates' }) as FakeWindow
-  win.page.holdsWork = true
-  vi.spyOn(host.runtime.dialogs, 'message').mockImplementation(async ({ signal }) => {
-    await new Promise((resolve) => signal!.addEventListener('abort', resolve))
-    return { button: 0, checked: false }
-  })
-  const closed = win.close()
-  win.page.holdsWork = false
-  await closed
-  expect(win.destroyed).toBe(true)
-})
+test.each(['', 'kept'])(
+  'a window closes without an answer once its page has saved what it held (%s)',
+  async (reason) => {
+    const win = host.manager.openCluster('b.example', { route: '/b.example/templates' }) as FakeWindow
+    Object.assign(win.page, { holdsWork: true, reason })
+    vi.spyOn(host.runtime.dialogs, 'message').mockImplementation(async ({ signal }) => {
+      await new Promise((resolve) => signal!.addEventListener('abort', resolve))
+      return { button: 0, checked: false }
+    })
+    const closed = win.close()
+    win.page.holdsWork = false
+    await closed
+    expect(win.destroyed).toBe(true)
+  },
+)
 
 test('a window that a canvas opened is asked about by what it holds itself', async () => {
   const canvas = host.manager.openCluster('b.example', { route: '/b.example/blueprints/view/g1' }) as FakeWindow

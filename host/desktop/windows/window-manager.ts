@@ -158,14 +158,14 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
         return 'deny'
       },
       async unload(asking, reason, stillHolds) {
-        if (Object.hasOwn(LEAVING, reason)) return leaveAfter(boxOf(reason), asking)
+        const question = boxOf(reason)
         // A canvas keeps a copy of its blueprint each time it is asked.
-        if (CANVAS.test(asking.page.url())) return leaveAfter(UNSAVED, asking)
+        if (CANVAS.test(asking.page.url())) return leaveAfter(question, asking)
 
         // A save may be on its way: once it is done, the question is, too.
         const saved = new AbortController()
         const looking = setInterval(async () => (await stillHolds()) || saved.abort(), LOOKS_EVERY_MS)
-        return leaveAfter({ ...UNSAVED, signal: saved.signal }, asking).finally(() => clearInterval(looking))
+        return leaveAfter({ ...question, signal: saved.signal }, asking).finally(() => clearInterval(looking))
       },
     }
   }
@@ -301,6 +301,7 @@ const UNSAVED: BoxOptions = {
   detail: 'Leaving now loses them.',
 }
 function boxOf(reason: string): BoxOptions {
+  if (!Object.hasOwn(LEAVING, reason)) return UNSAVED
   const { title, text } = LEAVING[reason as LeavingReason]
   return { ...UNSAVED, message: title, detail: text }
 }

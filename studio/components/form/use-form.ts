@@ -27,11 +27,18 @@
 //       const { scope } = await ClusterSocket.request('GET', path)
 //       const fields = changed.scope ? { ...changed, scope: layOver(scope, before.scope, changed.scope) } : changed
 //       ...
+//
+// What is typed and not saved is kept on this device, and is back when the same user comes again to the same form.
+// `secrets` names the parts of the draft that are for no disk.
 
 import { useEvent } from '#core/events/eventhub'
+import type { KeptTexts } from '#core/session/kept-texts'
 import { messageOf } from '#libs/values'
-import { computed, onBeforeUnmount, reactive, shallowReactive, shallowRef } from 'vue'
+import { computed, nextTick, onBeforeUnmount, reactive, shallowReactive, shallowRef, toRaw, watch } from 'vue'
+import type { Row } from '../format/row'
+import { changesOf, redo, type DraftChange } from './draft-changes'
 import { refusalOf, type Refusal } from './refusal'
+import { textsHere } from './texts-here'
 
 export interface FormOptions<Draft extends object, Fields extends object> {
   /** What the form begins with: a record of its own, which the inputs change. */
@@ -50,18 +57,33 @@ export interface FormOptions<Draft extends object, Fields extends object> {
   saved?(): unknown
   /** How long a save is told as done, in milliseconds. */
   savedFor?: number
+  /** Parts of the draft that hold a password, token or key: what is typed there goes with the window. */
+  secrets?: readonly string[]
+  /** Tells it from other forms at the same address. */
+  place?: string
 }
+
+/** Texts, which may be long, are copied as they are. */
+const copyOf = (value: unknown): unknown => (typeof value === 'object' ? JSON.parse(JSON.stringify(value)) : value)
+const copyOfDraft = (draft: object): Row =>
+  Object.fromEntries(Object.entries(toRaw(draft)).map(([name, value]) => [name, copyOf(value)]))
 
 export function useForm<Draft extends object, Fields extends object>(options: FormOptions<Draft, Fields>) {
   const { check, collect, incomplete = 'Please fill all required fields.', saved, savedFor = 2000 } = options
+  const { secrets = [], place = 'form' } = options
   const original = shallowRef({} as Fields)
   /** Counts the records that the page went to: what was asked for an earlier one no longer counts. */
   let current = 0
   let savedTimer: ReturnType<typeof setTimeout> | undefined
+  let kept: KeptTexts | undefined
+  /** What was typed at `address` and not saved, in a window that is gone. */
+  let typedBefore: Promise<readonly DraftChange[]> = Promise.resolve([])
+  let address = ''
+  /** The draft without the operator's changes; none until the page has made itself at home with it. */
+  let untouched: Row | undefined
 
-  /** As it is now, whatever is typed later. Texts, which may be long, are compared and copied as they are. */
+  /** As it is now, whatever is typed later. */
   function fieldsOf(draft: Draft): Fields {
-    const copyOf = (value: unknown): unknown => (typeof value === 'object' ? JSON.parse(JSON.stringify(value)) : value)
     return Object.fromEntries(Object.entries(collect(draft)).map(([name, value]) => [name, copyOf(value)])) as Fields
   }
 
@@ -73,6 +95,26 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
     return Object.fromEntries(fields.filter(([name, value]) => !isSame(value, before.get(name)))) as Fields
   })
 
+  const unsaved = (without = secrets): DraftChange[] =>
+    form.draft && untouched ? changesOf(untouched, copyOfDraft(form.draft), without) : []
+  const toKeep = () => [unsaved()].find(({ length }) => length > 0)
+  function keep(): void {
+    if (form.changed.length === 0) form.isBack = false
+    if (!untouched) return
+    if (form.changed.length) kept?.keep(place, toKeep)
+    else kept?.drop(place)
+  }
+
+  function lookForTyped(): void {
+    // A record that could not be read is asked for again.
+    if (!form.draft && address === location.pathname) return
+    if (form.draft) form.giveUp()
+    void kept?.close()
+    address = location.pathname
+    const texts = (kept = textsHere())
+    typedBefore = texts.takeOver(place).then((found) => (found.get(place) ?? []) as readonly DraftChange[])
+  }
+
   const form = shallowReactive({
     /** null until the record was read. */
     draft: null as Draft | null,
@@ -83,6 +125,11 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
     refusal: null as Refusal | null,
     invalid: [] as readonly string[],
 
+    /** It holds what was typed in a window that is gone. */
+    isBack: false,
+    /** Somebody has changed the same since. */
+    isContested: false,
+
     /** The names of what differs from the record. */
     get changed(): readonly string[] {
       return Object.keys(changed.value)
@@ -91,15 +138,36 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
     /** Why the last save was refused, at the first input that is wrong. */
     reasonAt: (name: string): string => (form.invalid[0] === name && form.refusal?.sentence) || '',
 
+    /** Whether what is typed outlives the window. */
+    isKept: (): boolean => kept?.isKept() === true && unsaved([]).length === unsaved().length,
+    /** The operator leaves without what was typed, knowingly. */
+    giveUp(): void {
+      untouched = undefined
+      kept?.drop(place)
+    },
+
     /** Reads the record anew and drops what was typed. */
     async load(): Promise<void> {
       const own = ++current
+      lookForTyped()
+      untouched = undefined
+      Object.assign(form, { isBack: false, isContested: false })
       Object.assign(form, { draft: null, readError: '', isSaving: false, wasSaved: false, refusal: null, invalid: [] })
       try {
         const draft = reactive(await options.read()) as Draft
+        const changes = await typedBefore
         if (own !== current) return
-        original.value = fieldsOf(draft)
+        let seen: Row = {}
+        const { count, isContested } = redo(draft as Row, changes, () => {
+          original.value = fieldsOf(draft)
+          seen = copyOfDraft(draft)
+        })
         form.draft = draft
+        Object.assign(form, { isBack: count > 0, isContested })
+        await nextTick()
+        if (own !== current) return
+        untouched = seen
+        if (changes.length) keep()
       } catch (error) {
         if (own === current) form.readError = messageOf(error)
       }
@@ -114,11 +182,15 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
 
       const own = current
       const sent = fieldsOf(draft)
+      const sentDraft = copyOfDraft(draft)
       form.isSaving = true
       try {
         await options.write(changed.value, original.value, draft)
         if (own !== current) return
         original.value = sent
+        untouched = sentDraft
+        // At once: the page may go now.
+        keep()
         form.wasSaved = true
         clearTimeout(savedTimer)
         savedTimer = setTimeout(() => (form.wasSaved = false), savedFor)
@@ -150,10 +222,12 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
     },
   })
 
+  watch(changed, keep)
   useEvent('site:online', () => void (form.readError && form.load()))
   onBeforeUnmount(() => {
     current++
     clearTimeout(savedTimer)
+    void kept?.close()
   })
   return form
 }

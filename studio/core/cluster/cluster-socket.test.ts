@@ -75,6 +75,19 @@ async function connected() {
   return all
 }
 
+test('a cluster that keeps silent counts as out of reach until it answers', async () => {
+  const { socket, heard, last } = setup()
+  void socket.createConnection()
+  await settle()
+  socket.giveUpWaiting()
+  last().events.open()
+  socket.giveUpWaiting()
+  expect(heard).toEqual([
+    ['connection:state', 'closed'],
+    ['connection:state', 'open'],
+  ])
+})
+
 test('a request goes out as one frame when the connection opens, and its reply comes back', async () => {
   const { socket, last } = setup()
   const first = socket.request('GET', 'users/me')

@@ -105,6 +105,11 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
       return new Promise((resolve, reject) => waiting.push({ resolve, reject }))
     },
 
+    /** The cluster has kept silent for so long that it counts as out of reach, until a connection opens. */
+    giveUpWaiting(): void {
+      if (!isOpen) lose()
+    },
+
     /** Without the events of a lost connection. */
     closeConnection(): void {
       transport?.destroy()

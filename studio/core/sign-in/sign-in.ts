@@ -3,7 +3,7 @@ import type { Router } from 'vue-router'
 import { encodeHandoff } from '#libs/handoff'
 import { Auth } from '../session/auth'
 import { ClusterRest, isNoAnswer } from '../cluster/cluster-rest'
-import { within } from '../cluster/cluster-socket'
+import { ClusterSocket, within } from '../cluster/cluster-socket'
 import { isDesktop, rememberCluster } from '../window/desktop'
 import { eventhub } from '../events/eventhub'
 import { Logger } from '../events/logger'
@@ -215,7 +215,10 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
         await Auth.logout()
         return signInOn(host)
       }
-      if (hasCopy && isNoAnswer(error) && Auth.stayUser(session)) return askLater()
+      if (hasCopy && isNoAnswer(error) && Auth.stayUser(session)) {
+        ClusterSocket.giveUpWaiting()
+        return askLater()
+      }
       log.error('Could not sign in due to', messageOf(error))
       // Token, cluster and address belong together: a window that was on another cluster goes back to it whole.
       if (before.cluster !== host) {

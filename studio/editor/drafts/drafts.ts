@@ -51,7 +51,7 @@ export function createDrafts(options: DraftsOptions) {
   const left = createLeftWork({ ...options, authors, news })
   const writes = createWrites({ ...options, validation, kept, late, news, isAtHome, isConnected: () => isConnected })
   const edits = createEdits({ ...options, ...writes, authors, news })
-  const { putBackTyped, ...typedTexts } = createTypedTexts({ ...options, ...edits, kept })
+  const typedTexts = createTypedTexts({ ...options, ...edits, host, user })
   const askedBlocks = createAskedBlocks({ ...options, ...edits, kept, writes })
   const held = createHeldBlocks({ ...options, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
@@ -107,6 +107,7 @@ export function createDrafts(options: DraftsOptions) {
     // What can't go now is left to the next visit, which knows what others did meanwhile.
     const isSent = (await writes.sendLast()) || writes.hasSessionEnded()
     leaving.dispose()
+    await typedTexts.closeTyped()
     const more = (await kept.close()) ? ' They come back when you open it again.' : ''
     if (validation.held.size > size || !isSent)
       notify({ text: `Your last changes to ${where} could not be saved.${more}`, tone: 'red' })
@@ -132,7 +133,7 @@ export function createDrafts(options: DraftsOptions) {
     broadcastRemoved: news.hearRemoved,
     broadcastRestored: news.hearRestored,
     ...createPutBack({
-      ...{ ...options, ...edits, ...news, askedBlocks, kept, late, left, putBackTyped },
+      ...{ ...options, ...edits, ...news, askedBlocks, kept, late, left, ...typedTexts },
       ...{ noteGone: broadcasts.noteGone, isOpen: () => isOpen },
     }),
     validation,

@@ -72,10 +72,10 @@ async function crash(): Promise<void> {
 }
 
 async function keptTexts(): Promise<number> {
-  const db = await openDB(DATABASE)
-  const rows = await db.getAll('edits')
+  const db = await openDB(`kelm-typed-texts-${HOST}`)
+  const count = await db.count('texts').catch(() => 0)
   db.close()
-  return rows.filter((row) => row.typed).length
+  return count
 }
 
 const a = block('a', { value: 0, label: 'Orders', in_pins: [] })

@@ -27,8 +27,6 @@ interface EditsPart {
   senders?: readonly string[]
   /** JSON of what was done to each block. */
   operations: string
-  /** JSON of what stands in an open field, in a part that begins with `TYPED`. */
-  typed?: string
 }
 
 interface EditsSchema extends DBSchema {
@@ -55,8 +53,6 @@ const SENDERS = 'senders'
 const LATE = 'late'
 /** Blocks that were to come together, until all are there. */
 const ASKED = 'asked'
-/** What is typed and no edit yet, by its place. */
-const TYPED = 'typed '
 /** Of a day on a bad line. What was sent under earlier names has long arrived, or never will. */
 const MOST_SENDERS = 50
 /** Of each block. */
@@ -151,19 +147,6 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
     kept?.catch(failed)
   }
 
-  /** On the disk itself: the device may lose its power, and the text is nowhere else. */
-  function keepTyped(place: string, typed?: unknown): void {
-    const key = TYPED + place
-    const tx = db?.transaction('edits', 'readwrite', { durability: 'strict' })
-    if (typed === undefined) tx?.store.delete([session, key]).catch(failed)
-    else {
-      const part = { session, part: key, user, blueprint: blueprint()!, operations: '[]', typed: JSON.stringify(typed) }
-      tx?.store.put(part).catch(failed)
-    }
-    tx?.commit()
-    tx?.done.catch(failed)
-  }
-
   function noteEarlier(guid: string, changes: readonly FieldChange[]): void {
     if (changes.length) earlier.set(guid, [...changes, ...(earlier.get(guid) ?? [])].slice(0, MOST_EARLIER))
   }
@@ -197,7 +180,6 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
   return {
     keepLate,
     keepAsked,
-    keepTyped,
 
     edited(changes: Edit['changes']): void {
       for (const { before, after } of changes) {
@@ -244,7 +226,7 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
      * there. All that was done to a block comes together, the newest first, so that the operator's own edits are never
      * taken for somebody else's. `take` answers whether it took them; otherwise they stay for another time. It also
      * hears under which names they were sent, which writes were given up, and which blocks were still being made: the
-     * cluster may still be at work on them. And what stood in open fields, by place.
+     * cluster may still be at work on them.
      */
     async takeOver(
       blocks: () => Promise<unknown>,
@@ -253,7 +235,6 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
         senders: readonly string[],
         late: readonly LateWrite[],
         asked: LeftBatch[],
-        typed: ReadonlyMap<string, unknown>,
       ) => boolean,
     ): Promise<void> {
       await open()
@@ -274,9 +255,7 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
         const all = byBlock([...readOperations(`[${newer.join()}]`), ...operations])
         const sentBy = kept.flatMap((row) => row.senders ?? [])
         const asked = kept.flatMap((row) => (row.part === ASKED ? readBatches(row.operations) : []))
-        // The newest last.
-        const texts = new Map(kept.toReversed().flatMap(readTyped))
-        if (kept.length && !take(all, sentBy, givenUp as LateWrite[], asked, texts)) return
+        if (kept.length && !take(all, sentBy, givenUp as LateWrite[], asked)) return
         noteSenders(sentBy)
         for (const { actionGuid, changes } of operations) noteEarlier(actionGuid, changes)
         await Promise.all(gone.map((one) => db?.delete('edits', allOf(one))))
@@ -311,14 +290,6 @@ function readOperations(text: string): Changed[] {
   try {
     const operations: unknown = JSON.parse(text)
     return Array.isArray(operations) && operations.every(isOperation) ? operations : []
-  } catch {
-    return []
-  }
-}
-
-function readTyped({ part, typed }: EditsPart): [place: string, typed: unknown][] {
-  try {
-    return typed ? [[part.slice(TYPED.length), JSON.parse(typed)]] : []
   } catch {
     return []
   }

@@ -15,7 +15,7 @@ import type { TypedTexts } from './typed-texts'
 export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'username'> &
   Pick<Edits, 'updateActions'> &
   Pick<ColleagueNews, 'tellAll'> &
-  Pick<TypedTexts, 'putBackTyped'> & {
+  Pick<TypedTexts, 'takeOverTyped' | 'putBackTyped'> & {
     left: Pick<LeftWork, 'nameOf' | 'newsSince'>
     kept: Pick<KeptEdits, 'takeOver'>
     late: Pick<LateWrites, 'note'>
@@ -29,7 +29,7 @@ export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'username'>
 /** Brings back what an earlier page could not settle with the cluster, as far as nobody has changed the same since. */
 export function createPutBack(options: PutBackOptions) {
   const { blocks, canEdit, username, updateActions, tellAll, askedBlocks, kept, late, left, noteGone, isOpen } = options
-  const { putBackTyped } = options
+  const { takeOverTyped, putBackTyped } = options
   const gone = new Set<string>()
   /** Has edits that stay on this device until the operator may edit again. */
   let waiting: ReadonlySet<string> = new Set()
@@ -62,10 +62,9 @@ export function createPutBack(options: PutBackOptions) {
     senders: readonly string[],
     givenUp: readonly LateWrite[],
     asked: readonly LeftBatch[],
-    typed: ReadonlyMap<string, unknown>,
   ): boolean {
     // Without a single block it isn't known what others did.
-    const isKnown = blocks.records.size > 0 || !(operations.length + givenUp.length + typed.size)
+    const isKnown = blocks.records.size > 0 || !(operations.length + givenUp.length)
     waiting = new Set(canEdit() ? [] : operations.map(({ actionGuid }) => actionGuid))
     if (!isOpen() || !canEdit() || !isKnown) return false
     senders.forEach(noteGone)
@@ -89,7 +88,6 @@ export function createPutBack(options: PutBackOptions) {
     })
     tellAll(new Map(newer))
     askedBlocks.takeBack(asked)
-    putBackTyped(typed)
     return true
   }
 
@@ -99,9 +97,13 @@ export function createPutBack(options: PutBackOptions) {
      * when it was found, and ends when the blocks are there.
      */
     async putBackKept(reading: () => Promise<unknown>): Promise<void> {
+      const typed = takeOverTyped()
       await kept.takeOver(reading, putBack)
       await reading()
+      await typed
       if (!isOpen()) return
+      // What was typed last, on top of the edits before it.
+      if (canEdit()) putBackTyped()
       const since = [...left.newsSince()].map(([guid, news]): [string, News | null] =>
         waiting.has(guid) ? [guid, { kind: 'waits', who: SOMEBODY }] : [guid, news],
       )

@@ -1,5 +1,6 @@
 import { copyText } from '#components/copy-text'
 import { excerpt } from '#components/format/texts'
+import { createKeptTexts } from '#core/session/kept-texts'
 import type { Notice } from '#core/notices/notify'
 import { isObject } from '#libs/values'
 import { shallowReactive } from 'vue'
@@ -9,10 +10,9 @@ import { isOperation, reversed, takeBack, type Changed } from '../journal/take-b
 import { settingsOf } from '../model/component-blocks'
 import type { ActionRecord } from '../model/records'
 import type { Edits } from './edits'
-import type { KeptEdits } from './kept-edits'
 
-export type TypedTextsOptions = Pick<Foundation, 'blocks' | 'notify'> &
-  Pick<Edits, 'updateActions'> & { kept: Pick<KeptEdits, 'keepTyped'> }
+export type TypedTextsOptions = Pick<Foundation, 'blocks' | 'notify' | 'state'> &
+  Pick<Edits, 'updateActions'> & { host: string; user: string }
 
 /** In a field of a block: the text, and the edit that it will be when the field is left. */
 interface FieldText {
@@ -20,8 +20,6 @@ interface FieldText {
   readonly edit?: Changed
 }
 
-/** While somebody types, so often what they have typed is kept. */
-const PAUSE_MS = 250
 /** A field is as large as its text. */
 const IS_SIZE = /^(?:width|height)$/
 /** The places of fields whose text is an edit when they are left. */
@@ -37,35 +35,22 @@ export const offerText = (why: string, text: string): Notice => ({
   click: () => void copyText(text),
 })
 
-/**
- * Keeps on this device what is typed and no edit yet, so that it outlives the page. Each text has a place, by which the
- * next page finds where it belongs.
- */
-export function createTypedTexts({ blocks, notify, updateActions, kept }: TypedTextsOptions) {
-  const waiting = new Map<string, () => unknown>()
-  const stored = new Set<string>()
-  /** Of a page that is gone, until their place has taken them. */
+/** What is typed into this blueprint and no edit yet: it outlives the page. */
+export function createTypedTexts({ blocks, notify, state, updateActions, host, user }: TypedTextsOptions) {
+  const kept = createKeptTexts({ host, user, page: () => `blueprint ${state.blueprint?._meta.guid}` })
+  /** Without a place on the screen until that has taken them. */
   const left = shallowReactive(new Map<string, unknown>())
-  let timer: ReturnType<typeof setTimeout> | undefined
+  /** Of a page that is gone, until the blocks are there. */
+  const found = new Map<string, unknown>()
 
-  function store(): void {
-    timer = undefined
-    for (const [place, read] of waiting) kept.keepTyped(place, read())
-    waiting.clear()
-  }
-
-  /** `read` is called soon; undefined when there is nothing to keep. */
   function keepTyped(place: string, read: () => unknown): void {
-    waiting.set(place, read)
-    stored.add(place)
     left.delete(place)
-    timer ??= setTimeout(store, PAUSE_MS)
+    kept.keep(place, read)
   }
 
   function dropTyped(place: string): void {
-    waiting.delete(place)
     left.delete(place)
-    if (stored.delete(place)) kept.keepTyped(place)
+    kept.drop(place)
   }
 
   /** As if the field had been left. What somebody has changed or removed since stays, and the operator gets the text. */
@@ -94,15 +79,29 @@ export function createTypedTexts({ blocks, notify, updateActions, kept }: TypedT
     },
     dropField: (guid: string, field: string): void => dropTyped(`${FIELD}${guid} ${field}`),
 
-    putBackTyped(texts: ReadonlyMap<string, unknown>): void {
-      for (const [place, typed] of texts) {
-        if (!place.startsWith(FIELD)) {
-          kept.keepTyped(place, typed)
-          stored.add(place)
-          left.set(place, typed)
-        } else if (isFieldText(typed)) putBackField(typed)
+    /** Whose place goes while its text stays, as a comment that isn't sent. */
+    leaveTyped: (place: string, typed: unknown): void => void left.set(place, typed),
+
+    /** Can begin before the blocks are there: the database answers slowly while thousands of them are being drawn. */
+    async takeOverTyped(): Promise<void> {
+      for (const [place, typed] of await kept.takeOver()) found.set(place, typed)
+    },
+
+    putBackTyped(): void {
+      for (const [place, typed] of found) {
+        // Without a single block it isn't known what became of the one that a place names.
+        if (!blocks.records.size && place.includes(' ')) continue
+        found.delete(place)
+        if (!place.startsWith(FIELD)) left.set(place, typed)
+        else {
+          if (isFieldText(typed)) putBackField(typed)
+          kept.drop(place)
+        }
       }
     },
+
+    areTextsKept: kept.isKept,
+    closeTyped: kept.close,
   }
 }
 

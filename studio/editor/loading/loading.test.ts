@@ -211,6 +211,19 @@ test('after a crash nothing is shown that lacks what was done last', async () =>
   expect(put.mock.calls.flat(2).map(({ value }) => value)).toEqual([2])
 })
 
+test('after a crash the copy is shown as soon as it is known that the cluster does not answer', async () => {
+  const { cluster, visit, visitBefore } = setUp()
+  await visitBefore()
+  await visit().loading.open('bp')
+  locked.clear()
+  cluster.troubles = { 'blueprints/bp': new Promise(() => {}), [SEARCH]: new Promise(() => {}) }
+  const page = visit()
+  void page.loading.open('bp')
+  page.hub.emit('connection:state', 'closed')
+  await vi.waitFor(() => expect(page.shown()).toBe('a1 b1'), { timeout: 1000 })
+  page.loading.dispose()
+})
+
 test('a second window shows its copy as early as the first', async () => {
   const { cluster, visit, visitBefore } = setUp()
   await visitBefore()

@@ -1,6 +1,6 @@
 import { followChannel, untilHeard, type Channels } from '#core/cluster/channels'
 import { ClusterRest, isNoAnswer } from '#core/cluster/cluster-rest'
-import type { BroadcastMessage } from '#core/cluster/cluster-socket'
+import { ClusterSocket, type BroadcastMessage } from '#core/cluster/cluster-socket'
 import { shallowRef, watch } from 'vue'
 import { messageOf } from '#libs/values'
 import type { Canvas } from '../canvas/canvas'
@@ -35,8 +35,8 @@ const RETRY_MS = 5000
 /** So long the cluster alone is asked. */
 const HEAD_START_MS = 300
 /**
- * After a crash: so long nothing is shown without the operator's last edits. The copy lacks them, and who misses them
- * does them again.
+ * After a crash: so long nothing is shown without the operator's last edits, unless the cluster can't be reached. The copy
+ * lacks them, and who misses them does them again.
  */
 const AFTER_CRASH_MS = 5000
 
@@ -108,6 +108,13 @@ export function createLoading(
     cancelRetry = lifetime.after(RETRY_MS, () => void (state.loadError || readAgain().catch(tryLater)))
   }
 
+  /** Ends as soon as it is known that the cluster doesn't answer. */
+  const untilAway = (): Promise<void> =>
+    new Promise((resolve) => {
+      if (ClusterSocket.state === 'closed') resolve()
+      lifetime.follow(hub, 'connection:state', (connection) => void (connection === 'closed' && resolve()))
+    })
+
   const atWork = createAtWork(host)
   let isAfterCrash = false
 
@@ -115,11 +122,14 @@ export function createLoading(
    * The copy of this device, unless the cluster is quick: a large one keeps the page busy when it should draw. A browser
    * database that doesn't answer must not keep anybody from working.
    */
-  async function readCopy(guid: string, answer: Promise<unknown>): Promise<Copy | null> {
+  async function readCopy(guid: string, answer: Promise<unknown>, away: Promise<void>): Promise<Copy | null> {
     const hasCrashed = await atWork.hasCrashed(guidOf(host, guid) || guid)
     const headStart = hasCrashed ? AFTER_CRASH_MS : HEAD_START_MS
-    const isQuick = await Promise.race([answer.then(Boolean, () => false), later(headStart, false)])
-    return isQuick ? null : Promise.race([copies.read(guid), later(PATIENCE_MS, null)])
+    const isAway = away.then(() => 'away' as const)
+    const first = await Promise.race([answer.then(Boolean, () => false), later(headStart, false), isAway])
+    if (first === true) return null
+    // Where the cluster can't be reached, there is nothing else to show.
+    return Promise.race([copies.read(guid), later(first === 'away' ? AFTER_CRASH_MS : PATIENCE_MS, null)])
   }
 
   async function readActions(guid: string, asked: Promise<Rows>): Promise<void> {
@@ -166,6 +176,7 @@ export function createLoading(
     if (guid === PREVIEW) return openPreview()
     const own = (visit = {})
     const isHere = () => visit === own
+    const away = untilAway()
     address = guid
     isBehind = false
     Object.assign(state, { isLoading: true, loadError: '', servingFromCache: false })
@@ -174,8 +185,10 @@ export function createLoading(
       const ahead = takeAhead(coming.value, isProduction())
       const record = handled(readRecord(guid, ahead))
       const early = coming.value ? { rows: handled(askForActions(coming.value, ahead)), changes } : undefined
-      let copy = await readCopy(guid, Promise.all([record, early?.rows]))
-      const first = await (copy ? Promise.race([orCopy(record, copy), later(PATIENCE_MS, copy.blueprint)]) : record)
+      let copy = await readCopy(guid, Promise.all([record, early?.rows]), away)
+      const first = await (copy
+        ? Promise.race([orCopy(record, copy), later(PATIENCE_MS, copy.blueprint), away.then(() => copy!.blueprint)])
+        : record)
       if (!isHere()) return
       state.blueprint = first
       copies.noteOpened(first._meta.guid)
@@ -185,7 +198,7 @@ export function createLoading(
       const isWhole = early && first._meta.guid === coming.value && early.changes === changes
       const rows = isWhole ? early.rows : handled(askForActions(first._meta.guid))
       // The address may have named the blueprint by its short id.
-      if (!early) copy ??= await readCopy(first._meta.guid, rows)
+      if (!early) copy ??= await readCopy(first._meta.guid, rows, away)
       if (!isHere()) return
       if (copy) paint(copy)
       // From here on the operator may edit.

@@ -669,6 +669,11 @@ export const SECTIONS: readonly Section[] = [
   },
 ]
 
+/** Keys and tokens. */
+export const SECRETS: readonly string[] = SECTIONS.flatMap(({ settings }) =>
+  settings.flatMap(({ key, control }) => (control.kind === 'secret' ? key : [])),
+)
+
 export const saidOf = (said: Said, settings: NodeSettingsMap): string =>
   typeof said === 'string' ? said : said(settings)
 

@@ -20,17 +20,16 @@ export function useCode<Draft extends { code: string }, Fields extends object>(o
   const known = new Set<string>()
 
   const form = useForm<Draft, Fields>({
-    async read() {
-      const draft = await read(path())
+    read() {
       known.clear()
-      known.add(JSON.stringify(collect(draft)))
-      return draft
+      return read(path())
     },
     collect,
     async write(changed, before) {
       const at = path()
       const fields = { ...before, ...changed }
       const own = JSON.stringify(fields)
+      known.add(JSON.stringify(before))
       const stored = JSON.stringify(collect(await read(at)))
       if (stored !== own && !known.has(stored)) {
         known.add(stored)

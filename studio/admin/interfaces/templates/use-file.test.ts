@@ -39,6 +39,7 @@ beforeEach(async () => {
           return stored
         },
         unanswered: '',
+        place: 'badge',
       })
       return () => null
     },

@@ -18,6 +18,8 @@ interface FileOptions<Draft> {
   store(draft: Draft, record: Row): Promise<unknown>
   /** Said when the cluster answers nothing. */
   unanswered: string
+  /** Tells it from the other files of the page. */
+  place: string
   saved?(): void
 }
 
@@ -26,16 +28,16 @@ const isSame = (a: object, b?: object) => JSON.stringify(a) === JSON.stringify(b
 
 /** A text of the cluster in a window of its own. What was stored since it was read is replaced only by a second save. */
 export function useFile<Draft extends { code: string }>(options: FileOptions<Draft>) {
-  const { read, known, draftOf, check, store, unanswered, saved } = options
+  const { read, known, draftOf, check, store, unanswered, place, saved } = options
   let record: Row = {}
   /** Theirs, as the operator was told of it: the next save may replace that, and nothing newer. */
   let told: Draft | undefined
   /** What may be stored by now, though nobody answered so. */
   let sent: Draft | undefined
-  function isForeign(stored: Row, own: Draft): boolean {
+  function isForeign(stored: Row, own: Draft, before: Draft): boolean {
     const found = draftOf(stored)
     if ([own, sent, told].some((one) => isSame(found, one))) return false
-    return updatedOf(stored) > updatedOf(record) || !isSame(found, draftOf(record))
+    return updatedOf(stored) > updatedOf(record) || !isSame(found, before)
   }
 
   const form = useForm<Draft, Draft>({
@@ -52,7 +54,7 @@ export function useFile<Draft extends { code: string }>(options: FileOptions<Dra
       const draft = { ...before, ...changed }
       check?.(draft, record)
       const stored = record._meta ? await read().catch(() => null) : null
-      if (stored && isForeign(stored, draft)) {
+      if (stored && isForeign(stored, draft, before)) {
         told = draftOf(stored)
         // Of what wasn't changed here, theirs stays.
         form.take(told)
@@ -65,6 +67,7 @@ export function useFile<Draft extends { code: string }>(options: FileOptions<Dra
       sent = told = undefined
     },
     saved,
+    place,
   })
   void form.load()
   return form

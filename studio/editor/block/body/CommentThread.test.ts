@@ -1,30 +1,47 @@
 // @vitest-environment happy-dom
+import 'fake-indexeddb/auto'
 import { createApp, h } from 'vue'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { createTypedTexts } from '../../drafts/typed-texts'
 import { block } from '../../test-blocks'
+import { testGround } from '../../test-ground'
+import { stubLocks } from '../../test-locks'
+import { EDITOR } from '../../use-editor'
+import CommentThread from './CommentThread.vue'
 
 /** On a page that was just loaded. */
-async function open(username: string) {
-  vi.resetModules()
-  const [{ EDITOR }, { default: CommentThread }] = await Promise.all([
-    import('../../use-editor'),
-    import('./CommentThread.vue'),
-  ])
-  const app = createApp({ render: () => h(CommentThread, { action: block('a') }) })
-  const drafts = { updateActionWithData: () => true }
-  app.provide(EDITOR, { drafts, username: () => username, canEdit: () => true } as never)
-  const page = document.createElement('div')
-  app.mount(page)
-  return page.querySelector('input')!
+async function open(user: string) {
+  const ground = testGround({ cluster: {} as never })
+  ground.blocks.put([block('a')])
+  const texts = createTypedTexts({ ...ground, updateActions: () => true, host: 'c.example', user })
+  await texts.takeOverTyped()
+  texts.putBackTyped()
+  function show() {
+    const app = createApp({ render: () => h(CommentThread, { action: block('a') }) })
+    const drafts = { ...texts, updateActionWithData: () => true }
+    app.provide(EDITOR, { drafts, username: () => user, canEdit: () => true } as never)
+    const page = document.createElement('div')
+    app.mount(page)
+    return { field: page.querySelector('input')!, hide: () => app.unmount() }
+  }
+  return { show, close: texts.closeTyped }
 }
 
 test('a comment that was not sent yet waits for its author, also after the session has ended', async () => {
-  const field = await open('me')
+  stubLocks()
+  const mine = await open('me')
+  const { field, hide } = mine.show()
   field.value = 'Ten minutes of thought'
   field.dispatchEvent(new Event('input'))
-  expect((await open('ines')).value).toBe('')
-  const again = await open('me')
+  hide()
+  expect(mine.show().field.value).toBe('Ten minutes of thought')
+  await mine.close()
+
+  expect((await open('ines')).show().field.value).toBe('')
+  const later = await open('me')
+  const again = later.show().field
   expect(again.value).toBe('Ten minutes of thought')
   again.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
-  expect((await open('me')).value).toBe('')
+  await later.close()
+  expect((await open('me')).show().field.value).toBe('')
 })

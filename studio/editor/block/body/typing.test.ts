@@ -35,7 +35,10 @@ function setUp(canEdit = true) {
     ]
   })
   const app = createApp(Body)
-  const drafts = { updateActionWithData, keepField() {}, dropField() {} }
+  const drafts = {
+    ...{ updateActionWithData, keepField() {}, dropField() {} },
+    ...{ typedBefore: new Map(), keepTyped() {}, dropTyped() {}, leaveTyped() {} },
+  }
   const presence = { typedInto() {} }
   const notify = ({ text }: Notice) => notices.push(text!)
   const editor = { blocks, drafts, presence, notify, username: () => 'robin', canEdit: () => canEdit, setHelpText() {} }

@@ -1,0 +1,62 @@
+// @vitest-environment happy-dom
+import 'fake-indexeddb/auto'
+import { IDBFactory } from 'fake-indexeddb'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { locked, stubLocks } from '../../editor/test-locks'
+import { createKeptTexts } from './kept-texts'
+
+beforeEach(() => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  stubLocks()
+  let now = 0
+  vi.spyOn(Date, 'now').mockImplementation(() => now++)
+})
+
+async function openWindow(user = 'me') {
+  const others = new Set(locked)
+  const texts = createKeptTexts({ host: 'c.example', user, page: () => 'a page' })
+  const before = await texts.takeOver()
+  const [lock] = [...locked].filter((name) => !others.has(name))
+  return {
+    ...texts,
+    found: before.get('code'),
+    async type(text: string): Promise<void> {
+      texts.keep('code', () => text)
+      window.dispatchEvent(new Event('pagehide'))
+      await texts.places()
+    },
+    /** Nothing is closed in order. */
+    kill: (): void => void locked.delete(lock!),
+  }
+}
+
+test('a text of a killed window comes back to its user until it is dropped', async () => {
+  const first = await openWindow()
+  await first.type('typed')
+  expect((await openWindow()).found).toBeUndefined()
+  first.kill()
+  expect((await openWindow('ines')).found).toBeUndefined()
+
+  const next = await openWindow()
+  expect(next.found).toBe('typed')
+  next.kill()
+  const last = await openWindow()
+  expect(last.found).toBe('typed')
+  last.drop('code')
+  await last.close()
+  expect((await openWindow()).found).toBeUndefined()
+})
+
+test('of two windows on the same text that were killed together none loses its own', async () => {
+  const [one, two] = [await openWindow(), await openWindow()]
+  await one.type('one')
+  await two.type('two')
+  locked.clear()
+  // They come back in the same moment, too.
+  const back = await Promise.all([openWindow(), openWindow()])
+  expect(back.map(({ found }) => found).toSorted()).toEqual(['one', 'two'])
+  locked.clear()
+  // One after the other, the newest first.
+  const found = [await openWindow(), await openWindow(), await openWindow()].map((window) => window.found)
+  expect(found).toEqual(['two', 'one', undefined])
+})
