@@ -221,24 +221,39 @@ it(
       })
 
     await editors.control('fail', { method: 'POST', path: 'blueprintactions', delay: 500, times: 1000 })
-    await type('value text', 'Hell')
+    await type('value text', 'Hellxx')
+    for (const key of ['Backspace', 'ArrowLeft', 'Delete']) await keyboard.press(key)
     // As an input method does, a dead key or a paste.
     await keyboard.insertText('ó')
-    await expect.poll(() => hurried.getByLabel('Value').inputValue(), { timeout: 10_000 }).toBe('Helló')
-    await keyboard.press('Escape')
-    // The block before it is still the selected one.
-    for (const away of ['Delete', 'Control+z']) {
+    for (const key of ['Home', 'A', 'Escape']) await keyboard.press(key)
+    for (const away of ['Delete', 'Backspace', 'Control+z']) {
       await type('log', '')
       await keyboard.press(away)
     }
-    await type('repeat', '', 'log', '', 'for', '')
+    await type('repeat', '', 'log', '')
+    await keyboard.press('Escape')
+    await type('for', '')
     const made = [
-      'value_default > Helló',
+      'value_default > AHelló',
       'schedule_repeating_event > function_log',
       'function_log > function_foreach',
       'function_foreach > undefined',
     ]
-    await expect.poll(flow, { timeout: 20_000 }).toEqual(made)
+    await expect.poll(flow, { timeout: 30_000 }).toEqual(made)
+
+    // Whoever uses the mouse meanwhile loses neither the block nor its text, and the next keys are for what was clicked.
+    const log = await hurried.evaluate(() => {
+      const blocks = [...window.editor.blocks.records.values()]
+      return blocks.find(({ type, is_removed }) => type === 'function_log' && !is_removed)!._meta.guid
+    })
+    await hurried.locator(`[bp-action-guid="${log}"][bp-pin-id="value"]`).press('Enter')
+    await keyboard.type('value text')
+    await keyboard.press('Enter')
+    await keyboard.type('Bye')
+    await hurried.locator('.item.function_foreach header b').click()
+    await keyboard.press('Delete')
+    made.splice(2, 2, 'function_log > undefined', 'value_default > Bye')
+    await expect.poll(flow, { timeout: 30_000 }).toEqual(made)
     await editors.control('calm')
   },
 )

@@ -23,6 +23,8 @@ export interface PickerOptions<Row, Found = readonly Row[]> {
   first?(rows: readonly Row[]): number
   /** The row to which the first arrow down leads. */
   begin?(rows: readonly Row[]): number
+  /** What Enter takes is chosen also when the list has gone before that was found. */
+  outlives?: boolean
 }
 
 const log = new Logger('Picker')
@@ -36,6 +38,7 @@ export function usePicker<Row, Found = readonly Row[]>({
   rowsOf = (found) => found as readonly Row[],
   first = () => 0,
   begin = () => 0,
+  outlives = false,
 }: PickerOptions<Row, Found>) {
   const text = ref('')
   /** What was found, and for which text. */
@@ -109,7 +112,7 @@ export function usePicker<Row, Found = readonly Row[]>({
 
   onScopeDispose(() => {
     clearTimeout(timer)
-    asked++
+    if (!outlives || !isPicking.value) asked++
   })
 
   return {

@@ -74,9 +74,16 @@ export function createMenus(options: MenusOptions) {
   const { focusFieldAtAction, isLooking, dispose } = createValueFocus()
   lifetime.own(dispose)
   // It comes before all other keys.
-  const { isAwaited, isComing } = popups.addBlock
-  createTypedAhead({ lifetime, isAwaited, isComing, isDue: () => popups.isChoosing() || isLooking() })
-  lifetime.own(createKeys({ ...options, clipboard, blockKeys, removeSelected, addByKey }).dispose)
+  const { waitFor } = createTypedAhead({
+    ...{ lifetime, selection: options.selection, focusValue: focusFieldAtAction },
+    isDue: () => (popups.isChoosing() ? !document.activeElement?.closest('[role="dialog"]') : isLooking()),
+    isDragging: () => options.canvas.pointer.isHeld,
+    settled: options.canvas.canvasSettled,
+  })
+  lifetime.own(popups.addBlock.onChosen(waitFor))
+  const paste = async () => waitFor(clipboard.paste())
+  const keys = createKeys({ ...options, clipboard: { ...clipboard, paste }, blockKeys, removeSelected, addByKey })
+  lifetime.own(keys.dispose)
   lifetime.own(
     wiring.onCreated((block, definition) => {
       if (shapes.of(block._meta.guid).valueBox) focusFieldAtAction(block._meta.guid)

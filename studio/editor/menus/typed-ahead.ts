@@ -1,50 +1,58 @@
-import { nextTick, watch, type Ref } from 'vue'
+import { nextTick } from 'vue'
 import type { Lifetime } from '../lifetime'
+import type { Selection } from '../selection'
 import { loseTyped } from '../use-typed'
+import { pressKey, TEXT, type Key } from './press-key'
 
 export interface TypedAheadOptions {
   lifetime: Lifetime
-  /** A block was chosen and doesn't stand on the canvas yet. */
-  isAwaited: Readonly<Ref<boolean>>
-  /** The list in which it was chosen has gone. */
-  isComing: Readonly<Ref<boolean>>
-  /** Something has opened, or is about to, that takes the keyboard. */
+  selection: Pick<Selection, 'activeActions' | 'select'>
+  /** Something has opened, or is about to, that will take the keyboard. */
   isDue(): boolean
+  /** Ends once all blocks in view have their elements: Tab goes there. */
+  settled(): Promise<void>
+  /** The operator holds something with the mouse. */
+  isDragging(): boolean
+  /** Puts the keyboard into the value of a block that has one. */
+  focusValue(guid: string): void
 }
+
+/** A key to press, or something else that has its turn. */
+type Step = Key | (() => unknown)
 
 const LOOK_MS = 30
 const LOOKS = 40
+/** A press that goes no further is a click. */
+const CLICK_REACH = 5
 
-/** A key, or a text that no single key makes. */
-interface Held extends Pick<KeyboardEvent, 'key' | 'shiftKey' | 'ctrlKey' | 'metaKey'> {
-  readonly text?: string
-}
+const OTHERS = [
+  ...['Enter', 'Tab', 'Escape', 'Backspace', 'Delete', 'Home', 'End'],
+  ...['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown'],
+]
+/** With Ctrl or Cmd. What the browser does with others, only it can do. */
+const COMMANDS = 'acdfgpsvxyz'
 
-const TEXT = { key: 'Unidentified', shiftKey: false, ctrlKey: false, metaKey: false }
-const EDITING = ['Enter', 'Backspace', 'Delete']
-
-const isLetter = ({ key, ctrlKey, metaKey }: Held): boolean => key.length === 1 && !ctrlKey && !metaKey
-const isPaste = ({ ctrlKey, metaKey, altKey, key }: KeyboardEvent): boolean =>
-  (ctrlKey || metaKey) && !altKey && key.toLowerCase() === 'v'
-
-const FIELD = 'input:not([type="checkbox"]), textarea'
-const isField = (target: EventTarget | null): target is HTMLInputElement | HTMLTextAreaElement =>
-  target instanceof HTMLElement && target.matches(FIELD)
-
-/** A field may refuse characters. */
-function write(field: HTMLElement, data: string): void {
-  const event = new InputEvent('beforeinput', { data, inputType: 'insertText', bubbles: true, cancelable: true })
-  if (field.dispatchEvent(event)) document.execCommand('insertText', false, data)
-}
+const isCommand = ({ ctrlKey, metaKey }: Key): boolean => ctrlKey || metaKey
+const isLetter = (key: Key): boolean => key.key.length === 1 && !isCommand(key)
+const isView = (key: Key): boolean => key.key.startsWith('Arrow') || (isCommand(key) && '-+='.includes(key.key))
+const isKnown = (key: Key): boolean =>
+  OTHERS.includes(key.key) || isLetter(key) || (isCommand(key) && COMMANDS.includes(key.key.toLowerCase()))
 
 /**
- * What is typed while a chosen block is on its way is meant for it: for its value, for what it asks, for the list of
- * the next one. The keys wait until it is there.
+ * Whoever knows the way types on while a block is still on its way: its value, what it asks for, the next blocks. So all
+ * keys wait, and are pressed in their order, each once the page has come to where it was meant for.
  */
-export function createTypedAhead({ lifetime, isAwaited, isComing, isDue }: TypedAheadOptions): void {
-  let held: Held[] = []
+export function createTypedAhead(options: TypedAheadOptions) {
+  const { lifetime, selection, isDue, settled, isDragging, focusValue } = options
+  let steps: Step[] = []
+  let isRunning = false
   let isPressing = false
   const pressed = new WeakSet<Event>()
+  /** Where the operator has gone with the mouse meanwhile. What they type there is meant for it. */
+  let place: Element | null = null
+
+  const hasKeyboard = () => ![document.body, catcher].includes(document.activeElement as HTMLElement)
+  const pause = () => new Promise<void>((resolve) => void lifetime.after(LOOK_MS, resolve))
 
   /** Only in a field does the browser put accents on letters, compose words, and paste. */
   const catcher = document.createElement('textarea')
@@ -52,12 +60,12 @@ export function createTypedAhead({ lifetime, isAwaited, isComing, isDue }: Typed
   catcher.inputMode = 'none'
   catcher.style.cssText = 'position: fixed; top: 0; left: 0; width: 1px; height: 1px; opacity: 0; pointer-events: none'
   function catchTexts(): void {
-    if (!isComing.value || document.activeElement !== document.body) return
+    if (hasKeyboard()) return
     document.body.append(catcher)
     catcher.focus({ preventScroll: true })
   }
   function takeText(): void {
-    if (catcher.value) held.push({ ...TEXT, text: catcher.value })
+    if (catcher.value) steps.push({ ...TEXT, text: catcher.value })
     catcher.value = ''
   }
   function endCatching(): void {
@@ -67,90 +75,118 @@ export function createTypedAhead({ lifetime, isAwaited, isComing, isDue }: Typed
   }
   catcher.addEventListener('compositionend', takeText)
   catcher.addEventListener('input', (event) => (event as InputEvent).isComposing || takeText())
-  lifetime.own(watch(isComing, catchTexts, { flush: 'post' }))
   lifetime.own(endCatching)
+
+  /** What opens takes the keyboard a moment later. A list that still finds out what Enter takes is about to close. */
+  async function opened(): Promise<void> {
+    await nextTick()
+    while (document.activeElement?.closest('[aria-busy="true"]')) await pause()
+    for (let look = 0; look < LOOKS && isDue(); look++) await pause()
+  }
+
+  /** What they were meant for isn't there, so they mean nothing else. */
+  function dropKeys(until = ''): void {
+    const end = steps.findIndex((step) => typeof step === 'function' || step.key === until)
+    steps.splice(0, end < 0 ? steps.length : end)
+    if (!steps.length) loseTyped()
+  }
+
+  function press(key: Key): void {
+    const [next] = steps
+    const isText = key.key === TEXT.key || (isLetter(key) && typeof next === 'object' && isLetter(next))
+    // The block takes no text; Escape was to end it.
+    if (catcher.isConnected) endCatching()
+    if (isText && !hasKeyboard()) return dropKeys('Escape')
+    isPressing = true
+    pressKey(key, (event) => void pressed.add(event))
+    isPressing = false
+  }
+
+  async function run(): Promise<void> {
+    if (isRunning) return
+    isRunning = true
+    for (let step = steps.shift(); step; step = steps.shift()) {
+      if (typeof step === 'function') await step()
+      else press(step)
+      await opened()
+    }
+    isRunning = false
+    place = null
+  }
+
+  /** Until then all keys wait. Those after it go to the block that has come; null: none has. */
+  function waitFor(coming: Promise<string | null | void>): void {
+    async function wait(): Promise<void> {
+      await nextTick()
+      catchTexts()
+      const guid = await coming
+      endCatching()
+      if (guid === null) return void (steps.length && dropKeys())
+      if (steps.length) await settled()
+      await opened()
+      const isElsewhere = () => isDragging() || place?.contains(document.activeElement)
+      if (!isElsewhere()) return
+      while (isElsewhere()) await pause()
+      endCatching()
+      if (!guid || !steps.length) return
+      selection.select([guid])
+      focusValue(guid)
+    }
+    // What a key has begun comes before the keys after it.
+    if (isPressing) steps.unshift(wait)
+    else steps.push(wait)
+    void run()
+  }
 
   /** Blocks are pasted too, and they are in no clipboard of the browser's. */
   function paste(event: ClipboardEvent): void {
-    if (!isAwaited.value || (isField(event.target) && !isOwn(event.target))) return
+    if (!isRunning || isTheirs(event)) return
     event.preventDefault()
-    held.push({ ...TEXT, key: 'v', ctrlKey: true, text: event.clipboardData?.getData('text/plain') ?? '' })
+    event.stopImmediatePropagation()
+    steps.push({ ...TEXT, key: 'v', ctrlKey: true, text: event.clipboardData?.getData('text/plain') ?? '' })
   }
   lifetime.listen(window, 'paste', paste, { capture: true })
 
-  /** Whoever types elsewhere has gone on to something else. */
-  const isOwn = (field: Element) => field === catcher || field.closest('.add-block') !== null
-
-  function press({ key, shiftKey, ctrlKey, metaKey, text }: Held): void {
-    const target = document.activeElement ?? document.body
-    if (text !== undefined && isField(target)) return write(target, text)
-    const event = new KeyboardEvent('keydown', { key, shiftKey, ctrlKey, metaKey, bubbles: true, cancelable: true })
-    pressed.add(event)
-    // What the browser does with a key, it does only for real ones.
-    if (!target.dispatchEvent(event) || !isField(target)) return
-    if (key === 'Backspace') document.execCommand('delete')
-    else if (key === 'Delete') document.execCommand('forwardDelete')
-    else if (ctrlKey || metaKey) document.execCommand(shiftKey ? 'redo' : 'undo')
-    else if (key !== 'Enter') write(target, key)
-    else if (target instanceof HTMLInputElement) target.form?.requestSubmit()
-    else document.execCommand('insertLineBreak')
-  }
-
-  const hasKeyboard = () => document.activeElement !== document.body
-  const pause = () => new Promise<void>((resolve) => void lifetime.after(LOOK_MS, resolve))
-
-  /** What opens takes the keyboard a moment later. */
-  async function opened(): Promise<void> {
-    await nextTick()
-    for (let look = 0; look < LOOKS && isDue() && !hasKeyboard(); look++) await pause()
-  }
-
-  async function pressHeld(): Promise<void> {
-    if (isPressing) return
-    isPressing = true
-    await opened()
-    while (held.length && !isAwaited.value) {
-      const next = held.shift()!
-      const isText =
-        next.key === 'Backspace' || next.key === TEXT.key || (isLetter(next) && held[0] && isLetter(held[0]))
-      if (isText && !hasKeyboard()) {
-        // Text, and the block takes none: no commands either.
-        held = []
-        loseTyped()
-      } else press(next)
-      await opened()
-    }
-    isPressing = false
-  }
-  lifetime.own(watch(isAwaited, (is) => void (is || (endCatching(), pressHeld()))))
+  const isTheirs = ({ target }: Event) => place?.contains(target as Element) ?? false
 
   function keydown(event: KeyboardEvent): void {
-    const { key, ctrlKey, metaKey, altKey, isComposing, repeat, target } = event
-    if (pressed.has(event) || !(isAwaited.value || isPressing)) return
-    if (key === 'Escape') held = []
-    if (!isPressing && isField(target) && !isOwn(target)) return
-    if (isAwaited.value && isPaste(event)) return event.stopImmediatePropagation()
-    const isCommand = (ctrlKey || metaKey) && !altKey && key.length === 1
-    if (isCommand && key.toLowerCase() === 'z') {
-      // The newest step is the block that is on its way.
-      held.push(event)
-      event.preventDefault()
-      return event.stopImmediatePropagation()
-    }
-    if (target === catcher && (isCommand || key === 'Tab')) {
-      // It is meant for the page.
-      endCatching()
-      event.preventDefault()
-      event.stopImmediatePropagation()
-      press(event)
-      return catchTexts()
-    }
-    const isText = isLetter(event) || EDITING.includes(key)
-    if (!isText || ctrlKey || metaKey || altKey || isComposing) return
+    const { key, shiftKey, ctrlKey, metaKey, altKey, isComposing, repeat } = event
+    if (!isRunning || pressed.has(event) || isTheirs(event) || altKey || isComposing) return
+    // The event with the text follows.
+    if (isCommand(event) && key.toLowerCase() === 'v') return event.stopImmediatePropagation()
+    const isAtOnce = isView(event) && !steps.length && !hasKeyboard()
+    if (!isAtOnce && !isKnown(event)) return
     event.preventDefault()
     event.stopImmediatePropagation()
-    if (key !== 'Enter' || !repeat) held.push(event)
+    const typed = { key, shiftKey, ctrlKey, metaKey }
+    if (isAtOnce) pressKey(typed, (event) => void pressed.add(event), document.body)
+    else if (key !== 'Enter' || !repeat) steps.push(typed)
   }
   lifetime.listen(window, 'keydown', keydown, { capture: true })
-  lifetime.listen(window, 'pointerdown', () => void (held = []), { capture: true })
+
+  /** Where the mouse went down, and what was selected then. */
+  let before = { x: 0, y: 0, selected: '' }
+  const selectedNow = () => [...selection.activeActions]
+  function pointerdown({ clientX: x, clientY: y }: PointerEvent): void {
+    before = { x, y, selected: selectedNow().join() }
+  }
+  async function pointerup({ clientX, clientY, button }: PointerEvent): Promise<void> {
+    const isClick = button === 0 && Math.hypot(clientX - before.x, clientY - before.y) < CLICK_REACH
+    if (!isRunning) return
+    await nextTick()
+    place = hasKeyboard() ? (document.activeElement!.closest('[role="dialog"]') ?? document.activeElement) : null
+    if (place) return
+    catchTexts()
+    const selected = selectedNow()
+    if (!isClick && selected.join() === before.selected) return
+    // It has its turn too: the keys after it are meant for what is selected now.
+    steps.push(() => {
+      ;(document.activeElement as HTMLElement).blur()
+      selection.select(selected)
+    })
+  }
+  lifetime.listen(window, 'pointerdown', pointerdown, { capture: true })
+  lifetime.listen(window, 'pointerup', pointerup)
+
+  return { waitFor }
 }

@@ -34,8 +34,10 @@ test.each([
   expect((await wiring.createAction(null, [2000, 1000], { type: 'value_default' }))?.position).toEqual(position)
 })
 
-test('until the cluster has made it, its place shows that it is coming', async () => {
-  const { wiring, drafts, layers } = setUpWiring(types, [block('a')])
+test('until the cluster has made it, its place shows that it is coming, and its pin is taken', async () => {
+  const a = block('a', { type: 'flow_step' })
+  const { wiring, drafts, layers } = setUpWiring(types, [a])
+  const takesMore = () => wiring.takesMore(end(a, 'out', 'flow'))
   let refuse = () => {}
   drafts.storeAction.mockReturnValueOnce(new Promise((_, reject) => (refuse = () => reject(new Error('REFUSED')))))
   const page = document.createElement('div')
@@ -43,13 +45,13 @@ test('until the cluster has made it, its place shows that it is coming', async (
   const places = () =>
     [...page.querySelectorAll<HTMLElement>('[role=status]')].map(({ style }) => [style.top, style.left])
 
-  const made = wiring.createAction(null, [2000, 1000], { type: 'value_default' })
+  const made = wiring.createAction(end(a, 'out', 'flow'), [2000, 1000], { type: 'flow_step' })
   await nextTick()
-  expect(places()).toEqual([['1920px', '992px']])
+  expect([places(), takesMore()]).toEqual([[['1920px', '992px']], false])
   refuse()
   await made
   await nextTick()
-  expect(places()).toEqual([])
+  expect([places(), takesMore()]).toEqual([[], true])
 })
 
 test('it is wired to the pin that it was made for, and brings its companions, each wired to its pin', async () => {

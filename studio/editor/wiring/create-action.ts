@@ -14,6 +14,7 @@ import {
 } from '../model/records'
 import { entriesOf, isWire, opposite } from '../model/wires'
 import type { ChainPins } from './chain-pins'
+import type { Coming } from './coming'
 import { cornerFor, freePlace, placeBefore } from './free-place'
 import { meetingPin, ownPin, takenOver, type NewBlockType, type SubBlock } from './new-block'
 
@@ -27,6 +28,8 @@ export interface NewAction {
   readonly subBlocks?: readonly SubBlock[]
   /** Of the block that brings this one along. */
   readonly step?: Step
+  /** It stands on the canvas, with its wire. What it brings along may take longer. */
+  stands?(block: ActionRecord): void
 }
 
 export interface CreateOptions extends Pick<Foundation, 'blocks' | 'selection' | 'state' | 'mayEdit' | 'notify'> {
@@ -35,8 +38,7 @@ export interface CreateOptions extends Pick<Foundation, 'blocks' | 'selection' |
   storeAction: Drafts['storeAction']
   scene: Pick<Scene, 'blocksIn'>
   chainPins: ChainPins
-  /** Blocks that are on their way: here their corners will be. */
-  coming: Set<Position>
+  coming: Pick<Coming, 'add'>
   /** The block stands on the canvas, with its wire. */
   created(block: ActionRecord, definition: ActionTypeDefinition): void
 }
@@ -94,26 +96,27 @@ export function createCreateAction(options: CreateOptions) {
     }
   }
 
-  /** Answers nothing when there is no such block to be had: the operator has been told why. */
+  /**
+   * Which block is wanted may still be being found out; its place is taken from now on. Answers nothing when none is, or
+   * when it can't be had: then the operator has been told why.
+   */
   async function createAction(
     end: PinEnd | null,
     position: Position,
-    {
-      type = end?.pin.type ?? '',
-      fields,
-      connectPin,
-      subBlocks,
-      step = { description: 'Created action' },
-    }: NewAction = {},
+    wanted: NewAction | Promise<NewAction | undefined> = {},
   ): Promise<ActionRecord | undefined> {
     if (!mayEdit()) return undefined
     const [y, x] = blocks.records.size ? position : [CENTER_POINT, CENTER_POINT]
     const at = end?.method === 'in' ? placeBefore(scene, { x, y }, state.grid_size) : { x, y }
     const corner = cornerFor(at, state.grid_size)
-    coming.add(corner)
+    const arrive = coming.add(end, corner)
+    const action = await wanted
+    if (!action) return void arrive()
+    const { type = end?.pin.type ?? '', fields, connectPin, subBlocks, stands } = action
+    const { step = { description: 'Created action' } } = action
     const definition: NewBlockType | null = await getType(type).catch(() => null)
     if (!definition) {
-      coming.delete(corner)
+      arrive()
       log.error('Has no type for', type)
       notify({ text: 'The block could not be added: its type could not be read.', tone: 'red' })
       return undefined
@@ -131,7 +134,7 @@ export function createCreateAction(options: CreateOptions) {
     // It has told the operator why.
     const block = await storeAction(record, step)
       .catch(() => undefined)
-      .finally(() => coming.delete(corner))
+      .finally(arrive)
     if (!block) return undefined
     log.debug('Created action', block._meta.guid, type)
 
@@ -142,10 +145,11 @@ export function createCreateAction(options: CreateOptions) {
     if (type === 'state_render_page') connectPageRequest(blocks.records.get(block._meta.guid)!, step)
     selection.select([block._meta.guid])
     created(block, definition)
+    stands?.(block)
 
-    const wanted = subBlocks?.length ? subBlocks : (definition.auto_create_subtype ?? [])
+    const companions = subBlocks?.length ? subBlocks : (definition.auto_create_subtype ?? [])
     const isFree = (sub: SubBlock) => sub && sub.id !== end?.pin.id && sub.id !== pin?.id
-    await createSubBlocks(block, definition, wanted.filter(isFree), step)
+    await createSubBlocks(block, definition, companions.filter(isFree), step)
     return blocks.records.get(block._meta.guid)
   }
 

@@ -44,6 +44,19 @@ export function createDragWire(options: DragWireOptions) {
     redraw()
   }
 
+  /** A wire whose other end is at no pin. */
+  function paintLoose(brush: Brush, end: PinEnd, to: Point): void {
+    const block = scene.blocks.get(end.action._meta.guid)
+    if (!block) return
+    const from = placeOf(block, end)
+    brush.strokeStyle = `rgba(${pinColor(end.pin.type, colors())}, 0.8)`
+    brush.lineWidth = end.pin.type === 'flow' ? 6 : 2
+    brush.beginPath()
+    if (end.method === 'out') traceWire(brush, from, to)
+    else traceWire(brush, to, from)
+    brush.stroke()
+  }
+
   function isUnintended(end: PinEnd, point: Point): boolean {
     const block = scene.blocks.get(end.action._meta.guid)
     return [pressed, ...(block ? [placeOf(block, end)] : [])].some((begin) => far(point, begin) <= UNINTENDED)
@@ -77,18 +90,8 @@ export function createDragWire(options: DragWireOptions) {
       else if (mark?.id === GHOST && mark.method !== end.method) offered(end, mark.guid)
     },
 
-    paint(brush: Brush): void {
-      const end = dragged.value
-      const block = end && scene.blocks.get(end.action._meta.guid)
-      if (!block) return
-      const from = placeOf(block, end)
-      brush.strokeStyle = `rgba(${pinColor(end.pin.type, colors())}, 0.8)`
-      brush.lineWidth = end.pin.type === 'flow' ? 6 : 2
-      brush.beginPath()
-      if (end.method === 'out') traceWire(brush, from, to)
-      else traceWire(brush, to, from)
-      brush.stroke()
-    },
+    paintLoose,
+    paint: (brush: Brush): void => void (dragged.value && paintLoose(brush, dragged.value, to)),
   }
 }
 

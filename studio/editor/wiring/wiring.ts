@@ -1,6 +1,5 @@
 import { ask } from '#core/dialogs/question'
 import { html, type Markup } from '#core/text/html'
-import { h, shallowReactive } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Moment } from '../canvas/pointer'
 import type { Drafts } from '../drafts/drafts'
@@ -8,11 +7,11 @@ import type { Foundation } from '../foundation'
 import { createLifetime } from '../lifetime'
 import { createListeners } from '../listeners'
 import { pinColor } from '../model/colors'
-import type { ActionRecord, ActionTypeDefinition, PinEnd, Position } from '../model/records'
+import type { ActionRecord, ActionTypeDefinition, PinEnd } from '../model/records'
 import { canAttachToPin, fullness, type Refusal } from '../model/wire-rules'
 import { createAddPin } from './add-pin'
 import { createChainPins } from './chain-pins'
-import ComingBlocks from './ComingBlocks.vue'
+import { createComing } from './coming'
 import { createConnectMode } from './connect-mode'
 import { createCreateAction, type CreateOptions } from './create-action'
 import { createDisconnect } from './disconnect'
@@ -64,15 +63,18 @@ export function createWiring(options: WiringOptions) {
   const chainPins = createChainPins({ ...options, refused })
   const disconnect = createDisconnect({ ...options, ask })
   const highlight = createHighlight({ ...options, scene, redraw })
+  /** A wire that the operator draws. */
+  const join = (dragged: PinEnd, target: PinEnd): boolean =>
+    [dragged, target].every(leavesRoom) && chainPins(dragged, target)
   const dragWire = createDragWire({
-    ...{ ...options, scene, redraw, endAt, chainPins },
+    ...{ ...options, scene, redraw, endAt, chainPins: join },
     offered: offered.tell,
     missed: missed.tell,
   })
   const connectMode = createConnectMode(options)
   const pinPress = createPinPress({
     ...{ ...options, ...disconnect, endAt, dragWire, connectMode },
-    join: chainPins,
+    join,
     highlight: highlight.toggle,
     explain: (end) => (end ? hub.emit('bp-action-tooltip:open', end) : hub.emit('bp-action-tooltip:close')),
   })
@@ -85,8 +87,13 @@ export function createWiring(options: WiringOptions) {
   canvas.overlays.push(highlight.paint, dragWire.paint)
   canvas.thinning.push(highlight.isShown)
 
-  const coming = shallowReactive(new Set<Position>())
-  canvas.layers.push(() => h(ComingBlocks, { places: coming }))
+  const coming = createComing({ canvas, redraw, paintLoose: dragWire.paintLoose })
+  /** Blocks that are on their way have their pins for themselves. */
+  function leavesRoom(end: PinEnd): boolean {
+    const refusal = coming.refusal(end)
+    if (refusal) refused(refusal, end)
+    return !refusal
+  }
   const createAction = createCreateAction({
     ...{ ...options, ...drafts, ...types, scene, chainPins, coming },
     created: created.tell,
@@ -98,7 +105,7 @@ export function createWiring(options: WiringOptions) {
   /** The first pin waits for the second. */
   function connectByKey(end: PinEnd): void {
     const waiting = connectMode.take(end)
-    if (waiting) chainPins(waiting, end)
+    if (waiting) join(waiting, end)
     else connectMode.beginByKey(end)
   }
 
@@ -116,7 +123,7 @@ export function createWiring(options: WiringOptions) {
     takesMore(end: PinEnd): boolean {
       const refusal = fullness({ ...end, action: blocks.records.get(end.action._meta.guid) ?? end.action })
       if (refusal) refused(refusal, end)
-      return !refusal
+      return !refusal && leavesRoom(end)
     },
     removeAction: (guid: string): boolean => removeActions([guid]),
     /** Ends what a click on a pin has begun. */

@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from 'vitest'
-import type { ActionRecord, PinEnd, Side } from '../../model/records'
+import type { ActionRecord, PinEnd, Position, Side } from '../../model/records'
 import { block } from '../../test-blocks'
+import type { NewAction } from '../../wiring/create-action'
 import { createAddBlock, type AddBlockOptions } from './add-block'
 
 const from = (type: string, method: Side, fields: Partial<ActionRecord> = {}, id = type): PinEnd => ({
@@ -10,7 +11,7 @@ const from = (type: string, method: Side, fields: Partial<ActionRecord> = {}, id
 })
 
 function open({ mayEdit = true, takesMore = true } = {}) {
-  const createAction = vi.fn()
+  const createAction = vi.fn(async (_end: PinEnd | null, _at: Position, _action: Promise<NewAction | undefined>) => {})
   const resetDragging = vi.fn()
   let drop = (_end: PinEnd, _at: object) => {}
   const addBlock = createAddBlock({
@@ -25,7 +26,14 @@ function open({ mayEdit = true, takesMore = true } = {}) {
     },
   } as unknown as AddBlockOptions)
   const dropWire = (end: PinEnd, button = 0) => drop(end, { point: { x: 7, y: 9 }, event: { button } })
-  return { addBlock, createAction, resetDragging, dropWire }
+  const made = () =>
+    Promise.all(
+      createAction.mock.calls.map(async ([end, at, action]) => {
+        const { type, fields } = (await action) ?? {}
+        return [end, at, type, fields]
+      }),
+    )
+  return { addBlock, made, resetDragging, dropWire }
 }
 
 it.each<[PinEnd, string | null]>([
@@ -36,12 +44,11 @@ it.each<[PinEnd, string | null]>([
   [from('array', 'in', { bp_field_type: 'file' }), 'array_values_default'],
   [from('mutations', 'out'), null],
   [from('constructor', 'in'), null],
-])('a wire dropped with the right button from %o makes %s, or opens the picker', (end, type) => {
-  const { addBlock, createAction, dropWire } = open()
+])('a wire dropped with the right button from %o makes %s, or opens the picker', async (end, type) => {
+  const { addBlock, made, dropWire } = open()
   dropWire(end, 2)
-  expect(addBlock.flow.value).toEqual(type ? null : { end, at: { x: 7, y: 9 }, button: 2, beside: 'source' })
-  if (type) expect(createAction).toHaveBeenCalledWith(end, [9, 7], { type, fields: {} })
-  else expect(createAction).not.toHaveBeenCalled()
+  expect(addBlock.flow.value).toEqual(type ? null : { number: 1, end, at: { x: 7, y: 9 }, button: 2, beside: 'source' })
+  expect(await made()).toEqual(type ? [[end, [9, 7], type, {}]] : [])
 })
 
 it.each([
@@ -57,12 +64,12 @@ it.each([
     { type: 'function_return_alias_geo_point' },
     { custom_pins: [{ type: 'geo_point', state: 'geo_point', id: 'geo_point', add_to_function: true }] },
   ],
-])('from %o the choice of %o brings %o', (end, chosen, fields) => {
-  const { addBlock, createAction, dropWire } = open()
+])('from %o the choice of %o brings %o', async (end, chosen, fields) => {
+  const { addBlock, made, dropWire } = open()
   dropWire(end)
   addBlock.choose(chosen)
   addBlock.choose(chosen)
-  expect(createAction.mock.calls).toEqual([[end, [9, 7], { type: chosen.type, fields }]])
+  expect(await made()).toEqual([[end, [9, 7], chosen.type, fields]])
 })
 
 it.each([{ mayEdit: false }, { takesMore: false }])('offers nothing that could not be added: %o', (limit) => {
@@ -70,4 +77,25 @@ it.each([{ mayEdit: false }, { takesMore: false }])('offers nothing that could n
   dropWire(from('object', 'in'))
   expect(addBlock.flow.value).toBeNull()
   expect(resetDragging).toHaveBeenCalled()
+})
+
+it('whoever has pressed Enter goes on, while it is still being found out what that takes', async () => {
+  const { addBlock, made, dropWire } = open()
+  const [flow, value] = [from('flow', 'out'), from('value', 'in')]
+  const list = () => addBlock.flow.value!
+  dropWire(flow)
+  const first = list()
+  addBlock.enter(first)
+  dropWire(value)
+  addBlock.cancel()
+  addBlock.choose({ type: 'function_log' }, first)
+  dropWire(value)
+  const second = list()
+  addBlock.enter(second)
+  addBlock.reopen(second)
+  expect(list()).toBe(second)
+  expect(await made()).toEqual([
+    [flow, [9, 7], 'function_log', {}],
+    [value, [9, 7], undefined, undefined],
+  ])
 })

@@ -1,9 +1,11 @@
-import { computed, h, shallowRef } from 'vue'
+import { h, shallowReactive, shallowRef } from 'vue'
 import type { Canvas } from '../../canvas/canvas'
 import type { Foundation } from '../../foundation'
 import { createLifetime } from '../../lifetime'
+import { createListeners } from '../../listeners'
 import type { ActionRecord, PinEnd } from '../../model/records'
 import type { Point } from '../../model/wire-path'
+import type { NewAction } from '../../wiring/create-action'
 import type { Wiring } from '../../wiring/wiring'
 import AddBlockPicker from './AddBlockPicker.vue'
 import { defaultBlockFor } from './default-block'
@@ -13,6 +15,7 @@ import { createTypeSearch } from './search'
 
 /** One opened picker. */
 export interface Flow {
+  readonly number: number
   /** The pin that the new block is for. */
   readonly end: PinEnd | null
   /** In canvas pixels: where the wire was dropped. */
@@ -42,53 +45,81 @@ export interface AddBlockOptions extends Pick<Foundation, 'cluster' | 'blocks' |
 export function createAddBlock({ cluster, blocks, types, mayEdit, canvas, wiring }: AddBlockOptions) {
   const flow = shallowRef<Flow | null>(null)
   const pickerState = shallowRef<PickerState | null>(null)
-  /** Enter was pressed in the list, before it was certain what that takes. */
-  const isEntered = shallowRef(false)
-  const coming = shallowRef<OfferedType | null>(null)
+  /**
+   * Lists in which Enter was pressed before it was certain what that takes. For the operator they are closed; here is who
+   * waits for the answer.
+   */
+  const entered = shallowReactive(new Map<Flow, (offered?: OfferedType) => void>())
+  const chosen = createListeners<[stands: Promise<string | null>]>()
+  let opened = 0
 
   function cancel(): void {
     flow.value = pickerState.value = null
     wiring.resetDragging()
   }
 
-  async function create({ end, at }: Flow, { type = '', _meta, _source }: OfferedType): Promise<void> {
+  async function actionFor(end: PinEnd | null, { type = '', _meta, _source }: OfferedType): Promise<NewAction> {
     // The cluster may have changed it since the window learned of it.
     if (_meta) await types.getType(type, _meta.update_hash)
-    const fields = { ..._source, ...fieldsFor(type, end) }
-    await wiring.createAction(end, [at.y, at.x], { type, fields })
+    return { type, fields: { ..._source, ...fieldsFor(type, end) } }
   }
 
-  function choose(offered: OfferedType): void {
-    const chosenFor = flow.value
-    if (!chosenFor) return
-    coming.value = offered
+  /** The operator has done with this list, and goes on. */
+  function create({ end, at }: Flow, offered: Promise<OfferedType | undefined>): void {
     cancel()
-    void create(chosenFor, offered).finally(() => {
-      if (coming.value === offered) coming.value = null
+    const stands = new Promise<string | null>((resolve) => {
+      const action = offered.then(async (one) => {
+        return one && { ...(await actionFor(end, one)), stands: ({ _meta }: ActionRecord) => resolve(_meta.guid) }
+      })
+      void wiring.createAction(end, [at.y, at.x], action).finally(() => resolve(null))
     })
+    chosen.tell(stands)
+  }
+
+  function choose(offered: OfferedType, from = flow.value): void {
+    const settle = from && entered.get(from)
+    if (settle) settle(offered)
+    else if (from && from === flow.value) create(from, Promise.resolve(offered))
+  }
+
+  function enter(from: Flow): void {
+    const found = new Promise<OfferedType | undefined>((resolve) => {
+      entered.set(from, (offered) => {
+        entered.delete(from)
+        resolve(offered)
+      })
+    })
+    create(from, found)
+  }
+
+  /** Nothing came of Enter: the operator sees the list again, unless another is open by now. */
+  function reopen(from: Flow): void {
+    if (!entered.has(from)) return
+    flow.value ??= from
+    entered.get(from)!()
   }
 
   /** Where a wire was dropped, or the menu of the canvas was opened; after a block also when that has no pin to offer. */
   function requestFlow(end: PinEnd | null, at: Point, button = 0, beside = end?.action._meta.guid ?? ''): void {
     if (!mayEdit() || (end && !wiring.takesMore(end))) return wiring.resetDragging()
-    flow.value = { end, at, button, beside }
+    flow.value = { number: ++opened, end, at, button, beside }
     const type = button === 2 && end && defaultBlockFor(end)
     if (type) choose({ type })
   }
 
   const lifetime = createLifetime()
   lifetime.own(wiring.onMissed((end, { point, event }) => requestFlow(end, point, event.button)))
-  // Those that it brings along may take longer.
-  lifetime.own(wiring.onCreated(({ type }) => void (type === coming.value?.type && (coming.value = null))))
   // The first block stands in the middle of the canvas, wherever the view is.
   lifetime.own(wiring.onCreated(({ _meta }) => void (blocks.records.size === 1 && canvas.focusAction(_meta.guid))))
-  canvas.layers.push(() => flow.value && h(AddBlockPicker, { flow: flow.value }))
+  canvas.layers.push(() => {
+    const lists = new Set([...entered.keys(), ...(flow.value ? [flow.value] : [])])
+    return [...lists].map((flow) => h(AddBlockPicker, { key: flow.number, flow }))
+  })
 
   return {
-    ...{ flow, pickerState, isEntered, requestFlow, choose, cancel },
-    /** A block was chosen and doesn't stand on the canvas yet. */
-    isAwaited: computed(() => isEntered.value || coming.value !== null),
-    isComing: computed(() => coming.value !== null),
+    ...{ flow, pickerState, requestFlow, choose, enter, reopen, cancel },
+    /** A block was chosen. Hands out what tells that it stands on the canvas; null: that none will. */
+    onChosen: chosen.add,
     loadKnowledge: createKnowledge(cluster),
     searchFor: (end: PinEnd | null) => createTypeSearch({ cluster, types, blocks: blocks.records, end }),
     dispose: lifetime.dispose,
