@@ -355,6 +355,23 @@ test('the plus sign is one key to the menu, wherever the keyboard has it', async
   }
 })
 
+test('the menu has its keys on every keyboard', async () => {
+  const done: string[] = []
+  const items = ['Mod+N', 'Mod+6', 'Mod+0', 'Mod+-'].map((keys) => ({
+    ...{ label: keys, accelerator: keys, click: () => void done.push(keys) },
+  }))
+  studio.runtime.menus.setApplicationMenu([{ label: 'File', submenu: items }])
+  await open('/a/home', {}, { '/a/home': '<input autofocus>' })
+  const page = await look.frame('/a/home')
+  await page.focus('input')
+  const session = await page.page().context().newCDPSession(page.page())
+  // Russian, then French, where the digits need Shift and the sixth key is the minus sign.
+  const keys = { т: 'KeyN', à: 'Digit0', '-': 'Digit6' }
+  for (const [key, code] of Object.entries(keys))
+    await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, code, modifiers: 2 })
+  await soon(() => expect(done).toEqual(['Mod+N', 'Mod+0', 'Mod+-']))
+})
+
 test('the page lets go of elements that its console spoke of', async () => {
   const said: string[] = []
   const window = await open(

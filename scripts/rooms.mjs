@@ -34,7 +34,7 @@ const FREE = [
 // below its own, and on its own floor what is named before it. `editor.ts` puts them together by these names.
 const EDITOR = 'studio/editor'
 const FLOORS = {
-  base: 'letters lifetime listeners cluster help-texts hold-pointer people use-editor use-typed model',
+  base: 'letters lifetime listeners cluster help-texts hold-pointer people unseen-field use-editor use-typed model',
   ground:
     'BlockIcon test-blocks blocks selection text-width types state components shapes foundation test-ground journal',
   edits: 'drafts functions',

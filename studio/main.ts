@@ -5,9 +5,11 @@ import '@fontsource/ibm-plex-mono/500.css'
 import './letters.css'
 import App from '#core/App.vue'
 import { onSyncProgress } from '#core/window/desktop'
+import { takeDecimalCommas } from '#core/keys-and-pointer/decimal-comma'
 import { directives } from '#core/keys-and-pointer/directives'
 import { pressOnce } from '#core/keys-and-pointer/held-enter'
 import { whenIdle } from '#core/window/idle'
+import { leaveKeysToInputMethods } from '#core/keys-and-pointer/input-methods'
 import { createStudioRouter } from '#core/router'
 import { createApp, type Directive } from 'vue'
 import { loadRouteLocation } from 'vue-router'
@@ -15,6 +17,8 @@ import { pages } from './pages'
 
 function start(): void {
   pressOnce(window)
+  leaveKeysToInputMethods(document)
+  takeDecimalCommas(document)
   const router = createStudioRouter(pages)
   // The page's own code is on its way while everything around it starts.
   loadRouteLocation(router.resolve(location.pathname)).catch(() => {})

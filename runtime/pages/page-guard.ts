@@ -1,3 +1,4 @@
+import { keyName } from '#libs/key-name'
 import { RUNTIME_WORLD } from './page'
 import type { Shortcut } from '../desktop/shortcuts'
 
@@ -23,11 +24,11 @@ export interface GuardMessages {
  * says what the operator wants instead.
  */
 export const guardScripts = (binding: string) => [
-  { source: `(${guard})(${JSON.stringify(binding)})`, world: RUNTIME_WORLD },
+  { source: `(${guard})(${JSON.stringify(binding)}, ${keyName})`, world: RUNTIME_WORLD },
   { source: `(${openInside})()` },
 ]
 
-function guard(binding: string) {
+function guard(binding: string, nameOf: typeof keyName) {
   const host = globalThis as unknown as Record<string, (message: string) => void>
   const tell = (type: string, data: unknown) => host[binding]!(JSON.stringify([type, data]))
   const CHILD = 'popup,width=1280,height=900'
@@ -77,14 +78,11 @@ function guard(binding: string) {
     const mod = /Mac/.test(navigator.platform) ? event.metaKey : event.ctrlKey
     // Some keyboards have it above the equals sign, others on a key of its own.
     const isPlus = event.key === '+'
-    const key = isPlus ? '=' : event.key.toLowerCase()
-    return among.find(
-      (known) =>
-        known.mod === mod &&
-        known.shift === (event.shiftKey && !isPlus) &&
-        known.alt === event.altKey &&
-        (known.key === key || known.key === event.code.toLowerCase()),
-    )
+    const shift = event.shiftKey && !isPlus
+    const fitting = among.filter((known) => known.mod === mod && known.shift === shift && known.alt === event.altKey)
+    const find = (key: string) => fitting.find((known) => known.key === key)
+    // And some have the digits above other characters, which can be a shortcut too.
+    return find(isPlus ? '=' : nameOf(event)) ?? find(event.code.toLowerCase()) ?? find(event.code.replace('Digit', ''))
   }
   addEventListener(
     'keydown',

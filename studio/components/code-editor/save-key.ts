@@ -1,10 +1,11 @@
 import { modKeyLabel } from '#core/keys-and-pointer/shortcut-labels'
+import { keyName } from '#libs/key-name'
 import { onBeforeUnmount, onMounted } from 'vue'
 
 /** Ctrl+S, or Command+S, anywhere in the window while the component is shown. Answers its name, for a tooltip. */
 export function useSaveKey(save: () => unknown): string {
   function onKeydown(event: KeyboardEvent): void {
-    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.key.toLowerCase() !== 's') return
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || keyName(event) !== 's') return
     event.preventDefault()
     event.stopPropagation()
     if (!event.repeat) save()

@@ -1,12 +1,13 @@
+import { beginOf } from '#libs/letters'
 import { Format } from '#core/text/format'
 import { textOf } from '#libs/values'
 import { listOf, valueAt, type Row } from './row'
 
 /** The first `kept` characters and "..." when there are more than `most`. */
-const cut = (text: string, most: number, kept = most) => (text.length > most ? `${text.slice(0, kept)}...` : text)
+const cut = (text: string, most: number, kept = most) => (text.length > most ? `${beginOf(text, kept)}...` : text)
 
 /** As much of a text as a row or a sentence can quote. */
-export const excerpt = (text: string, most = 200): string => (text.length > most ? `${text.slice(0, most)}…` : text)
+export const excerpt = (text: string, most = 200): string => (text.length > most ? `${beginOf(text, most)}…` : text)
 
 /** One beside many, as "1 device" or "3 devices". */
 export const counted = (count: number, one: string, several = `${one}s`): string =>

@@ -1,4 +1,6 @@
+import { folded } from '#libs/letters'
 import { normalizeClusterName } from '#libs/cluster-branding'
+import { keyName } from '#libs/key-name'
 import type { CacheSummary, ClusterRecord, SavedSession } from '#libs/records'
 import { textOf } from '#libs/values'
 
@@ -64,11 +66,11 @@ function rankBy<Row>(rows: readonly Row[], tests: readonly ((row: Row) => boolea
     .map(({ row }) => row)
 }
 
-const begins = (text: string | undefined, q: string) => (text ?? '').toLowerCase().startsWith(q)
-const holds = (text: string | undefined, q: string) => (text ?? '').toLowerCase().includes(q)
+const begins = (text: string | undefined, q: string) => folded(text ?? '').startsWith(q)
+const holds = (text: string | undefined, q: string) => folded(text ?? '').includes(q)
 
 export function rankClusterRows(rows: readonly SwitcherRow[], query: string): SwitcherRow[] {
-  const q = query.trim().toLowerCase()
+  const q = folded(query.trim())
   if (!q) return [...rows]
   return rankBy(rows, [
     ({ host }) => host.toLowerCase() === q,
@@ -82,7 +84,7 @@ export function rankClusterRows(rows: readonly SwitcherRow[], query: string): Sw
 }
 
 export function rankBlueprintRows(rows: readonly BlueprintRow[], query: string, limit = 8): BlueprintRow[] {
-  const q = query.trim().toLowerCase()
+  const q = folded(query.trim())
   if (!q) return []
   return rankBy(rows, [
     ({ host }) => host.toLowerCase() === q,
@@ -114,7 +116,7 @@ type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'sh
 
 const isShortcut = ({ ctrlKey, metaKey, shiftKey, altKey }: KeyPress) => (ctrlKey || metaKey) && shiftKey && !altKey
 
-export const isSwitcherToggle = (event: KeyPress): boolean => isShortcut(event) && event.key.toLowerCase() === 'k'
+export const isSwitcherToggle = (event: KeyPress): boolean => isShortcut(event) && keyName(event) === 'k'
 
 /** By the key's place, because Shift turns digits into other characters. -1: another key. */
 export const switcherDigitIndex = (event: KeyPress): number =>

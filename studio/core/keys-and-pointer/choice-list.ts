@@ -103,8 +103,8 @@ export function useChoiceList<Row>({
     keydown(event: KeyboardEvent, keys: Keys = {}): void {
       const acts: Keys = { ArrowDown: () => step(1), ArrowUp: () => step(-1), ...keys }
       const act = acts[event.key]
-      // Enter also ends a word that an input method is writing, and one that is held down has chosen already.
-      if (!act || event.isComposing || (event.repeat && event.key === 'Enter')) return
+      // An Enter that is held down has chosen already.
+      if (!act || (event.repeat && event.key === 'Enter')) return
       event.preventDefault()
       act(event)
     },

@@ -1,3 +1,4 @@
+import { keyName } from '#libs/key-name'
 import type { DirectiveBinding, ObjectDirective } from 'vue'
 import type { TapElement, TapHandler } from './tap-events'
 
@@ -36,7 +37,7 @@ const outsideFields = ({ target }: Event) =>
 const KEYS: readonly KeyRow[] = [
   { name: 'space', pressed: key(' '), takes: outsideFields },
   { name: 'ctrlenter', pressed: (event) => event.ctrlKey && event.key === 'Enter' },
-  { name: 'ctrls', pressed: (event) => event.ctrlKey && event.key.toLowerCase() === 's', takes: always },
+  { name: 'ctrls', pressed: (event) => event.ctrlKey && keyName(event) === 's', takes: always },
   { name: 'esc', pressed: key('Escape') },
   { name: 'backspace', pressed: key('Backspace') },
   { name: 'tab', pressed: key('Tab') },

@@ -1,3 +1,4 @@
+import { beginOf } from '#libs/letters'
 import { textOf } from '#libs/values'
 import type { TypeColors } from '#core/blueprints/block-colors'
 import { commentsOf } from '../model/comments'
@@ -212,7 +213,7 @@ export function createBlockNames() {
       let short = cuts.get(key)
       if (short === undefined) {
         short = text
-        while (short && widthOf(`${short}…`) > room) short = short.slice(0, -1).trimEnd()
+        while (short && widthOf(`${short}…`) > room) short = beginOf(short, short.length - 1).trimEnd()
         cuts.set(key, (short += '…'))
       }
       return short

@@ -1,3 +1,4 @@
+import { folded } from '#libs/letters'
 import { PAGE_TYPES } from '#core/blueprints/page-types'
 import { textOf } from '#libs/values'
 import {
@@ -130,8 +131,8 @@ export function sortIntoSections(
   const entries = new Map(SECTIONS.map((section) => [section, [] as Entry[]]))
   for (const block of blocks.values()) {
     const judged = { block, definition: types[block.type], isMarked: marked.has(block._meta.guid) }
-    const name = (textOf(block.event) || block.type).toLowerCase()
-    const entry = { block, name, storages: storagesOf(block, blocks).join(' ').toLowerCase() }
+    const name = folded(textOf(block.event) || block.type)
+    const entry = { block, name, storages: folded(storagesOf(block, blocks).join(' ')) }
     for (const [section, held] of entries) if (section.holds(judged)) held.push(entry)
   }
   for (const held of entries.values()) held.sort((one, other) => one.name.localeCompare(other.name))
@@ -145,7 +146,7 @@ export interface ListedSection {
 
 /** What is listed while `typed` stands in the search field. */
 export function listed(entries: Entries, typed: string): ListedSection[] {
-  const wanted = typed.toLowerCase()
+  const wanted = folded(typed)
   return [...entries].flatMap(([section, held]) => {
     const found = held.filter(({ name, storages }) => name.includes(wanted) || storages.includes(wanted))
     const isListed = found.length > 0 || (section.warns && !wanted)

@@ -1,3 +1,4 @@
+import { folded } from '#libs/letters'
 import { textOf } from '#libs/values'
 import type { ActionRecord, ActionTypeDefinition } from '../model/records'
 import { spellOperators } from './search-query'
@@ -29,9 +30,9 @@ export function searchBlocks(
   typeOf: (type: string) => ActionTypeDefinition | undefined,
   text: string,
 ): FoundBlock[] {
-  const wanted = text.toLowerCase()
+  const wanted = folded(text)
   const spelled = spellOperators(wanted)
-  const holds = (value: unknown) => read(value).toLowerCase().includes(wanted)
+  const holds = (value: unknown) => folded(read(value)).includes(wanted)
   const found: (FoundBlock & { readonly score: number })[] = []
   for (const block of blocks) {
     const definition = typeOf(block.type)

@@ -212,3 +212,12 @@ test('keys do nothing on the canvas while the keyboard is held, or from within a
   press('ArrowDown', document.querySelector('button')!)
   expect(runs()).toEqual([])
 })
+
+test('commands have their places on keyboards of other alphabets', () => {
+  for (const [key, code, ctrlKey] of [
+    ['я', 'KeyZ', true],
+    ['у', 'KeyE', false],
+  ] as const)
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key, code, ctrlKey, bubbles: true }))
+  expect(runs()).toEqual(['undo', 'explorer'])
+})

@@ -1,4 +1,5 @@
 import { keyboardHeld } from '#core/window/desktop'
+import { keyName } from '#libs/key-name'
 import { isTypedOn } from '../use-typed'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
@@ -46,13 +47,13 @@ const key =
 const command =
   (name: string, shift = false) =>
   (event: KeyboardEvent) =>
-    (event.ctrlKey || event.metaKey) && !event.altKey && event.shiftKey === shift && event.key.toLowerCase() === name
+    (event.ctrlKey || event.metaKey) && !event.altKey && event.shiftKey === shift && keyName(event) === name
 
 /** With Cmd it is the browser's, but for what Cmd may come with. */
 const letter =
   (name: string, withCmd = false) =>
   (event: KeyboardEvent) =>
-    event.key.toLowerCase() === name && !event.ctrlKey && !event.altKey && !event.repeat && (withCmd || !event.metaKey)
+    keyName(event) === name && !event.ctrlKey && !event.altKey && !event.repeat && (withCmd || !event.metaKey)
 
 /** What takes characters, or has a use of its own for the keys that move. */
 function fieldOf({ target }: Event): HTMLElement | null {

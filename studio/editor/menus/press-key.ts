@@ -1,10 +1,12 @@
-export interface Key extends Pick<KeyboardEvent, 'key' | 'shiftKey' | 'ctrlKey' | 'metaKey'> {
+import { keyName } from '#libs/key-name'
+
+export interface Key extends Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey' | 'ctrlKey' | 'metaKey'> {
   /** What a field takes in place of the key. */
   readonly text?: string
 }
 
 /** A text that no single key makes. */
-export const TEXT = { key: 'Unidentified', shiftKey: false, ctrlKey: false, metaKey: false }
+export const TEXT = { key: 'Unidentified', code: '', shiftKey: false, ctrlKey: false, metaKey: false }
 
 const FIELD = 'input:not([type="checkbox"]), textarea'
 const STOPS = ':is(a[href], button, input, textarea, select, [tabindex]):not(:disabled)'
@@ -32,7 +34,8 @@ function write(field: HTMLElement, data: string): void {
   if (field.dispatchEvent(event)) document.execCommand('insertText', false, data)
 }
 
-function editField(field: HTMLInputElement | HTMLTextAreaElement, { key, shiftKey, ctrlKey, metaKey }: Key): void {
+function editField(field: HTMLInputElement | HTMLTextAreaElement, pressed: Key): void {
+  const { key, shiftKey, ctrlKey, metaKey } = pressed
   const isCommand = ctrlKey || metaKey
   const move = MOVES[key]
   const deleting = DELETES[key]
@@ -41,7 +44,7 @@ function editField(field: HTMLInputElement | HTMLTextAreaElement, { key, shiftKe
   else if (deleting) {
     if (isCommand && field.selectionStart === field.selectionEnd) caret.modify('extend', deleting[1], 'word')
     document.execCommand(deleting[0])
-  } else if (isCommand) document.execCommand(shiftKey ? 'redo' : (COMMANDS[key.toLowerCase()] ?? ''))
+  } else if (isCommand) document.execCommand(shiftKey ? 'redo' : (COMMANDS[keyName(pressed)] ?? ''))
   else if (key.length === 1) write(field, key)
   else if (key !== 'Enter') return
   else if (field instanceof HTMLInputElement) field.form?.requestSubmit()

@@ -1,6 +1,8 @@
+import { keyName } from '#libs/key-name'
 import { nextTick } from 'vue'
 import type { Lifetime } from '../lifetime'
 import type { Selection } from '../selection'
+import { createUnseenField } from '../unseen-field'
 import { loseTyped } from '../use-typed'
 import { pressKey, TEXT, type Key } from './press-key'
 
@@ -36,7 +38,7 @@ const isCommand = ({ ctrlKey, metaKey }: Key): boolean => ctrlKey || metaKey
 const isLetter = (key: Key): boolean => key.key.length === 1 && !isCommand(key)
 const isView = (key: Key): boolean => key.key.startsWith('Arrow') || (isCommand(key) && '-+='.includes(key.key))
 const isKnown = (key: Key): boolean =>
-  OTHERS.includes(key.key) || isLetter(key) || (isCommand(key) && COMMANDS.includes(key.key.toLowerCase()))
+  OTHERS.includes(key.key) || isLetter(key) || (isCommand(key) && COMMANDS.includes(keyName(key)))
 
 /**
  * Whoever knows the way types on while a block is still on its way: its value, what it asks for, the next blocks. So all
@@ -51,31 +53,14 @@ export function createTypedAhead(options: TypedAheadOptions) {
   /** Where the operator has gone with the mouse meanwhile. What they type there is meant for it. */
   let place: Element | null = null
 
-  const hasKeyboard = () => ![document.body, catcher].includes(document.activeElement as HTMLElement)
+  const hasKeyboard = () => ![document.body, catcher.element].includes(document.activeElement as HTMLElement)
   const pause = () => new Promise<void>((resolve) => void lifetime.after(LOOK_MS, resolve))
 
-  /** Only in a field does the browser put accents on letters, compose words, and paste. */
-  const catcher = document.createElement('textarea')
-  catcher.ariaLabel = 'Text for the new block'
-  catcher.inputMode = 'none'
-  catcher.style.cssText = 'position: fixed; top: 0; left: 0; width: 1px; height: 1px; opacity: 0; pointer-events: none'
+  const catcher = createUnseenField('Text for the new block', (text) => steps.push({ ...TEXT, text }))
   function catchTexts(): void {
-    if (hasKeyboard()) return
-    document.body.append(catcher)
-    catcher.focus({ preventScroll: true })
+    if (!hasKeyboard()) catcher.begin()
   }
-  function takeText(): void {
-    if (catcher.value) steps.push({ ...TEXT, text: catcher.value })
-    catcher.value = ''
-  }
-  function endCatching(): void {
-    catcher.blur()
-    takeText()
-    catcher.remove()
-  }
-  catcher.addEventListener('compositionend', takeText)
-  catcher.addEventListener('input', (event) => (event as InputEvent).isComposing || takeText())
-  lifetime.own(endCatching)
+  lifetime.own(catcher.end)
 
   /** What opens takes the keyboard a moment later. A list that still finds out what Enter takes is about to close. */
   async function opened(): Promise<void> {
@@ -95,7 +80,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const [next] = steps
     const isText = key.key === TEXT.key || (isLetter(key) && typeof next === 'object' && isLetter(next))
     // The block takes no text; Escape was to end it.
-    if (catcher.isConnected) endCatching()
+    if (catcher.element.isConnected) catcher.end()
     if (isText && !hasKeyboard()) return dropKeys('Escape')
     isPressing = true
     pressKey(key, (event) => void pressed.add(event))
@@ -120,14 +105,14 @@ export function createTypedAhead(options: TypedAheadOptions) {
       await nextTick()
       catchTexts()
       const guid = await coming
-      endCatching()
+      catcher.end()
       if (guid === null) return void (steps.length && dropKeys())
       if (steps.length) await settled()
       await opened()
       const isElsewhere = () => isDragging() || place?.contains(document.activeElement)
       if (!isElsewhere()) return
       while (isElsewhere()) await pause()
-      endCatching()
+      catcher.end()
       if (!guid || !steps.length) return
       selection.select([guid])
       focusValue(guid)
@@ -150,15 +135,15 @@ export function createTypedAhead(options: TypedAheadOptions) {
   const isTheirs = ({ target }: Event) => place?.contains(target as Element) ?? false
 
   function keydown(event: KeyboardEvent): void {
-    const { key, shiftKey, ctrlKey, metaKey, altKey, isComposing, repeat } = event
+    const { key, code, shiftKey, ctrlKey, metaKey, altKey, isComposing, repeat } = event
     if (!isRunning || pressed.has(event) || isTheirs(event) || altKey || isComposing) return
     // The event with the text follows.
-    if (isCommand(event) && key.toLowerCase() === 'v') return event.stopImmediatePropagation()
+    if (isCommand(event) && keyName(event) === 'v') return event.stopImmediatePropagation()
     const isAtOnce = isView(event) && !steps.length && !hasKeyboard()
     if (!isAtOnce && !isKnown(event)) return
     event.preventDefault()
     event.stopImmediatePropagation()
-    const typed = { key, shiftKey, ctrlKey, metaKey }
+    const typed = { key, code, shiftKey, ctrlKey, metaKey }
     if (isAtOnce) pressKey(typed, (event) => void pressed.add(event), document.body)
     else if (key !== 'Enter' || !repeat) steps.push(typed)
   }

@@ -1,3 +1,4 @@
+import { beginOf } from '#libs/letters'
 import type { PinEntry } from './records'
 import { isPinLiteral } from './wires'
 
@@ -19,14 +20,15 @@ export const literalText = (value: unknown): string => (typeof value === 'string
 /** What a block shows of it. */
 export function shortLiteralText(value: unknown): string {
   const text = jsonOf(value)
-  return text.length > 24 ? `${text.slice(0, 21)}...` : text
+  return text.length > 24 ? `${beginOf(text, 21)}...` : text
 }
 
 export type ParsedLiteral = { ok: true; value: unknown } | { ok: false; error: string }
 
 /** A pin keeps the kind of its value: what was a text stays one, whatever is typed. */
 export function parsePinLiteral(text: string, current: unknown): ParsedLiteral {
-  const trimmed = text.trim()
+  // Input methods write wide digits too.
+  const trimmed = text.trim().normalize('NFKC')
   switch (typeof current) {
     case 'string':
       return { ok: true, value: text }

@@ -1,3 +1,4 @@
+import { beginOf } from '#libs/letters'
 import type { ActionRecord, ActionTypeDefinition, PinDef, PinEntry } from './records'
 
 export interface Neighbour {
@@ -14,7 +15,7 @@ const isValueBlock = ({ block }: Neighbour) => block.type.startsWith('value_defa
 
 function valueOf({ block: { value } }: Neighbour): string {
   const text = value === undefined || value === null ? '' : String(value)
-  return text.length > LONGEST ? `${text.slice(0, LONGEST)}...` : text
+  return text.length > LONGEST ? `${beginOf(text, LONGEST)}...` : text
 }
 
 interface Source extends Neighbour {

@@ -40,3 +40,6 @@ export const isOneLine = (text: string): boolean => text.length < 35 && !/\s/.te
 
 /** Keys that a number has no use for. Whatever is pasted is taken as it is. */
 export const isNumber = (typed: string): boolean => /^[\d.,-]*$/.test(typed)
+
+/** What an input method has written, as a number takes it. */
+export const numberIn = (written: string): string => written.normalize('NFKC').replace(/[^\d.,-]/g, '')

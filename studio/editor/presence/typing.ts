@@ -1,3 +1,4 @@
+import { beginOf } from '#libs/letters'
 import { textOf } from '#libs/values'
 import { shallowReactive, toRaw } from 'vue'
 import type { Foundation } from '../foundation'
@@ -49,7 +50,7 @@ export function createTyping({ blocks, channel, pointers, lifetime, noteActivity
     const typed = { text: value.slice(0, LONGEST), from }
     texts.set(guid, typed)
     setTimeout(() => texts.get(guid) === typed && texts.delete(guid), SHOWN_MS)
-    pointers.mark(from, { typed: value.length > SHOWN ? `${value.slice(0, SHOWN)}...` : value })
+    pointers.mark(from, { typed: value.length > SHOWN ? `${beginOf(value, SHOWN)}...` : value })
     clearTimeout(timers.get(from))
     timers.set(
       from,

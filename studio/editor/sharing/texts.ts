@@ -1,3 +1,5 @@
+import { beginOf } from '#libs/letters'
+
 const LONGEST = 50
 const PIN = '_pin_out_'
 
@@ -8,5 +10,5 @@ export const sharedValues = (simdata: Readonly<Record<string, string>>): { key: 
     .map(([key, text]) => ({
       key,
       pin: key.includes(PIN) ? key.slice(key.indexOf(PIN) + PIN.length) : key,
-      text: text.length > LONGEST ? `${text.slice(0, LONGEST - 3)}...` : text,
+      text: text.length > LONGEST ? `${beginOf(text, LONGEST - 3)}...` : text,
     }))

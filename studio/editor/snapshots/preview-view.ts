@@ -1,3 +1,4 @@
+import { beginOf } from '#libs/letters'
 import { isObject } from '#libs/values'
 import {
   blockHeight,
@@ -55,5 +56,5 @@ const TELLING = ['name', 'value', 'default_value', 'blueprint_title', 'event', '
 
 export function actionDetail(action: ActionRecord): string {
   const detail = TELLING.map((field) => action[field]).find(Boolean) ?? ''
-  return isObject(detail) ? '' : String(detail).slice(0, 80)
+  return isObject(detail) ? '' : beginOf(String(detail), 80)
 }

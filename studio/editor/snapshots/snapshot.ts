@@ -1,3 +1,4 @@
+import { initialsFrom } from '#libs/letters'
 import { counted } from '#components/format/texts'
 import { Format } from '#core/text/format'
 import { hashOf } from '#libs/cluster-color'
@@ -42,10 +43,7 @@ export function authorName({ created_by }: Pick<Snapshot, 'created_by'>): string
   return `${textOf(firstname)} ${textOf(lastname)}`.trim() || textOf(name) || textOf(username)
 }
 
-export function authorInitials(name: string): string {
-  const [first = '', second] = name.trim().split(/\s+/)
-  return (second ? first.slice(0, 1) + second.slice(0, 1) : first.slice(0, 2)).toUpperCase() || '?'
-}
+export const authorInitials = (name: string): string => initialsFrom(name.trim().split(/\s+/)) || '?'
 
 /** Always the same for a name. */
 export function authorColor(name: string): string {

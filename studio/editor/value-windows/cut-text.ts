@@ -1,3 +1,5 @@
+import { beginOf } from '#libs/letters'
+
 export interface TextPiece {
   readonly text: string
   /** About how many lines it takes on the screen. */
@@ -13,7 +15,9 @@ export function cutText(text: string): TextPiece[] {
   for (let start = 0; start < text.length;) {
     const lineEnd = text.length - start > LONGEST ? text.lastIndexOf('\n', start + LONGEST) : text.length
     const isLineEnd = lineEnd > start
-    const end = isLineEnd ? lineEnd : start + LONGEST
+    // A letter with marks without end is cut through.
+    const most = beginOf(text.slice(start, start + 2 * LONGEST), LONGEST).length || LONGEST
+    const end = isLineEnd ? lineEnd : start + most
     const piece = text.slice(start, end)
     const lines = piece.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / LINE_LENGTH)), 0)
     pieces.push({ text: piece, lines })

@@ -1,5 +1,6 @@
 // Which devices the list shows, and in which order.
 
+import { folded } from '#libs/letters'
 import { batteryOf, byRoom, byText, countsOf, nameOf, roomGroups, typeLabel } from '../model/devices'
 import type { Device } from '../model/records'
 
@@ -28,12 +29,12 @@ export interface Filter {
 
 /** The devices that fit, in order. Those that are equal in it stand by name. */
 export function arranged(devices: readonly Device[], { search, type, room, sort }: Filter): Device[] {
-  const wanted = search.trim().toLowerCase()
+  const wanted = folded(search.trim())
   const fits = (device: Device) =>
     (type === null || device.type === type) &&
     (room === null || device.room === room) &&
     [device.name, device.room, device.id, device.model, device.manufacturer].some((text) =>
-      text.toLowerCase().includes(wanted),
+      folded(text).includes(wanted),
     )
   const { order } = SORTS[sort]
   return devices.filter(fits).toSorted((a, b) => order(a, b) || byText(nameOf(a), nameOf(b)))

@@ -1,3 +1,4 @@
+import { firstLetters } from '#libs/letters'
 import { addressName } from '#core/blueprints/short-ids'
 import { textOf } from '#libs/values'
 import { AppWindow, ChartNoAxesColumn, Database, Eye, RotateCcw, Shield, Table2 } from '@lucide/vue'
@@ -79,7 +80,7 @@ export const composites = {
   'deploy-by': ({ row }) => {
     const user = rowOf(row.user)
     const [first, last] = [textOf(user.firstname), textOf(user.lastname)]
-    const initials = first.slice(0, 1) + (last.slice(0, 1) || first.slice(1, 2))
+    const initials = last ? firstLetters(first) + firstLetters(last) : firstLetters(first, 2)
     return first || last ? [h('span', { class: 'avatar' }, initials), ` ${nameOf(user)}`] : null
   },
   'endpoints-name': (cell) => [

@@ -1,3 +1,4 @@
+import { keyName } from '#libs/key-name'
 import { shallowReactive } from 'vue'
 
 export interface RowKeyboardOptions {
@@ -83,7 +84,7 @@ export function createRowKeyboard(options: RowKeyboardOptions) {
 
   /** Whether the key was for the table. */
   function handle(event: KeyboardEvent): boolean {
-    const key = event.key.toLowerCase()
+    const key = keyName(event)
     if (event.ctrlKey || event.metaKey) return key === 'k' && !event.shiftKey && options.focusSearch()
     if (event.altKey) return false
     if (isTyping(event.target)) {

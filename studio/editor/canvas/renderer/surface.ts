@@ -1,3 +1,4 @@
+import { beginOf } from '#libs/letters'
 import { getTypeFromBlock, getTypeFromName, type TypeColors } from '#core/blueprints/block-colors'
 import { SANS } from '../../letters'
 import type { ActionRecord } from '../../model/records'
@@ -39,7 +40,7 @@ export const setFont = (brush: Brush, weight: number, size: number): void =>
 export function fitText(brush: Brush, text: string, width: number): string {
   if (brush.measureText(text).width <= width) return text
   let kept = text
-  while (kept.length > 1 && brush.measureText(`${kept}…`).width > width) kept = kept.slice(0, -1)
+  while (kept.length > 1 && brush.measureText(`${kept}…`).width > width) kept = beginOf(kept, kept.length - 1)
   return `${kept}…`
 }
 

@@ -1,3 +1,4 @@
+import { initialsFrom } from '#libs/letters'
 import { isObject, textOf } from '#libs/values'
 
 /** "custom_pins" and "customPins" as "Custom pins". */
@@ -43,11 +44,7 @@ export function userOf(created_by: unknown, first_created_by: unknown): string {
   return people.find(Boolean) ?? 'Unknown'
 }
 
-export function initialsOf(name: string): string {
-  const [first, second] = name.split(/\s+/).filter(Boolean)
-  if (!first) return '?'
-  return (second ? [...first][0]! + [...second][0]! : [...first].slice(0, 2).join('')).toUpperCase()
-}
+export const initialsOf = (name: string): string => initialsFrom(name.split(/\s+/).filter(Boolean)) || '?'
 
 /** The same person always has the same colour. */
 export function avatarColor(name: string): string {

@@ -14,3 +14,15 @@ it('letters typed before the name has a field are its beginning, and no shortcut
   type('e')
   expect(shortcut).toHaveBeenCalledTimes(2)
 })
+
+it('composed letters are kept too, in their place', () => {
+  keepLetters()
+  const type = (key: string) => window.dispatchEvent(new KeyboardEvent('keydown', { key }))
+  type('d')
+  const field = document.activeElement as HTMLTextAreaElement
+  field.value = 'é'
+  field.dispatchEvent(new CompositionEvent('compositionend'))
+  type('j')
+  expect(takeLetters()).toBe('déj')
+  expect(document.activeElement).toBe(document.body)
+})

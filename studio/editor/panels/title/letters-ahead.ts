@@ -1,3 +1,6 @@
+import { beginOf } from '#libs/letters'
+import { createUnseenField } from '../../unseen-field'
+
 /** Nobody types a name for longer before there is a field for it. */
 const LIMIT_MS = 15_000
 
@@ -8,11 +11,15 @@ let stop = (): void => {}
 export function keepLetters(): void {
   stop()
   letters = ''
+  // A name has one line.
+  const field = createUnseenField('Name of the new blueprint', (text) => (letters += text.replaceAll('\n', '')))
+  field.begin()
   function keep(event: KeyboardEvent): void {
     const { key, target } = event
     const isText = key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey
-    if ((!isText && key !== 'Backspace') || (target instanceof Element && target.matches('input, textarea'))) return
-    letters = isText ? letters + key : letters.slice(0, -1)
+    const isOthers = target !== field.element && target instanceof Element && target.matches('input, textarea')
+    if ((!isText && key !== 'Backspace') || event.isComposing || isOthers) return
+    letters = isText ? letters + key : beginOf(letters, letters.length - 1)
     event.preventDefault()
     event.stopImmediatePropagation()
   }
@@ -20,6 +27,7 @@ export function keepLetters(): void {
   const timer = setTimeout(() => stop(), LIMIT_MS)
   stop = () => {
     clearTimeout(timer)
+    field.end()
     window.removeEventListener('keydown', keep, true)
   }
 }

@@ -1,3 +1,4 @@
+import { folded } from '#libs/letters'
 import { isObject, textOf } from '#libs/values'
 import { Blinds, CircleDot, Cpu, Fan, Gauge, Lightbulb, Lock, Plug } from '@lucide/vue'
 import type { Component } from 'vue'
@@ -34,7 +35,7 @@ const iconOf = (kind: string | undefined) => KINDS[kind ?? '']?.[1] ?? Cpu
 
 const matches = (device: Device, words: string) =>
   [device.name, device.room, device.id, device.model, device.manufacturer].some((text) =>
-    text?.toLowerCase().includes(words),
+    folded(text ?? '').includes(words),
   )
 
 function describe({ id, room, manufacturer, model, available }: Device): string {
@@ -49,7 +50,7 @@ export function devicePicks(
   { kind, current }: { kind: string; current: unknown },
   choose: (device: object | undefined) => unknown,
 ): Pick[] {
-  const words = text.trim().toLowerCase()
+  const words = folded(text.trim())
   const chosen = isObject(current) ? current : {}
   const shown = devices.filter((device) => (!kind || device.type === kind) && (!words || matches(device, words)))
   const clear: Pick = {

@@ -1,3 +1,4 @@
+import { beginOf } from '#libs/letters'
 import { isObject } from '#libs/values'
 import type { Iteration } from '../values/run-records'
 import { PIN } from '../values/value-sets'
@@ -12,7 +13,7 @@ const EXPOSED = `${PIN}exposed_data`
 const MOST_CHIPS = 5
 const BOOKKEEPING = new Set(['_meta', 'guid', 'update_hash'])
 
-export const cut = (text: string, most: number): string => (text.length > most ? `${text.slice(0, most)}…` : text)
+export const cut = (text: string, most: number): string => (text.length > most ? `${beginOf(text, most)}…` : text)
 
 /** "3 (order 17)": a name, and something that says more about it. */
 const NAMED = /^(.+?)\s*\((.*)\)\s*$/s

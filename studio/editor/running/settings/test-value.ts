@@ -1,3 +1,4 @@
+import { beginOf } from '#libs/letters'
 import { isObject } from '#libs/values'
 
 export interface GeoPoint {
@@ -58,5 +59,5 @@ const SHOWN = 42
 /** Beside the pin's name. */
 export function previewOf(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim()
-  return line.length > SHOWN ? `${line.slice(0, SHOWN)}…` : line
+  return line.length > SHOWN ? `${beginOf(line, SHOWN)}…` : line
 }

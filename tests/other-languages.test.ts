@@ -1,0 +1,91 @@
+import type { CDPSession, Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startEditors } from './support/editors'
+import { cleanUp } from './support/studio'
+
+let page: Page
+let browser: CDPSession
+
+beforeAll(async () => {
+  const editors = await startEditors()
+  page = await editors.openWindow('demo', await editors.guidOf('Order intake'))
+  browser = await page.context().newCDPSession(page)
+})
+afterAll(cleanUp)
+
+const compose = (text: string) =>
+  browser.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+/** A key that the input method takes. */
+const press = (key: string) =>
+  browser.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, code: key, windowsVirtualKeyCode: 229 })
+
+async function write(steps: readonly string[], word: string): Promise<void> {
+  for (const step of steps) await compose(step)
+  await press('Enter')
+  await browser.send('Input.insertText', { text: word })
+  await browser.send('Input.dispatchKeyEvent', {
+    type: 'keyUp',
+    key: 'Enter',
+    code: 'Enter',
+    windowsVirtualKeyCode: 13,
+  })
+}
+
+/** Shows a new block and answers its guid. */
+const add = (type: string) =>
+  page.evaluate(async (type) => {
+    const { blocks, canvas, drafts } = window.editor
+    const [top, left] = [40_000, 40_000]
+    const guid = (await drafts.storeAction({ type, position: [top, left] } as never))!._meta.guid
+    canvas.camera.show({ x: left, y: top }, { x: 400, y: 300 })
+    return blocks.records.get(guid)!._meta.guid
+  }, type)
+
+it('Escape takes back the word that is being written, and the text stays open', async () => {
+  const guid = await add('value_default')
+  const field = page.locator(`#input-${guid}`)
+  await field.focus()
+  await write(['n', 'ni'], '你好')
+  await compose('sh')
+  await press('Escape')
+  await compose('')
+  expect(await field.evaluate((field) => field === document.activeElement)).toBe(true)
+  await page.keyboard.press('Escape')
+  const value = () => page.evaluate((guid) => window.editor.blocks.records.get(guid)!.value, guid)
+  await expect.poll(value).toBe('你好')
+})
+
+it('a number can be written in wide digits', async () => {
+  const guid = await add('number_default')
+  await page.locator(`#input-${guid}`).focus()
+  await page.keyboard.type('-')
+  await write(['１２．５'], '１２．５円')
+  await page.keyboard.press('Enter')
+  const value = () => page.evaluate((guid) => window.editor.blocks.records.get(guid)!.default_value, guid)
+  await expect.poll(value).toBe('-12.5')
+})
+
+it('the blanks of a pin’s id become "_" once its word is written', async () => {
+  const guid = await add('trigger_custom_function')
+  await page.evaluate((guid) => window.editor.popups.togglePopup(guid, { type: 'pinAdd', open: true }), guid)
+  const id = page.getByRole('textbox', { name: 'ID *' })
+  await id.fill('')
+  await write(['ni', 'ni h', 'ni hao'], '你 好')
+  expect(await id.inputValue()).toBe('你_好')
+})
+
+it.each([
+  [['en-US', 'de'], '3,5', '3.5'],
+  [['en-US'], '1,500', '1500'],
+])('a comma in a number field means what it means to readers of %s', async (languages, typed, value) => {
+  const guid = await add('on_startup_register_uri_post')
+  await page.evaluate((guid) => window.editor.popups.togglePopup(guid, { type: 'rate_limit', open: true }), guid)
+  const field = page.getByRole('spinbutton').first()
+  await page.evaluate(
+    (all) => Object.defineProperty(navigator, 'languages', { value: all, configurable: true }),
+    languages,
+  )
+  await field.fill('')
+  await page.keyboard.type(typed)
+  expect(await field.inputValue()).toBe(value)
+})
