@@ -30,6 +30,9 @@ export interface DesktopBridge {
   vaultSave(session: R.SessionRecord): Promise<boolean>
   /** `forget`: a deliberate sign-out, which also deletes the cluster's Assistant conversations. */
   vaultRemove(host: string, forget?: boolean): Promise<boolean>
+  /** Keeps a token for the window's next page, in memory alone. Answers the ticket that gives it back. */
+  holdToken(token: string): Promise<string | null>
+  heldToken(ticket: string): Promise<string | null>
 
   cachePut(host: string, flow: R.CacheRecord): Promise<boolean>
   /** The same in pieces of the record's JSON, counted from 0. The copy is replaced when the last one has come. */
@@ -256,6 +259,8 @@ const rows: Rows = {
   vaultGet: request('text', 'studio', null, vault('a saved-session read')),
   vaultSave: request('session', 'studio', false, vault('a saved-session write')),
   vaultRemove: request('text true', 'studio', false, vault('a saved-session removal')),
+  holdToken: request('text', 'studio', null, vault('a token to hold')),
+  heldToken: request('text', 'studio', null, vault('a held token')),
 
   cachePut: request('text same', 'cluster', false, cache),
   cachePutPiece: request('text text number text true', 'cluster', false, cache),

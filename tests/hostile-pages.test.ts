@@ -196,7 +196,7 @@ it('a signed-in window shows its token to no other cluster, and takes none from 
   await go(await studio.frame(`${STUDIO}/`), `/${victim.host}/home`)
   const home = await studio.frame(`${STUDIO}/${victim.host}/`)
   await home.locator('.side > footer').waitFor()
-  const token = await home.evaluate(() => sessionStorage.getItem('access_token')!)
+  const token = await victim.token()
 
   const [saved, before] = [savedSessions(), refusals()]
   await home.evaluate(`void open('/${victim.host}/access_token/${await victim.token('ines')}')`)

@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { cleanUp, launch, newDataDir, readJson, startCluster, startStudio, until } from './support/studio'
 
@@ -35,15 +37,6 @@ it('signs in on the cluster’s own page and comes back', async () => {
   await home.getByText('Halden & Moss').waitFor()
   await home.locator('.side > footer', { hasText: 'Robin Vale' }).waitFor()
   expect(Object.keys(readJson(data, 'sessions.json').records)).toEqual(['localhost'])
-})
-
-it('keeps tokens out of files and logs', async () => {
-  const token = await cluster.token()
-  const seen = [
-    studio.output(),
-    ...['sessions', 'window-state', 'settings'].map((name) => JSON.stringify(readJson(data, `${name}.json`))),
-  ]
-  expect(seen.filter((text) => text.includes(token) || text.includes('access_token'))).toEqual([])
 })
 
 it('lets a page act on its own cluster only', async () => {
@@ -118,4 +111,21 @@ it('notices when the cluster goes away and comes back', async () => {
   await notice.waitFor()
   await notice.waitFor({ state: 'detached' })
   expect(await home.locator('body.same-page').count()).toBe(1)
+})
+
+it('leaves no token in the clear, in any file or log', async () => {
+  const token = await cluster.token()
+  const home = await studio.frame('/localhost/')
+  await home.evaluate(() => sessionStorage.setItem('mark', 'stored by this page'))
+  await studio.quit()
+  const bytes = readdirSync(data, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => readFileSync(join(entry.parentPath, entry.name)))
+  const isOnDisk = (text: string) => bytes.some((file) => file.includes(text) || file.includes(text, 0, 'utf16le'))
+  // The browser writes down what pages store.
+  expect([isOnDisk('stored by this page'), isOnDisk(token), studio.output().includes(token)]).toEqual([
+    true,
+    false,
+    false,
+  ])
 })

@@ -98,7 +98,7 @@ function strip(record: unknown): ClusterRecord | null {
   }
 }
 
-/** `releaseWindow` hears which page signed out, and answers whether another window is still on the cluster. */
+/** `releaseWindow` hears which page signed out, and answers whether the cluster is still in use. */
 export function registerClusters(
   bridge: HostBridge,
   registry: ClusterRegistry,

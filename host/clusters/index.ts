@@ -7,6 +7,7 @@ import { registerCache } from './cache/register'
 import { createClusterProbe, registerClusterProbe } from './cluster-probe'
 import { createClusterRegistry, registerClusters } from './clusters'
 import { createHealthPoll, hostsOnScreen } from './health-poll'
+import { registerHeldTokens } from './held-tokens'
 import { createSessionFollowers } from './session-followers'
 import type { SessionFollower } from './session-followers'
 import { registerSync } from './sync/register'
@@ -30,10 +31,18 @@ export function createClusters({
   releaseWindow(host: string, page: Page): boolean
 }) {
   const registry = createClusterRegistry({ path: dataFile('clusters.json'), log: createLogger('cluster-registry') })
-  registerClusters(bridge, registry, () => events.emit('clusters-changed'), releaseWindow)
-
   const vaultLog = createLogger('vault')
   const vault = createVault({ path: dataFile('sessions.json'), secrets, log: vaultLog })
+  registerHeldTokens(bridge)
+  // One window can sign out beside the saved session of somebody else.
+  const hasSession = (host: string): boolean => vault.list().some((saved) => saved.host === host.toLowerCase())
+  registerClusters(
+    bridge,
+    registry,
+    () => events.emit('clusters-changed'),
+    (host, page) => releaseWindow(host, page) || hasSession(host),
+  )
+
   /** Parts that are built later add themselves. */
   const sessionFollowers: SessionFollower[] = []
   const sessions = createSessionFollowers(sessionFollowers)
@@ -43,7 +52,12 @@ export function createClusters({
   registerCache(bridge, cache, () => events.emit('blueprint-kept'))
 
   const sync = registerSync({ bridge, windows, cache, vault, fetch, log: createLogger('sync') })
-  sessionFollowers.push(sync)
+  sessionFollowers.push(sync, {
+    async saved(host) {
+      const username = vault.list().find((session) => session.host === host)?.username ?? ''
+      if (await cache.claim(host, username)) events.emit('blueprint-kept')
+    },
+  })
 
   const probe = createClusterProbe({ fetch, log: createLogger('cluster-probe') })
   registerClusterProbe(bridge, probe)

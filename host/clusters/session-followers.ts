@@ -2,8 +2,8 @@ import type { VaultHooks } from './vault'
 
 /** A service that works with a cluster's session. Hosts come in lower case. */
 export interface SessionFollower {
-  /** The cluster has other credentials now. */
-  saved?(host: string): void
+  /** The cluster has other credentials now. The page that signed in waits for what is answered. */
+  saved?(host: string): void | Promise<void>
   /** The session is gone: whatever used it stops at once. */
   removed?(host: string): void
   /** The operator signed out, and what this service keeps of the cluster goes for good. */
@@ -24,11 +24,11 @@ export function createSessionFollowers(followers: readonly SessionFollower[]): V
   }
 
   return {
-    onSave(named) {
+    async onSave(named) {
       const host = named.toLowerCase()
       clearTimeout(leaving.get(host))
       leaving.delete(host)
-      for (const follower of followers) follower.saved?.(host)
+      await Promise.all(followers.map((follower) => follower.saved?.(host)))
     },
     onRemove(named, how) {
       const host = named.toLowerCase()

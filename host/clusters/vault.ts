@@ -140,7 +140,7 @@ export function createVault(options: {
 
 export interface VaultHooks {
   /** The credentials of a cluster changed. */
-  onSave(host: string): void
+  onSave(host: string): void | Promise<void>
   /** A session is gone. `forget`: the operator signed out, so the cluster's Assistant conversations go as well. */
   onRemove(host: string, how: { forget: boolean }): void
 }
@@ -150,11 +150,11 @@ export function registerVault(bridge: HostBridge, vault: Vault, hooks: VaultHook
   bridge.handle('vaultStatus', () => vault.status())
   bridge.handle('vaultList', () => vault.list())
   bridge.handle('vaultGet', (_, host) => (typeof host === 'string' ? vault.get(host) : null))
-  bridge.handle('vaultSave', (_, session) => {
+  bridge.handle('vaultSave', async (_, session) => {
     if (!isObject(session)) return false
     const host = textOf(session.host)
     const saved = vault.save({ host, username: textOf(session.username), token: textOf(session.token) })
-    if (saved) hooks.onSave(host)
+    if (saved) await hooks.onSave(host)
     return saved
   })
   bridge.handle('vaultRemove', (_, host, forget) => {

@@ -56,6 +56,20 @@ test('keeps exactly the five fields, for the owner alone, and one folder for eve
   expect(log.lines).toEqual([])
 })
 
+test('what one user could read and opened is gone when another one comes, and stays for the same', async () => {
+  const { cache } = cacheOf()
+  // A cache of an older version names nobody.
+  await cache.put('a', flow('G1'))
+  await cache.touch('a', 'G1')
+  expect([await cache.claim('a', 'robin'), await cache.claim('a', 'robin')]).toEqual([false, false])
+  expect(await cache.entries('a')).toMatchObject([{ guid: 'G1', lastOpened: 1000 }])
+  // The sync and the sign-in ask at once.
+  expect(await Promise.all([cache.claim('a', 'ines'), cache.claim('a', 'ines')])).toEqual([true, false])
+  expect(await cache.entries('a')).toEqual([])
+  await cache.put('a', flow('G1'))
+  expect(await cache.entries('a')).toMatchObject([{ lastOpened: 0 }])
+})
+
 const SECRETS = ['access_token', 'token', 'password', 'secret']
 
 test.each(SECRETS)('a record with a field %s never reaches the disk', async (field) => {

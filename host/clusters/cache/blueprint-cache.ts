@@ -52,6 +52,7 @@ export function createBlueprintCache(options: {
   const dirOf = (host: string): string | null => cacheDirFor(userDataPath, host)
   const metaPath = (dir: string): string => join(dir, 'meta.json')
   const openedPath = (dir: string): string => join(dir, 'opened.json')
+  const ownerPath = (dir: string): string => join(dir, 'owner.json')
 
   /** Readers see the old or the new document, never a part of one. */
   async function writeJson(path: string, value: unknown): Promise<void> {
@@ -210,6 +211,27 @@ export function createBlueprintCache(options: {
         return true
       } catch (error) {
         log.warn('could not remove cached blueprint:', messageOf(error))
+        return false
+      }
+    },
+
+    /**
+     * The copies are those of one user: what somebody else could read, and opened, is gone before the next one comes.
+     * Answers whether there was somebody else.
+     */
+    async claim(host: string, username: string): Promise<boolean> {
+      const dir = dirOf(host)
+      if (!dir || !username) return false
+      try {
+        return await inTurn(async () => {
+          const owner = await readJson(ownerPath(dir))
+          if (isObject(owner) && owner.username === username) return false
+          if (owner !== null) await files.rm(dir, { recursive: true, force: true })
+          await writeJson(ownerPath(dir), { username })
+          return owner !== null
+        }, ownerPath(dir))
+      } catch (error) {
+        log.error('could not clear the copies of another user:', messageOf(error))
         return false
       }
     },

@@ -32,7 +32,7 @@ interface Pass {
 
 type SyncCache = Pick<
   BlueprintCache,
-  'entries' | 'get' | 'getLastSync' | 'list' | 'put' | 'refreshMeta' | 'remove' | 'setLastSync' | 'stampOf'
+  'entries' | 'get' | 'claim' | 'getLastSync' | 'list' | 'put' | 'refreshMeta' | 'remove' | 'setLastSync' | 'stampOf'
 >
 
 export type SyncEngine = ReturnType<typeof createSyncEngine>
@@ -98,6 +98,7 @@ export function createSyncEngine({
   async function plan(): Promise<Pass> {
     const blueprints = await client.listBlueprints().catch(logged('sync: could not list blueprints on'))
     await askForManifest()
+    if (currentUser) await cache.claim(host, currentUser)
     mark ??= await cache.getLastSync(host)
     // Asked in a first pass too: what changes while it runs may be older than the newest block that it meets.
     const since = mark || newestOf(blueprints)

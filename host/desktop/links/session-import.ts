@@ -25,7 +25,7 @@ export function createSessionImport({
   registry: Pick<ClusterRegistry, 'remember'>
   manager: Pick<WindowManager, 'openCluster'>
   /** A session was stored, as by a sign-in. */
-  onSave(host: string): void
+  onSave(host: string): void | Promise<void>
   onRemembered(): void
   log: Logger
 }): (payload: string) => Promise<void> {
@@ -56,7 +56,7 @@ export function createSessionImport({
       }
       registry.remember(host)
       onRemembered()
-      onSave(host)
+      await onSave(host)
     }
     manager.openCluster(first.host)
   })

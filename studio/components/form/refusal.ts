@@ -29,7 +29,7 @@ export class Refused extends Error {
 /** Where the operator's own text stands as it was typed, it also matters what becomes of that. */
 const TYPED = {
   unanswered: 'Your changes are still here, so you can try again.',
-  sessionEnded: 'Your session has ended. Keep a copy of your changes, then sign in again.',
+  sessionEnded: 'Your session has ended. Sign in again in a new window, then save here.',
 }
 
 const SESSION_ENDED = new Set(['TOKEN_EXPIRED', 'INVALID_ACCESS_TOKEN'])

@@ -6,7 +6,8 @@ import { EntityStore } from '../session/entity-store'
 import { eventhub, type Eventhub } from '../events/hub'
 import { Logger } from '../events/logger'
 import { goTo } from '../window/navigation'
-import { leaveSignInNotice } from '../sign-in/sign-in-notice'
+import { leaveInterrupted } from '../sign-in/interrupted-route'
+import { endedNotice, leaveSignInNotice } from '../sign-in/sign-in-notice'
 import { openTransport, type SocketTransport } from './socket-transport'
 import { typingPause } from '../keys-and-pointer/typing-pause'
 
@@ -272,6 +273,11 @@ export function within<T>(ms: number, result: Promise<T>): Promise<T> {
   })
 }
 
+const SESSION_ENDED = {
+  title: 'Your session has ended',
+  text: 'Your changes here are not saved yet. To keep them, stay, sign in again in a new window, then save here.',
+}
+
 export const ClusterSocket = createClusterSocket({
   rest: ClusterRest,
   auth: Auth,
@@ -279,12 +285,20 @@ export const ClusterSocket = createClusterSocket({
   open: openTransport,
   page: {
     isAtStart: () => location.href.replace(/\?.*/, '').replace(/\/$/, '') === location.origin,
-    goToStart: () => typingPause().then(() => goTo('/')),
+    async goToStart(): Promise<boolean> {
+      await typingPause()
+      const { pathname, search, hash } = location
+      if (pathname !== '/') leaveInterrupted(pathname + search + hash, Auth.user?.username)
+      // It has long been read by then; here it would hold up the page's first questions to the cluster.
+      const { leaveBecause } = await import('../dialogs/question')
+      const hasLeft = await leaveBecause(SESSION_ENDED, () => goTo('/'))
+      if (!hasLeft) Auth.suspend()
+      return hasLeft
+    },
     loadStart(): void {
       const host = ClusterRest.customHost
-      const notice = `Your session on ${host} has ended. Sign in again to go on.`
       // At the last moment: until then this page shows the sign-in too, and would take the notice.
-      addEventListener('pagehide', () => leaveSignInNotice(notice), { once: true })
+      addEventListener('pagehide', () => leaveSignInNotice(endedNotice(host)), { once: true })
       location.assign(`${location.origin}/?hostname=${encodeURIComponent(host)}`)
     },
   },

@@ -34,6 +34,13 @@ export const ask = (question: Question): Promise<boolean> =>
     questions.value = [...questions.value, asked]
   })
 
+/** Leaves for a reason that the operator may not know: a page that asks gives it in place of its own words. */
+export async function leaveBecause<T>(why: Pick<Question, 'title' | 'text'>, leave: () => Promise<T>): Promise<T> {
+  reason = why
+  return leave().finally(() => (reason = null))
+}
+let reason: Pick<Question, 'title' | 'text'> | null = null
+
 /**
  * True when the page may be left without its changes. That can come unasked, as when the session ends in mid-typing; and
  * several requests may then ask at once. Changes that are saved meanwhile need no answer.
@@ -45,7 +52,7 @@ export function askToLeave(
   yes = 'Leave',
 ): Promise<boolean> {
   if (isLedAway()) return Promise.resolve(false)
-  const question: Question = { title, text, yes, no: 'Stay', unexpected: true, isOpen: hasChanges }
+  const question: Question = { title, text, yes, ...reason, no: 'Stay', unexpected: true, isOpen: hasChanges }
   return (leaving ??= ask(question).finally(() => (leaving = null)))
 }
 let leaving: Promise<boolean> | null = null

@@ -1,4 +1,5 @@
 import type { ClusterBranding } from '#libs/cluster-branding'
+import type { SessionRecord } from '#libs/records'
 import type { AccentSize } from '../user-settings/accent-size'
 import type { UserRecord } from '../session/auth'
 import type { BroadcastMessage } from '../cluster/cluster-socket'
@@ -23,6 +24,10 @@ export interface StudioEvents {
   'signing-in': []
   user: [user: UserRecord]
   'show-login': []
+  /** The user signed in to the cluster. */
+  'session:saved': [session: SessionRecord]
+  /** The user signed out of the cluster. */
+  'session:ended': [session: { host: string; username: string }]
   'show-login-keep': [host: string]
 
   /** Tell with `notify` instead. */

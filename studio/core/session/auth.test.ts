@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { SessionRecord } from '#libs/records'
 import { createAuth, type UserRecord } from './auth'
 import { createClusterRest, isNoAnswer } from '../cluster/cluster-rest'
 import { createEventhub } from '../events/eventhub'
@@ -19,6 +20,8 @@ function setup(answers: Record<string, () => unknown> = {}, stored = new Map<str
   const rest = createClusterRest(send as unknown as typeof fetch)
   rest.customHost = 'a.example'
   const steps: unknown[][] = []
+  /** The saved sessions, by host. */
+  const saved = new Map<string, SessionRecord>()
   const step =
     (name: string) =>
     async (...args: unknown[]) =>
@@ -29,7 +32,7 @@ function setup(answers: Record<string, () => unknown> = {}, stored = new Map<str
   const auth = createAuth({
     rest,
     hub,
-    sessions: { save: step('save'), remove: step('remove') },
+    sessions: { get: async (host) => saved.get(host) ?? null, save: step('save'), remove: step('remove') },
     clusters: {
       remember: async (host) => void steps.push(['remember', host]),
       forget: async (host) => void steps.push(['forget', host]),
@@ -42,7 +45,7 @@ function setup(answers: Record<string, () => unknown> = {}, stored = new Map<str
     }),
     demoHost: 'demo.',
   })
-  return { auth, rest, send, stored, steps }
+  return { auth, rest, send, stored, saved, steps }
 }
 
 test.each([
@@ -99,6 +102,23 @@ test('signing out runs in order, and forgets the conversations only when it is d
   expect(auth).toMatchObject({ authenticated: false, user: {}, access_token: null })
   await auth.logout({ forget: true })
   expect(steps[3]).toEqual(['remove', 'a.example', true])
+})
+
+test.each([
+  { whose: 'their own', session: { username: 'ines', token: 't' }, goes: [true, true] },
+  { whose: 'a newer one of theirs', session: { username: 'ines', token: '1-new' }, goes: [false, true] },
+  { whose: "somebody else's", session: { username: 'tomas', token: '1-other' }, goes: [false, false] },
+])('a session that ends, and a sign-out, take the saved one along: $whose -> $goes', async ({ session, goes }) => {
+  const isTaken = async (forget: boolean) => {
+    const { auth, saved, steps } = setup()
+    auth.setAccesstoken('t')
+    await auth.getUser()
+    saved.set('a.example', { host: 'a.example', ...session })
+    await auth.logout({ forget })
+    expect(auth.access_token).toBe(null)
+    return steps.some(([step]) => step === 'remove')
+  }
+  expect([await isTaken(false), await isTaken(true)]).toEqual(goes)
 })
 
 test('a user who arrives after the sign-out does not sign the window in again', async () => {

@@ -7,6 +7,7 @@ import { eventhub, type Eventhub } from '../events/hub'
 import { LastUsers } from './last-users'
 import { Logger } from '../events/logger'
 import { SessionStore } from './session-store'
+import { TOKEN_KEY, WindowStorage } from './window-token'
 
 export interface UserRecord {
   username?: string
@@ -23,23 +24,25 @@ export interface UserRecord {
 export interface AuthOptions {
   rest: ClusterRestClient
   hub: Pick<Eventhub, 'emit'>
-  sessions: Pick<typeof SessionStore, 'save' | 'remove'>
+  sessions: Pick<typeof SessionStore, 'get' | 'save' | 'remove'>
   /** The known clusters. */
   clusters: { remember(host: string): Promise<void>; forget(host: string): Promise<void> }
   /** Who signed in last, by cluster. */
   lastUsers: Pick<typeof LastUsers, 'note' | 'find' | 'forget'>
-  storage(): Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
+  storage(): Pick<Storage, 'getItem' | 'setItem' | 'removeItem'> &
+    Partial<Pick<typeof WindowStorage, 'forgetPages' | 'open'>>
   /** Part of the host name of the clusters that strangers try the product on; empty for none. */
   demoHost: string
 }
 
-const TOKEN_KEY = 'access_token'
 const HOST_KEY = 'access_token_host'
+const USER_KEY = 'access_token_user'
 const ENTITY = 1
 
 const log = new Logger('Auth')
 
 const isSameHost = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase()
+const inFull = (token: string): string => (/[-Z]/.test(token) ? token : `${ENTITY}-${token}`)
 
 export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, demoHost }: AuthOptions) {
   let token: string | null = null
@@ -61,8 +64,10 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
   function takeUser(user: UserRecord): UserRecord {
     EntityStore.set(user._meta)
     access = new Map()
+    if (auth.isAnothers({ host: tokenHost, username: user.username ?? '' })) storage().forgetPages?.()
     auth.user = user
     auth.authenticated = true
+    storage().setItem(USER_KEY, JSON.stringify([tokenHost.toLowerCase(), user.username]))
     hub.emit('user', user)
     return user
   }
@@ -86,7 +91,7 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
     },
 
     setAccesstoken(text: string, host = rest.customHost): void {
-      token = /[-Z]/.test(text) ? text : `${ENTITY}-${text}`
+      token = inFull(text)
       tokenHost = host
       storage().setItem(TOKEN_KEY, token)
       storage().setItem(HOST_KEY, host)
@@ -98,6 +103,18 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
       const stored = storage().getItem(TOKEN_KEY)
       if (stored && stored !== token && isHere(storage().getItem(HOST_KEY))) auth.setAccesstoken(stored)
       return token !== null && isHere(tokenHost) ? token : false
+    },
+
+    /** The token that an earlier page of the window had for the cluster. */
+    async findToken(host: string): Promise<string | null> {
+      await storage().open?.()
+      return isSameHost(storage().getItem(HOST_KEY) ?? '', host) ? storage().getItem(TOKEN_KEY) : null
+    },
+
+    /** Somebody else was signed in to the cluster in this window: their place is not taken without being asked for. */
+    isAnothers({ host, username }: Pick<SessionRecord, 'host' | 'username'>): boolean {
+      const [onHost, user]: unknown[] = JSON.parse(storage().getItem(USER_KEY) ?? '[]')
+      return onHost === host.toLowerCase() && Boolean(user && username) && user !== username
     },
 
     removeAccesstoken(): void {
@@ -161,27 +178,50 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
 
     async saveCurrentSession(host: string): Promise<void> {
       if (!host || !auth.user) return
-      const saved = await sessions.save({ host, username: auth.user.username ?? '', token: token ?? '' })
-      if (saved) await clusters.remember(host)
-      else log.warn(`Could not persist the session for ${host} — it will not be remembered.`)
+      const session = { host, username: auth.user.username ?? '', token: token ?? '' }
+      const saved = await sessions.save(session)
+      if (saved) {
+        await clusters.remember(host)
+        hub.emit('session:saved', session)
+      } else log.warn(`Could not persist the session for ${host} — it will not be remembered.`)
     },
 
     /**
-     * Signs the window out and removes the cluster's saved session. Only a deliberate sign-out passes `forget`: it also
-     * deletes the cluster's Assistant conversations, which must outlive a token that merely expired.
+     * Signs the window out and removes its session from the saved ones. Only a deliberate sign-out passes `forget`: it
+     * also deletes the cluster's Assistant conversations, which must outlive a token that merely expired, and signs the
+     * user's other windows out.
      */
     async logout({ forget = false } = {}): Promise<void> {
       const host = tokenHost || rest.customHost
+      const [ended, username] = [token, auth.user?.username ?? '']
       auth.authenticated = false
-      lastUsers.forget(host)
-      await sessions.remove(host, forget)
+      const saved = await sessions.get(host).catch(() => null)
+      // Somebody else's, or a newer one of the same user, goes on.
+      if (!saved || inFull(saved.token) === ended || (forget && saved.username === username)) {
+        lastUsers.forget(host)
+        await sessions.remove(host, forget)
+      }
       await clusters.forget(host)
+      if (forget) hub.emit('session:ended', { host, username })
+      auth.leave()
+    },
+
+    /** For a window that stays on its page: that can be read and copied, and nothing more is done in the user's name. */
+    suspend(): void {
+      auth.authenticated = false
+      auth.removeAccesstoken()
+    },
+
+    /** Signs this window out, and nothing else. */
+    leave(): void {
+      auth.authenticated = false
       auth.removeUser()
       auth.removeAccesstoken()
       hub.emit('show-login')
     },
 
     async checkLoggedIn(): Promise<boolean> {
+      await storage().open?.()
       if (!auth.getAccesstoken()) return false
       try {
         await auth.getUser()
@@ -205,6 +245,6 @@ export const Auth = createAuth({
   sessions: SessionStore,
   clusters: { remember: (host) => rememberCluster(host), forget: forgetCluster },
   lastUsers: LastUsers,
-  storage: () => sessionStorage,
+  storage: () => WindowStorage,
   demoHost: import.meta.env.VITE_DEMO_HOST ?? '',
 })

@@ -8,20 +8,24 @@ import { routeHostFromPath } from './sign-in-texts'
 const SIGNS_IN_ALONE =
   /\/access_token\/|[?&](access_token|code|error)=|^\/oauth\/|\/blueprints\/view\/canvas|embed=preview/
 
+/** The sign-in with a token that isn't the saved session's. */
+let handed: Promise<unknown> = Promise.resolve()
 let asked: { token: string | null; user: Promise<UserRecord> } | null = null
 
 /**
- * Signs in with the session saved for the cluster in the window's address, while the pages' code is still being read.
- * What doesn't work is dealt with on the sign-in page.
+ * Signs in whoever the window belongs to, else with the session saved for the cluster in its address, while the pages'
+ * code is still being read. What doesn't work is dealt with on the sign-in page.
  */
 export async function resumeSession(address = location.pathname + location.search): Promise<boolean> {
   const host = routeHostFromPath(address)
   if (!host || SIGNS_IN_ALONE.test(address)) return false
-  const session = await SessionStore.get(host).catch(() => null)
-  if (!session?.token || Auth.access_token !== null) return false
+  const [left, session] = await Promise.all([Auth.findToken(host), SessionStore.get(host).catch(() => null)])
+  const token = left ?? session?.token
+  if (!token || Auth.access_token !== null) return false
   ClusterRest.customHost = host
-  Auth.setAccesstoken(session.token, host)
+  Auth.setAccesstoken(token, host)
   const own = (asked = { token: Auth.access_token, user: Auth.getUser() })
+  if (token !== session?.token) handed = own.user.catch(() => {})
   return own.user.then(
     () => {
       if (asked === own) asked = null
@@ -50,8 +54,6 @@ export function askFirst(questions: Promise<unknown>): void {
 /** Building a page keeps it busy: the first questions to a cluster that is near leave before. */
 export const untilAsked = (): Promise<unknown> =>
   Promise.race([first, new Promise((resolve) => setTimeout(resolve, QUICK_MS))])
-
-let handed: Promise<unknown> = Promise.resolve()
 
 /** Signs in with a token that the window's address hands over. When that fails, the sign-in page goes on. */
 export function signInHanded(token: string, host?: string): void {

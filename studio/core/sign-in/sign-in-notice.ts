@@ -1,6 +1,8 @@
 // One sentence that the page finishing a sign-in leaves for the sign-in page, across a change of address.
 const KEY = 'studio_signin_notice'
 
+export const endedNotice = (host: string): string => `Your session on ${host} has ended. Sign in again to go on.`
+
 export function leaveSignInNotice(sentence: string): void {
   try {
     sessionStorage.setItem(KEY, sentence)

@@ -10,10 +10,10 @@ import { Logger } from '../events/logger'
 import { ANSWER_WAIT_MS } from '../blueprints/preview-sign-in'
 import { SessionStore } from '../session/session-store'
 import { clusterInfo, remoteSignInAddress } from './cluster-check'
-import { leaveInterrupted } from './interrupted-route'
-import { createRecentSessions } from './recent-sessions'
+import { leaveInterrupted, takeInterrupted } from './interrupted-route'
+import { createRecentSessions, type RecentSessionRow } from './recent-sessions'
 import { getSignedInUser, untilHandedIn } from './resume'
-import { takeSignInNotice } from './sign-in-notice'
+import { endedNotice, takeSignInNotice } from './sign-in-notice'
 import { isUnreachableError, messageOf, normalizeSignInHost, routeHostFromPath, signInErrorText } from './sign-in-texts'
 
 const BLUEPRINT = /^\/[^/]+\/blueprints\/view\/./
@@ -83,6 +83,9 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     }, AGAIN_MS)
   }
 
+  const isAnothers = ({ hostname, username }: RecentSessionRow): boolean =>
+    Auth.isAnothers({ host: hostname, username })
+
   function resetCheck(): void {
     clearTimeout(checkHost)
     checkHost = undefined
@@ -142,7 +145,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
       const checkPending = checkHost !== undefined
       clearTimeout(checkHost)
       checkHost = undefined
-      if (saved) await autologin(saved.hostname)
+      if (saved && !isAnothers(saved)) await autologin(saved.hostname)
       else await signInRemotely(checkPending)
     } catch (error) {
       log.error('Could not start the sign-in due to', messageOf(error))
@@ -152,8 +155,11 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     }
   }
 
-  function signInOn(host: string): void {
-    leaveInterrupted(router.currentRoute.value)
+  /** `username`: whose session has ended there. */
+  function signInOn(host: string, username?: string): void {
+    const { fullPath, meta, params } = router.currentRoute.value
+    if (meta.resumes) leaveInterrupted(fullPath)
+    else if (username && params.host) leaveInterrupted(fullPath, username)
     leaveFor(remoteSignInAddress(host))
   }
 
@@ -213,7 +219,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     } catch (error) {
       if (Auth.isDeadTokenError(error)) {
         await Auth.logout()
-        return signInOn(host)
+        return signInOn(host, session.username)
       }
       if (hasCopy && isNoAnswer(error) && Auth.stayUser(session)) {
         ClusterSocket.giveUpWaiting()
@@ -239,6 +245,8 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     const previous = before.routeHost || before.cluster
     const route = before.route.replace(previous, host)
     if (previous && previous !== host && before.route !== '/' && route !== before.route) await router.push(route)
+    const interrupted = before.routeHost ? null : takeInterrupted(host, session.username)
+    if (interrupted) await router.push(interrupted)
   }
 
   function showFailure(error: unknown): void {
@@ -264,7 +272,8 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     state.notice = takeSignInNotice()
     const { query, params } = router.currentRoute.value
     const host = prefill || String(query.hostname ?? '') || String(params.host ?? '')
-    const saved = signIn && recent.rows.value.some(({ hostname }) => hostname === (routeHostFromPath() || host))
+    const row = recent.rows.value.find(({ hostname }) => hostname === (routeHostFromPath() || host))
+    const saved = signIn && row && !isAnothers(row)
     if (host && !state.hostTyped) {
       state.hostname = host
       state.connectionAttempted = true
@@ -272,7 +281,11 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     }
     if (!signIn) return
     await within(PATIENCE_MS, untilHandedIn()).catch(() => {})
-    if (!gone && !Auth.authenticated) await autologin(routeHostFromPath())
+    if (gone || Auth.authenticated) return
+    const wanted = routeHostFromPath() || ClusterRest.customHost || host
+    const isTaken = recent.rows.value.some((other) => other.hostname === wanted && isAnothers(other))
+    if (!isTaken) await autologin(wanted)
+    else if (routeHostFromPath()) state.notice ??= endedNotice(wanted)
   }
 
   function dispose(): void {
@@ -286,6 +299,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     state,
     recent,
     filteredSessions,
+    isAnothers,
     updateHost,
     clearHostname,
     retryHost,

@@ -134,6 +134,8 @@ export const vaultList = ask('vaultList')
 export const vaultGet = ask('vaultGet')
 export const vaultSave = ask('vaultSave')
 export const vaultRemove = ask('vaultRemove')
+export const holdToken = ask('holdToken')
+export const heldToken = ask('heldToken')
 
 // Blueprint cache and its background sync
 

@@ -83,9 +83,11 @@ export function createDrafts(options: DraftsOptions) {
     event.returnValue = reason
   }
   function reasonToStay(): LeavingReason | undefined {
-    if (isOpen && validation.held.size) return 'refused'
+    if (isOpen && refusedGuids(validation).length) return 'refused'
+    // Held for no fault of theirs: they come back when the cluster takes them.
+    const isLosingHeld = isOpen && validation.held.size > 0 && !kept.isKept()
     // Of many new blocks the wires would be missing, too.
-    if (isLosing() || askedBlocks.isAskingMany()) return 'unsent'
+    if (isLosingHeld || isLosing() || askedBlocks.isAskingMany()) return 'unsent'
     return isOpen && state.isSwitching ? 'switching' : undefined
   }
   /** Some edits are in this window only, and go with it. */

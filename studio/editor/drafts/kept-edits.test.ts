@@ -420,6 +420,23 @@ test.each([
   expect(page.notices[0]!.includes('come back')).toBe(isKept)
 })
 
+test.each([
+  ['a fault of theirs', refuse, true],
+  ['a right that was taken away', () => Promise.reject(new Error('INSUFFICIENT_PERMISSIONS')), false],
+])('a window asks before it closes on edits that were refused for %s', async (_, answer, asks) => {
+  // Pages that have crashed here listen on.
+  const listen = vi.spyOn(window, 'addEventListener')
+  const page = await open([a], { answer })
+  const closing = listen.mock.calls.find(([event]) => event === 'beforeunload')![1] as (event: Event) => void
+  listen.mockRestore()
+  page.drafts.updateActionWithData({ ...a, value: 1 })
+  await page.drafts.drain()
+  const event = new Event('beforeunload', { cancelable: true })
+  closing(event)
+  expect([page.drafts.validation.held.has('a'), event.defaultPrevented]).toEqual([true, asks])
+  page.drafts.dispose()
+})
+
 test('what has been damaged is thrown away, and without a database edits go on', async () => {
   await open([a])
   const db = await openDB(DATABASE)

@@ -45,7 +45,7 @@ function setUp() {
   const nothing = async () => true
   const auth = createAuth({
     ...{ rest: requests, hub, storage: () => sessionStorage, demoHost: '' },
-    sessions: { save: nothing, remove: nothing },
+    sessions: { get: async () => null, save: nothing, remove: nothing },
     clusters: { remember: async () => {}, forget: async () => {} },
     lastUsers: { note() {}, find: () => null, forget() {} },
   })

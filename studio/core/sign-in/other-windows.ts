@@ -1,0 +1,62 @@
+import type { SessionRecord } from '#libs/records'
+import { messageOf } from '#libs/values'
+import { Auth } from '../session/auth'
+import { ClusterRest } from '../cluster/cluster-rest'
+import { eventhub } from '../events/eventhub'
+import { Logger } from '../events/logger'
+import { goTo } from '../window/navigation'
+import { notify } from '../notices/notify'
+import { leaveBecause } from '../dialogs/question'
+import type { StudioEvents } from '../events/studio-events'
+import { leaveSignInNotice } from './sign-in-notice'
+
+type Session = StudioEvents['session:ended'][0]
+/** A new session comes with its token: storage may still show this window the old one. */
+type News = (SessionRecord & { what: 'saved' }) | (Session & { what: 'ended' })
+
+const log = new Logger('Signin')
+
+const SIGNED_OUT = {
+  title: 'You signed out in another window',
+  text: 'Your changes here are not saved yet. To keep them, stay, sign in again in a new window, then save here.',
+}
+
+/** A user signs in to a cluster, and out of it, for all of their windows. Answers what stops that. */
+export function followOtherWindows(): () => void {
+  const channel = new BroadcastChannel('kelm-sessions')
+  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+  const tell = (news: News) => channel.postMessage(news)
+  const tellSaved = (session: SessionRecord) => tell({ what: 'saved', ...session })
+  const tellEnded = (session: Session) => tell({ what: 'ended', ...session })
+  eventhub.on('session:saved', tellSaved)
+  eventhub.on('session:ended', tellEnded)
+
+  channel.addEventListener('message', ({ data }: MessageEvent<News>) => {
+    const { host, username } = data
+    const isOurs = host.toLowerCase() === ClusterRest.customHost.toLowerCase() && username === Auth.user?.username
+    if (!isOurs) return
+    if (data.what === 'ended') void leave(host)
+    else renew(data).catch((error: unknown) => log.warn('Could not take over the new session:', messageOf(error)))
+  })
+
+  return () => {
+    eventhub.off('session:saved', tellSaved)
+    eventhub.off('session:ended', tellEnded)
+    channel.close()
+  }
+}
+
+/** The older token may have ended, with work in this window that isn't saved. */
+async function renew({ host, token }: SessionRecord): Promise<void> {
+  const isSuspended = !Auth.authenticated
+  Auth.setAccesstoken(token, host)
+  await Auth.getUser()
+  if (isSuspended) notify({ text: 'You are signed in again, and can save your changes.', tone: 'green' })
+}
+
+async function leave(host: string): Promise<void> {
+  // First off the page: what can still be sent is sent.
+  if (!(await leaveBecause(SIGNED_OUT, () => goTo('/')))) return Auth.suspend()
+  leaveSignInNotice(`You signed out of ${host} in another window.`)
+  Auth.leave()
+}
