@@ -1,14 +1,21 @@
 // An emoji, or a letter with its accent, can take several characters of a text.
-const letters = new Intl.Segmenter()
+let segmenter: Intl.Segmenter | undefined
+/** The first time this takes the browser tens of milliseconds. */
+const lettersOf = (text: string): Intl.Segments => (segmenter ??= new Intl.Segmenter()).segment(text)
+
+/** Each character is a letter of its own, as in most texts. */
+const isPlain = (text: string): boolean => /^[ -\u02ff\u2010-\u2027]*$/.test(text)
 
 /** As much of the text as `most` characters hold, without a part of a letter at its end. */
 export const beginOf = (text: string, most: number): string =>
-  text.slice(0, letters.segment(text).containing(most)?.index)
+  text.slice(0, isPlain(text.slice(0, most + 1)) ? most : lettersOf(text).containing(most)?.index)
 
 export const firstLetters = (text: string, count = 1): string =>
-  Array.from(letters.segment(text), ({ segment }) => segment)
-    .slice(0, count)
-    .join('')
+  isPlain(text.slice(0, count + 1))
+    ? text.slice(0, count)
+    : Array.from(lettersOf(text), ({ segment }) => segment)
+        .slice(0, count)
+        .join('')
 
 /** Of somebody's first two names, or the first two letters of the only one. */
 export const initialsFrom = ([first = '', second]: readonly string[]): string =>

@@ -51,7 +51,7 @@ export function createDrafts(options: DraftsOptions) {
   const left = createLeftWork({ ...options, authors, news })
   const writes = createWrites({ ...options, validation, kept, late, news, isAtHome, isConnected: () => isConnected })
   const edits = createEdits({ ...options, ...writes, authors, news })
-  const typedTexts = createTypedTexts({ ...options, ...edits, host, user })
+  const typedTexts = createTypedTexts({ ...options, ...edits, host, user, isOpen: () => isOpen })
   const askedBlocks = createAskedBlocks({ ...options, ...edits, kept, writes })
   const held = createHeldBlocks({ ...options, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
@@ -135,7 +135,7 @@ export function createDrafts(options: DraftsOptions) {
     broadcastRemoved: news.hearRemoved,
     broadcastRestored: news.hearRestored,
     ...createPutBack({
-      ...{ ...options, ...edits, ...news, askedBlocks, kept, late, left, ...typedTexts },
+      ...{ ...options, ...edits, ...news, askedBlocks, kept, late, left },
       ...{ noteGone: broadcasts.noteGone, isOpen: () => isOpen },
     }),
     validation,

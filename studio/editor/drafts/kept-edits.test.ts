@@ -56,6 +56,7 @@ async function open(
   async function connect(): Promise<void> {
     hub.emit('connection:state', 'open')
     await drafts.putBackKept(() => Promise.resolve())
+    await drafts.putBackTyped()
     await drafts.drain()
   }
   if (isAway) hub.emit('connection:state', 'closed')

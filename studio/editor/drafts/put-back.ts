@@ -10,12 +10,10 @@ import { OF_THE_CANVAS } from './join-edits'
 import type { KeptEdits } from './kept-edits'
 import { LATE_MS, type LateWrite, type LateWrites } from './late-writes'
 import type { LeftWork } from './left-work'
-import type { TypedTexts } from './typed-texts'
 
 export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'username'> &
   Pick<Edits, 'updateActions'> &
-  Pick<ColleagueNews, 'tellAll'> &
-  Pick<TypedTexts, 'takeOverTyped' | 'putBackTyped'> & {
+  Pick<ColleagueNews, 'tellAll'> & {
     left: Pick<LeftWork, 'nameOf' | 'newsSince'>
     kept: Pick<KeptEdits, 'takeOver'>
     late: Pick<LateWrites, 'note'>
@@ -29,7 +27,6 @@ export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'username'>
 /** Brings back what an earlier page could not settle with the cluster, as far as nobody has changed the same since. */
 export function createPutBack(options: PutBackOptions) {
   const { blocks, canEdit, username, updateActions, tellAll, askedBlocks, kept, late, left, noteGone, isOpen } = options
-  const { takeOverTyped, putBackTyped } = options
   const gone = new Set<string>()
   /** Has edits that stay on this device until the operator may edit again. */
   let waiting: ReadonlySet<string> = new Set()
@@ -97,13 +94,9 @@ export function createPutBack(options: PutBackOptions) {
      * when it was found, and ends when the blocks are there.
      */
     async putBackKept(reading: () => Promise<unknown>): Promise<void> {
-      const typed = takeOverTyped()
       await kept.takeOver(reading, putBack)
       await reading()
-      await typed
       if (!isOpen()) return
-      // What was typed last, on top of the edits before it.
-      if (canEdit()) putBackTyped()
       const since = [...left.newsSince()].map(([guid, news]): [string, News | null] =>
         waiting.has(guid) ? [guid, { kind: 'waits', who: SOMEBODY }] : [guid, news],
       )

@@ -11,8 +11,8 @@ import { settingsOf } from '../model/component-blocks'
 import type { ActionRecord } from '../model/records'
 import type { Edits } from './edits'
 
-export type TypedTextsOptions = Pick<Foundation, 'blocks' | 'notify' | 'state'> &
-  Pick<Edits, 'updateActions'> & { host: string; user: string }
+export type TypedTextsOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'notify' | 'state'> &
+  Pick<Edits, 'updateActions'> & { host: string; user: string; isOpen(): boolean }
 
 /** In a field of a block: the text, and the edit that it will be when the field is left. */
 interface FieldText {
@@ -36,7 +36,8 @@ export const offerText = (why: string, text: string): Notice => ({
 })
 
 /** What is typed into this blueprint and no edit yet: it outlives the page. */
-export function createTypedTexts({ blocks, notify, state, updateActions, host, user }: TypedTextsOptions) {
+export function createTypedTexts(options: TypedTextsOptions) {
+  const { blocks, notify, state, canEdit, isOpen, updateActions, host, user } = options
   const kept = createKeptTexts({ host, user, page: () => `blueprint ${state.blueprint?._meta.guid}` })
   /** Without a place on the screen until that has taken them. */
   const left = shallowReactive(new Map<string, unknown>())
@@ -82,12 +83,10 @@ export function createTypedTexts({ blocks, notify, state, updateActions, host, u
     /** Whose place goes while its text stays, as a comment that isn't sent. */
     leaveTyped: (place: string, typed: unknown): void => void left.set(place, typed),
 
-    /** Can begin before the blocks are there: the database answers slowly while thousands of them are being drawn. */
-    async takeOverTyped(): Promise<void> {
+    /** On top of the edits before it. The first picture doesn't wait for this: few pages were left in mid-word. */
+    async putBackTyped(): Promise<void> {
       for (const [place, typed] of await kept.takeOver()) found.set(place, typed)
-    },
-
-    putBackTyped(): void {
+      if (!isOpen() || !canEdit()) return
       for (const [place, typed] of found) {
         // Without a single block it isn't known what became of the one that a place names.
         if (!blocks.records.size && place.includes(' ')) continue

@@ -71,6 +71,7 @@ function setUp() {
         drain: async () => true,
         isPending,
         putBackKept: async (reading: () => Promise<unknown>) => void (await reading()),
+        putBackTyped: async () => {},
         readBetweenWrites,
       },
       validation: emptyValidationState(),

@@ -21,7 +21,7 @@ import { fetchActions, type Rows } from './fetch-actions'
 import { getActions } from './read-blocks'
 
 type LoadingOptions = {
-  drafts: Pick<Drafts, 'drain' | 'isPending' | 'putBackKept' | 'readBetweenWrites' | 'validation'>
+  drafts: Pick<Drafts, 'drain' | 'isPending' | 'putBackKept' | 'putBackTyped' | 'readBetweenWrites' | 'validation'>
   canvas: Pick<Canvas, 'canvasSettled' | 'focusAction' | 'view'>
 } & Pick<
   Foundation,
@@ -151,7 +151,9 @@ export function createLoading(
     void copies.keep(state.blueprint!, rows)
     // What an earlier page left belongs to the first picture. Most often that is nothing, and takes no time.
     await Promise.race([back, later(PATIENCE_MS, null)])
-    if (visit === own) Object.assign(state, { isLoading: false, servingFromCache: false })
+    if (visit !== own) return
+    Object.assign(state, { isLoading: false, servingFromCache: false })
+    void drafts.putBackTyped()
   }
 
   /** Blueprint and blocks are asked for at once, so that both requests leave before any write that waits. */

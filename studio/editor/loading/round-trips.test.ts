@@ -103,6 +103,7 @@ function setUp() {
         drain: async () => true,
         isPending: () => false,
         putBackKept: async (reading: () => Promise<unknown>) => void (await reading()),
+        putBackTyped: async () => {},
         readBetweenWrites: <T>(read: () => Promise<T>) => read(),
         validation: emptyValidationState(),
       }

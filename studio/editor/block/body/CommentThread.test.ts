@@ -13,9 +13,8 @@ import CommentThread from './CommentThread.vue'
 async function open(user: string) {
   const ground = testGround({ cluster: {} as never })
   ground.blocks.put([block('a')])
-  const texts = createTypedTexts({ ...ground, updateActions: () => true, host: 'c.example', user })
-  await texts.takeOverTyped()
-  texts.putBackTyped()
+  const texts = createTypedTexts({ ...ground, updateActions: () => true, isOpen: () => true, host: 'c.example', user })
+  await texts.putBackTyped()
   function show() {
     const app = createApp({ render: () => h(CommentThread, { action: block('a') }) })
     const drafts = { ...texts, updateActionWithData: () => true }
