@@ -22,6 +22,10 @@ it.each([
   ['Café', 'CAFE\u0301'],
   ['istanbul', 'İstanbul'],
   ['abc', 'ＡＢＣ'],
+  ['Lodz strasse', 'Łódź Straße'],
+  ['Sorensen', 'Sørensen'],
 ])('who looks for %s finds %s', (typed, text) => expect(folded(text)).toBe(folded(typed)))
+
+it('the beginning of a Greek word finds it', () => expect(folded('πρόσβαση')).toContain(folded('ΠΡΟΣ')))
 
 it('other accents tell words apart', () => expect(folded('が')).not.toBe(folded('か')))

@@ -21,9 +21,13 @@ export const firstLetters = (text: string, count = 1): string =>
 export const initialsFrom = ([first = '', second]: readonly string[]): string =>
   (second ? firstLetters(first) + firstLetters(second) : firstLetters(first, 2)).toUpperCase()
 
+/** Letters without an accent to take off, that many type in another way; the Greek s looks different at the end of a word. */
+const PLAIN: Readonly<Record<string, string>> = { ß: 'ss', ł: 'l', ø: 'o', đ: 'd', æ: 'ae', œ: 'oe', ı: 'i', ς: 'σ' }
+
 /** As texts are compared in a search: "cafe" finds "Café", however its accent is stored. */
 export const folded = (text: string): string =>
   text
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase()
+    .replace(/[ßłøđæœıς]/g, (letter) => PLAIN[letter]!)

@@ -1,5 +1,5 @@
 import type { Frame } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { cleanUp, newDataDir, ownAddress, startCluster, startStudio } from './support/studio'
 
 // What a browser does for a page, it may not do for the frame that a desktop window is.
@@ -8,6 +8,7 @@ let studio: Awaited<ReturnType<typeof startStudio>>
 
 beforeAll(async () => {
   cluster = await startCluster(ownAddress())
+  vi.stubEnv('LC_ALL', 'de_DE.UTF-8')
   studio = await startStudio(newDataDir())
 })
 afterAll(cleanUp)
@@ -31,6 +32,11 @@ const textInCopy = (page: Frame, host: string) =>
     const summary = (await kelmDesktop!.cacheList(host)).find(({ title }) => title === 'Invoice mail')
     return summary ? JSON.stringify(await kelmDesktop!.cacheGet(host, summary.guid)) : ''
   }, host)
+
+it.runIf(process.platform === 'linux')('pages hear what the operator reads, whatever the browser speaks', async () => {
+  const page = await studio.frame('//app.')
+  expect(await page.evaluate(() => navigator.language)).toBe('de-DE')
+})
 
 it('a new blueprint is made in a window of its own without a question', async () => {
   const page = await studio.open(cluster, 'blueprints')

@@ -47,6 +47,8 @@ const flags = ({ profile, headless, debugPort }: BrowserOptions) => [
   '--password-store=basic',
   // Keeps the address of a hovered link from covering the window's corner; on other systems it does more than that.
   ...(process.platform === 'linux' ? ['--kiosk'] : []),
+  // Linux has most of the browser's languages in a package of their own; without it every page hears that English is read.
+  ...(process.platform === 'linux' ? [`--accept-lang=${Intl.DateTimeFormat().resolvedOptions().locale}`] : []),
   // The browser's own sandbox cannot work for root and would end the process.
   ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   // Without a screen of its own the browser believes in a small one and refuses larger windows.

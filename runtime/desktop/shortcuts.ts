@@ -1,6 +1,6 @@
 /** Keys that do something other than what the page or the browser would do with them. */
 export interface Shortcut {
-  /** `KeyboardEvent.key` or `.code`, in lower case. */
+  /** `KeyboardEvent.key`, in lower case. */
   key: string
   mod: boolean
   shift: boolean

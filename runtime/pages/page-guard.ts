@@ -80,9 +80,9 @@ function guard(binding: string, nameOf: typeof keyName) {
     const isPlus = event.key === '+'
     const shift = event.shiftKey && !isPlus
     const fitting = among.filter((known) => known.mod === mod && known.shift === shift && known.alt === event.altKey)
-    const find = (key: string) => fitting.find((known) => known.key === key)
+    const named = (name: string) => fitting.find(({ key }) => key === name)
     // And some have the digits above other characters, which can be a shortcut too.
-    return find(isPlus ? '=' : nameOf(event)) ?? find(event.code.toLowerCase()) ?? find(event.code.replace('Digit', ''))
+    return named(isPlus ? '=' : nameOf(event)) ?? named(event.code.replace('Digit', ''))
   }
   addEventListener(
     'keydown',

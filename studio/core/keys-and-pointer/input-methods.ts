@@ -8,7 +8,8 @@ export function leaveKeysToInputMethods(page: Pick<Document, 'addEventListener'>
     'keydown',
     (event) => {
       // The code is that of a key which an input method took; some browsers end the word before they tell of the key.
-      const isTaken = event.isComposing || event.keyCode === 229
+      // Held a moment longer, the key still means the word that it has ended.
+      const isTaken = event.isComposing || event.keyCode === 229 || (event.repeat && held.has(event.code))
       if (isTaken) event.stopPropagation()
       held[isTaken ? 'add' : 'delete'](event.code)
     },
