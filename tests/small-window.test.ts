@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { useWindows } from './support/windows'
 
-const { openWindow } = useWindows()
+const { cluster, openWindow } = useWindows()
 let page: Page
 beforeAll(async () => {
   page = await openWindow('demo', 'users/overview')
@@ -45,15 +45,16 @@ test('what has no column of its own stands in the row, and comes back with the r
   expect(await row.getByRole('definition').count()).toBe(0)
 })
 
+const firstSeen = () =>
+  page.evaluate(() => {
+    const top = document.querySelector('.content')!.getBoundingClientRect().top
+    const rows = [...document.querySelectorAll('.data-table .row-title')]
+    return rows.find((row) => row.closest('tr')!.getBoundingClientRect().top >= top)?.textContent
+  })
+
 test('whoever reads in the middle of a list stays there when the window changes', async () => {
   await page.goto(new URL('translations', page.url()).href)
   await page.getByRole('row').nth(10).waitFor()
-  const firstSeen = () =>
-    page.evaluate(() => {
-      const top = document.querySelector('.content')!.getBoundingClientRect().top
-      const rows = [...document.querySelectorAll('.data-table .row-title')]
-      return rows.find((row) => row.closest('tr')!.getBoundingClientRect().top >= top)?.textContent
-    })
   await page.locator('.content').evaluate((content) => content.scrollTo(0, 1500))
   await page.waitForTimeout(200)
   const before = await firstSeen()
@@ -67,4 +68,32 @@ test('whoever reads in the middle of a list stays there when the window changes'
     await page.waitForTimeout(200)
     expect([width, await firstSeen()]).toEqual([width, before])
   }
+})
+
+test('a list that is left again before all of it is back comes back at its place all the same', async () => {
+  const before = await firstSeen()
+  await page.getByRole('link', { name: 'Users', exact: true }).click()
+  await page.getByRole('heading', { name: 'Users' }).waitFor()
+  await cluster.control('fail', { method: 'POST', path: '_system/language/search', delay: 3000, times: 1 })
+  await page.goBack()
+  await page.getByRole('heading', { name: 'Translations' }).waitFor()
+  await page.goForward()
+  await page.getByRole('heading', { name: 'Users' }).waitFor()
+  await page.goBack()
+  await expect.poll(firstSeen, { timeout: 10_000 }).toBe(before)
+})
+
+test('the entry of the open page is in view when the menu comes back with the room', async () => {
+  await page.getByRole('link', { name: 'User Activity', exact: true }).click()
+  const isInView = () =>
+    page.locator('[aria-current=page]').evaluate((entry) => {
+      const { top, bottom } = entry.getBoundingClientRect()
+      const menu = entry.closest('nav')!.getBoundingClientRect()
+      return top >= menu.top && bottom <= menu.bottom
+    })
+  await expect.poll(isInView).toBe(true)
+  await page.setViewportSize({ width: 600, height: 400 })
+  await expect.poll(() => page.getByRole('navigation', { name: 'Pages' }).isVisible()).toBe(false)
+  await page.setViewportSize({ width: 1200, height: 800 })
+  await expect.poll(isInView).toBe(true)
 })

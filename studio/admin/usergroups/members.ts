@@ -74,6 +74,10 @@ export function useMembers(group: () => string): Members {
   return Object.assign(members, { add, remove })
 }
 
+/** What a search looks in. */
+export const textOfMember = ({ guid, user }: Member): string =>
+  user ? [user.username, user.email, user.firstname, user.lastname].map(textOf).join(' ') : guid
+
 /** As "Ines Duarte"; empty unless the user has both names. */
 export const fullName = ({ firstname, lastname }: Row): string =>
   firstname && lastname ? `${textOf(firstname)} ${textOf(lastname)}` : ''

@@ -34,7 +34,8 @@ beforeEach(async () => {
   app = createApp({
     setup() {
       list = useList({ path: () => 'members', read })
-      const fixed = { list, remove, keyOf: (entry: string) => entry, label: 'Remove', failed: 'Not loaded' }
+      const own = (entry: string) => entry
+      const fixed = { list, remove, keyOf: own, textOf: own, label: 'Remove', failed: 'Not loaded' }
       const slots = {
         row: ({ entry }: { entry: string }) => h('td', entry),
         waiting: () => 'Loading',
@@ -52,6 +53,20 @@ test('a press removes one, and the second of a double click nobody else', async 
   await press(0)
   await press(0, 2)
   expect([rows(), remove.mock.calls]).toEqual([['otto', 'mira'], [['ines', 'members']]])
+})
+
+test('a long list can be searched, by words in any order, and a removal there takes the one that is seen', async () => {
+  const field = () => document.querySelector('input')
+  expect(field()).toBe(null)
+  stored = [...Array.from({ length: 20 }, (_, at) => `user ${at}`), 'mira okafor', 'otto brandt']
+  await list.load()
+  await settle()
+  field()!.value = 'OKA mi'
+  field()!.dispatchEvent(new Event('input'))
+  await settle()
+  expect(rows()).toEqual(['mira okafor'])
+  await press(0)
+  expect([remove.mock.calls, text()]).toEqual([[['mira okafor', 'members']], expect.stringContaining('No matches.')])
 })
 
 test('until the list was read again no other button acts', async () => {

@@ -12,7 +12,7 @@ import { maskEmail, userDisplayName } from '../format/users'
 import type { CellTable } from './cells/cell'
 import { createColumns } from './state/columns'
 import { createCompletions } from './state/completions'
-import { createLeftView, type Place } from './state/left-view'
+import { createLeftView, type LeftView, type Place } from './state/left-view'
 import { readAddress, writeAddress } from './state/page-address'
 import { createPolling } from './state/polling'
 import { readPreference, writePreference } from './state/preferences'
@@ -52,6 +52,8 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
   let searchTimer: ReturnType<typeof setTimeout> | undefined
   let stopped = false
   let leftView: ReturnType<typeof createLeftView> | undefined
+  /** What is being brought back. */
+  let returning: LeftView | undefined
 
   const columns = createColumns(props, storageKey)
   const sorting = createSorting(props.defaultSort)
@@ -220,7 +222,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
     async start(): Promise<Place | undefined> {
       document.title = `${host} - ${props.title || props.api}`
       leftView = createLeftView(storageKey)
-      const left = leftView.recall()
+      const left = (returning = leftView.recall())
       if (left?.sort) sorting.choose(left.sort.sortKey, left.sort.sortType)
       box.checkboxTags = left?.tags ?? []
       const { text, limit } = readAddress()
@@ -233,6 +235,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
       while (rows.rawResults.length < wanted && mayGoOn()) {
         await executeSearch(false, true)
       }
+      returning = undefined
       if (props.pollInterval && !stopped) polling.start(props.pollInterval)
       return left?.place
     },
@@ -240,7 +243,9 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
     stop(place?: Place): void {
       const { sortKey, sortType, userHasChangedSort } = sorting
       const sort = userHasChangedSort ? { sortKey, sortType } : null
-      leftView?.keep({ sort, tags: box.checkboxTags, loaded: rows.rawResults.length, place })
+      // Who goes on before all is back finds it the next time.
+      const loaded = Math.max(rows.rawResults.length, returning?.loaded ?? 0)
+      leftView?.keep({ sort, tags: box.checkboxTags, loaded, place: place ?? returning?.place })
       stopped = true
       clearTimeout(searchTimer)
       polling.stop()

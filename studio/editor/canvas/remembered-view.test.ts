@@ -17,7 +17,8 @@ function open(bounds: Box | null, query = '', stored: Record<string, string> = {
     scene: {
       bounds: () => bounds,
       frames: new Set(blocks.filter(({ record }) => record.type === 'group')),
-      blocksIn: () => blocks,
+      blocksIn: ({ left, top, right, bottom }) =>
+        blocks.filter(({ x, y, shape }) => x < right && y < bottom && x + shape.width > left && y + shape.height > top),
       blocks: new Map(blocks.map((block) => [block.guid, block])),
     },
     size: () => size,
@@ -86,6 +87,22 @@ test.each([
   expect([place.x > 40, place.x < 200, place.y > 80, place.y < 300]).toEqual([true, true, true, true])
   const end = { x: (300 + width) * view.zoom + view.x, y: (400 + height) * view.zoom + view.y }
   if (width < 4000) expect(end.x <= size.width - map.width || end.y <= size.height - map.height).toBe(true)
+})
+
+test('the first view gives way a little where the map would cover the next blocks', () => {
+  const shape = { width: 200, height: 150 }
+  const block = (guid: string, x: number, y: number, out_pins: object[] = []) =>
+    ({ guid, x, y, shape, record: { in_pins: [], out_pins }, lines: new Set() }) as never
+  const start: DrawnBlock = block('start', 0, 0, [{ type: 'flow', action_guid: 'far' }])
+  const far: DrawnBlock = block('far', 60_000, 0)
+  start.lines.add({ from: start, to: far } as never)
+  // With the start in the corner of the window, this one would lie half under the map.
+  const next: DrawnBlock = block('next', 2500, 1500)
+  const { view } = open({ left: 0, top: 0, right: 90_000, bottom: 90_000 }, '', {}, [start, far, next]).camera
+  const [x, y] = [next.x * view.zoom + view.x, next.y * view.zoom + view.y]
+  const isBeside = x + 200 * view.zoom <= size.width - map.width || x >= size.width
+  const isAbove = y + 150 * view.zoom <= size.height - map.height || y >= size.height
+  expect([isBeside || isAbove, view.x >= 40, view.y >= 40]).toEqual([true, true, true])
 })
 
 test('a blueprint opens where it was left, and an address has the last word', () => {

@@ -1,7 +1,7 @@
 import { isObject } from '#libs/values'
 import { CENTER_POINT, type PinEntry } from '../model/records'
 import type { Point } from '../model/wire-path'
-import { readViewPosition, type Camera, type ViewPosition } from './camera'
+import { readViewPosition, type Camera, type View, type ViewPosition } from './camera'
 import { boxOf, unionRect, type Box, type DrawnBlock, type Scene } from './scene'
 import { NEAR } from './stage'
 
@@ -31,6 +31,9 @@ const READABLE = 0.15
 const DETAILS = 0.25
 /** Left of a flow and above it, in canvas pixels: the names of its frames are seen there. */
 const FRAMES = { x: 80, y: 200 }
+
+/** So far, and so much further out, the first view may give way to what the map would cover, in window pixels. */
+const GIVE = { most: 240, step: 40, zooms: [1, 0.9, 0.8] }
 
 /** Where reading begins: the block at the top left, of those that start a flow if there are any. */
 function firstOf(blocks: readonly DrawnBlock[]): DrawnBlock | undefined {
@@ -75,12 +78,35 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     camera.show(middle, { x: width / 2, y: (height + MARGIN - FOOTER) / 2 }, zoom)
   }
 
-  function isAnyUnderMap(): boolean {
-    const [window, map] = [size(), mapSize()]
-    const corner = camera.toCanvas({ x: window.width - map.width, y: window.height - map.height })
-    const end = camera.toCanvas({ x: window.width, y: window.height })
-    const under = scene.blocksIn({ left: corner.x, top: corner.y, right: end.x, bottom: end.y })
-    return under.some(({ record }) => record.type !== 'group')
+  /** So many blocks the map covers, seen like this. */
+  function coveredIn({ x, y, zoom }: View): number {
+    const { width, height } = size()
+    const map = mapSize()
+    if (!map.width) return 0
+    const [right, bottom] = [(width - x) / zoom, (height - y) / zoom]
+    const under = scene.blocksIn({ left: right - map.width / zoom, top: bottom - map.height / zoom, right, bottom })
+    return under.filter(({ record }) => record.type !== 'group').length
+  }
+
+  /** Looks nearby for the view in which the map covers the fewest blocks. This box stays where it can be seen. */
+  function clearMap({ left, top, right, bottom }: Box): void {
+    const { width, height } = size()
+    const { view } = camera
+    const place = { x: view.x + left * view.zoom, y: view.y + top * view.zoom }
+    let [best, fewest] = [{ place, zoom: view.zoom }, coveredIn(view)]
+    const { most, step, zooms } = GIVE
+    const ways = Array.from({ length: (2 * most) / step + 1 }, (_, index) => index * step - most)
+    const nearest = ways.toSorted((one, other) => Math.abs(one) - Math.abs(other))
+    for (const zoom of zooms.map((part) => part * view.zoom).filter((zoom) => zoom >= DETAILS))
+      for (const x of nearest.map((dx) => place.x + dx))
+        for (const y of nearest.map((dy) => place.y + dy)) {
+          if (!fewest) break
+          const end = { x: x + (right - left) * zoom, y: y + (bottom - top) * zoom }
+          if (x < MARGIN || y < MARGIN || end.x > width - MARGIN || end.y > height - FOOTER) continue
+          const covered = coveredIn({ x: x - left * zoom, y: y - top * zoom, zoom })
+          if (covered < fewest) [best, fewest] = [{ place: { x, y }, zoom }, covered]
+        }
+    camera.show({ x: left, y: top }, best.place, best.zoom)
   }
 
   /** Beside the map or above it, wherever a box is larger. */
@@ -99,7 +125,7 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     const box = scene.bounds()
     if (!box) return false
     showIn(box, size())
-    if (camera.view.zoom >= READABLE && isAnyUnderMap()) showOffMap(box)
+    if (camera.view.zoom >= READABLE && coveredIn(camera.view)) showOffMap(box)
     return true
   }
 
@@ -111,13 +137,16 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     const first = camera.view.zoom < READABLE && firstOf([...scene.blocks.values()])
     if (!first) return
     const flow = flowOf(first, scene.frames, { width: width / DETAILS, height: height / DETAILS })
-    const { left, top, ...end } = unionRect(flow.map(boxOf))!
-    showOffMap({ left: left - FRAMES.x, top: top - FRAMES.y, ...end })
+    const framed = ({ left, top, ...end }: Box) => ({ left: left - FRAMES.x, top: top - FRAMES.y, ...end })
+    const box = unionRect(flow.map(boxOf))!
+    const whole = framed(box)
+    showOffMap(whole)
     const { zoom } = camera.view
-    if (zoom >= DETAILS && zoom <= NEAR) return
+    if (zoom >= DETAILS && zoom <= NEAR) return clearMap(whole)
     // Larger than its pins need, or so small that they can't be seen.
-    const start = zoom > NEAR ? { x: left, y: top } : first
+    const start = zoom > NEAR ? { x: box.left, y: box.top } : first
     camera.show({ x: start.x - FRAMES.x, y: start.y - FRAMES.y }, { x: MARGIN, y: MARGIN }, NEAR)
+    clearMap(framed(boxOf(first)))
   }
 
   return {

@@ -989,6 +989,15 @@ test("what a colleague did to a block that is written from here is signed with t
   expect(blocks.records.get('a')).toMatchObject({ note: 'hers', modified_user: 'me' })
 })
 
+test('work from before this page is nobody’s once it is taken back', async () => {
+  const { drafts, edit, readAgain, requests } = setUp()
+  const stored = { ...block('a', { value: 'saved' }), unsaved: block('a', { value: 'draft', modified_user: 'me' }) }
+  await readAgain(drafts.readBetweenWrites(() => Promise.resolve([stored] as never)))
+  edit('a', 'saved')
+  await pass()
+  expect(requests[0]!.body).toEqual([block('a', { value: 'saved' })])
+})
+
 test('a reset brings back no wire to a block that was removed since', async () => {
   const { blocks, drafts, hear, requests } = setUp()
   drafts.updateActionWithData(block('b', { is_removed: true }))

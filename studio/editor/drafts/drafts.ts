@@ -127,6 +127,7 @@ export function createDrafts(options: DraftsOptions) {
         asked = shown
         return read()
       })
+      options.journal.savePoint.noteRead(rows)
       broadcasts.noteRead(rows, asked)
       return rows
     },

@@ -221,6 +221,44 @@ test('steps outlive the page, and undo works on the blocks as they come back', a
   expect((await stored(guid)).label).toBe(label)
 })
 
+test('a block that was made and taken back is no change, comes back by redo, and goes with the next save', async () => {
+  const first = await openEditor('demo')
+  const wanted = [{ type: 'value_default', position: [0, 0] as const }]
+  const [made] = await first.drafts.storeActions(wanted, { description: 'Added a block' })
+  const { guid } = made!._meta
+  first.history.undoRecent()
+  expect(first.own()).toEqual([])
+  await first.drafts.drain()
+  first.close()
+
+  const second = await openEditor('demo')
+  await vi.waitFor(() => expect(second.journal.revisionState.canRedo).toBe(true))
+  expect([second.own(), second.block(guid).is_removed]).toEqual([[], true])
+  second.history.redoRecent()
+  expect([second.own(), second.block(guid).is_removed]).toEqual([[guid], undefined])
+  second.history.undoRecent()
+  const other = second.guids[0]!
+  second.edit(other, { label: 'changed' })
+  expect(second.own()).toEqual([other])
+  await second.history.save()
+  expect(await stored(guid)).not.toHaveProperty('unsaved')
+  expect(second.block(guid)).toBeUndefined()
+})
+
+test('a new block that is undone while its save is on its way is gone with the next one', async () => {
+  const mine = await openEditor('demo')
+  const [made] = await mine.drafts.storeActions([{ type: 'value_default', position: [0, 0] }], { description: 'Added' })
+  const { guid } = made!._meta
+  await play(server.url, 'fail', { method: 'POST', path: 'blueprintactions/unsaved', delay: 200, times: 1 })
+  const before = await saves()
+  const saving = mine.history.save()
+  await vi.waitFor(async () => expect(await saves()).toBe(before + 1))
+  mine.history.undoRecent()
+  await saving
+  await mine.history.save()
+  expect(await stored(guid)).not.toHaveProperty('type')
+})
+
 test('a paste that ends after the page was left can be undone at the next visit', async () => {
   const first = await openEditor('demo')
   await play(server.url, 'fail', { method: 'POST', path: 'blueprintactions', delay: 300, times: 2 })

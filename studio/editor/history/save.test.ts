@@ -125,6 +125,21 @@ test('a save that takes work of a colleague along says whose', async () => {
   expect(notices).toEqual([expect.stringContaining('by ines on 1 block')])
 })
 
+test('what was made and removed again is nothing to save, and goes along with the next change', async () => {
+  const { asked, blocks, put, save, notices, own } = setUp()
+  for (const [guid, modified_user] of Object.entries({ mine: 'me', hers: 'ines' }))
+    blocks.put([block(guid, { modified_user, is_created: true, is_removed: true })])
+  await save()
+  expect([own(), asked, notices]).toEqual([[], [], []])
+  put('a', 'me')
+  const saving = save()
+  await pass()
+  expect(asked[0]?.guids).toEqual(['a', 'mine'])
+  asked[0]!.answer()
+  await saving
+  expect([...blocks.records.keys()]).toEqual(['hers', 'a'])
+})
+
 test('only what the cluster stored counts as saved', async () => {
   const { asked, blocks, put, save, notices, own } = setUp({ held: ['held'] })
   for (const guid of ['a', 'held', 'full']) put(guid, 'me')

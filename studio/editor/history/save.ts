@@ -34,7 +34,7 @@ const NO_RIGHT = 'You need Kelm Production Developer permissions to save bluepri
 /** Makes the operator's drafts the saved blueprint. */
 export function createSave(options: SaveOptions) {
   const { blocks, canSave, cluster, hub, isReadOnly, notify, people, state, journal, drafts, connection } = options
-  const { changedActions, selfChangedActions } = options.changes
+  const { changedActions, selfChangedActions, takenBackActions } = options.changes
   const savingActions = shallowRef(false)
 
   const info = (text: string) => notify({ text, tone: 'yellow', seconds: SHOWN_S })
@@ -58,6 +58,7 @@ export function createSave(options: SaveOptions) {
   /** A save without an answer is asked for again, with what was changed meanwhile. Saving twice does no harm. */
   async function saveChanges(path: string, wanted?: readonly string[]): Promise<void> {
     const changed = () => [...selfChangedActions].filter((guid) => !wanted || wanted.includes(guid))
+    const recordsOf = (list: Iterable<string>) => [...list].flatMap((guid) => blocks.records.get(guid) ?? [])
     let guids: readonly string[] = []
     for (let triesLeft = TRIES; triesLeft;) {
       await connection.open()
@@ -66,9 +67,10 @@ export function createSave(options: SaveOptions) {
         if (!(await drafts.drain())) throw new NoAnswerError()
         guids = [...new Set([...guids, ...changed()])].filter((guid) => !isTheirs(guid))
         if (!guids.length) return void (wanted || sayNothingToSave())
-        const own = changed().flatMap((guid) => blocks.records.get(guid) ?? [])
+        const own = recordsOf(changed())
+        const takenBack = recordsOf(wanted ? [] : takenBackActions)
         // What the cluster doesn't have yet, or refuses to take, this save can't settle.
-        const sent = own.filter(({ _meta }) => !drafts.isPending(_meta.guid))
+        const sent = [...own, ...takenBack].filter(({ _meta }) => !drafts.isPending(_meta.guid))
         const operations = journal.savePoint.operationsOn(own).map((operation) => {
           const others = [...drafts.othersIn([operation.actionGuid]).keys()].map(people.nameOf)
           return others.length ? { ...operation, others } : operation
@@ -76,7 +78,8 @@ export function createSave(options: SaveOptions) {
         const revisions = operations.length ? [revisionRecord(operations)] : []
         const others = othersWork(drafts.othersIn(sent.map(({ _meta }) => _meta.guid)), people)
         hub.emit('bp:save:started')
-        const request = cluster.request('POST', path, { body: { guids, commit_message: '', revisions } })
+        const all = [...new Set([...guids, ...sent.map(({ _meta }) => _meta.guid)])]
+        const request = cluster.request('POST', path, { body: { guids: all, commit_message: '', revisions } })
         return settle(sent, others, await within(ANSWER_MS, request))
       } catch (error) {
         // The save that seems to be somebody else's is the one that was asked for first.

@@ -1,12 +1,14 @@
+import { isObject } from '#libs/values'
 import type { BlockChange } from '../blocks'
 import { isBuilt } from '../model/component-blocks'
+import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import { diffFields, isSameWork } from './fields'
 import type { RevisionOperation } from './journal'
 
 /** The blocks as the cluster has saved them, as far as this window has seen. */
 export function createSavePoint() {
-  /** Of a block that came here with unsaved work, that work: nothing older is known. */
+  /** Where a draft came here without its saved state, that draft: nothing older is known. */
   const seen = new Map<string, ActionRecord>()
 
   /** None for a block that was never saved, or whose saved state this window hasn't seen. */
@@ -23,6 +25,15 @@ export function createSavePoint() {
 
   return {
     savedCopy,
+
+    /** Blocks as the cluster tells of them: under each draft lies what was saved. */
+    noteRead(rows: readonly unknown[]): void {
+      for (const row of rows) {
+        if (!isObject(row) || !isObject(row.unsaved) || row.unsaved.is_created) continue
+        const saved = readBlock({ ...row, unsaved: undefined })
+        if (saved) seen.set(saved._meta.guid, saved)
+      }
+    },
 
     /** Sees every block that comes to the canvas. One without unsaved work names nobody. */
     follow(changes: readonly BlockChange[]): void {

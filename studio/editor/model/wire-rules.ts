@@ -11,6 +11,10 @@ export const isRemovedFor = (username: string, { _meta, is_removed, modified_use
 export const isGoneFor = (username: string, record: ActionRecord): boolean =>
   record.is_created === true && isRemovedFor(username, record)
 
+/** Made and removed again without a save: a change for nobody, though the cluster keeps the draft until the next save. */
+export const isTakenBack = ({ is_created, is_removed }: Pick<ActionRecord, 'is_created' | 'is_removed'>): boolean =>
+  is_created === true && is_removed === true
+
 const holdersOf = (block: ActionRecord, side: Side, pin: PinDef): readonly PinEntry[] =>
   entriesOf(block, side).filter((entry) => !entry.dragging && idOf(entry, side) === String(pin.id))
 

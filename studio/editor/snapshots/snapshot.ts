@@ -7,6 +7,7 @@ import dayjs from 'dayjs'
 import timezone from 'dayjs/plugin/timezone'
 import utc from 'dayjs/plugin/utc'
 import type { ActionRecord } from '../model/records'
+import { isTakenBack } from '../model/wire-rules'
 
 dayjs.extend(utc)
 dayjs.extend(timezone)
@@ -92,10 +93,15 @@ export function actionDrift({ action_count }: Pick<Snapshot, 'action_count'>, no
     : { label: `${count} removed since`, tip: tip('fewer', 'brings them back'), mark: 'is-drift-down' }
 }
 
+type Drafted = Pick<ActionRecord, 'modified_user' | 'is_created' | 'is_removed'>
+
 /** What a restore drops besides, by whose it is. */
-export function unsavedWork(blocks: Iterable<Pick<ActionRecord, 'modified_user'>>, username: string): string {
+export function unsavedWork(blocks: Iterable<Drafted>, username: string): string {
   const counts = new Map<string, number>()
-  for (const { modified_user: user } of blocks) if (user) counts.set(user, (counts.get(user) ?? 0) + 1)
+  for (const block of blocks) {
+    const { modified_user: user } = block
+    if (user && !isTakenBack(block)) counts.set(user, (counts.get(user) ?? 0) + 1)
+  }
   const whose = [...counts].map(
     ([user, count]) => `by ${user === username ? 'you' : user} on ${counted(count, 'block')}`,
   )

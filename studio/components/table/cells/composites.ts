@@ -34,7 +34,7 @@ const tagButton = (tag: Row, { table }: Cell) =>
       title: 'Filter blueprints with this tag',
       onClick: onPlainClick(() => table.selectblueprintTag(tag)),
     },
-    [h('span', { class: 'dot' }), textOf(tag.name).toLowerCase()],
+    [h('span', { class: 'dot' }), h('span', { class: 'cut' }, textOf(tag.name).toLowerCase())],
   )
 
 const COUNTS: readonly { path: string; shape: Component; title: string }[] = [

@@ -37,6 +37,9 @@ const toned = (value: unknown, tones: Record<string, Tone>) => {
   return text ? badge(text.toUpperCase(), Object.hasOwn(tones, text) ? tones[text] : '') : null
 }
 
+/** An address in a narrow column goes on in another line, behind its "@". */
+const breakable = (email: string) => email.split(/(?<=@)/).flatMap((part, at) => (at ? [h('wbr'), part] : [part]))
+
 const activityBadge = (look: string, shape: Component, text: string) =>
   h('span', { class: ['activity-badge', look] }, [icon(shape, { class: 'i-xs' }), text])
 
@@ -103,7 +106,7 @@ export const values = {
   'country-flag': ({ row }) => h(CountryFlag, { countryCode: textOf(row.ip_country) }),
   'url-truncate': ({ value }) => h('span', { title: textOf(value) }, truncateUrl(value, 60)),
   badge: ({ value }) => (textOf(value) ? code(textOf(value)) : null),
-  'users-email': ({ value }) => faint(maskEmail(value) || '—'),
+  'users-email': ({ value }) => faint(breakable(maskEmail(value) || '—')),
   scopes: ({ value }) =>
     h(
       'span',

@@ -2,10 +2,12 @@ import type { CellKind } from '../cells/kinds'
 import { CHECKBOX_COLUMN, isOwnColumn, type TableColumn, type TableProps } from '../types'
 
 /** In narrower windows, and with larger text, the widths that pages give would leave columns too narrow to read. */
-const USUAL_WINDOW = 1180
+const USUAL_WINDOW = 1280
 export const isSmallWindow = () => innerWidth < USUAL_WINDOW
 
 const TEXT = 140
+/** An address goes on in a second line, but only behind its "@". */
+const EMAIL = 168
 const MAIN = 200
 /** Pixels in which the cells of a kind can be read, where that isn't what a text needs. */
 const LEAST: Partial<Record<CellKind, number>> = {
@@ -46,6 +48,8 @@ const BUTTONS: Partial<Record<CellKind, number>> = {
   'users-actions': 92,
   'users-scopes': 76,
 }
+/** Percent */
+const USUAL_WEIGHT = 20
 const isText = ({ name, convert }: TableColumn) => !isOwnColumn(name) && !BUTTONS[convert!] && !LEAST[convert!]
 const HEADING = { letter: 7, padding: 24, sortMark: 18 }
 
@@ -69,7 +73,8 @@ export function roomFor(
 
   function least({ name, as = name, convert, type }: TableColumn): number {
     if (name === CHECKBOX_COLUMN) return BUTTONS.select!
-    const cells = BUTTONS[convert!] ?? LEAST[convert!] ?? (type === 'number' ? 84 : TEXT)
+    const text = convert === 'users-email' ? EMAIL : TEXT
+    const cells = BUTTONS[convert!] ?? LEAST[convert!] ?? (type === 'number' ? 84 : text)
     const mark = sortable.has(name) ? HEADING.sortMark : 0
     return Math.max(cells, Math.ceil(as.length * HEADING.letter) + HEADING.padding + mark)
   }
@@ -92,9 +97,10 @@ export function roomFor(
     needed -= widths.get(column)!
   }
   const inRow = columns.filter((column) => !below.has(column))
-  // Texts share what is left: an address beside a short name is not cut.
+  // Texts share what is left, as the page has weighed them: an address beside a short name is not cut.
   const texts = inRow.filter(isText)
-  const share = Math.max(0, pixels - needed) / texts.length
-  for (const column of texts) widths.set(column, widths.get(column)! + share)
+  const weightOf = ({ width = '' }: TableColumn) => (width.endsWith('%') ? Number.parseFloat(width) : USUAL_WEIGHT)
+  const share = Math.max(0, pixels - needed) / texts.reduce((sum, column) => sum + weightOf(column), 0)
+  for (const column of texts) widths.set(column, widths.get(column)! + share * weightOf(column))
   return { inRow, below: columns.filter((column) => below.has(column)), widths, main }
 }

@@ -1,7 +1,9 @@
+import { insisting } from '#components/form/refusal'
 import { recordsIn } from '#components/format/row'
 import { isObject } from '#libs/values'
 import type { Drafts } from '../../drafts/drafts'
 import type { Foundation } from '../../foundation'
+import type { Step } from '../../journal/journal'
 import type { PinDef } from '../../model/records'
 
 type DynamicPinsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'notify'> & {
@@ -9,12 +11,12 @@ type DynamicPinsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'notify'> & {
 }
 
 /** A key such as "order:{id:number}" asks for values: the block gets a pin for each, once the cluster has read it. */
-export async function updateDynamicPins(guid: string, options: DynamicPinsOptions): Promise<void> {
+export async function updateDynamicPins(guid: string, step: Step, options: DynamicPinsOptions): Promise<void> {
   const { blocks, cluster, notify, drafts } = options
   const key = blocks.records.get(guid)?.value
   let answer: unknown
   try {
-    answer = await cluster.request('POST', '_system/key_pin_types', { body: { key } })
+    answer = await insisting(() => cluster.request('POST', '_system/key_pin_types', { body: { key } }))
   } catch {
     return notify({ text: 'The pins of the block could not be read, so they stay as they are.', tone: 'yellow' })
   }
@@ -27,5 +29,5 @@ export async function updateDynamicPins(guid: string, options: DynamicPinsOption
   })
   const custom_pins = pins.map(pinOf)
   if (JSON.stringify(custom_pins) !== JSON.stringify(block.custom_pins ?? []))
-    drafts.updateActionWithData({ ...block, custom_pins }, { description: 'Changed pins' })
+    drafts.updateActionWithData({ ...block, custom_pins }, { step })
 }

@@ -1,3 +1,4 @@
+import { hasWords } from '#components/format/words'
 import { isObject } from '#libs/values'
 import type { ActionTypeDefinition } from '../../model/records'
 import { opposite } from '../../model/wires'
@@ -15,11 +16,7 @@ export interface Limits {
 
 /** Whether every one of the typed words is found in a type's names. */
 export function hasAllWords({ name, type, group, aliases, keywords }: ActionTypeDefinition, search: string): boolean {
-  const said = [name, type, group, aliases, keywords].flatMap(textsIn).join(' ').toLowerCase()
-  return search
-    .toLowerCase()
-    .split(/\s+/)
-    .every((word) => said.includes(word))
+  return hasWords([name, type, group, aliases, keywords].flatMap(textsIn).join(' '), search)
 }
 
 /** The types among those already in the window that fit: what is shown before the cluster has answered. */
