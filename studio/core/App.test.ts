@@ -92,6 +92,7 @@ it('moves between the sign-in page and the signed-in frame', async () => {
   box.querySelector<HTMLElement>('#sign-in')!.click()
   await nextTick()
   expect(shows()).toBe('frame')
+  Auth.authenticated = false
   await emit('show-login')
   expect(box.querySelector('#sign-in')!.textContent).toBe('false ')
 })
