@@ -3,11 +3,12 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startEditors } from './support/editors'
 import { cleanUp } from './support/studio'
 
+let editors: Awaited<ReturnType<typeof startEditors>>
 let page: Page
 let browser: CDPSession
 
 beforeAll(async () => {
-  const editors = await startEditors()
+  editors = await startEditors()
   page = await editors.openWindow('demo', await editors.guidOf('Order intake'))
   browser = await page.context().newCDPSession(page)
 })
@@ -63,6 +64,32 @@ it('a number can be written in wide digits', async () => {
   await page.keyboard.press('Enter')
   const value = () => page.evaluate((guid) => window.editor.blocks.records.get(guid)!.default_value, guid)
   await expect.poll(value).toBe('-12.5')
+})
+
+it('an accent that is begun before its block has come stays on its letter, and in its place', async () => {
+  const { _meta: blueprint } = await editors.asDemo('blueprints', { title: 'Accents' })
+  const hurried = await editors.openWindow('demo', blueprint.guid)
+  const accents = await hurried.context().newCDPSession(hurried)
+  await hurried.getByRole('dialog').waitFor()
+  await hurried.keyboard.press('Escape')
+  await hurried.keyboard.press('Enter')
+  await hurried.getByRole('dialog', { name: 'Add block' }).waitFor()
+  await hurried.keyboard.type('value text')
+  await hurried.locator('.is-active', { hasText: 'Text' }).waitFor()
+  await editors.control('fail', { method: 'POST', path: 'blueprintactions', delay: 500, times: 1 })
+  await hurried.keyboard.press('Enter')
+  const meanwhile = hurried.getByRole('textbox', { name: 'Text for the new block' })
+  await meanwhile.waitFor({ state: 'attached' })
+  await hurried.keyboard.type('t')
+  await accents.send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 })
+  const field = hurried.locator('.item.value_default [id^="input-"]')
+  await field.waitFor()
+  // Longer than a block takes to get the keyboard. Real keyboards forget an accent that loses its field.
+  await hurried.waitForTimeout(300)
+  expect(await meanwhile.evaluate((field) => field === document.activeElement)).toBe(true)
+  await accents.send('Input.insertText', { text: 'é' })
+  await hurried.keyboard.type('l')
+  await expect.poll(() => field.inputValue()).toBe('tél')
 })
 
 it('the blanks of a pin’s id become "_" once its word is written', async () => {

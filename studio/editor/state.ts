@@ -27,6 +27,8 @@ export function createState(embedPreview: boolean, production = false) {
     /** The block types that can start a blueprint; only one with such a block can be switched on. */
     buttonActivationEvents: [] as readonly string[],
     blueprintTitleModal: false,
+    /** The operator has begun to add a block since the blueprint was opened. */
+    isBegun: false,
     openTagsModalActive: false,
     removeModalActive: false,
     /** Blocks stand on multiples of it: 32, or 1 without snapping. */

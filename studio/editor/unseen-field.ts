@@ -1,3 +1,10 @@
+/** Nobody on the page has the keyboard. */
+export const isKeyboardFree = (page = document): boolean => page.activeElement?.matches('body, .unseen-field') ?? true
+
+/** A word is being written that no field has yet: taken away, the keyboard would tear an accent from its letter. */
+export const isComposing = (page = document): boolean =>
+  page.activeElement?.matches('.unseen-field[aria-busy="true"]') ?? false
+
 /**
  * For what is typed before there is a place for it: only in a field does the browser put accents on letters, compose
  * words, and paste. It hands over each text and is empty again.
@@ -5,6 +12,7 @@
 export function createUnseenField(label: string, take: (text: string) => void) {
   const element = document.createElement('textarea')
   element.ariaLabel = label
+  element.className = 'unseen-field'
   element.inputMode = 'none'
   element.style.cssText = 'position: fixed; top: 0; left: 0; width: 1px; height: 1px; opacity: 0; pointer-events: none'
   function empty(): void {
@@ -12,13 +20,24 @@ export function createUnseenField(label: string, take: (text: string) => void) {
     element.value = ''
     if (value) take(value)
   }
-  element.addEventListener('compositionend', empty)
+  // The key comes a moment before the word that it begins.
+  element.addEventListener('keydown', ({ key }) => {
+    if (['Process', 'Dead'].includes(key)) element.ariaBusy = 'true'
+  })
+  element.addEventListener('keyup', ({ isComposing }) => {
+    if (!isComposing) element.ariaBusy = null
+  })
+  element.addEventListener('compositionstart', () => void (element.ariaBusy = 'true'))
+  element.addEventListener('compositionend', () => {
+    element.ariaBusy = null
+    empty()
+  })
   element.addEventListener('input', (event) => (event as InputEvent).isComposing || empty())
 
   return {
     element,
     begin(): void {
-      document.body.append(element)
+      if (!element.isConnected) document.body.append(element)
       element.focus({ preventScroll: true })
     },
     end(): void {

@@ -395,13 +395,18 @@ test('blocks that have been read stay when the rest of the blueprint gets no ans
   expect([page.shown(), page.state.loadError]).toEqual(['a2', ''])
 })
 
-test('only the cluster itself can say that a blueprint is empty, and the copy survives such an answer', async () => {
+test.each([
+  ['asks for its name', false],
+  ['asks for nothing while the operator is adding a block', true],
+])('an empty blueprint, as only the cluster can call it, %s, and the copy survives', async (_, isBegun) => {
   const { cluster, visit, visitBefore } = setUp()
   await visitBefore()
   cluster.rows = []
   const page = visit()
-  await page.loading.open('bp')
-  expect([page.shown(), page.state.blueprintTitleModal]).toEqual(['', true])
+  const opened = page.loading.open('bp')
+  page.state.isBegun = isBegun
+  await opened
+  expect([page.shown(), page.state.blueprintTitleModal]).toEqual(['', !isBegun])
   expect((await getCachedFlow(HOST, 'bp'))!.actions).toHaveLength(2)
 })
 

@@ -181,7 +181,7 @@ export function createLoading(
     const away = untilAway()
     address = guid
     isBehind = false
-    Object.assign(state, { isLoading: true, loadError: '', servingFromCache: false })
+    Object.assign(state, { isLoading: true, loadError: '', servingFromCache: false, isBegun: false })
     try {
       coming.value = guidOf(host, guid)
       const ahead = takeAhead(coming.value, isProduction())
@@ -209,8 +209,8 @@ export function createLoading(
       await (copy ? reading.catch(keepCopy) : reading)
       if (!isHere()) return
       if (isBehind) void readAgain().catch(() => {})
-      // Only the cluster itself can say that there is nothing yet.
-      if (!blocks.records.size && canEdit()) state.blueprintTitleModal = true
+      // Only the cluster itself can say that there is nothing yet. Who types by then isn't asked for its name.
+      if (!blocks.records.size && !state.isBegun && canEdit()) state.blueprintTitleModal = true
     } catch (error) {
       if (isHere()) Object.assign(state, { isLoading: false, loadError: loadErrorText(error) })
     }

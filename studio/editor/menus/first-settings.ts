@@ -1,5 +1,6 @@
 import { setupPopups } from '../block/head/setup-popups'
 import type { ActionRecord, ActionTypeDefinition } from '../model/records'
+import { isComposing, isKeyboardFree } from '../unseen-field'
 
 const FIRST_POPUPS: Readonly<Record<string, string>> = {
   state_page: 'scopes',
@@ -31,8 +32,9 @@ export function createValueFocus(page: Document = document) {
     timer = setTimeout(() => {
       timer = undefined
       const field = page.getElementById(`input-${guid}`)
-      if (field && page.activeElement === page.body) field.focus({ preventScroll: true })
+      if (isComposing(page)) focusFieldAtAction(guid, looks)
       else if (!field && looks > 1) focusFieldAtAction(guid, looks - 1)
+      else if (field && isKeyboardFree(page)) field.focus({ preventScroll: true })
     }, LOOK_MS)
   }
 

@@ -2,7 +2,7 @@ import { keyName } from '#libs/key-name'
 import { nextTick } from 'vue'
 import type { Lifetime } from '../lifetime'
 import type { Selection } from '../selection'
-import { createUnseenField } from '../unseen-field'
+import { createUnseenField, isKeyboardFree } from '../unseen-field'
 import { loseTyped } from '../use-typed'
 import { pressKey, TEXT, type Key } from './press-key'
 
@@ -53,20 +53,28 @@ export function createTypedAhead(options: TypedAheadOptions) {
   /** Where the operator has gone with the mouse meanwhile. What they type there is meant for it. */
   let place: Element | null = null
 
-  const hasKeyboard = () => ![document.body, catcher.element].includes(document.activeElement as HTMLElement)
-  const pause = () => new Promise<void>((resolve) => void lifetime.after(LOOK_MS, resolve))
+  /** What takes the keyboard gets the keys that wait at once, before any that the browser itself writes there. */
+  let goOn = () => {}
+  lifetime.listen(window, 'focusin', () => goOn())
+  const pause = () => new Promise<void>((resolve) => void lifetime.after(LOOK_MS, (goOn = resolve)))
 
   const catcher = createUnseenField('Text for the new block', (text) => steps.push({ ...TEXT, text }))
   function catchTexts(): void {
-    if (!hasKeyboard()) catcher.begin()
+    if (isKeyboardFree()) catcher.begin()
   }
   lifetime.own(catcher.end)
 
-  /** What opens takes the keyboard a moment later. A list that still finds out what Enter takes is about to close. */
+  /**
+   * What opens takes the keyboard a moment later. A list that still finds out what Enter takes is about to close, and a
+   * word that is being written is about to come.
+   */
   async function opened(): Promise<void> {
     await nextTick()
-    while (document.activeElement?.closest('[aria-busy="true"]')) await pause()
-    for (let look = 0; look < LOOKS && isDue(); look++) await pause()
+    const isBusy = () => document.activeElement?.closest('[aria-busy="true"]')
+    for (let look = 0; isBusy() || (look < LOOKS && isDue()); look++) {
+      catchTexts()
+      await pause()
+    }
   }
 
   /** What they were meant for isn't there, so they mean nothing else. */
@@ -81,7 +89,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const isText = key.key === TEXT.key || (isLetter(key) && typeof next === 'object' && isLetter(next))
     // The block takes no text; Escape was to end it.
     if (catcher.element.isConnected) catcher.end()
-    if (isText && !hasKeyboard()) return dropKeys('Escape')
+    if (isText && isKeyboardFree()) return dropKeys('Escape')
     isPressing = true
     pressKey(key, (event) => void pressed.add(event))
     isPressing = false
@@ -92,9 +100,13 @@ export function createTypedAhead(options: TypedAheadOptions) {
     isRunning = true
     for (let step = steps.shift(); step; step = steps.shift()) {
       if (typeof step === 'function') await step()
-      else press(step)
+      else {
+        if (step.key === 'Tab') await settled()
+        press(step)
+      }
       await opened()
     }
+    catcher.end()
     isRunning = false
     place = null
   }
@@ -105,14 +117,11 @@ export function createTypedAhead(options: TypedAheadOptions) {
       await nextTick()
       catchTexts()
       const guid = await coming
-      catcher.end()
       if (guid === null) return void (steps.length && dropKeys())
-      if (steps.length) await settled()
       await opened()
       const isElsewhere = () => isDragging() || place?.contains(document.activeElement)
       if (!isElsewhere()) return
       while (isElsewhere()) await pause()
-      catcher.end()
       if (!guid || !steps.length) return
       selection.select([guid])
       focusValue(guid)
@@ -139,7 +148,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     if (!isRunning || pressed.has(event) || isTheirs(event) || altKey || isComposing) return
     // The event with the text follows.
     if (isCommand(event) && keyName(event) === 'v') return event.stopImmediatePropagation()
-    const isAtOnce = isView(event) && !steps.length && !hasKeyboard()
+    const isAtOnce = isView(event) && !steps.length && isKeyboardFree()
     if (!isAtOnce && !isKnown(event)) return
     event.preventDefault()
     event.stopImmediatePropagation()
@@ -159,7 +168,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const isClick = button === 0 && Math.hypot(clientX - before.x, clientY - before.y) < CLICK_REACH
     if (!isRunning) return
     await nextTick()
-    place = hasKeyboard() ? (document.activeElement!.closest('[role="dialog"]') ?? document.activeElement) : null
+    place = isKeyboardFree() ? null : (document.activeElement!.closest('[role="dialog"]') ?? document.activeElement)
     if (place) return
     catchTexts()
     const selected = selectedNow()

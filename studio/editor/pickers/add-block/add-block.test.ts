@@ -19,6 +19,7 @@ function open({ mayEdit = true, takesMore = true } = {}) {
     blocks: { records: new Map() },
     types: { types: {}, getType: async () => null },
     mayEdit: () => mayEdit,
+    state: {},
     canvas: { layers: [] },
     wiring: {
       ...{ createAction, resetDragging, onCreated: () => () => {}, takesMore: () => takesMore },

@@ -36,13 +36,13 @@ export interface PickerState {
 /** One that somebody else has open. */
 export type MirroredFlow = Pick<Flow, 'end' | 'at' | 'beside'> & PickerState
 
-export interface AddBlockOptions extends Pick<Foundation, 'cluster' | 'blocks' | 'types' | 'mayEdit'> {
+export interface AddBlockOptions extends Pick<Foundation, 'cluster' | 'blocks' | 'types' | 'mayEdit' | 'state'> {
   canvas: Pick<Canvas, 'focusAction' | 'layers'>
   wiring: Pick<Wiring, 'createAction' | 'onCreated' | 'onMissed' | 'resetDragging' | 'takesMore'>
 }
 
 /** "Search actions...": offers a block where a wire was dropped on empty canvas. */
-export function createAddBlock({ cluster, blocks, types, mayEdit, canvas, wiring }: AddBlockOptions) {
+export function createAddBlock({ cluster, blocks, types, mayEdit, state, canvas, wiring }: AddBlockOptions) {
   const flow = shallowRef<Flow | null>(null)
   const pickerState = shallowRef<PickerState | null>(null)
   /**
@@ -102,6 +102,7 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, canvas, wiring
   /** Where a wire was dropped, or the menu of the canvas was opened; after a block also when that has no pin to offer. */
   function requestFlow(end: PinEnd | null, at: Point, button = 0, beside = end?.action._meta.guid ?? ''): void {
     if (!mayEdit() || (end && !wiring.takesMore(end))) return wiring.resetDragging()
+    state.isBegun = true
     flow.value = { number: ++opened, end, at, button, beside }
     const type = button === 2 && end && defaultBlockFor(end)
     if (type) choose({ type })

@@ -48,12 +48,19 @@ export function sortResultsByMatchQuality(
     .map(({ offered }) => offered)
 }
 
+/** Whoever looks for a value doesn't mean a block that would give it nothing but its error. */
+function givesOnlyError({ out_pins = [] }: OfferedType, origin: NonNullable<Origin>): boolean {
+  const given = origin.method === 'in' ? out_pins.filter(({ type }) => type === origin.pin.type) : []
+  return given.length > 0 && given.every(({ id }) => id === 'error')
+}
+
 /** A type that only grows pins for the fields chosen in it has none for the wire yet: it comes after all that do. */
 export function takenFirst(types: readonly OfferedType[], origin: Origin): readonly OfferedType[] {
   if (!origin) return types
   const side = opposite(origin.method)
-  const takes = (type: OfferedType) =>
-    textsIn(type[`${side}_pin_types`] ?? type[`${side}_pins`]?.map((pin) => pin.type)).includes(origin.pin.type)
+  const pinsOf = (type: OfferedType) =>
+    textsIn(type[`${side}_pin_types`] ?? type[`${side}_pins`]?.map((pin) => pin.type))
+  const takes = (type: OfferedType) => pinsOf(type).includes(origin.pin.type) && !givesOnlyError(type, origin)
   return [...types.filter(takes), ...types.filter((type) => !takes(type))]
 }
 

@@ -99,6 +99,14 @@ it('puts a type that has a pin for the wire before one that only grows pins, how
   expect(shown).toEqual([['long text', 'text']])
 })
 
+it('a block that would only give a value its error comes last', async () => {
+  const error = { id: 'error', type: 'value' }
+  const failing = named('text to number', { out_pins: [{ id: 'number', type: 'number' }, error] })[1]
+  const { look, shown } = open([[failing, named('text', { out_pins: [error, { id: 'text', type: 'value' }] })[1]]], [])
+  await look('text')
+  expect(shown).toEqual([['text', 'text to number']])
+})
+
 it('answers the only type that can follow, unless something was typed', async () => {
   const only = named('text')[1]
   const { look } = open([[only], [only]])

@@ -93,8 +93,8 @@ export function createTypeSearch({ cluster, types, blocks, end }: TypeSearchOpti
       const answer = await request(searchBody(search, limits))
       if (!answer && near.length) return undefined
       if (!answer) throw new Error('No block types to show')
-      const found = allWords ? answer.filter((type) => hasAllWords(type, search)) : answer
-      const isShown = show(sorted(found, search))
+      const found = sorted(allWords ? answer.filter((type) => hasAllWords(type, search)) : answer, search)
+      const isShown = show(found)
       return isShown && !search && found.length === 1 ? found[0] : undefined
     },
 

@@ -15,7 +15,7 @@ test.each([
   document.body.className = bar
   const camera = createCamera()
   camera.show({ x: 0, y: 0 }, { x: 0, y: 0 })
-  const { arrive, leave } = createVisit(
+  const { arrive, comeBack, leave } = createVisit(
     { camera, stage: { size: { width: 1600, height: 900, ratio: 1 } } as never },
     at,
     { x: 240, y: 150 },
@@ -28,5 +28,8 @@ test.each([
   vi.runAllTimers()
   arrive()
   vi.runAllTimers()
-  expect([seen, 0 - camera.view.y].map(Math.round)).toEqual([there, back])
+  const left = 0 - camera.view.y
+  comeBack()
+  vi.runAllTimers()
+  expect([seen, left, 0 - camera.view.y].map(Math.round)).toEqual([there, back, there])
 })

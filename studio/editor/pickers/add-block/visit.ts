@@ -21,19 +21,24 @@ export function createVisit(
   }
   const toPicker = wayTo(inset, PICKER, scale * view.zoom)
   const toBlock = wayTo(HEAD, USUAL, view.zoom)
-  let where: 'here' | 'there' | 'back' = 'here'
+  let isOpen = true
+  /** How far the view has gone from where it was. */
+  let gone = NOWHERE
+  function go(to: Point): void {
+    glide(camera, { x: to.x - gone.x, y: to.y - gone.y })
+    gone = to
+  }
 
   return {
-    arrive(): void {
-      if (where !== 'here') return
-      where = 'there'
-      glide(camera, toPicker)
-    },
+    arrive: (): void => void (isOpen && go(toPicker)),
     leave(hasBlock: boolean): void {
-      const from = where === 'there' ? toPicker : NOWHERE
-      const to = hasBlock ? toBlock : NOWHERE
-      where = 'back'
-      glide(camera, { x: to.x - from.x, y: to.y - from.y })
+      isOpen = false
+      go(hasBlock ? toBlock : NOWHERE)
+    },
+    /** No block came of it: the picker is open once more. */
+    comeBack(): void {
+      isOpen = true
+      go(toPicker)
     },
   }
 }
