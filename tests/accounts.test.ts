@@ -60,7 +60,7 @@ it.each(['ends', 'is signed out of elsewhere'])(
     await page.getByLabel('Name').fill(name)
     if (how === 'ends') {
       await cluster.control('expire', { user: 'demo', code: 'TOKEN_EXPIRED' })
-      await page.getByRole('button', { name: 'Save' }).click()
+      await page.getByRole('button', { name: 'Save', exact: true }).click()
       await page.getByText('Your session has ended', { exact: true }).waitFor()
     } else {
       await signOut(beside)
@@ -70,7 +70,7 @@ it.each(['ends', 'is signed out of elsewhere'])(
     await cluster.control('calm')
     // The notice goes by itself.
     await Promise.all([page.getByText('You are signed in again').waitFor(), signIn(beside, 'demo')])
-    await page.getByRole('button', { name: 'Save' }).click()
+    await page.getByRole('button', { name: 'Save', exact: true }).click()
     await page.getByRole('cell', { name }).waitFor()
     // For the next one.
     await cluster.asDemo(`_system/usergroups/${group._meta.guid}`, group, 'PUT')

@@ -7,6 +7,8 @@ export interface DraftChange {
   readonly path: readonly string[]
   readonly was?: unknown
   readonly now?: unknown
+  /** Of a secret is kept that it was typed, and no more. */
+  readonly isSecret?: true
 }
 
 const isSame = (a: unknown, b: unknown): boolean =>
@@ -14,18 +16,19 @@ const isSame = (a: unknown, b: unknown): boolean =>
 const isList = (value: unknown): value is readonly unknown[] => Array.isArray(value)
 const isPart = (value: unknown): value is Row => isObject(value) && !isList(value)
 
-/** What differs between two drafts, but for the parts of these names, wherever they stand. */
+/** What differs between two drafts. Parts of the names in `secrets`, wherever they stand, don't tell what they hold. */
 export function changesOf(
   before: Row,
   after: Row,
-  without: readonly string[],
+  secrets: readonly string[],
   path: readonly string[] = [],
 ): DraftChange[] {
-  const names = new Set([...Object.keys(before), ...Object.keys(after)].filter((name) => !without.includes(name)))
+  const names = new Set([...Object.keys(before), ...Object.keys(after)])
   return [...names].flatMap((name) => {
     const [was, now] = [before[name], after[name]]
     const at = [...path, name]
-    if (isPart(was ?? now) && isPart(now ?? was)) return changesOf(Object(was), Object(now), without, at)
+    if (secrets.includes(name)) return isSame(was, now) ? [] : { path: at, isSecret: true }
+    if (isPart(was ?? now) && isPart(now ?? was)) return changesOf(Object(was), Object(now), secrets, at)
     return isSame(was, now) ? [] : { path: at, was, now }
   })
 }
@@ -36,7 +39,8 @@ export function changesOf(
  * it differs from what is stored, and whether somebody has changed the same.
  */
 export function redo(draft: Row, changes: readonly DraftChange[], seen: () => void) {
-  const steps = changes.flatMap(({ path, was, now }) => {
+  const steps = changes.flatMap(({ path, was, now, isSecret }) => {
+    if (isSecret) return []
     const name = path.at(-1)!
     const part = path.slice(0, -1).reduce((outer, inner) => (outer[inner] ??= {}) as Row, draft)
     const stored = part[name]

@@ -6,7 +6,7 @@ import { createApp } from 'vue'
 import { useCode } from '../../admin/interfaces/code/use-code'
 import { locked, stubLocks } from '../../editor/test-locks'
 import { Auth } from '#core/session/auth'
-import type { Form } from './use-form'
+import { useForm, type Form } from './use-form'
 import { formsLeft } from './texts-here'
 
 interface File {
@@ -14,7 +14,7 @@ interface File {
   language: string
 }
 
-let stored: File
+let stored: File | null
 beforeEach(() => {
   vi.stubGlobal('indexedDB', new IDBFactory())
   stubLocks()
@@ -22,21 +22,24 @@ beforeEach(() => {
   Auth.user = { username: 'me' }
 })
 
-async function openWindow(): Promise<Form<File>> {
+const read = async (): Promise<File> => {
+  if (!stored) throw new Error('DOCUMENT_NOT_FOUND')
+  return { ...stored }
+}
+const collect = (file: File): File => ({ ...file })
+const codeForm = (): Form<File> =>
+  useCode<File, File>({ path: () => 'a file', read, collect, write: async (_, file) => (stored = file) })
+
+async function openWindow(makeForm = codeForm): Promise<Form<File>> {
   let form: Form<File>
   const app = createApp({
     setup() {
-      form = useCode<File, File>({
-        path: () => 'a file',
-        read: async () => ({ ...stored }),
-        collect: (file) => ({ ...file }),
-        write: async (_, file) => (stored = file),
-      })
+      form = makeForm()
       return () => null
     },
   })
   app.mount(document.createElement('div'))
-  await expect.poll(() => form!.draft).toBeTruthy()
+  await expect.poll(() => form!.draft ?? form!.readError).toBeTruthy()
   await new Promise((resolve) => setTimeout(resolve))
   return form!
 }
@@ -55,7 +58,7 @@ async function typeAndDie(code: string): Promise<void> {
 
 test('what was typed in a killed window is back, and saved once', async () => {
   await typeAndDie('mine')
-  stored.language = 'html'
+  stored!.language = 'html'
   Auth.user = { username: 'ines' }
   expect((await openWindow()).draft?.code).toBe('old')
   Auth.user = { username: 'me' }
@@ -77,9 +80,9 @@ test("a colleague's newer text is replaced only by somebody who knows of it, als
   const form = await openWindow()
   expect([form.draft?.code, form.isContested]).toEqual(['mine', true])
   await form.save()
-  expect([stored.code, form.refusal?.sentence]).toEqual(['theirs', expect.stringContaining('changed elsewhere')])
+  expect([stored?.code, form.refusal?.sentence]).toEqual(['theirs', expect.stringContaining('changed elsewhere')])
   await form.save()
-  expect(stored.code).toBe('mine')
+  expect(stored?.code).toBe('mine')
 })
 
 test('what was thrown away on purpose does not come back', async () => {
@@ -91,4 +94,53 @@ test('what was thrown away on purpose does not come back', async () => {
   form.giveUp()
   locked.clear()
   expect((await openWindow()).draft?.code).toBe('old')
+})
+
+test('what was typed into a record that a colleague has deleted can be copied, and thrown away', async () => {
+  await typeAndDie('mine')
+  stored = null
+  const form = await openWindow()
+  expect([form.isBack, await form.waitingText()]).toEqual([true, 'mine'])
+  await form.discard()
+  expect(form.isBack).toBe(false)
+  locked.clear()
+  expect(await formsLeft()).toEqual([])
+})
+
+test('whoever typed a secret too hears that it is gone, also after a second crash', async () => {
+  const withSecret = () => {
+    const form = useForm<File, File>({ read, collect, write: async () => {}, secrets: ['code'] })
+    void form.load()
+    return form
+  }
+  const first = await openWindow(withSecret)
+  first.draft!.language = 'html'
+  await type(first, 'hush')
+  for (const crash of [1, 2]) {
+    locked.clear()
+    await expect.poll(formsLeft).toEqual(['form'])
+    const form = await openWindow(withSecret)
+    expect([form.draft, form.isPartial], `crash ${crash}`).toEqual([{ code: 'old', language: 'html' }, true])
+    window.dispatchEvent(new Event('pagehide'))
+  }
+})
+
+test('how the cluster shows a saved secret is nothing that was typed', async () => {
+  const form = await openWindow(() => {
+    const write = async () => {}
+    const made: Form<File> = useForm<File, File>({
+      read,
+      collect,
+      write,
+      secrets: ['code'],
+      saved: (): void => made.take({ code: '•••' }),
+    })
+    void made.load()
+    return made
+  })
+  await type(form, 'hush')
+  expect(form.isKept()).toBe(false)
+  await form.save()
+  form.draft!.language = 'html'
+  expect(form.isKept()).toBe(true)
 })

@@ -79,6 +79,8 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
   /** What was typed at `address` and not saved, in a window that is gone. */
   let typedBefore: Promise<readonly DraftChange[]> = Promise.resolve([])
   let address = ''
+  /** Secrets that were typed there too, and are gone. */
+  let lost: readonly DraftChange[] = []
   /** The draft without the operator's changes; none until the page has made itself at home with it. */
   let untouched: Row | undefined
 
@@ -95,9 +97,12 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
     return Object.fromEntries(fields.filter(([name, value]) => !isSame(value, before.get(name)))) as Fields
   })
 
-  const unsaved = (without = secrets): DraftChange[] =>
-    form.draft && untouched ? changesOf(untouched, copyOfDraft(form.draft), without) : []
-  const toKeep = () => [unsaved()].find(({ length }) => length > 0)
+  const unsaved = (): DraftChange[] =>
+    form.draft && untouched ? changesOf(untouched, copyOfDraft(form.draft), secrets) : []
+  function toKeep(): readonly DraftChange[] | undefined {
+    const typed = unsaved()
+    return typed.every(({ isSecret }) => isSecret) ? undefined : [...typed, ...lost]
+  }
   function keep(): void {
     if (form.changed.length === 0) form.isBack = false
     if (!untouched) return
@@ -125,8 +130,10 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
     refusal: null as Refusal | null,
     invalid: [] as readonly string[],
 
-    /** It holds what was typed in a window that is gone. */
+    /** What was typed in a window that is gone is here: in the draft, or waiting for a record that can't be read. */
     isBack: false,
+    /** Secrets were typed with it, and are not. */
+    isPartial: false,
     /** Somebody has changed the same since. */
     isContested: false,
 
@@ -139,11 +146,21 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
     reasonAt: (name: string): string => (form.invalid[0] === name && form.refusal?.sentence) || '',
 
     /** Whether what is typed outlives the window. */
-    isKept: (): boolean => kept?.isKept() === true && unsaved([]).length === unsaved().length,
+    isKept: (): boolean => kept?.isKept() === true && !unsaved().some(({ isSecret }) => isSecret),
     /** The operator leaves without what was typed, knowingly. */
     giveUp(): void {
       untouched = undefined
+      typedBefore = Promise.resolve([])
       kept?.drop(place)
+    },
+    discard(): Promise<void> {
+      form.giveUp()
+      return form.load()
+    },
+    /** What waits for a record that can't be read, to be used elsewhere. */
+    async waitingText(): Promise<string> {
+      const texts = (await typedBefore).map(({ now }) => (typeof now === 'string' ? now : JSON.stringify(now)))
+      return texts.filter(Boolean).join('\n')
     },
 
     /** Reads the record anew and drops what was typed. */
@@ -151,7 +168,7 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
       const own = ++current
       lookForTyped()
       untouched = undefined
-      Object.assign(form, { isBack: false, isContested: false })
+      Object.assign(form, { isBack: false, isPartial: false, isContested: false })
       Object.assign(form, { draft: null, readError: '', isSaving: false, wasSaved: false, refusal: null, invalid: [] })
       try {
         const draft = reactive(await options.read()) as Draft
@@ -163,13 +180,15 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
           seen = copyOfDraft(draft)
         })
         form.draft = draft
-        Object.assign(form, { isBack: count > 0, isContested })
+        lost = changes.filter(({ isSecret }) => isSecret)
+        Object.assign(form, { isBack: count > 0, isPartial: lost.length > 0, isContested })
         await nextTick()
         if (own !== current) return
         untouched = seen
         if (changes.length) keep()
       } catch (error) {
-        if (own === current) form.readError = messageOf(error)
+        const { length } = await typedBefore
+        if (own === current) Object.assign(form, { readError: messageOf(error), isBack: length > 0 })
       }
     },
 
@@ -210,7 +229,9 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
       if (!draft) return
       const typed = new Set(form.changed)
       original.value = { ...original.value, ...stored }
-      Object.assign(draft, Object.fromEntries(Object.entries(stored).filter(([name]) => !typed.has(name))))
+      const news = Object.fromEntries(Object.entries(stored).filter(([name]) => !typed.has(name)))
+      Object.assign(draft, news)
+      untouched &&= { ...untouched, ...copyOfDraft(news) }
     },
 
     /** For every input with a `name`: whoever changes it is done with its mark. */

@@ -60,3 +60,18 @@ test('of two windows on the same text that were killed together none loses its o
   const found = [await openWindow(), await openWindow(), await openWindow()].map((window) => window.found)
   expect(found).toEqual(['two', 'one', undefined])
 })
+
+test('a long text, which takes its time to write, is written less often', async () => {
+  const { keep } = await openWindow()
+  let [time, reads] = [0, 0]
+  vi.spyOn(performance, 'now').mockImplementation(() => time)
+  const read = () => {
+    reads++
+    time += 100
+  }
+  keep('code', read)
+  await expect.poll(() => reads).toBe(1)
+  keep('code', read)
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(reads).toBe(1)
+})

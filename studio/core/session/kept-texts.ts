@@ -24,8 +24,10 @@ interface TextsSchema extends DBSchema {
 }
 
 const log = new Logger('Texts')
-/** While somebody types, so often what they have typed is kept. */
+/** While somebody types, so often what they have typed is kept. Of a long text, which takes its time, less often. */
 const PAUSE_MS = 250
+const LONGEST_PAUSE_MS = 5000
+const PAUSE_PER_WORK = 20
 /** A database that doesn't answer keeps nobody from working. */
 const PATIENCE_MS = 5000
 
@@ -45,6 +47,7 @@ export function createKeptTexts({ host, user, page }: KeptTextsOptions) {
   /** Places with a text in the database, or on its way there. */
   const stored = new Set<string>()
   let timer: ReturnType<typeof setTimeout> | undefined
+  let pause = PAUSE_MS
   let db: IDBPDatabase<TextsSchema> | undefined
   let release = () => {}
   let opening: Promise<void> | undefined
@@ -83,7 +86,9 @@ export function createKeptTexts({ host, user, page }: KeptTextsOptions) {
     clearTimeout(timer)
     timer = undefined
     if (!db) return void (waiting.size && open().then(() => db && flush()))
+    const began = performance.now()
     for (const [place, read] of waiting) write(place, read())
+    pause = Math.min(Math.max(PAUSE_MS, (performance.now() - began) * PAUSE_PER_WORK), LONGEST_PAUSE_MS)
     waiting.clear()
   }
   window.addEventListener('pagehide', flush)
@@ -117,7 +122,7 @@ export function createKeptTexts({ host, user, page }: KeptTextsOptions) {
     keep(place: string, read: () => unknown): void {
       waiting.set(place, read)
       stored.add(place)
-      timer ??= setTimeout(flush, PAUSE_MS)
+      timer ??= setTimeout(flush, pause)
     },
 
     /** It was saved, or thrown away. */
