@@ -18,7 +18,7 @@ const data = newDataDir()
 
 async function lookAt(route: string): Promise<void> {
   page = await studio.frame(`/${cluster.host}/${route}`)
-  await page.locator('#app > *').first().waitFor()
+  await page.locator('main > *').first().waitFor()
   shell = page.parentFrame()!
 }
 
