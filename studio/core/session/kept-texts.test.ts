@@ -71,7 +71,7 @@ test('a long text, which takes its time to write, is written less often', async 
   }
   keep('code', read)
   await expect.poll(() => reads).toBe(1)
+  const wait = vi.spyOn(globalThis, 'setTimeout')
   keep('code', read)
-  await new Promise((resolve) => setTimeout(resolve, 500))
-  expect(reads).toBe(1)
+  expect(wait.mock.lastCall?.[1]).toBe(2000)
 })
