@@ -7,7 +7,7 @@ import { useCode } from '../../admin/interfaces/code/use-code'
 import { locked, stubLocks } from '../../editor/test-locks'
 import { Auth } from '#core/session/auth'
 import { useForm, type Form } from './use-form'
-import { formsLeft } from './texts-here'
+import { formsLeft } from '#core/session/texts-here'
 
 interface File {
   code: string

@@ -38,7 +38,7 @@ import { computed, nextTick, onBeforeUnmount, reactive, shallowReactive, shallow
 import type { Row } from '../format/row'
 import { changesOf, redo, type DraftChange } from './draft-changes'
 import { refusalOf, type Refusal } from './refusal'
-import { textsHere } from './texts-here'
+import { textsHere } from '#core/session/texts-here'
 
 export interface FormOptions<Draft extends object, Fields extends object> {
   /** What the form begins with: a record of its own, which the inputs change. */

@@ -1,7 +1,5 @@
 import type { Router } from 'vue-router'
-import { Auth } from '../session/auth'
-import { ClusterRest } from '../cluster/cluster-rest'
-import { createKeptTexts } from '../session/kept-texts'
+import { textsOn } from '../session/texts-here'
 import { eventhub } from '../events/eventhub'
 import { notify } from './notify'
 
@@ -10,7 +8,7 @@ const ID = 'left-texts'
 /** A window with a text that wasn't saved may be gone, and its page not be the first that the operator comes back to. */
 export async function tellOfLeftTexts({ push }: Pick<Router, 'push'>): Promise<void> {
   const here = location.pathname
-  const texts = createKeptTexts({ host: ClusterRest.customHost, user: Auth.user?.username ?? '', page: () => here })
+  const texts = textsOn(here)
   const page = (await texts.pages()).find((address) => address.startsWith('/') && address !== here)
   await texts.close()
   if (!page) return
