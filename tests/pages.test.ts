@@ -87,7 +87,8 @@ function isAtRest(): boolean {
   // A question that comes unasked takes no press at first, and its button then fades in.
   const isFading = document.getAnimations().some((animation) => animation instanceof CSSTransition)
   if (isFading || document.querySelector('[role="alertdialog"] [aria-disabled="true"]')) return false
-  return drawn === window.drawn && Boolean(document.querySelector('h1')) && !document.querySelector('.kelm-spinner')
+  const waits = document.querySelector('.kelm-spinner, .is-old')
+  return drawn === window.drawn && Boolean(document.querySelector('h1')) && !waits
 }
 
 /** What nobody can read or reach, however far they scroll: narrow cells with cut text, and controls beyond an edge. */
@@ -112,6 +113,31 @@ function findLost(): string[] {
   return [...page, ...cells, ...controls].map(({ outerHTML }) => outerHTML.slice(0, 200))
 }
 
+/** Controls whose ring, which tells where the keyboard is, is cut off by a box around them. */
+function findCutRings(): string[] {
+  const isCut = (control: HTMLElement) => {
+    control.focus({ preventScroll: true, focusVisible: true } as FocusOptions)
+    const { outlineStyle, outlineWidth, outlineOffset } = getComputedStyle(control)
+    const reach = outlineStyle === 'none' ? 0 : parseFloat(outlineWidth) + parseFloat(outlineOffset)
+    const { left, right, top, bottom, width } = control.getBoundingClientRect()
+    if (reach <= 0 || width <= 1) return false
+    for (let box = control.parentElement; box; box = box.parentElement) {
+      const { overflowX, overflowY, position } = getComputedStyle(box)
+      const edge = box.getBoundingClientRect()
+      const sides = [
+        ...(overflowX === 'visible' ? [] : [left - edge.left, edge.right - right]),
+        ...(overflowY === 'visible' ? [] : [top - edge.top, edge.bottom - bottom]),
+      ]
+      // One that is scrolled half out of sight comes into sight with the keyboard.
+      if (sides.every((room) => room >= 0) && sides.some((room) => room < reach)) return true
+      if (position === 'fixed') break
+    }
+    return false
+  }
+  const controls = document.querySelectorAll<HTMLElement>(':is(a, button, input, select, textarea, [tabindex="0"])')
+  return [...controls].filter(isCut).map(({ outerHTML }) => outerHTML.slice(0, 200))
+}
+
 it.each(built)('everybody can read "%s"', async (path) => {
   await page.setViewportSize({ width: 1280, height: 800 })
   const record = await RECORDS[path]?.(cluster)
@@ -121,6 +147,8 @@ it.each(built)('everybody can read "%s"', async (path) => {
   const rules = Object.fromEntries(Object.keys(OFF).map((rule) => [rule, { enabled: false }]))
   const { violations } = await page.evaluate((rules) => window.axe.run({ rules, resultTypes: ['violations'] }), rules)
   expect(violations.map(({ id, help, nodes }) => [id, help, ...nodes.map(({ html }) => html)])).toEqual([])
+
+  expect(await page.evaluate(findCutRings)).toEqual([])
 
   // A window of 1600 x 1000 with text at 200 %
   await page.setViewportSize({ width: 800, height: 500 })
