@@ -129,6 +129,36 @@ it('from afar a double click leads to the function that a block runs', async () 
   await expect.poll(shown).toEqual([1, 'notify_warehouse'])
 })
 
+it('from afar too a selected block lies over its neighbours, for the eye and the pointer', async () => {
+  const seen = await page.evaluate(async () => {
+    const { canvas, selection } = window.editor
+    const { camera, scene } = canvas
+    const titled = (title: string) => [...scene.blocks.values()].find(({ shape }) => shape.title === title)!
+    const [under, over] = [titled('Body'), titled('Get fields')]
+    scene.move([over.guid], under.x - over.x, under.y - over.y - 100)
+    camera.show(under, { x: 800, y: 470 }, 0.3)
+    const head = { x: under.x + 150, y: under.y + 30 }
+
+    const paper = document.querySelector<HTMLCanvasElement>('.main-print canvas')!
+    const look = async (guids: string[]) => {
+      selection.select(guids)
+      for (let pictures = 0; pictures < 3; pictures++) await new Promise(requestAnimationFrame)
+      const main = paper.parentElement!.getBoundingClientRect()
+      const { left, top, width } = paper.getBoundingClientRect()
+      const { view } = camera
+      const [x, y] = [main.left - left + view.x + head.x * view.zoom, main.top - top + view.y + head.y * view.zoom]
+      const ratio = paper.width / width
+      const color = String(paper.getContext('2d')!.getImageData(x * ratio, y * ratio, 1, 1).data)
+      return { color, pressed: scene.blockAt(head)?.shape.title }
+    }
+    const both = [await look([]), await look([under.guid])]
+    scene.move([over.guid], 0, 0)
+    return both
+  })
+  expect(seen.map(({ pressed }) => pressed)).toEqual(['Get fields', 'Body'])
+  expect(seen[0]!.color).not.toBe(seen[1]!.color)
+})
+
 it('from afar the wires of a run stay under the blocks', async () => {
   const own = await editors.openWindow('demo', await editors.guidOf('Invoice mail'))
   /** The heads of all blocks, as they are painted. */

@@ -68,13 +68,23 @@ it('the value of a low block reaches out of it, but not over another block, nor 
   expect(texts([storage], [frame])).toEqual(['Storage'])
 })
 
+it('no name covers a block that lies over all others, which keeps its own with what was chosen in it', () => {
+  const over = block(100, 0, 'Storage', { settings: [{ text: 'orders' }] })
+  const names = labelsOf([start, over, block(120, 20, 'Log')], 0.3, widthOf, [], [over])
+  expect(names.map(({ text, left }) => [text, left])).toEqual([
+    ['Storage', 30],
+    ['orders', 30],
+    ['Log', 92],
+  ])
+})
+
 it('leaves a gap in front of another flow', () => {
   const other = block(250, 0, 'GET endpoint', { isStart: true })
   expect(shown([start, other], 0.24)).toEqual(['POST endpoint 50', 'GET endpoint 80'])
   expect(shown([row[0]!, other], 0.24)).toEqual(['GET endpoint 80', 'Create document 50'])
 })
 
-it('the head of a block whose name had to give way doesn’t join it to the name in front of it', () => {
+function paintNames(blocks: DrawnBlock[], zoom: number) {
   const filled: { left: number; right: number; color: unknown }[] = []
   const brush = {
     ...{ save() {}, scale() {}, restore() {}, fillText() {}, fillStyle: '' as unknown },
@@ -82,7 +92,21 @@ it('the head of a block whose name had to give way doesn’t join it to the name
     fillRect: (left: number, _top: number, width: number) =>
       filled.push({ left, right: left + width, color: brush.fillStyle }),
   }
-  createBlockNames().paint(brush as never, [start, row[1]!], 0.3, {} as never)
-  const [first, second, between] = filled
+  const names = createBlockNames()
+  names.paint(brush as never, blocks, zoom, {} as never)
+  return { names, filled }
+}
+
+it('the head of a block whose name had to give way doesn’t join it to the name in front of it', () => {
+  const [first, second, between] = paintNames([start, row[1]!], 0.3).filled
   expect(between).toEqual({ left: first!.right, right: second!.left, color: BODY })
+})
+
+it('a name that reaches over another block is pressed there, unless that has no name to hold it by', () => {
+  const [one, next] = [
+    { ...start, guid: 'start' },
+    { ...row[1]!, guid: 'next' },
+  ]
+  const pressed = (zoom: number) => paintNames([one, next], zoom).names.at({ x: 260, y: 10 }, zoom, 'next')
+  expect([pressed(0.24), pressed(0.1)]).toEqual(['start', 'next'])
 })

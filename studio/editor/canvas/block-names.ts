@@ -101,19 +101,21 @@ const titlesIn = (frames: readonly DrawnBlock[], zoom: number): Box[] =>
 /**
  * The names that fit at this zoom, each cut to the room there is, off the places taken already. Those of blocks that start a flow come first and may
  * reach over their neighbours, up to the next flow. The others begin where there is room on their block, and keep to the free ground beside it.
- * No name leaves the frame that its block stands in.
+ * No name leaves the frame that its block stands in, nor covers the blocks that lie over all others.
  */
 export function labelsOf(
   blocks: readonly DrawnBlock[],
   zoom: number,
   widthOf: (text: string) => number,
   frames: readonly DrawnBlock[] = [],
+  over: readonly DrawnBlock[] = [],
 ): Label[] {
   const labels: Label[] = []
   const { inset, down } = placeAt(zoom)
   const names = createRows()
   for (const box of titlesIn(frames, zoom)) names.add(box)
   const starts = new Set(blocks.filter(startsFlow))
+  const raised = new Set(over)
   const edges = createRows()
   const flows = createRows()
   const grounds = createRows()
@@ -156,7 +158,9 @@ export function labelsOf(
     if (line > 0 && below > 0 && (bottom > end.y || !grounds.room({ ...place, top: bottom - below }))) return false
     const wanted = widthOf(text) + inset + INSET
     const beside = edges.room(place)
-    const room = starts.has(block) ? Math.max(beside, Math.min(START, flows.room(place))) : beside
+    const own = raised.has(block) ? right - free : 0
+    const reach = starts.has(block) ? Math.min(START, flows.room(place)) : 0
+    const room = Math.max(beside, own, reach)
     const whole = Math.min(wanted, names.room(place), room)
     // At a frame's edge it begins further left instead, if nothing stands there.
     const moved = { ...place, left: end.x - whole }
@@ -170,7 +174,7 @@ export function labelsOf(
     return true
   }
 
-  const hanging: Parameters<typeof write>[] = []
+  let hanging: Parameters<typeof write>[] = []
   function put(block: DrawnBlock): void {
     const texts = linesOf(block)
     const end = endOf(block)
@@ -187,10 +191,17 @@ export function labelsOf(
       if (write(block, end, text, line, shown === 0)) shown++
     }
   }
-  for (const block of starts) put(block)
-  for (const block of blocks) if (!starts.has(block)) put(block)
-  // What reaches out of its block at the bottom takes no name's place.
-  for (const value of hanging) write(...value)
+  function putAll(some: readonly DrawnBlock[]): void {
+    for (const block of some) if (starts.has(block)) put(block)
+    for (const block of some) if (!starts.has(block)) put(block)
+    // What reaches out of its block at the bottom takes no name's place.
+    for (const value of hanging) write(...value)
+    hanging = []
+  }
+  putAll(over)
+  for (const { x, y, shape } of over)
+    names.add({ left: x * zoom, top: y * zoom, right: (x + shape.width) * zoom, bottom: (y + shape.height) * zoom })
+  putAll(blocks.filter((block) => !raised.has(block)))
   return labels
 }
 
@@ -200,7 +211,13 @@ export function createBlockNames() {
   const cuts = new Map<string, string>()
   let labels: Label[] = []
 
-  function paint(brush: Brush, blocks: readonly DrawnBlock[], zoom: number, colors: TypeColors): void {
+  function paint(
+    brush: Brush,
+    blocks: readonly DrawnBlock[],
+    zoom: number,
+    colors: TypeColors,
+    over: readonly DrawnBlock[] = [],
+  ): void {
     const widthOf = (text: string): number => {
       let width = widths.get(text)
       if (width === undefined) widths.set(text, (width = brush.measureText(text).width))
@@ -224,7 +241,7 @@ export function createBlockNames() {
     brush.font = FONT
     brush.textBaseline = 'middle'
     const [frames, solid] = [blocks.filter(isFrame), blocks.filter((block) => !isFrame(block))]
-    labels = labelsOf(solid, zoom, widthOf, frames)
+    labels = labelsOf(solid, zoom, widthOf, frames, over)
     const { inset } = placeAt(zoom)
     for (const { block, isTitle, left, top, right, bottom } of labels) {
       if (!isTitle) {
@@ -254,11 +271,12 @@ export function createBlockNames() {
   }
   return {
     paint,
-    /** The block whose name lies at a canvas point: there it can be held. */
-    at({ x, y }: Point, zoom: number): string | null {
+    /** The block whose name lies at a canvas point: there it can be held. One below it without a name has no other place for that. */
+    at({ x, y }: Point, zoom: number, under: string | null): string | null {
       const [left, top] = [x * zoom, y * zoom]
       const isThere = (box: Box) => left >= box.left && left <= box.right && top >= box.top && top <= box.bottom
-      return labels.find(isThere)?.block.guid ?? null
+      const named = labels.find(isThere)?.block.guid ?? null
+      return named && under && !labels.some(({ block }) => block.guid === under) ? under : named
     },
   }
 }

@@ -45,6 +45,7 @@ export function createCanvas(options: CanvasOptions) {
     changed: () => stage.changed(),
     moved: (block) => stage.placeElement(block),
     isGone: (record) => isGoneFor(options.username(), record),
+    isRaised: selection.has,
   })
   const wires: ((brush: Brush, view: View, seen: Box) => void)[] = []
   const overlays: typeof wires = []

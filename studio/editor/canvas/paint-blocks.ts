@@ -28,7 +28,7 @@ const SETTING = { top: 54, pitch: 32, height: 27, inset: 12 }
 
 export const isFrame = ({ record }: DrawnBlock): boolean => record.type === 'group'
 
-const isWarning = ({ record }: DrawnBlock): boolean => record.type === 'comment_warning_icon'
+export const isWarning = ({ record }: DrawnBlock): boolean => record.type === 'comment_warning_icon'
 
 /** Blocks as their elements look: far out all of them, close up those that have none yet. */
 export function paintBlocks(brush: Brush, blocks: readonly DrawnBlock[], zoom: number, colors: TypeColors): void {
@@ -123,7 +123,10 @@ function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], zoom: number): 
   const frameSize = frameTitleSize(zoom)
   brush.font = letters(frameSize)
   for (const frame of blocks)
-    if (isFrame(frame)) brush.fillText(frameTitle(frame), frame.x + 20, frame.y + 20 + DROP * frameSize)
+    if (isFrame(frame)) {
+      const title = fitText(brush, frameTitle(frame), frame.shape.width - 40)
+      brush.fillText(title, frame.x + 20, frame.y + 20 + DROP * frameSize)
+    }
   const solid = blocks.filter((block) => !isFrame(block) && !isWarning(block))
   const isDistant = zoom < DISTANT
   for (const [most, same] of groupedBy(solid, ({ shape }) => (isDistant ? shape.fromAfar.size : TITLE_SIZE))) {

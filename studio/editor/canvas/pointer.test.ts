@@ -6,7 +6,7 @@ import { createPointer, type PointerOptions, type Press } from './pointer'
 const lifetime = createLifetime()
 afterEach(lifetime.dispose)
 
-test("seen from afar a name holds its block, but never takes a neighbour's press", async () => {
+test('seen from afar a block can be held by its name, also where that reaches over another one or the ground', async () => {
   document.body.innerHTML = '<div class="main-print"><canvas></canvas></div>'
   const [main, paper] = [document.querySelector<HTMLElement>('.main-print')!, document.querySelector('canvas')!]
   const at = (guid: string, x: number, type = 'x') => ({ guid, x, y: 0, record: { type }, shape: { width: 100 } })
@@ -22,15 +22,14 @@ test("seen from afar a name holds its block, but never takes a neighbour's press
       frames: [],
       blockAt: ({ x }: { x: number }) => [start, next].find((block) => x >= block.x && x < block.x + 100) ?? frame,
     },
-    // The name of the first reaches over the second.
-    nameAt: ({ x }: { x: number }) => (x < 200 ? 'start' : null),
+    nameAt: ({ x }: { x: number }, under: string | null) => (x < 200 ? `start over ${under}` : null),
     gestures: () => [note],
   } as unknown as PointerOptions)
   pointer.listen(main, lifetime)
 
   for (const clientX of [50, 120, 170])
     paper.dispatchEvent(new PointerEvent('pointerdown', { clientX, clientY: 5, bubbles: true }))
-  expect(presses.map(({ head }) => head)).toEqual(['start', 'start', 'next'])
+  expect(presses.map(({ head }) => head)).toEqual(['start over start', 'start over null', 'start over next'])
 
   paper.dispatchEvent(new PointerEvent('pointermove', { clientX: 120, clientY: 5, bubbles: true }))
   await vi.waitFor(() => expect(paper.dataset.under).toBe('head'))

@@ -55,8 +55,8 @@ const NOTHING: Part = { head: null, pin: null }
 export interface PointerOptions {
   camera: Pick<Camera, 'onMove' | 'toCanvas' | 'view'>
   scene: Pick<Scene, 'blockAt' | 'frames'>
-  /** The block whose painted name lies at a point. */
-  nameAt(point: Point): string | null
+  /** The block whose painted name is pressed at a point, where this one lies. */
+  nameAt(point: Point, under: string | null): string | null
   /** The first that takes a press has it until the release. */
   gestures(): readonly Gesture[]
 }
@@ -79,15 +79,11 @@ export function createPointer({ camera, scene, nameAt, gestures }: PointerOption
     if (!target?.closest('.main-print')) return NOTHING
     const frame = frameTitledAt(scene.frames, point, camera.view.zoom)
     if (frame) return { head: frame.guid, pin: null }
-    const named = nameAt(point)
-    if (named) {
-      // Where a name reaches over another block, that one is meant.
-      const block = scene.blockAt(point)
-      return { head: block && !isFrame(block) ? block.guid : named, pin: null }
-    }
     if (target.closest('[bp-action-guid]')) return { head: null, pin: pinOf(target) }
     // A painted block has no elements to press.
     const block = scene.blockAt(point)
+    const named = nameAt(point, block && !isFrame(block) ? block.guid : null)
+    if (named) return { head: named, pin: null }
     if (!block) return NOTHING
     if (point.y < block.y + headHeight(block.shape)) return { head: block.guid, pin: null }
     // Where no pins are painted, none are pressed.

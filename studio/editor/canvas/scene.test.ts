@@ -13,9 +13,14 @@ function setUp() {
     coreVersion: () => 0,
     isAlone: () => false,
   })
-  const scene = createScene({ blocks, shapes, changed() {}, moved() {}, isGone: ({ label }) => label === 'gone' })
+  const raised = new Set<string>()
+  const scene = createScene({
+    ...{ blocks, shapes, changed() {}, moved() {} },
+    isGone: ({ label }) => label === 'gone',
+    isRaised: (guid) => raised.has(guid),
+  })
   const drawn = () => [...scene.lines.values()].map(({ from_action, to_action }) => from_action + to_action)
-  return { blocks, scene, drawn }
+  return { blocks, scene, drawn, raised }
 }
 
 const a = block('a', { out_pins: [wire('b', 'value', 'value')] })
@@ -51,7 +56,7 @@ test('a wire follows a dragged block, and the record decides again when the drag
 })
 
 test('a press finds the uppermost block, and a frame only where no block lies in it', () => {
-  const { blocks, scene } = setUp()
+  const { blocks, scene, raised } = setUp()
   blocks.put([
     block('frame', { type: 'group', width: 900, height: 900 }),
     block('under'),
@@ -61,6 +66,8 @@ test('a press finds the uppermost block, and a frame only where no block lies in
   expect(scene.blockAt({ x: 20, y: 20 })?.guid).toBe('over')
   expect(scene.blockAt({ x: 800, y: 800 })?.record.type).toBe('group')
   expect(scene.blockAt({ x: 5000, y: 0 })).toBeNull()
+  for (const guid of ['under', 'frame']) raised.add(guid)
+  expect(scene.blockAt({ x: 20, y: 20 })?.guid).toBe('under')
 })
 
 test("a block that is gone is in nobody's way, until it is back with its wires", () => {

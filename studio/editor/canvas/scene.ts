@@ -42,13 +42,19 @@ export interface SceneOptions {
   moved(block: DrawnBlock): void
   /** Such a block is not drawn, and in nobody's way. */
   isGone?(record: ActionRecord): boolean
+  /** Such a block lies over its neighbours. */
+  isRaised?(guid: string): boolean
 }
 
 /** Blocks and wires as flat lists for drawing and finding. It follows the records; nobody redraws a wire by hand. */
-export function createScene({ blocks, shapes, changed, moved, isGone = () => false }: SceneOptions) {
+export function createScene(options: SceneOptions) {
+  const { blocks, shapes, changed, moved, isGone = () => false, isRaised = () => false } = options
   const drawn = new Map<string, DrawnBlock>()
   const lines = new Map<string, DrawnLine>()
   const frames = new Set<DrawnBlock>()
+
+  /** A frame is under all others. */
+  const levelOf = ({ guid, record }: DrawnBlock) => (record.type === 'group' ? 0 : isRaised(guid) ? 2 : 1)
 
   function place(block: DrawnBlock, dx = 0, dy = 0): void {
     const [top, left] = block.record.position ?? [CENTER_POINT, CENTER_POINT]
@@ -195,14 +201,14 @@ export function createScene({ blocks, shapes, changed, moved, isGone = () => fal
       return found
     },
 
-    /** The block that lies on top at a canvas point. A frame is under all others. */
+    /** The block that lies on top at a canvas point. */
     blockAt({ x, y }: Point): DrawnBlock | null {
       let found: DrawnBlock | null = null
       for (const block of drawn.values()) {
         if (x < block.x || y < block.y) continue
         const { width, height } = block.shape
         if (x > block.x + width || y > block.y + height) continue
-        if (!found || found.record.type === 'group' || block.record.type !== 'group') found = block
+        if (!found || levelOf(block) >= levelOf(found)) found = block
       }
       return found
     },

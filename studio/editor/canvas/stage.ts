@@ -6,6 +6,7 @@ import type { Elements } from './elements'
 import { paintFrameTitles } from './frame-titles'
 import { createBlockNames } from './block-names'
 import { createMotion } from './motion'
+import { findOverlapping } from './overlaps'
 import { createOverview, FAR } from './overview'
 import { paintLines, type Brush } from './paint'
 import { DISTANT, isFrame, paintBlocks, paintSelected } from './paint-blocks'
@@ -145,16 +146,29 @@ export function createStage(options: StageOptions) {
     const isPrepared = view.zoom < FAR && overview.draw(brush, seen)
     if (!isPrepared) paintLines(brush, scene.linesIn(seen), view.zoom, colors(), isThin())
     paintWires(brush, view, seen)
-    if (!isPrepared) paintBlocks(brush, bare, view.zoom, colors())
+    if (!isPrepared) paintBare(bare, view.zoom)
     if (isCovered) {
       const chosen = [...selected].flatMap((guid) => scene.blocks.get(guid) ?? [])
       paintSelected(brush, chosen, view.zoom)
     }
     paintOver(brush, view, seen)
     // Last: an outline would strike them through.
-    if (isCovered && view.zoom < NEAR) names.paint(brush, blocks, view.zoom, colors())
+    if (isCovered && view.zoom < NEAR) names.paint(brush, blocks, view.zoom, colors(), blocks.filter(isOver))
     paintFrameTitles(brush, scene.frames, view.zoom)
     brush.restore()
+  }
+
+  /** What is selected lies over its neighbours, as its element does. */
+  const isOver = (block: DrawnBlock): boolean => selected.has(block.guid) && !isFrame(block)
+
+  /** From below upwards: painted at once, blocks would show through those that lie over them. */
+  function paintBare(bare: readonly DrawnBlock[], zoom: number): void {
+    const overlapping = findOverlapping(bare)
+    const levelOf = (block: DrawnBlock) => (isOver(block) ? 2 : overlapping.has(block) ? 1 : 0)
+    for (const level of [0, 1, 2]) {
+      const blocks = bare.filter((block) => levelOf(block) === level)
+      paintBlocks(brush, blocks, zoom, colors())
+    }
   }
 
   function moveWorld(view: View): void {
@@ -313,8 +327,9 @@ export function createStage(options: StageOptions) {
     },
     seenBox,
     placeElement,
-    /** The block whose painted name lies at a canvas point. */
-    nameAt: (point: Point): string | null => (camera.view.zoom < NEAR ? names.at(point, camera.view.zoom) : null),
+    /** The block whose painted name is pressed at a canvas point, where this one lies. */
+    nameAt: (point: Point, under: string | null): string | null =>
+      camera.view.zoom < NEAR ? names.at(point, camera.view.zoom, under) : null,
 
     mount(own: StageElements): () => void {
       page = own

@@ -216,7 +216,9 @@ test('a block counts as saved only against a saved state that was seen', () => {
 test('the list of changes says what was done to each block', () => {
   const { savePoint } = createJournal()
   const before = block('a')
-  savePoint.follow([{ guid: 'a', before: undefined, after: before }])
+  savePoint.follow([
+    { guid: 'a', before: undefined, after: { ...before, blueprint_title: 'Only saved blocks have it' } },
+  ])
   const summaries = [
     { ...before, position: [5, 5] as const },
     { ...before, in_pins: [{ in_id: 'x', value: 1 }], label: 'l', position: [5, 5] as const, event: 'e', name: 'n' },

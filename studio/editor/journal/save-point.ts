@@ -3,7 +3,7 @@ import type { BlockChange } from '../blocks'
 import { isBuilt } from '../model/component-blocks'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
-import { diffFields, isSameWork } from './fields'
+import { diffFields, diffWork, isSameWork } from './fields'
 import type { RevisionOperation } from './journal'
 
 /** The blocks as the cluster has saved them, as far as this window has seen. */
@@ -20,7 +20,8 @@ export function createSavePoint() {
   function operationOn(block: ActionRecord): RevisionOperation {
     const before = seen.get(block._meta.guid)
     const type = block.is_removed ? 'delete' : before ? 'update' : 'create'
-    return { type, actionGuid: block._meta.guid, changes: diffFields(before ?? {}, block) }
+    const changes = before ? diffWork(before, block) : diffFields({}, block)
+    return { type, actionGuid: block._meta.guid, changes }
   }
 
   return {

@@ -1,3 +1,4 @@
+import type { PinDef } from '../../model/records'
 import { opposite } from '../../model/wires'
 import { namesOf, textsIn, type OfferedType, type Origin } from './offered-type'
 
@@ -48,9 +49,15 @@ export function sortResultsByMatchQuality(
     .map(({ offered }) => offered)
 }
 
-/** Whoever looks for a value doesn't mean a block that would give it nothing but its error. */
-function givesOnlyError({ out_pins = [] }: OfferedType, origin: NonNullable<Origin>): boolean {
-  const given = origin.method === 'in' ? out_pins.filter(({ type }) => type === origin.pin.type) : []
+const isFlow = ({ type }: PinDef) => type === 'flow'
+
+/**
+ * Whoever looks for a value doesn't mean a block that would give it nothing but its error. Whoever has one to pass on
+ * doesn't mean a block that would start another flow.
+ */
+function isUnlikely({ in_pins = [], out_pins = [] }: OfferedType, { method, pin }: NonNullable<Origin>): boolean {
+  if (method === 'out') return !isFlow(pin) && out_pins.some(isFlow) && !in_pins.some(isFlow)
+  const given = out_pins.filter(({ type }) => type === pin.type)
   return given.length > 0 && given.every(({ id }) => id === 'error')
 }
 
@@ -60,7 +67,7 @@ export function takenFirst(types: readonly OfferedType[], origin: Origin): reado
   const side = opposite(origin.method)
   const pinsOf = (type: OfferedType) =>
     textsIn(type[`${side}_pin_types`] ?? type[`${side}_pins`]?.map((pin) => pin.type))
-  const takes = (type: OfferedType) => pinsOf(type).includes(origin.pin.type) && !givesOnlyError(type, origin)
+  const takes = (type: OfferedType) => pinsOf(type).includes(origin.pin.type) && !isUnlikely(type, origin)
   return [...types.filter(takes), ...types.filter((type) => !takes(type))]
 }
 

@@ -61,7 +61,12 @@ it('looks past branches for the block before, also in a circle', () => {
   expect(findPreviousActionableAction(blocks, 'c')).toBeNull()
 })
 
-function open(answers: unknown[], definitions: [string, ActionTypeDefinition][] = [named('text')], pin = 'value') {
+function open(
+  answers: unknown[],
+  definitions: [string, ActionTypeDefinition][] = [named('text')],
+  pin = 'value',
+  method: 'in' | 'out' = 'in',
+) {
   const source = block('a', { type: 'source' })
   const request = vi.fn(async () => {
     const answer = answers.shift()
@@ -71,7 +76,7 @@ function open(answers: unknown[], definitions: [string, ActionTypeDefinition][] 
   const types = { types: Object.fromEntries(definitions), getAllTypeValues: () => new Map(definitions) }
   const search = createTypeSearch({
     ...{ cluster: { request }, types, blocks: new Map([['a', source]]) },
-    end: from(source, pin, 'in'),
+    end: from(source, pin, method),
   })
   const shown: string[][] = []
   const show = (found: readonly OfferedType[]) => {
@@ -105,6 +110,16 @@ it('a block that would only give a value its error comes last', async () => {
   const { look, shown } = open([[failing, named('text', { out_pins: [error, { id: 'text', type: 'value' }] })[1]]], [])
   await look('text')
   expect(shown).toEqual([['text', 'text to number']])
+})
+
+it('a block that starts another flow comes last for a value that is passed on', async () => {
+  const flow = { id: 'flow', type: 'flow' }
+  const value = { id: 'value', type: 'value' }
+  const endpoint = named('endpoint', { in_pins: [value], out_pins: [flow] })[1]
+  const log = named('log', { in_pins: [flow, value], out_pins: [flow] })[1]
+  const { look, shown } = open([[endpoint, log]], [], 'value', 'out')
+  await look('')
+  expect(shown).toEqual([['log', 'endpoint']])
 })
 
 it('answers the only type that can follow, unless something was typed', async () => {
