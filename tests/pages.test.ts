@@ -31,7 +31,8 @@ const RECORDS: Readonly<Record<string, (cluster: Cluster) => Promise<string>>> =
   'bpfields/:id': async ({ asDemo }) => (await asDemo('blueprintfields/search', { limit: 1 }))[0]._meta.guid,
   'users/view/:guid': async ({ asDemo }) =>
     (await asDemo('users/search', { term: { username: 'mira' } }))[0]._meta.guid,
-  'storages/:guid': async () => 'orders',
+  'storages/:guid': async ({ asDemo }) =>
+    (await asDemo('_system/storages/search', { term: { name: 'orders' } }))[0]._meta.guid,
   'apihistory/details/:guid': async ({ asDemo }) =>
     (await asDemo('apihistory/search', { term: { status_code: 500 } }))[0]._meta.guid,
   'history/:guid/:type': async ({ guidOf }) => `${await guidOf('Order intake')}/blueprint`,
@@ -154,4 +155,27 @@ it.each(built)('everybody can read "%s"', async (path) => {
   await page.setViewportSize({ width: 800, height: 500 })
   await page.waitForFunction(isAtRest, undefined, { polling: 100 })
   expect(await page.evaluate(findLost)).toEqual([])
+})
+
+async function show(path: string): Promise<void> {
+  await page.setViewportSize({ width: 1280, height: 800 })
+  await page.goto(new URL(`/${cluster.host}/${path}`, page.url()).href)
+  await page.waitForFunction(isAtRest, undefined, { polling: 100 })
+}
+
+it('no row of a list moves when one is selected, or asks whether it may go', async () => {
+  await show('blueprinttags')
+  const rows = page.locator('tbody tr')
+  const places = () => rows.evaluateAll((all) => all.map((row) => row.getBoundingClientRect().top))
+  const before = await places()
+  await rows.nth(1).getByRole('button', { name: 'Delete' }).click()
+  expect(await places()).toEqual(before)
+  await rows.nth(1).getByRole('button', { name: 'Cancel' }).click()
+  await rows.nth(1).getByRole('checkbox').click()
+  expect(await places()).toEqual(before)
+})
+
+it('a page whose record is gone says what it would have shown', async () => {
+  await show('user/details/gone')
+  expect(await page.locator('.content').innerText()).toMatch(/^User Details\n+User not found/)
 })

@@ -103,8 +103,14 @@ export function indexAt(x: number, count: number, { left, right }: Plot): number
  */
 export function labelled(categories: readonly string[], { left, right }: Plot, hasRoomBelow = false): number[] {
   const widest = categories.reduce((most, { length }) => Math.max(most, length), 0) * 6.5 + 24
-  const fitting = Math.ceil((widest * (categories.length - 1)) / (right - left || 1))
-  const every = Math.max(1, fitting, hasRoomBelow ? Math.ceil(categories.length / MOST_LABELS) : 0)
+  const apart = (widest * (categories.length - 1)) / (right - left || 1)
+  const begins = [...categories.keys()].filter((index) => categories[index] !== categories[index - 1])
+  // Hours that are called by their day: each day has its label where it begins.
+  if (begins.length < categories.length) {
+    const hasRoom = (index: number, next = Infinity) => next - index >= apart
+    return begins.reduceRight<number[]>((shown, index) => (hasRoom(index, shown[0]) ? [index, ...shown] : shown), [])
+  }
+  const every = Math.max(1, Math.ceil(apart), hasRoomBelow ? Math.ceil(categories.length / MOST_LABELS) : 0)
   const spare = (categories.length - 1) % every
   const first = hasRoomBelow ? spare : Math.floor(spare / 2)
   return [...categories.keys()].filter((index) => index % every === first)

@@ -92,6 +92,14 @@ test('a refused first search shows why, and can be tried again', async () => {
   expect(opened).not.toHaveBeenCalled()
 })
 
+test('the options name what can be sorted by as the list does', async () => {
+  await mount({ columns: [{ name: '_meta.updated', as: 'Changed' }, ...columns], sortablecolumns: ['_meta.updated'] })
+  button('Table options').click()
+  await settle()
+  const [, sortBy] = document.querySelectorAll('[role=dialog] select')
+  expect([...sortBy!.children].map((option) => option.textContent.trim())).toEqual(['_meta.created', 'Changed'])
+})
+
 test('without the cluster a list says so, and comes by itself when it is back', async () => {
   vi.spyOn(ClusterSocket, 'request').mockRejectedValueOnce(new Error('NO_ANSWER'))
   ClusterSocket.state = 'closed'

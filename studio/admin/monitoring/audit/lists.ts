@@ -83,7 +83,7 @@ export const auditedRequests: TableProps = {
   searchFields: ['method', 'url', 'host', 'action_guid', 'blueprint_guid', 'action_type', 'node'],
   columns: [
     {
-      ...{ name: 'method', as: 'Method', width: '8%' },
+      ...{ name: 'method', as: 'Method', width: '8%', convert: 'audited-request-method' },
       render(value) {
         const method = textOf(value)
         return method ? html`<bdi class="badge ${METHODS[method]}">${method}</bdi>` : none

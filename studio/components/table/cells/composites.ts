@@ -110,7 +110,10 @@ export const composites = {
     link(cell, address`/users/view/${cell.guid}`, maskEmail(userDisplayName(cell.row))),
     small([
       `${maskEmail(cell.row.username)} `,
-      h('span', { class: 'badge', style: userBadgeStyle(cell.row) }, userGroup(cell.row)),
+      // The colours of the groups are too dark for small text on a dark page.
+      h('span', { class: 'badge', style: userBadgeStyle(cell.row) }, [
+        h('span', { class: 'lighter' }, userGroup(cell.row)),
+      ]),
     ]),
   ],
   'users-actions': (cell) => [
@@ -165,7 +168,8 @@ export const composites = {
     }
     if (row.value === 'true') return badge('true', 'ok')
     if (row.value === 'false') return badge('false', 'bad')
-    return textOf(row.value) ? code(getSettingValue(row.value)) : null
+    const shown = textOf(row.value) && getSettingValue(row.value)
+    return shown ? h('code', { class: 'cut', title: shown }, shown) : null
   },
   'translations-count': ({ row }) => {
     const translations = numberOf(row.count) > 1 ? rowsOf(row.translations) : [row]

@@ -20,7 +20,7 @@ const LEAST: Partial<Record<CellKind, number>> = {
   'blueprint-active': 100,
   boolean: 96,
   'country-flag': 56,
-  date: 124,
+  date: 134,
   'field-type': 100,
   'queue-executed-at': 172,
   'queue-running-since': 250,
