@@ -10,6 +10,7 @@ import { directives } from '#core/keys-and-pointer/directives'
 import { pressOnce } from '#core/keys-and-pointer/held-enter'
 import { whenIdle } from '#core/window/idle'
 import { leaveKeysToInputMethods } from '#core/keys-and-pointer/input-methods'
+import { mendTornAccents } from '#core/keys-and-pointer/torn-accents'
 import { createStudioRouter } from '#core/router'
 import { createApp, type Directive } from 'vue'
 import { loadRouteLocation } from 'vue-router'
@@ -17,6 +18,7 @@ import { pages } from './pages'
 
 function start(): void {
   pressOnce(window)
+  mendTornAccents(document)
   leaveKeysToInputMethods(document)
   takeDecimalCommas(document)
   const router = createStudioRouter(pages)

@@ -102,6 +102,28 @@ it('a new block asks for one setting after another, without the mouse', async ()
   expect(settings).toEqual(['document_created', ['stock']])
 })
 
+it('a wire drawn while a list is open opens the next one, and what is typed then is looked for there', async () => {
+  const list = page.getByRole('dialog', { name: 'Add block' })
+  const guid = await page.evaluate(async () => {
+    const made = await window.editor.wiring.createAction(null, [60_000, 56_000], { type: 'function_log' })
+    window.editor.canvas.focusAction(made!._meta.guid)
+    return made!._meta.guid
+  })
+  const pin = page.locator(`[bp-action-guid="${guid}"][bp-pin-id="value"] i`)
+  await page.locator(`.item[bp-action-guid="${guid}"] header b`).click()
+  await page.keyboard.press('Enter')
+  await list.waitFor()
+  await page.evaluate(() => window.editor.canvas.canvasSettled())
+  const { x, y } = (await pin.boundingBox())!
+  await page.mouse.move(x + 4, y + 4)
+  await page.mouse.down()
+  await page.mouse.move(x - 80, y + 160, { steps: 4 })
+  await page.mouse.up()
+  await page.keyboard.type('text')
+  expect(await list.getByRole('combobox').inputValue()).toBe('text')
+  await page.keyboard.press('Escape')
+})
+
 it('fields are found, made and put in order by keyboard, while a colleague works on the same block', async () => {
   const colleague = await editors.openWindow('ines', await editors.guidOf('Block museum'))
   const block = await goTo('object_new_fields')

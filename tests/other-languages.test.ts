@@ -66,7 +66,22 @@ it('a number can be written in wide digits', async () => {
   await expect.poll(value).toBe('-12.5')
 })
 
-it('an accent that is begun before its block has come stays on its letter, and in its place', async () => {
+it('an accent that the browser has forgotten, as the keyboard went to its field in that moment, is put on its letter', async () => {
+  const field = page.locator(`#input-${await add('value_default')}`)
+  await field.fill('[]')
+  await page.keyboard.press('ArrowLeft')
+  for (const [accent, key] of ['´e', '`A', '´x', '^ ', '~n'] as const) {
+    await compose(accent!)
+    await page.keyboard.press(key!)
+  }
+  expect(await field.inputValue()).toBe('[éÀ´x^ñ]')
+  await field.blur()
+})
+
+it.each([
+  ['value text', 'value_default', '.item [id^="input-"]'],
+  ['function', 'trigger_custom_function', '[role="dialog"][aria-label="Name your function"] input'],
+])('an accent begun before “%s” has come stays on its letter, and in its place', async (search, type, asked) => {
   const { _meta: blueprint } = await editors.asDemo('blueprints', { title: 'Accents' })
   const hurried = await editors.openWindow('demo', blueprint.guid)
   const accents = await hurried.context().newCDPSession(hurried)
@@ -74,22 +89,21 @@ it('an accent that is begun before its block has come stays on its letter, and i
   await hurried.keyboard.press('Escape')
   await hurried.keyboard.press('Enter')
   await hurried.getByRole('dialog', { name: 'Add block' }).waitFor()
-  await hurried.keyboard.type('value text')
-  await hurried.locator('.is-active', { hasText: 'Text' }).waitFor()
-  await editors.control('fail', { method: 'POST', path: 'blueprintactions', delay: 500, times: 1 })
+  await hurried.keyboard.type(search)
+  await hurried.locator('.is-active').waitFor()
+  await editors.control('fail', { method: 'POST', path: 'blueprintactions', delay: 2000, times: 1 })
   await hurried.keyboard.press('Enter')
   const meanwhile = hurried.getByRole('textbox', { name: 'Text for the new block' })
   await meanwhile.waitFor({ state: 'attached' })
   await hurried.keyboard.type('t')
   await accents.send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 })
-  const field = hurried.locator('.item.value_default [id^="input-"]')
-  await field.waitFor()
+  await hurried.locator(`.item.${type}`).waitFor()
   // Longer than a block takes to get the keyboard. Real keyboards forget an accent that loses its field.
   await hurried.waitForTimeout(300)
   expect(await meanwhile.evaluate((field) => field === document.activeElement)).toBe(true)
   await accents.send('Input.insertText', { text: 'é' })
   await hurried.keyboard.type('l')
-  await expect.poll(() => field.inputValue()).toBe('tél')
+  await expect.poll(() => hurried.locator(asked).first().inputValue()).toBe('tél')
 })
 
 it('the blanks of a pin’s id become "_" once its word is written', async () => {

@@ -20,19 +20,13 @@ export function createUnseenField(label: string, take: (text: string) => void) {
     element.value = ''
     if (value) take(value)
   }
-  // The key comes a moment before the word that it begins.
-  element.addEventListener('keydown', ({ key }) => {
-    if (['Process', 'Dead'].includes(key)) element.ariaBusy = 'true'
-  })
-  element.addEventListener('keyup', ({ isComposing }) => {
-    if (!isComposing) element.ariaBusy = null
-  })
-  element.addEventListener('compositionstart', () => void (element.ariaBusy = 'true'))
-  element.addEventListener('compositionend', () => {
+  function end(): void {
     element.ariaBusy = null
     empty()
-  })
-  element.addEventListener('input', (event) => (event as InputEvent).isComposing || empty())
+  }
+  element.addEventListener('compositionstart', () => void (element.ariaBusy = 'true'))
+  element.addEventListener('compositionend', end)
+  element.addEventListener('input', (event) => (event as InputEvent).isComposing || end())
 
   return {
     element,

@@ -47,7 +47,7 @@ const PAUSE_MS = 2000
 let lostAt = -Infinity
 
 /** The operator types, and there is no field for it. */
-export const loseTyped = (): void => void (lostAt = Date.now())
+const loseTyped = (): void => void (lostAt = Date.now())
 
 /** Whether the operator still types where no field is: until they pause, their keys are no commands. */
 export function isTypedOn(): boolean {

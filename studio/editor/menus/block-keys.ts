@@ -5,6 +5,7 @@ import type { Foundation } from '../foundation'
 import type { Lifetime } from '../lifetime'
 import type { PinEnd } from '../model/records'
 import { bringIntoView } from '../pickers/pan-into-view'
+import { isKeyboardFree } from '../unseen-field'
 import type { Wiring } from '../wiring/wiring'
 
 export interface BlockKeysOptions extends Pick<Foundation, 'hub' | 'selection' | 'setHelpText'> {
@@ -65,7 +66,7 @@ export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, l
     /** Where Tab goes, if not where it always does: from the canvas into a block. */
     nextPin({ shiftKey }: KeyboardEvent): HTMLElement | null | undefined {
       if (wiring.isConnecting()) return nextFitting(shiftKey ? -1 : 1)
-      return document.activeElement === document.body ? firstStop(shiftKey) : null
+      return isKeyboardFree() ? firstStop(shiftKey) : null
     },
   }
 }

@@ -23,20 +23,27 @@ export function firstPopups(block: ActionRecord, definition: ActionTypeDefinitio
 const LOOK_MS = 100
 const LOOKS = 10
 
-/** Puts the keyboard into the value of a new block, unless the operator has it elsewhere by then. */
-export function createValueFocus(page: Document = document) {
+/** What a new block asks for takes the keyboard, but for a word that is being written: that ends first. */
+export function createFirstFocus(page: Document = document) {
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function focusFieldAtAction(guid: string, looks = LOOKS): void {
+  function later(take: () => void): void {
     clearTimeout(timer)
     timer = setTimeout(() => {
       timer = undefined
-      const field = page.getElementById(`input-${guid}`)
-      if (isComposing(page)) focusFieldAtAction(guid, looks)
-      else if (!field && looks > 1) focusFieldAtAction(guid, looks - 1)
-      else if (field && isKeyboardFree(page)) field.focus({ preventScroll: true })
+      takeKeyboard(take)
     }, LOOK_MS)
   }
+  const takeKeyboard = (take: () => void): void => (isComposing(page) ? later(take) : take())
 
-  return { focusFieldAtAction, isLooking: () => timer !== undefined, dispose: () => clearTimeout(timer) }
+  /** Into the block's value, unless the operator has the keyboard elsewhere by then. */
+  function focusFieldAtAction(guid: string, looks = LOOKS): void {
+    later(() => {
+      const field = page.getElementById(`input-${guid}`)
+      if (!field && looks > 1) focusFieldAtAction(guid, looks - 1)
+      else if (field && isKeyboardFree(page)) field.focus({ preventScroll: true })
+    })
+  }
+
+  return { takeKeyboard, focusFieldAtAction, isLooking: () => timer !== undefined, dispose: () => clearTimeout(timer) }
 }

@@ -18,7 +18,7 @@ import { createClipboard } from './clipboard'
 import { createContextMenu } from './context-menu'
 import ContextmenuView from './ContextmenuView.vue'
 import EmptyHint from './EmptyHint.vue'
-import { createValueFocus, firstPopups } from './first-settings'
+import { createFirstFocus, firstPopups } from './first-settings'
 import { createKeys } from './keys'
 import { createRemoveSelected } from './remove-selected'
 import { createTypedAhead } from './typed-ahead'
@@ -71,7 +71,7 @@ export function createMenus(options: MenusOptions) {
   })
   const addByKey = createAddByKey(options)
   const blockKeys = createBlockKeys({ ...options, lifetime })
-  const { focusFieldAtAction, isLooking, dispose } = createValueFocus()
+  const { focusFieldAtAction, takeKeyboard, isLooking, dispose } = createFirstFocus()
   lifetime.own(dispose)
   // It comes before all other keys.
   const { waitFor } = createTypedAhead({
@@ -86,8 +86,10 @@ export function createMenus(options: MenusOptions) {
   lifetime.own(keys.dispose)
   lifetime.own(
     wiring.onCreated((block, definition) => {
-      if (shapes.of(block._meta.guid).valueBox) focusFieldAtAction(block._meta.guid)
-      popups.askInTurn(block._meta.guid, firstPopups(block, definition))
+      const { guid } = block._meta
+      const asked = firstPopups(block, definition)
+      if (shapes.of(guid).valueBox) focusFieldAtAction(guid)
+      if (asked.length) takeKeyboard(() => popups.askInTurn(guid, asked))
     }),
   )
 

@@ -3,7 +3,6 @@ import { nextTick } from 'vue'
 import type { Lifetime } from '../lifetime'
 import type { Selection } from '../selection'
 import { createUnseenField, isKeyboardFree } from '../unseen-field'
-import { loseTyped } from '../use-typed'
 import { pressKey, TEXT, type Key } from './press-key'
 
 export interface TypedAheadOptions {
@@ -24,6 +23,8 @@ type Step = Key | (() => unknown)
 
 const LOOK_MS = 30
 const LOOKS = 40
+/** Whoever presses the next key sooner types on, and has not seen yet what became of the last ones. */
+const PAUSE_MS = 800
 /** A press that goes no further is a click. */
 const CLICK_REACH = 5
 
@@ -34,11 +35,22 @@ const OTHERS = [
 /** With Ctrl or Cmd. What the browser does with others, only it can do. */
 const COMMANDS = 'acdfgpsvxyz'
 
+/** They lead to where the next text goes. */
+const BEFORE_TEXT = ['Enter', 'Tab']
+/** They lead away from a value. */
+const AFTER_TEXT = ['Escape', 'Tab']
+
 const isCommand = ({ ctrlKey, metaKey }: Key): boolean => ctrlKey || metaKey
 const isLetter = (key: Key): boolean => key.key.length === 1 && !isCommand(key)
+const isText = (key: Key): boolean => key.key === TEXT.key || isLetter(key)
 const isView = (key: Key): boolean => key.key.startsWith('Arrow') || (isCommand(key) && '-+='.includes(key.key))
 const isKnown = (key: Key): boolean =>
   OTHERS.includes(key.key) || isLetter(key) || (isCommand(key) && COMMANDS.includes(keyName(key)))
+
+/** Whether a text has a place: a list takes it wherever the keyboard is in it. The space bar also presses pins and buttons. */
+const isTaken = (text: Key): boolean =>
+  !isKeyboardFree() &&
+  (text.key === ' ' || document.activeElement!.closest('input, textarea, [role="dialog"]') !== null)
 
 /**
  * Whoever knows the way types on while a block is still on its way: its value, what it asks for, the next blocks. So all
@@ -46,9 +58,14 @@ const isKnown = (key: Key): boolean =>
  */
 export function createTypedAhead(options: TypedAheadOptions) {
   const { lifetime, selection, isDue, settled, isDragging, focusValue } = options
-  let steps: Step[] = []
+  const steps: Step[] = []
   let isRunning = false
   let isPressing = false
+  /** Letters are no commands now: they are meant for the new block, or for the list of the next one. */
+  let isTextDue = false
+  /** When the operator pressed a key, or could first see what became of the last ones. */
+  let typedAt = -Infinity
+  const isTyping = () => performance.now() - typedAt < PAUSE_MS
   const pressed = new WeakSet<Event>()
   /** Where the operator has gone with the mouse meanwhile. What they type there is meant for it. */
   let place: Element | null = null
@@ -77,47 +94,58 @@ export function createTypedAhead(options: TypedAheadOptions) {
     }
   }
 
-  /** What they were meant for isn't there, so they mean nothing else. */
-  function dropKeys(until = ''): void {
-    const end = steps.findIndex((step) => typeof step === 'function' || step.key === until)
-    steps.splice(0, end < 0 ? steps.length : end)
-    if (!steps.length) loseTyped()
+  /** What they were meant for isn't there, so they mean nothing, and neither does what the operator still types. */
+  async function dropKeys(ends: readonly string[] = []): Promise<void> {
+    let holder: HTMLElement | null = null
+    for (;;) {
+      const end = steps.findIndex((step) => typeof step === 'function' || ends.includes(step.key))
+      steps.splice(0, end < 0 ? steps.length : end)
+      if (end >= 0 || place || !isTyping()) break
+      // A list that is open again would take accents and composed words.
+      if (!isKeyboardFree()) holder = document.activeElement as HTMLElement
+      catcher.begin()
+      await pause()
+    }
+    if (isKeyboardFree()) holder?.focus({ preventScroll: true })
   }
 
-  function press(key: Key): void {
-    const [next] = steps
-    const isText = key.key === TEXT.key || (isLetter(key) && typeof next === 'object' && isLetter(next))
-    // The block takes no text; Escape was to end it.
-    if (catcher.element.isConnected) catcher.end()
-    if (isText && isKeyboardFree()) return dropKeys('Escape')
+  async function press(key: Key): Promise<void> {
+    if (isText(key) && isTextDue && !isTaken(key)) return dropKeys(AFTER_TEXT)
+    isTextDue = BEFORE_TEXT.includes(key.key)
     isPressing = true
-    pressKey(key, (event) => void pressed.add(event))
+    // The unseen field keeps the keyboard until somebody takes it: each move may tear an accent from its letter.
+    pressKey(key, (event) => void pressed.add(event), isKeyboardFree() ? document.body : undefined)
     isPressing = false
   }
 
   async function run(): Promise<void> {
     if (isRunning) return
     isRunning = true
-    for (let step = steps.shift(); step; step = steps.shift()) {
-      if (typeof step === 'function') await step()
+    while (steps.length || (isTextDue && isTyping() && !isTaken(TEXT))) {
+      const step = steps.shift()
+      if (!step) await pause()
+      else if (typeof step === 'function') await step()
       else {
-        if (step.key === 'Tab') await settled()
-        press(step)
+        if (step.key === 'Tab') {
+          await settled()
+          await opened()
+        }
+        await press(step)
       }
       await opened()
     }
     catcher.end()
-    isRunning = false
+    isRunning = isTextDue = false
     place = null
   }
 
   /** Until then all keys wait. Those after it go to the block that has come; null: none has. */
   function waitFor(coming: Promise<string | null | void>): void {
     async function wait(): Promise<void> {
-      await nextTick()
-      catchTexts()
       const guid = await coming
-      if (guid === null) return void (steps.length && dropKeys())
+      typedAt = performance.now()
+      if (guid === null) return dropKeys()
+      isTextDue = Boolean(guid)
       await opened()
       const isElsewhere = () => isDragging() || place?.contains(document.activeElement)
       if (!isElsewhere()) return
@@ -126,6 +154,8 @@ export function createTypedAhead(options: TypedAheadOptions) {
       selection.select([guid])
       focusValue(guid)
     }
+    // At once: the next key may be an accent.
+    catchTexts()
     // What a key has begun comes before the keys after it.
     if (isPressing) steps.unshift(wait)
     else steps.push(wait)
@@ -145,7 +175,9 @@ export function createTypedAhead(options: TypedAheadOptions) {
 
   function keydown(event: KeyboardEvent): void {
     const { key, code, shiftKey, ctrlKey, metaKey, altKey, isComposing, repeat } = event
-    if (!isRunning || pressed.has(event) || isTheirs(event) || altKey || isComposing) return
+    if (!isRunning || pressed.has(event) || isTheirs(event)) return
+    typedAt = performance.now()
+    if (altKey || isComposing) return
     // The event with the text follows.
     if (isCommand(event) && keyName(event) === 'v') return event.stopImmediatePropagation()
     const isAtOnce = isView(event) && !steps.length && isKeyboardFree()
@@ -170,6 +202,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     await nextTick()
     place = isKeyboardFree() ? null : (document.activeElement!.closest('[role="dialog"]') ?? document.activeElement)
     if (place) return
+    isTextDue = false
     catchTexts()
     const selected = selectedNow()
     if (!isClick && selected.join() === before.selected) return
@@ -180,6 +213,9 @@ export function createTypedAhead(options: TypedAheadOptions) {
     })
   }
   lifetime.listen(window, 'pointerdown', pointerdown, { capture: true })
+  // Whoever uses the mouse has seen what there is. A list that this opens gets the next keys.
+  for (const type of ['pointerdown', 'pointerup'])
+    lifetime.listen(window, type, () => void (typedAt = -Infinity), { capture: true })
   lifetime.listen(window, 'pointerup', pointerup)
 
   return { waitFor }

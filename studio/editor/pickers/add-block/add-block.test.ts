@@ -13,13 +13,14 @@ const from = (type: string, method: Side, fields: Partial<ActionRecord> = {}, id
 function open({ mayEdit = true, takesMore = true } = {}) {
   const createAction = vi.fn(async (_end: PinEnd | null, _at: Position, _action: Promise<NewAction | undefined>) => {})
   const resetDragging = vi.fn()
+  const notify = vi.fn()
   let drop = (_end: PinEnd, _at: object) => {}
   const addBlock = createAddBlock({
     cluster: {},
     blocks: { records: new Map() },
     types: { types: {}, getType: async () => null },
     mayEdit: () => mayEdit,
-    state: {},
+    ...{ notify, state: {} },
     canvas: { layers: [] },
     wiring: {
       ...{ createAction, resetDragging, onCreated: () => () => {}, takesMore: () => takesMore },
@@ -34,7 +35,7 @@ function open({ mayEdit = true, takesMore = true } = {}) {
         return [end, at, type, fields]
       }),
     )
-  return { addBlock, made, resetDragging, dropWire }
+  return { addBlock, made, notify, resetDragging, dropWire }
 }
 
 it.each<[PinEnd, string | null]>([
@@ -93,10 +94,23 @@ it('whoever has pressed Enter goes on, while it is still being found out what th
   dropWire(value)
   const second = list()
   addBlock.enter(second)
-  addBlock.reopen(second)
+  addBlock.reopen(second, 'nothing')
   expect(list()).toBe(second)
   expect(await made()).toEqual([
     [flow, [9, 7], 'function_log', {}],
     [value, [9, 7], undefined, undefined],
   ])
+})
+
+it('a block that is left out while the operator is in the next list is told of', async () => {
+  const { addBlock, made, notify, dropWire } = open()
+  dropWire(from('flow', 'out'))
+  const first = addBlock.flow.value!
+  addBlock.enter(first)
+  dropWire(from('value', 'in'))
+  const next = addBlock.flow.value
+  addBlock.reopen(first, 'lgo')
+  expect(addBlock.flow.value).toBe(next)
+  expect(notify.mock.calls).toEqual([[expect.objectContaining({ text: expect.stringContaining('“lgo”') })]])
+  expect(await made()).toEqual([[from('flow', 'out'), [9, 7], undefined, undefined]])
 })

@@ -36,13 +36,16 @@ export interface PickerState {
 /** One that somebody else has open. */
 export type MirroredFlow = Pick<Flow, 'end' | 'at' | 'beside'> & PickerState
 
-export interface AddBlockOptions extends Pick<Foundation, 'cluster' | 'blocks' | 'types' | 'mayEdit' | 'state'> {
+export interface AddBlockOptions extends Pick<
+  Foundation,
+  'cluster' | 'blocks' | 'types' | 'mayEdit' | 'notify' | 'state'
+> {
   canvas: Pick<Canvas, 'focusAction' | 'layers'>
   wiring: Pick<Wiring, 'createAction' | 'onCreated' | 'onMissed' | 'resetDragging' | 'takesMore'>
 }
 
 /** "Search actions...": offers a block where a wire was dropped on empty canvas. */
-export function createAddBlock({ cluster, blocks, types, mayEdit, state, canvas, wiring }: AddBlockOptions) {
+export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state, canvas, wiring }: AddBlockOptions) {
   const flow = shallowRef<Flow | null>(null)
   const pickerState = shallowRef<PickerState | null>(null)
   /**
@@ -92,10 +95,11 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, state, canvas,
     create(from, found)
   }
 
-  /** Nothing came of Enter: the operator sees the list again, unless another is open by now. */
-  function reopen(from: Flow): void {
+  /** Nothing came of Enter: the operator sees the list again, or hears of it where another is open by now. */
+  function reopen(from: Flow, search: string): void {
     if (!entered.has(from)) return
-    flow.value ??= from
+    if (flow.value) notify({ text: `No block was found for “${search}”, so none was added.`, tone: 'yellow' })
+    else flow.value = from
     entered.get(from)!()
   }
 
