@@ -25,3 +25,29 @@ it('a window that is killed with refused, unanswered and unsent edits loses none
     expect(brokenWires(await blueprint.stored())).toEqual([])
   }
 })
+
+it('text typed in a popup and the text view is back after a session has ended', { timeout: 120_000 }, async () => {
+  const guid = await editors.guidOf('Block museum')
+  let page = await editors.openWindow('demo', guid)
+  await page.evaluate(() => {
+    const { blocks, popups } = window.editor
+    const [block] = [...blocks.records.values()].filter(({ type }) => type === 'state_flow_modal')
+    popups.togglePopup(block!._meta.guid, { type: 'modalDescription', open: true })
+  })
+  const popup = () => page.locator('.block-popups textarea')
+  await popup().fill('In the popup')
+  await page.getByRole('tab', { name: 'Code' }).click()
+  const source = () => page.getByRole('textbox', { name: 'Blueprint Language' })
+  await expect.poll(() => source().innerText()).toContain(' = ')
+  await source().press('Control+Home')
+  await page.keyboard.insertText('// In the text')
+
+  await editors.control('expire', { user: 'demo' })
+  await page.getByRole('button', { name: 'Check' }).click()
+  await page.getByRole('button', { name: 'Leave' }).click()
+  await page.getByText('Sign in again to go on.').waitFor()
+  await editors.control('calm')
+  page = await editors.signIn(page, 'demo', guid)
+  await expect.poll(() => source().innerText()).toContain('// In the text')
+  expect(await popup().inputValue()).toBe('In the popup')
+})

@@ -116,6 +116,22 @@ test('a refused save keeps what was typed, says why and can be tried again', asy
   expect([$('[role=alert]'), form.changed.length]).toEqual([null, 0])
 })
 
+test('that the session has ended is said until the next sign-in, any other refusal until the next save', async () => {
+  await form.load()
+  await type('Desk')
+  for (const [code, left] of [
+    ['TOKEN_EXPIRED', 0],
+    ['INVALID_BODY', 1],
+  ] as const) {
+    write.mockRejectedValueOnce(new Error(code))
+    await press('Save')
+    expect(text('[role=alert]')).toContain(code)
+    eventhub.emit('user', {})
+    await nextTick()
+    expect(document.querySelectorAll('[role=alert]').length, code).toBe(left)
+  }
+})
+
 test('only what differs from the record is written, and a form that stays open says so', async () => {
   read.mockResolvedValueOnce({ name: 'Order desk', note: 'By phone' })
   await form.load()

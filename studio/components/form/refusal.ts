@@ -62,6 +62,8 @@ export function refusalOf(error: unknown, isTyped = false): Refusal {
   }
 }
 
+export const isOfEndedSession = ({ code = '' }: Refusal): boolean => SESSION_ENDED.has(code)
+
 /** Why something could not be read, or changed, where there is only a line for it. */
 export function reasonOf(error: unknown, what: 'see' | 'change' = 'see'): string {
   const code = messageOf(error)

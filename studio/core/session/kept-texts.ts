@@ -161,12 +161,12 @@ export function createKeptTexts({ host, user, page }: KeptTextsOptions) {
     /** Whether texts reach the disk. */
     isKept: (): boolean => db !== undefined && !hasFailed,
 
-    /** What is kept by now is left to the next visit. */
+    /** What is kept by now is left to the next visit, as it stands: the page may take its fields away next. */
     async close(): Promise<void> {
       if (isClosed) return
       isClosed = true
       window.removeEventListener('pagehide', flush)
-      await opening
+      if (!db) await opening
       flush()
       db?.close()
       db = undefined

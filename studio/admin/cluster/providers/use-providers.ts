@@ -26,17 +26,22 @@ interface Lists {
   bindings: readonly ServiceBinding[]
 }
 
-/** What the page knows of one provider beside its record. */
-export interface ProviderRow {
-  busy?: 'test' | 'save'
-  /** How its last action went. */
-  message?: string
-  refusal?: Refusal
-  /** Not saved yet. */
+interface Unsaved {
   entered?: Entered
   /** What was stored in the fields that were entered, when that began. */
   before?: Row
 }
+
+/** What the page knows of one provider beside its record. */
+export interface ProviderRow extends Unsaved {
+  busy?: 'test' | 'save'
+  /** How its last action went. */
+  message?: string
+  refusal?: Refusal
+}
+
+/** What is not saved yet, by provider. */
+export type UnsavedRows = Readonly<Record<string, Unsaved>>
 
 const log = new Logger('Service Providers')
 
@@ -130,7 +135,17 @@ export function useProviders(request: Request) {
     load: () => Promise.all([lists.load(), health.load()]),
     typeOf,
     enter,
-    hasChanges: () => (lists.value?.providers ?? []).some(({ _meta }) => isEntered(row(_meta.guid).entered ?? {})),
+    isSecret: (name: string): boolean =>
+      (lists.value?.types ?? []).some(({ fields = [] }) => fields.some((field) => field.secret && field.name === name)),
+    unsaved(): UnsavedRows | undefined {
+      const changed = (lists.value?.providers ?? []).flatMap(({ _meta: { guid } }) => {
+        const { entered, before } = row(guid)
+        return isEntered(entered ?? {}) ? [[guid, { entered, before }]] : []
+      })
+      return changed.length ? (Object.fromEntries(changed) as UnsavedRows) : undefined
+    },
+    enterAgain: (unsaved: UnsavedRows): void => Object.entries(unsaved).forEach(([guid, was]) => note(guid, was)),
+    clear: (): void => [...rows.keys()].forEach((guid) => note(guid, { entered: undefined, before: undefined })),
 
     test: ({ _meta: { guid } }: ServiceProviderRecord) =>
       act(guid, 'test', async () => {

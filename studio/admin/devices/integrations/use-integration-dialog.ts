@@ -3,18 +3,31 @@ import { openRecordAddress } from '#core/text/record-address'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { integrationErrorText } from './error-text'
 import { isComplete, payloadOf, typedFrom, type Typed } from './integration-form'
-import type { IntegrationDefinition, IntegrationRecord } from './integrations'
+import type { Config, IntegrationDefinition, IntegrationRecord } from './integrations'
 import { integrationsService } from './integrations-service'
 
 const POLL_MS = 2_000
 const NOTHING: Typed = { values: {}, held: new Set() }
 
+/** Of one that was removed meanwhile only the id is known. */
+export type EditedIntegration = Pick<IntegrationRecord, 'id'> & Partial<IntegrationRecord>
+
 interface DialogOptions {
   /** The one to change; without it a new one is connected. */
-  integration?: IntegrationRecord | null
+  integration?: EditedIntegration | null
   /** Something was written. */
   saved(): void
   service?: Pick<typeof integrationsService, 'catalog' | 'create' | 'update' | 'get'>
+}
+
+/** Where the text for one that is still to be connected is kept. */
+export const NEW_INTEGRATION = 'new integration'
+
+/** What was typed for an integration of some type. */
+export interface LeftIntegration {
+  readonly type: string
+  readonly name: string
+  readonly values: Config
 }
 
 /** The way from choosing a kind to its connection: "pick", "form", where its provider asks for it "oauth", and "done". */
@@ -24,6 +37,9 @@ export function useIntegrationDialog({ integration, saved, service = integration
   const definition = shallowRef<IntegrationDefinition | null>(null)
   const name = ref('')
   const typed = ref<Typed>(NOTHING)
+  /** As the form began. */
+  const begun = shallowRef('')
+  const written = () => JSON.stringify([name.value, typed.value.values])
   const busy = ref(false)
   const error = ref('')
   const authorizeUrl = ref('')
@@ -31,10 +47,11 @@ export function useIntegrationDialog({ integration, saved, service = integration
   let timer: ReturnType<typeof setInterval> | undefined
   let isGone = false
 
-  function choose(kind: IntegrationDefinition, stored?: IntegrationRecord): void {
+  function choose(kind: IntegrationDefinition, stored?: EditedIntegration): void {
     definition.value = kind
     name.value = stored?.name || kind.label
     typed.value = typedFrom(kind, stored?.config)
+    begun.value = written()
     error.value = ''
     stage.value = 'form'
   }
@@ -46,7 +63,7 @@ export function useIntegrationDialog({ integration, saved, service = integration
       if (own && !definition.value) choose(own, integration)
     },
   )
-  void catalog.load()
+  const known = catalog.load()
 
   async function submit(): Promise<void> {
     const kind = definition.value
@@ -99,6 +116,7 @@ export function useIntegrationDialog({ integration, saved, service = integration
   function end(): void {
     stop()
     typed.value = NOTHING
+    begun.value = written()
   }
   onScopeDispose(() => {
     isGone = true
@@ -108,6 +126,19 @@ export function useIntegrationDialog({ integration, saved, service = integration
   return {
     ...{ stage, catalog, definition, name, typed, busy, error, authorizeUrl, polls },
     isComplete: computed(() => definition.value !== null && isComplete(definition.value, typed.value)),
+    /** What is typed and not sent. */
+    unsent: (): LeftIntegration | undefined =>
+      definition.value && stage.value === 'form' && written() !== begun.value
+        ? { type: definition.value.type, name: name.value, values: typed.value.values }
+        : undefined,
+    async goOn(left: LeftIntegration): Promise<void> {
+      await known
+      const kind = catalog.value.find(({ type }) => type === left.type)
+      if (!kind) return
+      choose(kind, integration ?? undefined)
+      name.value = left.name
+      typed.value = { ...typed.value, values: { ...typed.value.values, ...left.values } }
+    },
     choose,
     submit,
     end,

@@ -1,0 +1,11 @@
+import { useEvent } from '#core/events/eventhub'
+import { shallowRef, watch, type Ref } from 'vue'
+import { isOfEndedSession, type Refusal } from './refusal'
+
+/** Whether a refusal still tells the operator something. That a session has ended is over with the next sign-in. */
+export function useStanding(refusal: () => Refusal): Readonly<Ref<boolean>> {
+  const isStanding = shallowRef(true)
+  watch(refusal, () => (isStanding.value = true))
+  useEvent('user', () => (isStanding.value = !isOfEndedSession(refusal())))
+  return isStanding
+}
