@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { useWindows } from './support/windows'
 
@@ -68,6 +69,34 @@ it('what a colleague has revoked stays revoked', async () => {
     await page.waitForURL('**/authentication-groups')
   }
   expect(await recordOf(RULES, 'Office')).toMatchObject({ ip_whitelist: ['10.0.2.1', '10.0.2.7'] })
+})
+
+it('what two people revoke in the same moment is revoked, though neither save knew of the other', async () => {
+  const save = async (path: string, pages: readonly Page[]) => {
+    await cluster.control('fail', { method: 'PUT', path, delay: 400, times: 2 })
+    await Promise.all(pages.map((page) => page.getByRole('button', { name: 'Save', exact: true }).click()))
+    await Promise.all(pages.map((page) => page.waitForURL((url) => !/[a-f0-9]{64}/.test(url.pathname))))
+  }
+  const [{ _meta }] = await cluster.asDemo('users/search', { term: { username: 'tomas' } })
+  const users = await bothOpen(`users/view/${_meta.guid}`)
+  for (const [at, right] of ['Manage system settings', 'Manage Cache'].entries()) {
+    await users[at]!.getByRole('button', { name: 'System & Cluster' }).click()
+    await users[at]!.getByLabel(right).uncheck()
+  }
+  await save('users/', users)
+  const { settings } = await cluster.asDemo(`users/${_meta.guid}`, {}, 'GET')
+  expect(JSON.stringify(settings)).not.toMatch(/setting_system_settings|setting_redis_keys/)
+
+  const scope = ['stock_view', 'stock_count', 'stock_edit']
+  const group = await cluster.asDemo(GROUPS, { name: 'Counters', scope })
+  const groups = await bothOpen(`usergroups/${group._meta.guid}`)
+  for (const [at, page] of groups.entries()) {
+    await page.getByLabel('Scopes').click()
+    await page.getByRole('button', { name: 'Remove scope' }).nth(at).click()
+    await page.getByRole('button', { name: 'Save Scopes' }).click()
+  }
+  await save(GROUPS, groups)
+  expect(await recordOf(GROUPS, 'Counters')).toMatchObject({ scope: ['stock_edit'] })
 })
 
 it.each([

@@ -80,7 +80,7 @@ it('says so when a chosen file is no longer there', async () => {
   await page.getByRole('alert').getByText('note.txt: A folder').waitFor()
 })
 
-it('writes the changed texts of a key with colons, and deletes all of them with its row', async () => {
+it('writes the changed texts of a key with colons, removes an emptied one, and deletes all of them with its row', async () => {
   const textsOf = async (key: string) => {
     const rows = await cluster.asDemo('_system/language/search', { term: { 'key.keyword': key } })
     return Object.fromEntries(rows.map((row: Record<string, string>) => [row.language, row.value]))
@@ -88,11 +88,13 @@ it('writes the changed texts of a key with colons, and deletes all of them with 
   const page = await openWindow('demo', 'translations/create')
   await page.getByLabel('Translation Key').fill('aa:order:title')
   await page.getByPlaceholder('Enter EN translation').fill('Order')
+  await page.getByPlaceholder('Enter DE translation').fill('Auftrag')
   await page.getByPlaceholder('Enter FR translation').fill('Commande\ndu jour')
   await page.getByRole('button', { name: 'Save' }).click()
 
   await page.getByRole('link', { name: 'aa:order:title' }).click()
   await page.getByPlaceholder('Enter EN translation').fill('Your order')
+  await page.getByPlaceholder('Enter DE translation').fill('')
   const theirs = { key: 'aa:order:title', language: 'nl', translation: 'Opdracht' }
   await cluster.asDemo('_system/language', theirs, 'PUT')
   await page.getByRole('button', { name: 'Save', exact: true }).click()

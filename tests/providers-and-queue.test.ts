@@ -105,6 +105,12 @@ it('changes of a domain only what was chosen, and none before it was read', asyn
     template_security: 'chosen-by-a-colleague',
     template_passwordreset: expect.stringMatching(/./),
   })
+  // Whoever comes with the old name finds no empty form.
+  await page.goBack()
+  await page.getByText('DOCUMENT_NOT_FOUND').waitFor()
+  expect(await page.getByLabel('Record name').count()).toBe(0)
+  await page.goForward()
+  await page.getByRole('link', { name: 'till.haldenmoss.example' }).waitFor()
 
   await cluster.control('fail', { method: 'GET', path: '_system/entity', code: 'INTERNAL_ERROR' })
   await page.getByRole('link', { name: cluster.host }).click()

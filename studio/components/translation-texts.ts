@@ -28,9 +28,10 @@ export function createTranslationTexts(cluster: Cluster) {
     write: (key: string, language: string, translation: string): Promise<unknown> =>
       cluster.request('PUT', '_system/language', { body: { key, language, translation } }),
 
-    /** What somebody else has removed meanwhile is gone as well. */
-    async remove(key: string): Promise<void> {
-      for (const { _meta } of await read(key))
+    /** In one language, or in all. What somebody else has removed meanwhile is gone as well. */
+    async remove(key: string, only?: string): Promise<void> {
+      const entries = (await read(key)).filter(({ language }) => !only || language === only)
+      for (const { _meta } of entries)
         await deleting(() => cluster.request('DELETE', `_system/languages/${encodeURIComponent(_meta!.guid)}`))
     },
   }

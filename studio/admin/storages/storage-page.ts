@@ -1,3 +1,4 @@
+import { newerValues, readToReplace } from '#components/form/ask-to-replace'
 import { deleting, Refused } from '#components/form/refusal'
 import { address } from '#components/format/address'
 import { numberOf, recordsIn, valueAt, type Row } from '#components/format/row'
@@ -105,9 +106,16 @@ export function useStoragePage({ guid, request }: StoragePageOptions) {
     turnRevisions: (on: boolean) => turn('revisions', on),
 
     saveExpiry: (revisions_expiry_time: string) =>
-      storage.run('expiry', async () =>
-        storageOf(await request('POST', path('/revisions/update'), { body: { revisions_expiry_time } })),
-      ),
+      storage.run('expiry', async () => {
+        const at = path()
+        const shown = storage.value!.options
+        const chosen = { revisions_expiry_time }
+        await readToReplace(
+          async () => (await read(at)).options,
+          (now, seen = shown) => newerValues({ revisions_expiry_time: 'Expiry' }, now, seen, chosen),
+        )
+        return storageOf(await request('POST', `${at}/revisions/update`, { body: chosen }))
+      }),
 
     reverify: () => storage.run('reverify', async () => void (await request('PUT', path('/reverify')))),
     refreshMapping: () => storage.run('mapping', async () => void (await request('POST', path('/refresh_mapping')))),

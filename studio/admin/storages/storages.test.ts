@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { NoAnswerError } from '#core/cluster/cluster-rest'
+import { questions } from '#core/dialogs/question'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, ref, type App } from 'vue'
 import { byteSize, cacheHitRate, groupedNumber } from './figures'
@@ -96,6 +97,25 @@ test('revisions are switched to what was asked for, or left when they stand so a
   await settle()
   expect([flips(), revisions, page.storage.value!.options.revisions]).toEqual([1, false, false])
   expect(page.storage.progress('revisions').refusal!.sentence).toMatch(/^Revisions are already disabled/)
+})
+
+test('an expiry that a colleague has chosen meanwhile is replaced only when that is meant', async () => {
+  let revisions_expiry_time = '6 years'
+  answers['GET g1'] = () => storage({ revisions_expiry_time })
+  answers['POST g1/revisions/update'] = (body) => {
+    ;({ revisions_expiry_time } = body as { revisions_expiry_time: string })
+    return storage({ revisions_expiry_time })
+  }
+  await open()
+  revisions_expiry_time = '2 years'
+  for (const isMeant of [false, true]) {
+    const saving = page.saveExpiry('1 day')
+    await settle()
+    expect([revisions_expiry_time, questions.value[0]!.text]).toEqual(['2 years', expect.stringContaining('"2 years"')])
+    questions.value[0]!.answer(isMeant)
+    await saving
+  }
+  expect(page.storage.value!.options.revisions_expiry_time).toBe('1 day')
 })
 
 const NOT_ADMIN = 'The server refused the change: only a cluster admin can protect or unprotect a storage.'

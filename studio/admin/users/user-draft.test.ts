@@ -85,6 +85,18 @@ describe('rules between the rights', () => {
   })
 })
 
+test('a group that was only passed leaves the rights as they were, unless one was switched meanwhile', () => {
+  const record = { permissions_group: 'developer', settings: on('manage_usergroups'), custom_scopes: ['*'] }
+  const draft = draftOf(record)
+  const pass = (...groups: string[]) => groups.forEach((group) => choosePermissionsGroup(draft, group))
+  pass('employee', 'user', 'admin', 'developer')
+  expect(collectFormState(draft)).toEqual(collectFormState(draftOf(record)))
+  pass('user')
+  turn(draft, 'setting_manage_users', true)
+  pass('developer')
+  expect(savedKeys(draft)).toEqual([])
+})
+
 test('there is always a row for a scope, until a save drops the blank ones', () => {
   const draft = draftOf({ custom_scopes: ['orders_view'] })
   deleteScope(draft, 0)

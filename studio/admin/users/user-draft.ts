@@ -76,8 +76,12 @@ export function permissionSections(draft: UserDraft) {
   }).filter(({ rows }) => rows.length > 0)
 }
 
+/** By draft and group, the rights that were left with it. Whoever switches one by hand has decided anew. */
+const rightsLeft = new WeakMap<UserDraft, Map<string, Partial<UserDraft>>>()
+
 export function setPermission(draft: UserDraft, { field, isLocked }: ShownRow, value: boolean): void {
   if (isLocked) return
+  rightsLeft.delete(draft)
   draft[field] = value
   if (field === 'is_root_user') toggleAll(draft, value)
   const isStaging = field === 'allow_blueprints_edit' || field === 'allow_blueprints_save'
@@ -94,11 +98,21 @@ export function toggleAll(draft: UserDraft, value: boolean): void {
   for (const field of FIELDS) if (!LEFT_ALONE.has(field)) draft[field] = value && !ALWAYS_OFF.has(field)
 }
 
-/** Only a change of the group brings its usual rights. */
+/**
+ * Only a change of the group brings its usual rights. Back in a group the rights are as they were there: the arrow keys
+ * lead through all groups, and who only looked has changed nothing.
+ */
 export function choosePermissionsGroup(draft: UserDraft, group: string): void {
   if (draft.permissions_group === group) return
+  const left = rightsLeft.get(draft) ?? new Map<string, Partial<UserDraft>>()
+  rightsLeft.set(draft, left)
+  left.set(draft.permissions_group, { ...permissions((field) => draft[field]), is_root: draft.is_root })
   draft.permissions_group = group
   toggleAll(draft, group === 'admin')
+  const before = left.get(group)
+  if (!before) return
+  Object.assign(draft, before)
+  setWildcardScope(draft, draft.is_root)
 }
 
 // ---- Scopes

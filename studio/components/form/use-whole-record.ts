@@ -6,8 +6,9 @@ import { computed, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { address } from '../format/address'
 import { guidOf, type Row } from '../format/row'
-import { newerValues, readToReplace } from './ask-to-replace'
+import { newerValues } from './ask-to-replace'
 import { making } from './refusal'
+import { isAnyUndone, saveBesideOthers } from './save-beside-others'
 import { useForm, type FormOptions } from './use-form'
 
 export interface WholeRecordOptions<Draft extends object, Fields extends object> extends Pick<
@@ -49,19 +50,23 @@ export function useWholeRecord<Draft extends { name?: string }, Fields extends o
   const ownGuid = ref('')
   const read = async (at: string) => draftOf(await ClusterSocket.request<Row>('GET', `${path}/${address`${at}`}`))
 
+  function change(at: string, changed: Partial<Fields>, before: Fields): Promise<unknown> {
+    const bodyOver = (stored: Draft) => options.merge(stored, before, changed)
+    return saveBesideOthers<Draft>({
+      read: () => read(at),
+      newerIn: (stored, seen) => newerValues(options.labels, stored, seen ?? before, changed),
+      write: (stored) => ClusterSocket.request('PUT', `${path}/${address`${at}`}`, { body: bodyOver(stored) }),
+      isUndone: (stored, previous) => isAnyUndone({ ...stored }, { ...previous }, { ...bodyOver(previous) }),
+    })
+  }
+
   const form = useForm<Draft, Fields>({
     ...options,
     read: async () => (guid.value ? read(guid.value) : draftOf({})),
     async write(changed, before, draft) {
       const stored = guid.value || ownGuid.value
-      if (stored) {
-        const now = await readToReplace(
-          () => read(stored),
-          (record, seen) => newerValues(options.labels, record, seen ?? before, changed),
-        )
-        const body = options.merge(now, before, changed)
-        await ClusterSocket.request('PUT', `${path}/${address`${stored}`}`, { body })
-      } else {
+      if (stored) await change(stored, changed, before)
+      else {
         const request = ClusterSocket.request('POST', path, { body: draft })
         const answer = await making(request, 'This group may exist by now.', overview)
         ownGuid.value = guidOf(answer)

@@ -16,7 +16,8 @@ const remove = vi.fn<(entry: string) => Promise<unknown>>()
 const settle = () => new Promise((resolve) => setTimeout(resolve))
 const rows = () => [...document.querySelectorAll('tr')].map(({ textContent }) => textContent!.trim())
 const text = () => document.getElementById('app')!.textContent
-async function press(row: number, detail = 1): Promise<void> {
+/** By keyboard, unless `detail` counts the clicks. */
+async function press(row: number, detail = 0): Promise<void> {
   document.querySelectorAll('button')[row]!.dispatchEvent(new MouseEvent('click', { detail }))
   await settle()
 }
@@ -50,9 +51,22 @@ beforeEach(async () => {
 afterEach(() => app.unmount())
 
 test('a press removes one, and the second of a double click nobody else', async () => {
-  await press(0)
+  await press(0, 1)
   await press(0, 2)
   expect([rows(), remove.mock.calls]).toEqual([['otto', 'mira'], [['ines', 'members']]])
+})
+
+test('a click on a row that has only just moved under the pointer removes nobody', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  stored = ['otto', 'mira']
+  await list.load()
+  await settle()
+  await press(0, 1)
+  expect(remove).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(1000)
+  await press(0, 1)
+  expect(rows()).toEqual(['mira'])
+  vi.useRealTimers()
 })
 
 test('a long list can be searched, by words in any order, and a removal there takes the one that is seen', async () => {

@@ -125,6 +125,17 @@ describe('compileSearch', () => {
     expect(compileSearch(text, schema)).toEqual({ must, mustNot, freeText })
   })
 
+  test.each([
+    ['2026-10-25T21:00:00Z', 'today', '2026-10-24T22:00:00Z', '2026-10-25T23:00:00Z'],
+    ['2026-03-30T10:00:00Z', 'yesterday', '2026-03-28T23:00:00Z', '2026-03-29T22:00:00Z'],
+  ])('at %s the whole of %s is meant, though clocks changed', (now, day, gte, lt) => {
+    vi.stubEnv('TZ', 'Europe/Berlin')
+    vi.setSystemTime(now)
+    const clause = range('_meta.created', { gte: Date.parse(gte), lt: Date.parse(lt) })
+    expect(compileSearch(`time:${day}`, schema).must).toEqual([clause])
+    vi.unstubAllEnvs()
+  })
+
   test('without a schema every field counts as typed', () => {
     expect(compileSearch('unknown:x').must).toEqual([{ term: { 'unknown.keyword': 'x' } }])
   })

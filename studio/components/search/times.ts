@@ -12,10 +12,11 @@ export function thresholdOf(span: string): number | null {
   return unit ? Date.now() - Number(count) * UNITS[unit]! : null
 }
 
-/** "today" or "yesterday" as 24 hours from this machine's midnight, in milliseconds. */
+/** "today" or "yesterday" by this machine's clock, in milliseconds. A day on which clocks change has 23 or 25 hours. */
 export function dayOf(word: string): { start: number; end: number } | null {
   const ago = DAYS_AGO.get(word)
   if (ago === undefined) return null
-  const start = new Date().setHours(0, 0, 0, 0) - ago * DAY
-  return { start, end: start + DAY }
+  const now = new Date()
+  const midnight = (before: number) => new Date(now.getFullYear(), now.getMonth(), now.getDate() - before).getTime()
+  return { start: midnight(ago), end: midnight(ago - 1) }
 }

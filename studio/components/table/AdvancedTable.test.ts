@@ -193,6 +193,20 @@ test('rows are walked and opened with the keyboard, but not while typing', async
   expect(sent.at(-1)!.body.request_cache).toBe(false)
 })
 
+test('the row that was marked with the keyboard is the one that opens, also when others came before it', async () => {
+  await mount()
+  $('.data-table').focus()
+  for (const key of ['ArrowDown', 'ArrowDown']) await press(key, $('.data-table'))
+  people = ['abe', 'ada', ...names()].map((name) => person(name!))
+  eventhub.emit('window:back')
+  await settle()
+  expect($('.is-focus').textContent).toContain('bob')
+  const opened = vi.fn((event: Event) => event.preventDefault())
+  document.body.addEventListener('click', opened, { capture: true, once: true })
+  await press('Enter', $('.data-table'))
+  expect((opened.mock.calls[0]![0].target as Element).textContent).toBe('bob')
+})
+
 test('with two lists on a page the keys go to the one under the pointer', async () => {
   document.body.innerHTML = '<div id="app"></div>'
   const lists = ['one/search', 'two/search'].map((api) => h(AdvancedTable, { api, columns }))

@@ -1,3 +1,4 @@
+import type { NewerValue } from '#components/form/ask-to-replace'
 import { recordsIn, type Row } from '#components/format/row'
 import { SelectorUtils } from '#components/inputs/selector-utils'
 import { textOf } from '#libs/values'
@@ -13,6 +14,9 @@ export interface TemplateInPin {
   default_function_name?: string
   default_function_bp_guid?: string
 }
+
+/** By the id of their pin; null for one that has none. */
+type Defaults = Readonly<Record<string, TemplateInPin | null>>
 
 export const PIN_KINDS = { value: 'Value', number: 'Number', function: 'Function' } as const
 
@@ -43,11 +47,8 @@ export function storedPin({ id, type, ...pin }: TemplateInPin): TemplateInPin | 
   return { id, type, default_function_guid, default_function_name, default_function_bp_guid }
 }
 
-/**
- * The pins of the template as it is stored, with what was changed here laid over them: a pin by its id, or null for one
- * that has no default now.
- */
-export function pinsToStore(template: Row, changed: Readonly<Record<string, TemplateInPin | null>>): TemplateInPin[] {
+/** The pins of the template as it is stored, with what was changed here laid over them. */
+export function pinsToStore(template: Row, changed: Defaults): TemplateInPin[] {
   const pins = new Map(storedPins(template).map((pin): [string, TemplateInPin | null] => [pin.id, pin]))
   for (const [id, pin] of Object.entries(changed)) pins.set(id, pin)
   return [...pins.values()].flatMap((pin) => (pin && storedPin(pin)) ?? [])
@@ -59,6 +60,21 @@ const FIELDS = [
   ...PINS.flatMap((name) => [name, `unsaved.${name}`]),
   'pre_custom_out_pins',
 ]
+
+export const defaultsOf = (template: Row): Defaults =>
+  Object.fromEntries(storedPins(template).map((pin) => [pin.id, storedPin(pin)]))
+
+/** Of the changed pins those that somebody else has given another default than they had `before`. */
+export function newerDefaults(stored: Defaults, before: Defaults, changed: Defaults): NewerValue[] {
+  const differs = (id: string, other: Defaults) =>
+    JSON.stringify(stored[id] ?? null) !== JSON.stringify(other[id] ?? null)
+  return Object.keys(changed)
+    .filter((id) => differs(id, before) && differs(id, changed))
+    .map((id) => {
+      const { default_function_name, default_number, default_value } = stored[id] ?? {}
+      return { label: id, value: textOf(default_function_name ?? default_number ?? default_value) }
+    })
+}
 
 /** The functions that every blueprint may call. */
 export function functionSearch(text: string): object {

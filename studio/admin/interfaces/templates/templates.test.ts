@@ -1,7 +1,15 @@
 import { describe, expect, it, test } from 'vitest'
 import { search } from '../../../../packages/dev-cluster/search'
 import { checkCore, type CoreFileKey } from './core-files'
-import { functionSearch, pinsOf, pinsToStore, storedPin, type TemplateInPin } from './in-pins'
+import {
+  defaultsOf,
+  functionSearch,
+  newerDefaults,
+  pinsOf,
+  pinsToStore,
+  storedPin,
+  type TemplateInPin,
+} from './in-pins'
 import { pageSearch } from './page-search'
 import { collectTemplate, draftOf, fieldsToSend } from './template-draft'
 import { firstHtml } from './template-types'
@@ -37,6 +45,22 @@ describe('the pins of a template', () => {
     const in_pins = [text('theirs', 'new'), null, text('mine', 'old'), text('gone', 'x')]
     const changed = { mine: text('mine', 'new'), gone: null, more: text('more', '1') }
     expect(pinsToStore({ in_pins }, changed)).toEqual([text('theirs', 'new'), text('mine', 'new'), text('more', '1')])
+  })
+
+  it('names the defaults that a save would replace though they are newer', () => {
+    const text = (id: string, default_value: string): TemplateInPin => ({ id, type: 'value', default_value })
+    const stored = defaultsOf({ in_pins: [text('both', 'theirs'), text('same', 'new'), text('left', 'new')] })
+    const before = {
+      both: text('both', 'old'),
+      same: text('same', 'old'),
+      left: text('left', 'old'),
+      taken: text('taken', 'x'),
+    }
+    const changed = { both: text('both', 'mine'), same: text('same', 'new'), taken: text('taken', 'mine') }
+    expect(newerDefaults(stored, before, changed)).toEqual([
+      { label: 'both', value: 'theirs' },
+      { label: 'taken', value: '' },
+    ])
   })
 })
 

@@ -137,12 +137,12 @@ test('on the first of January the year has just begun', async () => {
   const spans: number[] = []
   answer = ({ bool }) => {
     const { gte, lte } = Object.values(bool.must[0]!.range!)[0]!
-    spans.push((lte - gte) / 86_400)
+    spans.push((lte - gte) / 3600)
     return []
   }
   open()
   await sees('Dec 2, 2026 - Jan 1, 2027', 'No country data in recent traffic.')
   press('YTD')
   await sees('Jan 1, 2027 - Jan 1, 2027')
-  await vi.waitFor(() => expect(spans).toEqual([30, 0]))
+  await vi.waitFor(() => expect(spans).toEqual([30 * 24, 9]))
 })

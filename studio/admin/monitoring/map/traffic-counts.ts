@@ -24,7 +24,6 @@ export const PERIODS = [
 ] as const
 export type Period = (typeof PERIODS)[number]['value']
 
-/** The year has as many as are over. */
 const DAYS: Partial<Record<Period, number>> = { '7d': 7, '30d': 30, '90d': 90 }
 const DAY = 86_400
 const MOST = 5000
@@ -34,8 +33,8 @@ const MOST_CITIES = 100
 /** When a period began that ends now, in unix seconds. */
 function startOf(period: Period): number {
   const now = dayjs()
-  const days = DAYS[period] ?? now.diff(now.startOf('year'), 'day')
-  return now.unix() - days * DAY
+  const days = DAYS[period]
+  return days ? now.unix() - days * DAY : now.startOf('year').unix()
 }
 
 /** As "Nov 30, 2026 - Dec 30, 2026". */

@@ -5,19 +5,23 @@ import { DAY, HOUR, secondsFromNow, type ClusterStatsQuery, type Metric } from '
 export const PRESETS = ['7d', '30d', '90d', 'ytd'] as const
 export type Preset = (typeof PRESETS)[number]
 
-/** How many days back a preset begins. */
-export const daysOf = (preset: Preset): number =>
-  preset === 'ytd' ? dayjs().diff(dayjs().startOf('year'), 'day') : Number.parseInt(preset)
+/** How many days back a preset begins. The cluster counts in days of UTC, and the year begins with the first of them. */
+function daysOf(preset: Preset): number {
+  if (preset !== 'ytd') return Number.parseInt(preset)
+  const year = Date.UTC(new Date().getFullYear(), 0) / 1000
+  return Math.max(0, secondsFromNow() - year) / DAY
+}
 
 export function rangeText(preset: Preset): string {
   const day = (seconds: number) => Format.dateCustom(seconds, 'MMM D, YYYY')
-  return `${day(secondsFromNow(-daysOf(preset), DAY))} - ${day(secondsFromNow())}`
+  const start = preset === 'ytd' ? dayjs().startOf('year').unix() : secondsFromNow(-daysOf(preset), DAY)
+  return `${day(start)} - ${day(secondsFromNow())}`
 }
 
-/** Hourly charts cover as many hours as the preset has days. */
+/** Hourly charts cover as many hours as the preset has days, begun ones included. */
 export const periodQuery = (metric: Metric, period: 'hour' | 'day', preset: Preset): ClusterStatsQuery => ({
   metric,
-  from: secondsFromNow(-daysOf(preset), period === 'day' ? DAY : HOUR),
+  from: period === 'day' ? secondsFromNow(-daysOf(preset), DAY) : secondsFromNow(-Math.ceil(daysOf(preset)), HOUR),
   to: secondsFromNow(),
   key_format: period === 'day' ? 'dd/MM' : 'dd MMM',
 })

@@ -8,7 +8,7 @@ import ClusterUsage from './ClusterUsage.vue'
 import { versionAndBuild } from './figures'
 import MemoryUsage from './MemoryUsage.vue'
 import NodeUsage from './NodeUsage.vue'
-import { daysOf, monthQuery } from './periods'
+import { monthQuery, periodQuery } from './periods'
 import { useChartReading } from './use-chart-reading'
 
 type Body = { metric: string; from: number; to: number; match_labels?: { host: string } }
@@ -236,7 +236,7 @@ test.each([
   [undefined, '-', '-'],
 ])('version and build of %s', (current, version, build) => expect(versionAndBuild(current)).toEqual({ version, build }))
 
-test('months are those of the calendar, and the year begins today on its first day', () => {
+test('months are those of the calendar, and on its first day the year has that day', () => {
   const january = new Date('2027-01-01T12:00:00Z')
   const ends = [0, 1].map((before) => monthQuery('automations', before, january))
   expect(ends.map(({ from, to }) => [from, to].map((at) => new Date(at * 1000).toISOString()))).toEqual([
@@ -244,7 +244,8 @@ test('months are those of the calendar, and the year begins today on its first d
     ['2026-12-01T00:00:00.000Z', '2026-12-31T23:59:59.000Z'],
   ])
   vi.useFakeTimers({ now: january })
-  expect(daysOf('ytd')).toBe(0)
+  const { from, to } = periodQuery('http_requests', 'day', 'ytd')
+  expect([from * 1000, to * 1000]).toEqual([Date.UTC(2027, 0), january.getTime()])
   vi.useRealTimers()
 })
 
