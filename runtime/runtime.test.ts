@@ -434,6 +434,27 @@ test('who came to the menu bar by Tab gets back to where they were by Escape', a
   }
 })
 
+test('a page that stands still holds up no other window', async () => {
+  studio.runtime.net.grants(() => ({
+    host: '127.0.0.1',
+    addIfMissing: { 'Access-Control-Allow-Origin': STUDIO },
+    sockets: [],
+  }))
+  const asked = new Promise<ServerResponse>((resolve) => (answers['/late'] = (_, response) => resolve(response)))
+  for (const path of ['/still', '/other']) await open(path)
+  const other = await look.frame('/other')
+  const still = (await look.frame('/still')).evaluate((port) => {
+    const request = new XMLHttpRequest()
+    request.open('GET', `http://127.0.0.1:${port}/late`, false)
+    request.send()
+  }, port)
+
+  const late = await asked
+  expect(await other.title()).toContain('/other')
+  late.end()
+  await still
+})
+
 test('a browser that dies comes back with every window where it was', async () => {
   const window = await open('/a/home', {}, { '/a/home': `<script>kelmDesktop.saveRoute('a', '/a/home')</script>` })
   const back = new Promise<string>((resolve) =>

@@ -1,7 +1,7 @@
 import { clusterOriginFor } from '#libs/cluster-origin'
 import type { ProbeResult } from '#libs/records'
 import { causeOf, messageOf } from '#libs/values'
-import { readText } from '../lib/read-text'
+import { readText } from '#libs/read-text'
 import type { HostBridge, Logger } from '../lib/types'
 
 export const PROBE_TIMEOUT_MS = 12_000

@@ -116,6 +116,17 @@ test('a record that can not be decrypted costs only its own cluster, and stays a
   expect(vault.list()).toHaveLength(3)
 })
 
+test('who signs out is signed out, also where there is no room for a new file', () => {
+  const { vault, stored, path } = vaultOf({ 'a.example': locked('a'), 'b.example': locked('b') })
+  mkdirSync(`${path}.tmp`)
+  expect(vault.save({ host: 'c.example', username: '', token: 'c' })).toBe(false)
+  expect(vault.remove('a.example')).toBe(true)
+  expect(Object.keys(stored().records)).toEqual(['b.example'])
+  rmdirSync(`${path}.tmp`)
+  expect(vault.save({ host: 'c.example', username: '', token: 'c' })).toBe(true)
+  expect(vault.list()).toHaveLength(2)
+})
+
 test('a host called "__proto__" or "constructor" is a host like any other', () => {
   const { vault } = vaultOf({ a: locked('1') })
   for (const host of ['__proto__', 'constructor']) {

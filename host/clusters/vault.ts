@@ -44,8 +44,11 @@ export function createVault(options: {
 
   // A map, since hosts come from pages: as a plain key "__proto__" would read and write something else.
   const read = (): Map<string, unknown> => new Map(Object.entries(file.read()?.records ?? {}))
-  const write = (records: Map<string, unknown>): boolean =>
-    file.write({ version: STORE_VERSION, records: Object.fromEntries(records) })
+  const documentOf = (records: Map<string, unknown>): VaultDocument => ({
+    version: STORE_VERSION,
+    records: Object.fromEntries(records),
+  })
+  const write = (records: Map<string, unknown>): boolean => file.write(documentOf(records))
 
   const encrypt = (token: string): string => Buffer.from(secrets.encrypt(token)).toString('base64')
 
@@ -114,7 +117,8 @@ export function createVault(options: {
         log.warn('vault remove for', host, 'deleted', keys.length, 'case-variant records for the same cluster')
       }
       for (const key of keys) records.delete(key)
-      return write(records)
+      // Whoever signed out on a full disk would be signed in again by the next start.
+      return write(records) || file.writeInPlace(documentOf(records))
     },
 
     renew() {

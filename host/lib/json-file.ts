@@ -7,6 +7,8 @@ import type { Logger } from './types'
 export interface JsonFiles {
   read(path: string): string
   write(path: string, text: string): void
+  /** Puts the text where that of the file begins; what is longer there stays. */
+  overwrite(path: string, text: string): void
   rename(from: string, to: string): void
 }
 
@@ -26,6 +28,11 @@ export interface JsonFile<T> {
   read(): T | null
   /** Never throws; false: the old document still stands. */
   write(value: T): boolean
+  /**
+   * For what must go although the disk is full: the same in the old document's own room, if it is no longer than that.
+   * Only a power failure in this very moment could leave half of it.
+   */
+  writeInPlace(value: T): boolean
 }
 
 const disk: JsonFiles = {
@@ -35,6 +42,7 @@ const disk: JsonFiles = {
     // Flushed, or a power failure could leave the new name on an empty file.
     writeFileSync(path, text, { mode: 0o600, flush: true })
   },
+  overwrite: (path, text) => writeFileSync(path, text, { flag: 'r+', flush: true }),
   rename: renameSync,
 }
 
@@ -90,6 +98,20 @@ export function createJsonFile<T>(options: JsonFileOptions<T>): JsonFile<T> {
         return true
       } catch (error) {
         log.error(`${what} could not be written:`, messageOf(error))
+        return false
+      }
+    },
+
+    writeInPlace(value) {
+      try {
+        const text = JSON.stringify(value)
+        const left = Buffer.byteLength(files.read(path)) - Buffer.byteLength(text)
+        if (left < 0) return false
+        // Blanks after a document are part of it.
+        files.overwrite(path, text + ' '.repeat(left))
+        return true
+      } catch (error) {
+        log.error(`${what} could not be written in place:`, messageOf(error))
         return false
       }
     },

@@ -38,6 +38,8 @@ const flags = ({ profile, headless, debugPort }: BrowserOptions) => [
   '--force-dark-mode',
   // The first keeps pages that were left, and would show them again without asking this process.
   '--disable-features=BackForwardCache,LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets',
+  // All windows would share one process, and stand still or crash together.
+  '--enable-features=DisableProcessReuse',
   '--host-resolver-rules=MAP *.kelm-studio.localhost ~NOTFOUND',
   '--no-first-run',
   '--no-default-browser-check',

@@ -12,7 +12,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { connect } from 'node:net'
+import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'rolldown'
@@ -39,6 +39,23 @@ test('the second start hands its arguments over and gets no lock', async () => {
   const next = await takeLock(folder, [], () => {})
   expect(next).not.toBeNull()
   next!.release()
+})
+
+test.skipIf(process.platform === 'win32')('a studio that stands still is named, not waited for', async () => {
+  const folder = newFolder()
+  mkdirSync(join(folder, 'lock'))
+  symlinkSync('still', join(folder, 'lock', '1'))
+  const still = createServer({ allowHalfOpen: true }).listen(join(folder, 'lock', 'still'))
+  const reached = once(still, 'connection')
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => {
+    vi.useRealTimers()
+    still.close()
+  })
+  const second = expect(takeLock(folder, [], () => {})).rejects.toThrow('does not answer')
+  await reached
+  vi.runAllTimers()
+  await second
 })
 
 test.skipIf(process.platform === 'win32')('no other user reaches the lock, and nobody can flood it', async () => {

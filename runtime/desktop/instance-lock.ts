@@ -16,6 +16,8 @@ import { ownFolder } from './own-folder'
 
 const MOST_CHARACTERS = 2 ** 20
 const MOST_TRIES = 20
+/** A studio that starts or writes much may stand still for a moment. */
+const ANSWERS_WITHIN_MS = 15_000
 /** How a socket fails that nobody listens at. */
 const GONE = ['ENOENT', 'ECONNREFUSED']
 /** In bytes; some systems silently cut off the rest. */
@@ -95,11 +97,18 @@ export async function takeLock(
 
   /** The code of what went wrong, else null. */
   const handOver = (name: string) =>
-    new Promise<string | null>((resolve) => {
+    new Promise<string | null>((resolve, reject) => {
       const socket = connect(addresses.of(name), () => socket.end(JSON.stringify(argv)))
+      const late = setTimeout(() => {
+        reject(new Error('it runs already and does not answer; end that one first'))
+        socket.destroy()
+      }, ANSWERS_WITHIN_MS)
       socket
         .on('error', (error: NodeJS.ErrnoException) => resolve(error.code!))
-        .on('close', () => resolve(null))
+        .on('close', () => {
+          clearTimeout(late)
+          resolve(null)
+        })
         .resume()
     })
 

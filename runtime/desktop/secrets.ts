@@ -47,7 +47,8 @@ export const keyFile = (path: string): KeyFile => ({
   },
   async write(value) {
     mkdirSync(dirname(path), { recursive: true })
-    writeFileSync(path, value, { mode: 0o600, flag: 'wx' })
+    // Flushed, as the secrets are that it encrypts: after a power failure they are worth nothing without it.
+    writeFileSync(path, value, { mode: 0o600, flag: 'wx', flush: true })
   },
   setAside: () => renameSync(path, `${path}.damaged-${Date.now()}`),
   remove: () => rmSync(path, { force: true }),

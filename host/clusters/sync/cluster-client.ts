@@ -1,7 +1,7 @@
 import { clusterOriginFor } from '#libs/cluster-origin'
 import type { SyncError } from '#libs/records'
 import { causeOf, isObject, messageOf } from '#libs/values'
-import { readText, TooLongError } from '../../lib/read-text'
+import { readText, TooLongError } from '#libs/read-text'
 import type { Logger } from '../../lib/types'
 
 /** There are no further pages: of a cluster with more, these are synced. */

@@ -24,7 +24,7 @@ export function createWindowState({
   file,
   now = Date.now,
 }: {
-  file: JsonFile<Records>
+  file: Pick<JsonFile<Records>, 'read' | 'write'>
   now?: () => number
 }): WindowState {
   return {

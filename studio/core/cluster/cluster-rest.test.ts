@@ -44,6 +44,14 @@ test.each([
   await expect(setup(status, body).rest.request('GET', 'x')).rejects.toThrow(message)
 })
 
+test('an answer without end is left', async () => {
+  const left = vi.fn<() => void>()
+  const pull = (body: ReadableStreamDefaultController) => body.enqueue(new Uint8Array(2 ** 20).fill(32))
+  const rest = createClusterRest(async () => new Response(new ReadableStream({ pull, cancel: left })))
+  await expect(rest.request('GET', 'x')).rejects.toThrow('too long')
+  expect(left).toHaveBeenCalled()
+})
+
 test('a host that cannot be reached has refused nothing', async () => {
   const rest = createClusterRest(() => Promise.reject(new TypeError('Failed to fetch')))
   expect(isNoAnswer(await rest.request('GET', 'x').catch((error: unknown) => error))).toBe(true)

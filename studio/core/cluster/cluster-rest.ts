@@ -1,4 +1,5 @@
 import { isLocalClusterHost } from '#libs/local-host'
+import { readText } from '#libs/read-text'
 import { isObject } from '#libs/values'
 
 /**
@@ -16,6 +17,8 @@ export const isNoAnswer = (error: unknown): error is NoAnswerError => error inst
 
 /** So a server in front of the cluster says that it got no answer there itself. */
 const GATEWAY_FAILED: ReadonlySet<number> = new Set([502, 503, 504])
+
+const MOST_BYTES = 64 * 2 ** 20
 
 /** The token that may go to a host, or null. */
 export type TokenSource = (host: string) => string | null
@@ -78,7 +81,8 @@ export function createClusterRest(send: typeof fetch = (...request) => fetch(...
       const reply = await send(address, { method: verb, headers, body: text, cache: 'no-store' }).catch(() => {
         throw new NoAnswerError()
       })
-      const data: unknown = await reply.json().catch((error: unknown) => {
+      const read = readText(reply, MOST_BYTES).then((answer): unknown => JSON.parse(answer))
+      const data = await read.catch((error: unknown) => {
         throw GATEWAY_FAILED.has(reply.status) ? new NoAnswerError() : error
       })
       return rest.handleResponse({ status: reply.status, data }) as Answer

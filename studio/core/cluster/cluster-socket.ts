@@ -101,7 +101,7 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
         connectedHost = host
       }
       const address = `${socket.protocol()}//${host}${socket.port()}`
-      transport ??= openConnection(address, { open, data, close: lose, reconnectScheduled })
+      transport ??= openConnection(address, { open, data, close: lose, reconnectScheduled, quiet })
       if (isOpen) return transport
       return new Promise((resolve, reject) => waiting.push({ resolve, reject }))
     },
@@ -199,6 +199,11 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
 
   function reconnectScheduled(): void {
     log.debug('Scheduled a reconnect..')
+  }
+
+  /** Any answer will do, and everybody gets this one. */
+  function quiet(): void {
+    transport?.write({ uri: '/api/v1/info', query: {}, body: {}, method: 'get', requestid: 'quiet', ...identity() })
   }
 
   function data(frame: Record<string, unknown>): void {

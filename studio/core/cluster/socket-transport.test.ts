@@ -31,6 +31,7 @@ test('a real server: frames both ways, unreadable ones ignored, a new connection
     data: (frame) => seen.push(frame.big === big ? 'big' : 'other'),
     close: () => seen.push('close'),
     reconnectScheduled: (wait) => seen.push(`in ${wait}`),
+    quiet: () => seen.push('quiet'),
   })
   stops.push(transport.destroy)
   expect(transport.write({ early: true })).toBe(false)
@@ -61,7 +62,8 @@ test('pauses grow from half a second to half a minute, also when attempts hang, 
   vi.stubGlobal('WebSocket', Unreachable)
   const pauses: number[] = []
   const noop = () => {}
-  const events = { open: noop, data: noop, close: noop, reconnectScheduled: (wait: number) => pauses.push(wait) }
+  const reconnectScheduled = (wait: number) => pauses.push(wait)
+  const events = { open: noop, data: noop, close: noop, quiet: noop, reconnectScheduled }
   const transport = openTransport('ws://x', events)
   await vi.advanceTimersByTimeAsync(400_000)
   expect(pauses.slice(0, 8)).toEqual([500, 1000, 2000, 4000, 8000, 16_000, 30_000, 30_000])
@@ -69,4 +71,54 @@ test('pauses grow from half a second to half a minute, also when attempts hang, 
   transport.destroy()
   await vi.advanceTimersByTimeAsync(100_000)
   expect(attempts).toHaveLength(made)
+})
+
+class Silent extends EventTarget {
+  static last: Silent
+  OPEN = 1
+  readyState = 1
+  constructor() {
+    super()
+    Silent.last = this
+    queueMicrotask(() => this.dispatchEvent(new Event('open')))
+  }
+  answer() {
+    this.dispatchEvent(new MessageEvent('message', { data: '{}' }))
+  }
+  /** Nobody answers its farewell: its "close" comes late. */
+  close() {
+    this.readyState = 2
+    setTimeout(() => this.dispatchEvent(new Event('close')), 10_000)
+  }
+}
+
+test('a connection that leads nowhere is given up for a new one, soon after the computer slept', async () => {
+  vi.useFakeTimers()
+  vi.stubGlobal('WebSocket', Silent)
+  const seen: string[] = []
+  let answers = true
+  const transport = openTransport('ws://x', {
+    open: () => seen.push('open'),
+    data: () => {},
+    close: () => seen.push('close'),
+    reconnectScheduled: () => {},
+    quiet: () => answers && Silent.last.answer(),
+  })
+  const sleep = (ms: number) => vi.setSystemTime(Date.now() + ms)
+
+  await vi.advanceTimersByTimeAsync(600_000)
+  sleep(3_600_000)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(seen).toEqual(['open'])
+
+  answers = false
+  sleep(3_600_000)
+  await vi.advanceTimersByTimeAsync(31_000)
+  expect(seen).toEqual(['open', 'close', 'open'])
+  // Without a sleep it may be a large answer on its way.
+  await vi.advanceTimersByTimeAsync(100_000)
+  expect(seen).toHaveLength(3)
+  await vi.advanceTimersByTimeAsync(40_000)
+  expect(seen).toEqual(['open', 'close', 'open', 'close', 'open'])
+  transport.destroy()
 })

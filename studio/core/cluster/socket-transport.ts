@@ -6,6 +6,8 @@ export interface TransportEvents {
   /** Also for an attempt that never opened. */
   close(): void
   reconnectScheduled(waitMs: number): void
+  /** The other end keeps silent, and is to be asked something. */
+  quiet(): void
 }
 
 export interface SocketTransport {
@@ -17,52 +19,79 @@ export interface SocketTransport {
 
 const MIN_WAIT_MS = 500
 const MAX_WAIT_MS = 30_000
+const LOOKS_EVERY_MS = 15_000
+/** Looks in a row at which nothing was heard. Over a slow line nothing else comes through while a large answer does. */
+const MOST_SILENT_LOOKS = 8
 
 /** One lasting connection that carries a JSON document per frame and is opened again for as long as it is wanted. */
 export function openTransport(address: string, events: TransportEvents): SocketTransport {
-  let socket: WebSocket
+  /** None during the pause between two attempts, and in the end. */
+  let socket: WebSocket | null = null
   let timer: ReturnType<typeof setTimeout>
+  let looking: ReturnType<typeof setInterval>
+  let silentLooks = 0
   let wait = MIN_WAIT_MS
-  let destroyed = false
 
   function connect(): void {
-    socket = new WebSocket(address)
+    const own = (socket = new WebSocket(address))
     const on = (type: 'open' | 'message' | 'close', handler: (event: Event) => void) =>
-      socket.addEventListener(type, (event) => {
-        if (!destroyed) handler(event)
+      own.addEventListener(type, (event) => {
+        if (own === socket) handler(event)
       })
     // A network that swallows packets would otherwise hold up the next attempt for minutes.
-    timer = setTimeout(() => socket.close(), MAX_WAIT_MS)
+    timer = setTimeout(() => own.close(), MAX_WAIT_MS)
     on('open', () => {
       clearTimeout(timer)
       wait = MIN_WAIT_MS
+      watch()
       events.open()
     })
     on('message', (event) => {
+      silentLooks = 0
       const frame = readFrame((event as MessageEvent).data)
       if (frame) events.data(frame)
     })
-    on('close', () => {
-      clearTimeout(timer)
-      timer = setTimeout(connect, wait)
-      events.reconnectScheduled(wait)
-      wait = Math.min(wait * 2, MAX_WAIT_MS)
-      events.close()
-    })
+    on('close', reconnect)
+  }
+
+  function letGo(): void {
+    clearTimeout(timer)
+    clearInterval(looking)
+    const own = socket
+    socket = null
+    own?.close()
+  }
+
+  function reconnect(): void {
+    letGo()
+    timer = setTimeout(connect, wait)
+    events.reconnectScheduled(wait)
+    wait = Math.min(wait * 2, MAX_WAIT_MS)
+    events.close()
+  }
+
+  /** A connection can lead nowhere any more while the browser believes in it for a quarter of an hour. */
+  function watch(): void {
+    let last = Date.now()
+    silentLooks = 0
+    looking = setInterval(() => {
+      const now = Date.now()
+      // The computer slept, and may have woken up in another network: the next answer decides.
+      if (now - last > 2 * LOOKS_EVERY_MS) silentLooks = MOST_SILENT_LOOKS - 1
+      last = now
+      if (silentLooks === MOST_SILENT_LOOKS) reconnect()
+      else if (silentLooks++ > 0) events.quiet()
+    }, LOOKS_EVERY_MS)
   }
 
   connect()
   return {
     write(frame) {
-      if (destroyed || socket.readyState !== socket.OPEN) return false
+      if (!socket || socket.readyState !== socket.OPEN) return false
       socket.send(JSON.stringify(frame))
       return true
     },
-    destroy() {
-      destroyed = true
-      clearTimeout(timer)
-      socket.close()
-    },
+    destroy: letGo,
   }
 }
 

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { TooLongError } from '#libs/read-text'
 import { NoAnswerError } from '../cluster/cluster-rest'
 import { routeHostFromPath, signInErrorText, tokenReturnErrorText } from './sign-in-texts'
 
@@ -10,6 +11,7 @@ it.each([
   [new NoAnswerError(), 'Could not reach this cluster. Check the node and network, then try again.'],
   [new Error('TOKEN_EXPIRED'), 'This session has expired. Sign in again to continue.'],
   [new Error('Unexpected token <'), 'This cluster answered in a way Kelm Studio could not read.'],
+  [new TooLongError(), 'This cluster answered in a way Kelm Studio could not read.'],
   [new Error('SCOPE_ACCESS_FORBIDDEN'), 'Scope access forbidden.'],
   [new Error(' Out of order '), 'Out of order'],
   [undefined, 'Could not sign in. Try again.'],

@@ -1,3 +1,4 @@
+import { TooLongError } from '#libs/read-text'
 import { isSafeHost } from '#libs/safe-host'
 import { Auth } from '../session/auth'
 import { isNoAnswer } from '../cluster/cluster-rest'
@@ -28,7 +29,7 @@ export function signInErrorText(error: unknown): string {
   const message = messageOf(error)
   if (isUnreachableError(error)) return 'Could not reach this cluster. Check the node and network, then try again.'
   if (Auth.isDeadTokenError(error)) return 'This session has expired. Sign in again to continue.'
-  if (says(error, ['json', 'unexpected token', 'unexpected end']))
+  if (error instanceof TooLongError || says(error, ['json', 'unexpected token', 'unexpected end']))
     return 'This cluster answered in a way Kelm Studio could not read.'
   if (/^[A-Z][A-Z0-9_]+$/.test(message)) {
     const words = message.toLowerCase().replaceAll('_', ' ')

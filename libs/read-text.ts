@@ -2,16 +2,17 @@ export class TooLongError extends Error {}
 
 /**
  * The text of an answer, if it isn't longer than it may be. A cluster could send without end, or little that unpacks to
- * gigabytes, and all windows wait while this process takes it in.
+ * gigabytes, and whoever takes that in stands still or runs out of memory.
  */
 export async function readText({ body }: Response, mostBytes: number): Promise<string> {
-  const chunks: Uint8Array[] = []
+  const decoder = new TextDecoder()
+  let text = ''
   let size = 0
   for await (const chunk of (body ?? []) as AsyncIterable<Uint8Array>) {
     size += chunk.length
     // Leaving the loop ends the request.
     if (size > mostBytes) throw new TooLongError('the answer is too long')
-    chunks.push(chunk)
+    text += decoder.decode(chunk, { stream: true })
   }
-  return new TextDecoder().decode(Buffer.concat(chunks))
+  return text + decoder.decode()
 }
