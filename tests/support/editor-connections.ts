@@ -62,7 +62,7 @@ export function serveEditors(address: string) {
         })
         await untilHeard(channel)
       }
-      return { hub, cluster, hearDrafts }
+      return { hub, cluster, hearDrafts, untilHeard }
     },
   }
 }

@@ -34,7 +34,10 @@ export function holdEditor(): boolean {
   }
   const root = document.querySelector('#app') as unknown as { _vnode?: Node } | null
   const editor = find(root?._vnode) as Editor | undefined
-  if (!editor?.state.blueprint || editor.state.isLoading || editor.state.servingFromCache) return false
+  if (!editor?.state.blueprint) return false
+  const { isLoading, loadError, servingFromCache } = editor.state
+  // Where the connection went meanwhile, the blocks come with the next one.
+  if (isLoading || loadError || servingFromCache) return false
   window.editor = editor
   return true
 }

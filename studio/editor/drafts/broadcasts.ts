@@ -16,7 +16,8 @@ import type { ColleagueNews, ForeignChange, News } from './colleague-news'
 import type { Edits } from './edits'
 import { createFitWires } from './fit-wires'
 import type { HeldBlocks } from './held-blocks'
-import { isSameBlock, type LateWrites } from './late-writes'
+import { joinEdits } from './join-edits'
+import { isSameBlock, LATE_MS, type LateWrites } from './late-writes'
 import type { ValidationState } from './validation-state'
 import type { Writes } from './writes'
 
@@ -65,6 +66,17 @@ interface Change {
   typeHash?: string
 }
 
+type Show = () => Promise<void>
+
+/** What comes to the canvas once its block types are known. */
+interface Taken {
+  readonly block: ActionRecord | null
+  /** As it was here when a colleague's copy was heard. */
+  readonly before: ActionRecord | undefined
+  readonly write: number | undefined
+  readonly isReset: boolean
+}
+
 function readChange(message: unknown, blueprint: string | undefined): Change | null {
   if (!isObject(message) || !isObject(message.data) || !isObject(message.data._meta)) return null
   // The cluster names the user only in what a colleague's window says, and that is no change of a block.
@@ -80,19 +92,22 @@ function readChange(message: unknown, blueprint: string | undefined): Change | n
 /** What others, and the cluster itself, do to the blocks on this canvas. */
 export function createBroadcasts(options: BroadcastsOptions) {
   const { blocks, cluster, state, types, username, validation, writes, authors, news, changedElsewhere } = options
-  const { askedBlocks, journal, late, lifetime, resetHeldBlocks } = options
+  const { askedBlocks, journal, late, lifetime, resetHeldBlocks, updateActions } = options
   const fitWires = createFitWires(options)
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
   /** Late echoes still carry the name of a connection that is gone. */
   const ownIds = new Set<unknown>()
   /** Windows of the operator that are gone, and whose edits this one has taken over. */
   const goneIds = new Set<unknown>()
-  /** Connections of colleagues that are gone. What comes from there now was sent before. */
-  const leftIds = new Set<unknown>()
+  /** Connections of colleagues that are gone, and the blocks as they were then. What comes from there was sent before. */
+  const left = new Map<unknown, ReadonlyMap<string, ActionRecord>>()
   let ownRestoreUntil = 0
   let lastChangeNoticeAt = -Infinity
   /** One after another: a change may wait for its block type, and the next may be of the same block. */
   let turn = Promise.resolve()
+
+  const isOwnSender = (sender: unknown): boolean =>
+    sender === cluster.websocket_id || ownIds.has(sender) || goneIds.has(sender)
 
   function noteAuthor(user: string | undefined, isForeign: boolean): void {
     if (user && AGENT.test(user)) aiActivity.value = { user, lastSeen: Date.now() }
@@ -140,11 +155,18 @@ export function createBroadcasts(options: BroadcastsOptions) {
     })
   }
 
-  async function apply(messages: unknown[], sender: unknown): Promise<void> {
+  /** A colleague's copy with what was done to the block here since `before`, which they hadn't heard of. */
+  function withOwnSince(before: ActionRecord | undefined, copy: ActionRecord | null): ActionRecord[] {
+    const shown = copy && blocks.records.get(copy._meta.guid)
+    return before && shown && !state.timelineMode ? [joinEdits(before, shown, copy)] : []
+  }
+
+  /** At once, while it is known which edits here are newer. Answers what then shows it on the canvas. */
+  function hear(messages: unknown[], sender: unknown): Show {
     const isSystem = sender === 'system'
-    const isOwn = sender === cluster.websocket_id || ownIds.has(sender) || goneIds.has(sender)
+    const isOwn = isOwnSender(sender)
     const isTheirs = !isOwn && !(isSystem && Date.now() < ownRestoreUntil)
-    const taken = new Map<string, { block: ActionRecord | null; write: number | undefined; isReset: boolean }>()
+    const taken = new Map<string, Taken>()
     const kinds = new Map<string, string | undefined>()
     const heard = new Map<string, News | null>()
     for (const message of messages) {
@@ -167,13 +189,14 @@ export function createBroadcasts(options: BroadcastsOptions) {
         }
         const known = { hasOwnWork: authors.hasOwnWork(guid), saved: journal.savePoint.savedCopy(guid) }
         const about = { method, isSystem, username: username(), ...known }
-        if (shown && block && leftIds.has(sender)) tellOfLate(about, shown, block)
+        if (shown && block && left.has(sender)) tellOfLate(about, shown, block)
         if (shown && isTheirs && !state.timelineMode) heard.set(guid, newsOf(about, shown, block))
         // An edit of the moment in which its removal was saved.
         else if (block && isTheirs && !isSystem && authors.hasRemoved(guid))
           heard.set(guid, { kind: 'stays', who: block.modified_user, name: news.nameOf(block) })
         if (block && !isOwn && !state.timelineMode) writes.hearCopy(block, shown, author)
-        taken.set(guid, { block, write: writes.writeOf(guid), isReset: method === 'undo' })
+        const before = isOwn || author === undefined ? undefined : shown
+        taken.set(guid, { block, before, write: writes.writeOf(guid), isReset: method === 'undo' })
       }
       for (const needed of block ? typesOf(block) : []) if (!kinds.has(needed)) kinds.set(needed, undefined)
       if (type && (typeHash || !kinds.has(type))) kinds.set(type, typeHash)
@@ -181,10 +204,27 @@ export function createBroadcasts(options: BroadcastsOptions) {
 
     news.tellAll(heard)
     if (isSystem && !isTheirs) void resetHeldBlocks()
-    await Promise.all([...kinds].map(([type, hash]) => types.getType(type, hash)))
+    return async () => {
+      await Promise.all([...kinds].map(([type, hash]) => types.getType(type, hash)))
+      show(taken, sender)
+    }
+  }
+
+  function show(taken: ReadonlyMap<string, Taken>, sender: unknown): void {
+    const isSystem = sender === 'system'
+    const isOwn = isOwnSender(sender)
     // What has been changed here meanwhile is newer.
-    const current = [...taken].filter(([guid, { write }]) => !writes.isOnItsWay(guid) && writes.writeOf(guid) === write)
+    const isEdited = ([guid, { write }]: [string, Taken]) => writes.isOnItsWay(guid) || writes.writeOf(guid) !== write
+    const [edited, current] = [[...taken].filter(isEdited), [...taken].filter((one) => !isEdited(one))]
+    const isOwnWork = ([guid]: [string, Taken]) => blocks.records.get(guid)?.modified_user === username()
+    const joined = [
+      ...edited.flatMap(([, { before, block }]) => withOwnSince(before, block)),
+      // A late write: its author is gone, and won't put back what it takes.
+      ...current.filter(isOwnWork).flatMap(([guid, { block }]) => withOwnSince(left.get(sender)?.get(guid), block)),
+    ]
     blocks.put(current.flatMap(([, { block }]) => block ?? []))
+    const isNews = (block: ActionRecord) => !isSameBlock(block, blocks.records.get(block._meta.guid)!)
+    updateActions(joined.filter(isNews), { skipUndo: true })
     const gone = current.flatMap(([guid, { block }]) => (block ? [] : (blocks.records.get(guid) ?? [])))
     blocks.remove(gone.map(({ _meta }) => _meta.guid))
     const reset = current.flatMap(([, { block, isReset }]) => (block && isReset ? block : []))
@@ -192,12 +232,19 @@ export function createBroadcasts(options: BroadcastsOptions) {
     // No window wrote it, and no agent signs with the operator's own name.
     for (const [, { block }] of current)
       if (isSystem && block?.modified_user === username()) authors.noteGivenBack(block)
-    const left = gone.map((block) => ({ ...block, in_pins: [], out_pins: [] }))
-    if (!state.timelineMode) fitWires([...left, ...reset], isOwn)
+    const parted = gone.map((block) => ({ ...block, in_pins: [], out_pins: [] }))
+    if (!state.timelineMode) fitWires([...parted, ...reset], isOwn)
   }
 
-  const take = (changes: unknown[], sender: unknown): Promise<void> =>
-    (turn = turn.then(() => apply(changes, sender)).catch((error) => log.error('Could not take a change:', error)))
+  function take(changes: unknown[], sender: unknown): Promise<void> {
+    const hearNow = () => hear(changes, sender)
+    // Without the blocks nothing could be said of it yet.
+    const heard = state.isLoading ? turn.then(hearNow) : new Promise<Show>((resolve) => resolve(hearNow()))
+    turn = Promise.all([heard, turn])
+      .then(([showHeard]) => showHeard())
+      .catch((error) => log.error('Could not take a change:', error))
+    return turn
+  }
 
   return {
     aiActivity,
@@ -205,8 +252,11 @@ export function createBroadcasts(options: BroadcastsOptions) {
     broadcastUnsavedBulk: ({ message, websocket_id }: BroadcastMessage) =>
       take(Array.isArray(message) ? message : [], websocket_id),
 
-    broadcastLeft: ({ websocket_id }: BroadcastMessage): void => void leftIds.add(websocket_id),
-    broadcastJoined: ({ websocket_id }: BroadcastMessage): void => void leftIds.delete(websocket_id),
+    broadcastLeft({ websocket_id }: BroadcastMessage): void {
+      left.set(websocket_id, new Map(blocks.records))
+      lifetime.after(LATE_MS, () => left.delete(websocket_id))
+    },
+    broadcastJoined: ({ websocket_id }: BroadcastMessage): void => void left.delete(websocket_id),
 
     /**
      * The blocks are read again: what happened since the connection went is told now. What has changed on the canvas

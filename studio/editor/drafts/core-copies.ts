@@ -1,4 +1,4 @@
-import { diffFields, isIn, isSameValue } from '../journal/fields'
+import { diffFields, isIn, isSameValue, type FieldChange } from '../journal/fields'
 import type { ActionRecord, PinEntry } from '../model/records'
 import { joinEdits } from './join-edits'
 
@@ -22,6 +22,11 @@ export function createCoreCopies(clock = Date.now) {
   const copies = new Map<string, CoreCopy[]>()
   /** What the edits were laid over that the cluster lacks. */
   const bases = new Map<string, ActionRecord>()
+  /**
+   * What was found changed after a lost connection. It may be a late write's doing and nobody's will: a colleague who
+   * still has the value from before brings it back.
+   */
+  const found = new Map<string, readonly FieldChange[]>()
   let forgotten = clock()
   const isRecent = (time: number) => clock() < time + ON_ITS_WAY_MS
   const isOpen = ({ replacedAt }: CoreCopy) => replacedAt === undefined || isRecent(replacedAt)
@@ -37,7 +42,11 @@ export function createCoreCopies(clock = Date.now) {
   function forgetOld(): void {
     if (isRecent(forgotten)) return
     forgotten = clock()
-    for (const [guid, known] of copies) if (!bases.has(guid) && !isRecent(known.at(-1)!.since)) copies.delete(guid)
+    for (const [guid, known] of copies)
+      if (!bases.has(guid) && !isRecent(known.at(-1)!.since)) {
+        copies.delete(guid)
+        found.delete(guid)
+      }
   }
 
   /**
@@ -55,7 +64,9 @@ export function createCoreCopies(clock = Date.now) {
   function take(copy: ActionRecord, sender: unknown, late: readonly ActionRecord[] = []) {
     const { guid } = copy._meta
     const last = newest(guid)
-    const origin = originOf(copy, [last, ...originsOf(guid, sender), ...late])
+    const isFound = (key: string) =>
+      found.get(guid)?.some((change) => change.key === key && isSameValue(change.newValue, last[key])) ?? false
+    const origin = originOf(copy, [last, ...originsOf(guid, sender), ...late], isFound)
     // What its author hadn't heard of yet still counts.
     const whole = origin === last ? copy : joinEdits(origin, copy, last)
     add(copy, whole, sender)
@@ -65,7 +76,7 @@ export function createCoreCopies(clock = Date.now) {
 
   return {
     baseOf: (guid: string): ActionRecord | undefined => bases.get(guid),
-    isEmpty: (): boolean => !bases.size,
+    isEmpty: (): boolean => !copies.size,
     bases: (): [guid: string, copy: ActionRecord][] => [...bases],
     take,
 
@@ -86,6 +97,13 @@ export function createCoreCopies(clock = Date.now) {
       bases.delete(guid)
       forgetOld()
     },
+    /** After a lost connection the cluster has the block like this. */
+    read(copy: ActionRecord): void {
+      const { guid } = copy._meta
+      if (!copies.has(guid)) return
+      found.set(guid, diffFields(newest(guid), copy))
+      if (!bases.has(guid)) add(copy)
+    },
     /** Of a block that isn't ahead here, but may soon be. `shown` is what it takes the place of. */
     hear(copy: ActionRecord, shown: ActionRecord | undefined, sender: unknown): void {
       if (!copies.has(copy._meta.guid)) add(shown ?? copy)
@@ -99,8 +117,13 @@ export function createCoreCopies(clock = Date.now) {
  * What the copy has grown from, field by field: its author may have heard of one colleague and not yet of another. Of
  * `candidates` the newest comes first, and counts where none is nearer.
  */
-function originOf(copy: ActionRecord, [newest, ...older]: readonly ActionRecord[]): ActionRecord {
+function originOf(
+  copy: ActionRecord,
+  [newest, ...older]: readonly ActionRecord[],
+  isFound: (key: string) => boolean,
+): ActionRecord {
   const fields = diffFields(newest!, copy).flatMap(({ key }) => {
+    if (isFound(key)) return []
     const extent = (one: ActionRecord) => extentOf(one[key], copy[key])
     const nearest = older.reduce((best, one) => (extent(one) < extent(best) ? one : best), newest!)
     return nearest === newest ? [] : [[key, nearest[key]] as const]

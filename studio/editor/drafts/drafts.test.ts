@@ -298,6 +298,35 @@ test.each<[what: string, ids: [left?: string, joined?: string], then: unknown, i
   },
 )
 
+test.each(['sent before', 'made since'])('a change that waits for a block type spares an edit %s', async (when) => {
+  const { blocks, edit, hear, requests, types } = setUp()
+  let describe = () => {}
+  vi.mocked(types.getType).mockReturnValueOnce(new Promise((resolve) => (describe = () => resolve(null))))
+  void hear('updated', 'theirs', block('b'))
+  if (when === 'sent before') edit('a', 'mine')
+  await pass()
+  void hear('updated', 'theirs', block('a', { label: 'theirs', modified_user: 'ines' }))
+  if (when === 'made since') edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  describe()
+  await pass()
+  expect(blocks.records.get('a')).toMatchObject({ value: 'mine', label: 'theirs' })
+  expect(requests[1]?.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
+})
+
+test('what a colleague sent before leaving, and the cluster carries out late, takes back nothing done since', async () => {
+  const { blocks, drafts, edit, hear, notices, requests } = setUp()
+  drafts.broadcastLeft({ websocket_id: 'theirs' })
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'theirs', block('a', { label: 'theirs', modified_user: 'ines' }))
+  await pass(10_000)
+  expect(requests[1]!.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
+  expect([blocks.records.get('a'), notices]).toMatchObject([{ value: 'mine', label: 'theirs' }, []])
+})
+
 test('a refused block is held with those wired to it, and the others go once more', async () => {
   const { edit, drafts, blocks, requests, marks, valueOf } = setUp()
   blocks.put([block('a', { out_pins: [wire('b', 'o', 'i')] }), block('b', { in_pins: [wire('a', 'o', 'i')] })])
@@ -787,6 +816,25 @@ test('one undo passes over all that others have changed since, and takes back no
   expect([valueOf('b'), notices.length - before]).toEqual([1, 1])
 })
 
+test.each([
+  ['while the blocks are being read', { isLoading: true }, []],
+  ['where they could not be read', { loadError: 'The cluster did not answer.' }, []],
+  ['on an older copy', { servingFromCache: true }, [block('a')]],
+])('undo %s loses no step', (_, behind, shown) => {
+  const { blocks, edit, state, undo, valueOf } = setUp()
+  edit('a', 1)
+  edit('a', 2)
+  const newest = blocks.records.get('a')!
+  blocks.remove(['a'])
+  blocks.put(shown)
+  Object.assign(state, behind)
+  undo.undoRecent()
+  blocks.put([newest])
+  Object.assign(state, { isLoading: false, loadError: '', servingFromCache: false })
+  undo.undoRecent()
+  expect(valueOf('a')).toBe(1)
+})
+
 test('undo removes a wire from both blocks, and leaves what a colleague did to another pin', async () => {
   const { drafts, blocks, undo, hear, requests } = setUp()
   const [a, b] = [blocks.records.get('a')!, blocks.records.get('b')!]
@@ -968,6 +1016,18 @@ test('an edit takes back nothing that only some colleagues had heard of', async 
   edit('b', 2)
   await hear('updated', 'of ines', block('b', { note: 'hers', third: 'hers too', ...ines }))
   expect(blocks.records.get('b')).toMatchObject({ value: 2, note: 'hers', other: 'his', third: 'hers too' })
+})
+
+test('what a lost connection has cost comes back with the colleague who still has it', async () => {
+  const { blocks, drafts, edit, hear, readAgain } = setUp()
+  const tomas = { other: 'his', modified_user: 'tomas' }
+  await hear('updated', 'of ines', block('a', { note: 'hers', modified_user: 'ines' }))
+  // He had sent it before he heard of her, and couldn't send it again.
+  const rows = [block('a', tomas), block('b'), block('c')] as unknown as Awaited<ReturnType<typeof getActions>>
+  await readAgain(drafts.readBetweenWrites(async () => rows))
+  edit('a', 1)
+  await hear('updated', 'of tomas, connected again', block('a', { ...tomas, note: 'hers' }))
+  expect(blocks.records.get('a')).toMatchObject({ value: 1, note: 'hers', other: 'his' })
 })
 
 test('nor does it bring back what was reset a moment ago', async () => {

@@ -22,7 +22,7 @@ beforeEach(async () => {
 
 /** Everything between one window's canvas and the cluster, on a connection of its own. */
 async function openWindow(username: string) {
-  const { hub, cluster, hearDrafts } = await server.connect(username)
+  const { hub, cluster, hearDrafts, untilHeard } = await server.connect(username)
   const ground = testGround({ cluster, hub, user: { username } })
   const { blocks, state } = ground
   const drafts = createDrafts({ ...ground, journal: createJournal() })
@@ -30,7 +30,10 @@ async function openWindow(username: string) {
   /** As loading does after each connection. */
   async function read(): Promise<void> {
     const body = { term: { blueprint_guid: blueprint }, limit: 5000 }
-    const search = () => cluster.request<unknown[]>('POST', 'blueprintactions/search', { body })
+    async function search(): Promise<unknown[]> {
+      await untilHeard(`blueprintactions:updates:${blueprint}`)
+      return cluster.request<unknown[]>('POST', 'blueprintactions/search', { body })
+    }
     const rows = await drafts.readBetweenWrites(search)
     blocks.put(rows.flatMap((row) => readBlock(row) ?? []).filter(({ _meta }) => !drafts.isPending(_meta.guid)))
   }

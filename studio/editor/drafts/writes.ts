@@ -247,6 +247,7 @@ export function createWrites(options: WritesOptions) {
     // The canvas of the timeline is of another day, and the blocks are read again when it closes.
     if (isReadOnly.value || coreCopies.isEmpty()) return
     const there = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((copy) => [copy._meta.guid, copy]))
+    for (const copy of there.values()) coreCopies.read(copy)
     const gone = coreCopies.bases().filter(([guid]) => shown.has(guid) && !there.has(guid))
     for (const [guid, copy] of gone) there.set(guid, asGone(copy))
     news.tellAll(new Map([...there].map(([guid, copy]) => [guid, noteCoreCopy(copy)])))

@@ -79,6 +79,9 @@ async function openEditor(username: string) {
   }
 }
 
+/** On a busy machine what one window does takes a while to reach the cluster and the others. */
+const soon = (look: () => unknown) => vi.waitFor(look, 10_000)
+
 const stored = async (guid: string) =>
   (await ask(server.url, 'GET', `blueprintactions/${guid}`, { token: await tokenFor(server.url) })).body
 
@@ -91,7 +94,7 @@ test('a save takes what was changed here until then, and nothing of a colleague'
   const [mine, theirs] = [await openEditor('demo'), await openEditor('tomas')]
   const [a, b] = mine.guids as [string, string]
   theirs.edit(b, { label: 'by tomas' })
-  await vi.waitFor(() => expect(mine.block(b).label).toBe('by tomas'))
+  await soon(() => expect(mine.block(b).label).toBe('by tomas'))
   mine.edit(a, { label: 'by demo' })
   expect([mine.own(), [...mine.history.changedActions]]).toEqual([[a], [b, a]])
 
@@ -100,7 +103,7 @@ test('a save takes what was changed here until then, and nothing of a colleague'
   expect([mine.own(), theirs.own()]).toEqual([[], [b]])
   expect(await stored(a)).toMatchObject({ label: 'by demo' })
   expect(await stored(b)).toMatchObject({ unsaved: { label: 'by tomas', modified_user: 'tomas' } })
-  await vi.waitFor(() => expect(theirs.block(a)).toMatchObject({ label: 'by demo' }))
+  await soon(() => expect(theirs.block(a)).toMatchObject({ label: 'by demo' }))
 })
 
 test('undo leaves what a colleague has changed since, and takes back the rest', async () => {
@@ -108,9 +111,9 @@ test('undo leaves what a colleague has changed since, and takes back the rest', 
   const guid = mine.guids[0]!
   const { label: before, position } = mine.block(guid)
   mine.edit(guid, { label: 'mine', position: [0, 0] })
-  await vi.waitFor(() => expect(theirs.block(guid).label).toBe('mine'))
+  await soon(() => expect(theirs.block(guid).label).toBe('mine'))
   theirs.edit(guid, { label: 'theirs' })
-  await vi.waitFor(() => expect(mine.block(guid).label).toBe('theirs'))
+  await soon(() => expect(mine.block(guid).label).toBe('theirs'))
 
   mine.history.undoRecent()
   expect(mine.block(guid)).toMatchObject({ label: 'theirs', position })
@@ -127,7 +130,7 @@ test('an edit made while a save is on its way stays unsaved, also where the save
   mine.edit(guid, { label: 'saved' })
   const before = await saves()
   const saving = mine.history.save()
-  await vi.waitFor(async () => expect(await saves()).toBe(before + 1))
+  await soon(async () => expect(await saves()).toBe(before + 1))
   mine.edit(guid, { label: 'newer' })
   await play(server.url, 'drop')
   await saving
@@ -146,11 +149,11 @@ test('reset puts the saved blocks back in every window, and undo has nothing lef
   const { label } = mine.block(a)
   theirs.edit(b, { label: 'by tomas' })
   mine.edit(a, { label: 'by demo' })
-  await vi.waitFor(() => expect([theirs.block(a).label, mine.block(b).label]).toEqual(['by demo', 'by tomas']))
+  await soon(() => expect([theirs.block(a).label, mine.block(b).label]).toEqual(['by demo', 'by tomas']))
   await mine.history.reset()
   expect([mine.own(), mine.block(a).label, mine.block(b).label]).toEqual([[], label, 'by tomas'])
   expect(mine.journal.revisionState.canUndo).toBe(false)
-  await vi.waitFor(() => expect(theirs.block(a).label).toBe(label))
+  await soon(() => expect(theirs.block(a).label).toBe(label))
 })
 
 test('reset ends what the cluster refused, and changes nothing while the last edits could not be sent', async () => {
@@ -175,7 +178,7 @@ test('reset ends what the cluster refused, and changes nothing while the last ed
   await play(server.url, 'drop')
   await resetting
   expect([mine.notices.at(-1), mine.own()]).toEqual([expect.stringContaining('did not answer'), [guid]])
-  await vi.waitFor(async () => expect(await stored(guid)).toMatchObject({ unsaved: { label: 'on its way' } }), 5000)
+  await soon(async () => expect(await stored(guid)).toMatchObject({ unsaved: { label: 'on its way' } }))
 })
 
 test.each([
@@ -190,7 +193,7 @@ test.each([
   await play(server.url, 'fail', { method: 'DELETE', path: 'blueprintactions/unsaved', delay: 3000, times: 1 })
   const before = await saves()
   const resetting = mine.history.reset()
-  await vi.waitFor(async () => expect(await saves()).toBe(before + 1))
+  await soon(async () => expect(await saves()).toBe(before + 1))
   if (isCut) {
     await play(server.url, 'drop')
     await resetting
@@ -198,8 +201,8 @@ test.each([
   }
   mine.edit(a, { label: 'typed since' })
   // Carried out.
-  await vi.waitFor(async () => expect((await stored(b)).unsaved).toBeUndefined(), 10_000)
-  await vi.waitFor(async () => expect(await stored(a)).toMatchObject({ unsaved: { label: 'typed since' } }), 5000)
+  await soon(async () => expect((await stored(b)).unsaved).toBeUndefined())
+  await soon(async () => expect(await stored(a)).toMatchObject({ unsaved: { label: 'typed since' } }))
   await resetting
   expect(mine.block(a).label).toBe('typed since')
 })
@@ -213,7 +216,7 @@ test('steps outlive the page, and undo works on the blocks as they come back', a
   first.close()
 
   const second = await openEditor('demo')
-  await vi.waitFor(() => expect(second.journal.revisionState.canUndo).toBe(true))
+  await soon(() => expect(second.journal.revisionState.canUndo).toBe(true))
   second.history.undoRecent()
   expect(second.block(guid).label).toBe(label)
   await second.drafts.drain()
@@ -232,7 +235,7 @@ test('a block that was made and taken back is no change, comes back by redo, and
   first.close()
 
   const second = await openEditor('demo')
-  await vi.waitFor(() => expect(second.journal.revisionState.canRedo).toBe(true))
+  await soon(() => expect(second.journal.revisionState.canRedo).toBe(true))
   expect([second.own(), second.block(guid).is_removed]).toEqual([[], true])
   second.history.redoRecent()
   expect([second.own(), second.block(guid).is_removed]).toEqual([[guid], undefined])
@@ -252,7 +255,7 @@ test('a new block that is undone while its save is on its way is gone with the n
   await play(server.url, 'fail', { method: 'POST', path: 'blueprintactions/unsaved', delay: 200, times: 1 })
   const before = await saves()
   const saving = mine.history.save()
-  await vi.waitFor(async () => expect(await saves()).toBe(before + 1))
+  await soon(async () => expect(await saves()).toBe(before + 1))
   mine.history.undoRecent()
   await saving
   await mine.history.save()
@@ -268,7 +271,7 @@ test('a paste that ends after the page was left can be undone at the next visit'
   const [made] = await pasting
 
   const second = await openEditor('demo')
-  await vi.waitFor(() => expect(second.journal.revisionState.undoDescription).toBe('Pasted 2 actions'))
+  await soon(() => expect(second.journal.revisionState.undoDescription).toBe('Pasted 2 actions'))
   second.history.undoRecent()
   expect(second.block(made!._meta.guid).is_removed).toBe(true)
 })

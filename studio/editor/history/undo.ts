@@ -5,14 +5,17 @@ import { reversed, takeBack } from '../journal/take-back'
 import type { ActionRecord } from '../model/records'
 import { wiredGuids, withoutWiresTo } from '../model/wires'
 
-type UndoOptions = Pick<Foundation, 'blocks' | 'mayEdit' | 'notify'> & {
+type UndoOptions = Pick<Foundation, 'blocks' | 'mayEdit' | 'notify' | 'state'> & {
   journal: Pick<Journal, 'next' | 'move'>
   drafts: Pick<Drafts, 'giveUpAdding' | 'othersIn' | 'updateActions'>
 }
 
 /** Takes steps back and does them again, as edits like any other. */
-export function createUndo({ blocks, mayEdit, notify, journal, drafts }: UndoOptions) {
+export function createUndo({ blocks, mayEdit, notify, state, journal, drafts }: UndoOptions) {
   const isShared = (guid: string) => drafts.othersIn([guid]).size > 0
+
+  /** What a step did may be missing only because the newest blocks are not here yet. */
+  const isBehind = (): boolean => state.isLoading || state.servingFromCache || state.loadError !== ''
 
   /** A block that goes takes its wires along, also those that were made since. */
   function withoutLooseWires(changed: readonly ActionRecord[]): readonly ActionRecord[] {
@@ -37,6 +40,7 @@ export function createUndo({ blocks, mayEdit, notify, journal, drafts }: UndoOpt
     while (step) {
       const operations = direction === 'undo' ? step.operations : step.operations.map(reversed)
       const { blocks: taken, stale } = takeBack(operations, blocks.records, isShared)
+      if (stale.size && isBehind()) return notify({ text: 'This waits for the newest blocks.', tone: 'yellow' })
       const changed = withoutLooseWires(taken)
       if (changed.length && isStale) break
       const { description } = step

@@ -134,7 +134,8 @@ export function createJournal() {
     /** What was done here before the page was loaded; the steps of this page come after it. */
     restore(earlier: JournalContent): void {
       if (!content.transactions.length) return become(earlier)
-      const before = inForce(earlier)
+      const known = new Set(content.transactions.map(({ id }) => id))
+      const before = inForce(earlier).filter(({ id }) => !known.has(id))
       becomeNewest([...before, ...content.transactions], before.length + content.currentIndex)
     },
 

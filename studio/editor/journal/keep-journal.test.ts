@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import 'fake-indexeddb/auto'
 import { IDBFactory } from 'fake-indexeddb'
 import { openDB } from 'idb'
@@ -9,7 +10,10 @@ import { keepJournal } from './keep-journal'
 const HOST = 'Cluster.example'
 const NAME = 'blueprint-revisions-cluster.example'
 
-beforeEach(() => void vi.stubGlobal('indexedDB', new IDBFactory()))
+beforeEach(() => {
+  localStorage.clear()
+  vi.stubGlobal('indexedDB', new IDBFactory())
+})
 
 /** A page that was left again once everything was written. */
 async function visit(use: (journal: ReturnType<typeof createJournal>) => void = () => {}, blueprintGuid = 'bp') {
@@ -31,6 +35,22 @@ test('the steps of a blueprint come back after a reload, before those made in th
   await visit(edit(9), 'other')
   const { transactions, currentIndex } = await visit()
   expect([transactions.map(({ description }) => description), currentIndex]).toEqual([['Step 1', 'Step 2'], 1])
+})
+
+test('steps also come back from pages that were gone before the database was open', async () => {
+  await visit(edit(1))
+  const { indexedDB } = globalThis
+  vi.stubGlobal('indexedDB', { open: () => new EventTarget(), deleteDatabase: () => new EventTarget() })
+  for (const value of [2, 3]) void visit(edit(value))
+  vi.stubGlobal('indexedDB', indexedDB)
+  const left = Object.entries(localStorage)
+  for (const visits of [1, 2]) {
+    // The second time as if the page before had gone while it took them over.
+    for (const [key, steps] of left) localStorage.setItem(key, steps)
+    const { transactions, currentIndex } = await visit()
+    const steps = transactions.map(({ description }) => description)
+    expect([steps, currentIndex], `visit ${visits}`).toEqual([['Step 1', 'Step 2', 'Step 3'], 2])
+  }
 })
 
 test('a hundred steps survive, and what was undone stays undone', async () => {

@@ -1,6 +1,8 @@
 import { Logger } from '#core/events/logger'
-import type { Journal } from './journal'
-import { openRevisionDb, type RevisionDb } from './revision-db'
+import { readPreference, writePreference } from '#core/user-settings/preferences'
+import { scopedStorageKey } from '#core/window/scoped-storage'
+import type { Journal, JournalContent } from './journal'
+import { isTransaction, openRevisionDb, type RevisionDb } from './revision-db'
 
 const log = new Logger('BlueprintRevisionManager')
 
@@ -16,16 +18,26 @@ export function keepJournal(journal: Journal, { host, blueprintGuid }: { host: s
 
   /** Once everything earlier was read. */
   let db: RevisionDb | null = null
+  let isOpening = host !== ''
+  /** On a busy device the database opens seconds after the first edit. Until then steps are kept here. */
+  const early = scopedStorageKey(host, `early-steps:${blueprintGuid}`)
 
   async function open(): Promise<void> {
     const opened = await openRevisionDb(host, blueprintGuid).catch(failed('open'))
     await opened?.read().then(journal.restore, failed('restore from'))
     db = opened
+    isOpening = false
     persist()
+    writePreference(early, '')
   }
 
-  const persist = () => void db?.write(journal.content()).catch(failed('persist to'))
+  function persist(): void {
+    if (db) db.write(journal.content()).catch(failed('persist to'))
+    else if (isOpening) writePreference(early, JSON.stringify(journal.content()))
+  }
 
+  const left = readSteps(readPreference(early))
+  if (left) journal.restore(left)
   const opening = host ? open() : Promise.resolve()
   const stop = journal.onChange(persist)
 
@@ -34,5 +46,14 @@ export function keepJournal(journal: Journal, { host, blueprintGuid }: { host: s
     stop()
     await opening
     db?.close()
+  }
+}
+
+function readSteps(text: string | null): JournalContent | null {
+  try {
+    const content = JSON.parse(text!) as JournalContent | null
+    return content?.transactions.every(isTransaction) ? content : null
+  } catch {
+    return null
   }
 }

@@ -71,7 +71,7 @@ export type RevisionDb = Awaited<ReturnType<typeof openRevisionDb>>
 /** The database refuses what a component may have wrapped. */
 const plain = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T
 
-function isTransaction(row: unknown): row is RevisionTransaction {
+export function isTransaction(row: unknown): row is RevisionTransaction {
   if (!isObject(row) || typeof row.description !== 'string' || !Number.isFinite(row.timestamp)) return false
   return Array.isArray(row.operations) && row.operations.every(isOperation)
 }
