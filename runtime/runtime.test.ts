@@ -147,6 +147,27 @@ test('signing in takes the whole window and comes back without the token leaving
   expect(asked).not.toContainEqual(expect.stringContaining('T0K'))
 })
 
+test('a button leads back from a page that fills the window, but not for its scripts', async () => {
+  answers['/lost'] = (_, response) =>
+    response.setHeader('content-type', 'text/html').end(`<script>
+      onload = () => document.elementFromPoint(40, innerHeight - 30).click()
+    </script>`)
+  const back = vi.fn()
+  const policy: PagePolicy = {
+    navigate: () => 'allow',
+    keys: { 'Alt+ArrowLeft': back },
+    button: { text: 'Back to the studio', keys: 'Alt+ArrowLeft' },
+  }
+  await open('/start', policy, { '/start': `<a href="http://127.0.0.1:${port}/lost">sign in</a>` })
+  await (await look.frame('/start')).click('a')
+  const page = (await look.frame('/lost')).page()
+  await page.waitForLoadState()
+  const height = await page.evaluate(() => innerHeight)
+  await page.mouse.click(40, height - 30)
+  await soon(() => expect(back).toHaveBeenCalled())
+  expect(back).toHaveBeenCalledOnce()
+})
+
 test('a page reaches its own cluster and no other, from its first request on', async () => {
   studio.runtime.bridge.handle(channelOf('saveRoute'), () => undefined)
   studio.runtime.net.grants((url): ClusterGrant | null => {
@@ -340,6 +361,15 @@ test('keys go to the host process, the page or the menu, in this order', async (
   for (const keys of ['Control+Enter', 'Control+f', 'Control+n']) await page.press('input:focus', keys)
   await soon(() => expect(done).toEqual(['card', 'New']))
   expect(await page.evaluate('seen')).toEqual(['f', 'n'])
+})
+
+test('the page of a new window hears the keyboard before anybody has pressed in it', async () => {
+  await open('/a/home', {}, { '/a/home': `<script>onkeydown = ({ key }) => (document.title = key)</script>` })
+  const page = await look.frame('/a/home')
+  await soon(async () => {
+    await page.page().keyboard.press('k')
+    expect(await page.title()).toBe('k')
+  })
 })
 
 test('the plus sign is one key to the menu, wherever the keyboard has it', async () => {

@@ -64,6 +64,7 @@ export interface PagePolicy {
   navigate?(url: string, from: Asking): 'allow' | 'deny' // redirects included
   open?(url: string, from: Asking): 'child' | 'deny'
   keys?: Record<string, () => void> // "Mod+Enter": what it does; the page never sees these keys
+  button?: { text: string; keys: string } // above a page that fills the window: does what these keys do
   /** `reason`: as the page's `beforeunload` gives it, or empty; `stillHolds`: asks the page once more. */
   unload?(asking: Win, reason: string, stillHolds: () => Promise<boolean>): Promise<'stay' | 'leave'>
 }

@@ -77,6 +77,27 @@ it.each(['ends', 'is signed out of elsewhere'])(
   },
 )
 
+it('what was typed for a cluster isn’t saved to another one that has come to its address', async () => {
+  const page = await openWindow('demo', 'node-settings')
+  const beside = await openBeside(page, 'demo')
+  await page.locator('[name=cluster_name]').fill('The one before')
+  const stranger = { username: 'demo', firstname: 'Robin', lastname: 'Vale', _meta: { guid: 'of the other cluster' } }
+  await cluster.control('fail', { method: 'GET', path: 'users/me', raw: JSON.stringify(stranger) })
+  await signIn(beside, 'demo')
+  const notice = page.getByText('Another cluster answers')
+  await notice.waitFor()
+  await page.getByRole('button', { name: 'Save Changes' }).click()
+  await page.getByText('Your session has ended.').waitFor()
+  const { cluster_name: name } = await cluster.asDemo('_system/node_settings', {}, 'GET')
+  expect(name).not.toBe('The one before')
+
+  page.on('dialog', (question) => void question.accept())
+  await notice.click()
+  await page.waitForFunction(() => !document.body.innerText.includes('Another cluster answers'))
+  await page.locator(`[name=cluster_name]`).waitFor()
+  expect(await page.locator('[name=cluster_name]').inputValue()).toBe(name)
+})
+
 it('a sign-out ends the user’s other windows', async () => {
   const page = await openWindow('demo', 'users/overview')
   await signOut(await openBeside(page, 'demo'))

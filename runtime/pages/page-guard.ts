@@ -1,6 +1,7 @@
 import { keyName } from '#libs/key-name'
 import { RUNTIME_WORLD } from './page'
 import type { Shortcut } from '../desktop/shortcuts'
+import type { PagePolicy } from '../types'
 
 /** What the guard tells this process, each as `[type, data]`. */
 export interface GuardMessages {
@@ -102,6 +103,17 @@ function guard(binding: string, nameOf: typeof keyName) {
     if (pressed.id !== undefined && !event.repeat) tell('press', pressed.id)
   })
 
+  const drawButton = ({ text, keys }: NonNullable<PagePolicy['button']>) => {
+    const place = document.createElement('div')
+    const button = Object.assign(document.createElement('button'), { textContent: text })
+    button.style.cssText = `all: initial; position: fixed; left: 16px; bottom: 16px; z-index: 2147483647; padding: 8px 14px;
+      border-radius: 8px; background: #1b1d21; color: #f1f3f5; font: 13px system-ui, sans-serif; cursor: pointer; outline: revert`
+    button.addEventListener('click', (event) => event.isTrusted && tell('taken', keys))
+    // What the page does to its own elements doesn't reach in here.
+    place.attachShadow({ mode: 'closed' }).append(button)
+    document.documentElement.append(place)
+  }
+
   // When the keyboard goes to another frame, the browser forgets which element had it here.
   let typing: HTMLElement | null = null
   addEventListener('focusin', ({ target }) => (typing = target instanceof HTMLElement ? target : null))
@@ -133,7 +145,12 @@ function guard(binding: string, nameOf: typeof keyName) {
   Object.assign(globalThis, {
     kelmGuard: {
       setShortcuts: (all: Shortcut[]) => void (shortcuts = all),
-      take: (all: Shortcut[]) => void (taken = all),
+      take(all: Shortcut[], button?: PagePolicy['button']) {
+        taken = all
+        if (!button || window !== top) return
+        if (document.readyState === 'loading') addEventListener('DOMContentLoaded', () => drawButton(button))
+        else drawButton(button)
+      },
       /** Asks as the browser would on leaving, but shows nothing. */
       refusesToLeave() {
         const event = document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent

@@ -180,7 +180,7 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
     },
     takeKeys() {
       const taken = Object.keys(page.rules.keys ?? {}).map((keys) => parseKeys(keys, keys))
-      run(`kelmGuard.take(${JSON.stringify(taken)})`, RUNTIME_WORLD)
+      run(`kelmGuard.take(${JSON.stringify(taken)}, ${JSON.stringify(page.rules.button)})`, RUNTIME_WORLD)
     },
 
     async mayLeave() {

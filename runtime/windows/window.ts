@@ -4,7 +4,7 @@ import { createEvents } from '#libs/events'
 import { capture } from './capture'
 import { leastSize } from './free-place'
 import type { NativeWindow, WindowChanges } from '../browser/extension'
-import type { FrameHost } from '../browser/frames'
+import type { FrameHost, Frames } from '../browser/frames'
 import { createPage, RUNTIME_WORLD } from '../pages/page'
 import type { Shown, Stage, StudioPage } from '../pages/page'
 import type { Shortcut } from '../desktop/shortcuts'
@@ -137,9 +137,7 @@ export function createWindow({
     // The shell may have been left, or the page sent elsewhere, in the meantime.
     if (known !== frames || page.wanted !== url) return
     await send(page, url, frameId)
-    if (page !== main) return
-    native?.host.session.tell('Page.resetNavigationHistory')
-    page.focus()
+    if (page === main) native?.host.session.tell('Page.resetNavigationHistory')
   }
 
   const leaveShell = () => {
@@ -299,12 +297,7 @@ export function createWindow({
     },
     async checkFocus() {
       if (!native) return
-      const { engine, host } = native
-      const asked = engine.frames.evaluate(host.id, RUNTIME_WORLD, 'document.hasFocus()')
-      const now = await asked.then(
-        ({ value }) => value === true,
-        () => false,
-      )
+      const now = await hasKeyboard(native.engine.frames, native.host.id)
       if (now === focused || destroyed) return
       focused = now
       if (focused) events.emit('focus')
@@ -345,9 +338,20 @@ export function createWindow({
     },
   }
   main.stage = stageOf(main)
+  main.on('loaded', async () => {
+    const { place } = main
+    // Whoever types there already isn't disturbed.
+    if (place && !(await hasKeyboard(place.frames, place.frame))) main.focus()
+  })
   if (child) {
     const { engine, host, tab } = child
     shown.place(main, { frames: engine.frames, frame: host.id, tab, kind: 'child' })
   }
   return window
 }
+
+const hasKeyboard = (frames: Frames, frame: string): Promise<boolean> =>
+  frames.evaluate(frame, RUNTIME_WORLD, 'document.hasFocus()').then(
+    ({ value }) => value === true,
+    () => false,
+  )

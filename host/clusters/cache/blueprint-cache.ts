@@ -217,18 +217,21 @@ export function createBlueprintCache(options: {
 
     /**
      * The copies are those of one user: what somebody else could read, and opened, is gone before the next one comes.
-     * Answers whether there was somebody else.
+     * With the `guid`, as soon as it is known, also what the same name had on another cluster at this address. Answers
+     * whether there was somebody else.
      */
-    async claim(host: string, username: string): Promise<boolean> {
+    async claim(host: string, username: string, guid: string | null = null): Promise<boolean> {
       const dir = dirOf(host)
       if (!dir || !username) return false
       try {
         return await inTurn(async () => {
           const owner = await readJson(ownerPath(dir))
-          if (isObject(owner) && owner.username === username) return false
-          if (owner !== null) await files.rm(dir, { recursive: true, force: true })
-          await writeJson(ownerPath(dir), { username })
-          return owner !== null
+          const { username: name, guid: known } = isObject(owner) ? owner : {}
+          const isOwn = name === username && (!guid || !known || known === guid)
+          const isAnothers = owner !== null && !isOwn
+          if (isAnothers) await files.rm(dir, { recursive: true, force: true })
+          if (!isOwn || guid) await writeJson(ownerPath(dir), { username, guid })
+          return isAnothers
         }, ownerPath(dir))
       } catch (error) {
         log.error('could not clear the copies of another user:', messageOf(error))

@@ -64,14 +64,16 @@ export function createClusterClient({
   const origin = clusterOriginFor(host)
   const withoutToken = (text: string): string => (token ? text.replaceAll(token, '…') : text)
 
-  async function post(path: string, body: object, expected: readonly number[] = []): Promise<unknown> {
+  const post = (path: string, body: object, expected?: readonly number[]): Promise<unknown> =>
+    request({ method: 'POST', body: JSON.stringify(body) }, path, expected)
+
+  async function request(what: RequestInit, path: string, expected: readonly number[] = []): Promise<unknown> {
     let answer: Response
     let text: string
     try {
       answer = await fetch(`${origin}/api/v1/${path}`, {
-        method: 'POST',
+        ...what,
         headers: { 'content-type': 'application/json', 'x-authtoken': token },
-        body: JSON.stringify(body),
         // Whoever a redirect names would get the token as well.
         redirect: 'manual',
         signal: AbortSignal.timeout(TIMEOUT_MS),
@@ -114,6 +116,12 @@ export function createClusterClient({
         bool: { must: [{ range: { '_meta.updated': { gte: seconds } } }] },
         sort: { '_meta.updated': 'DESC' },
       }),
+    /** Tells users of one name on different clusters apart. */
+    async userGuid(): Promise<string | null> {
+      const user = (await request({ method: 'GET' }, 'users/me')) as { _meta?: { guid?: unknown } } | null
+      const guid = user?._meta?.guid
+      return typeof guid === 'string' ? guid : null
+    },
     /** Clusters without a manifest answer 404 or 405. */
     manifest: () => post('blueprints/manifest', {}, [404, 405]),
   }

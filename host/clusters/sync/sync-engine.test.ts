@@ -18,6 +18,7 @@ function setUp(blocks: Record<string, BlockRow[]>, { capBytes = 1e9, currentUser
     blocks,
     /** When the document of a blueprint was last saved. */
     saved: {} as Record<string, number>,
+    user: 'demo of a',
     asked: [] as string[],
     failing: {} as Record<string, SyncFailure>,
     /** What happens elsewhere while the cluster answers. */
@@ -45,6 +46,7 @@ function setUp(blocks: Record<string, BlockRow[]>, { capBytes = 1e9, currentUser
           .slice(0, ACTIONS_LIMIT),
       ),
     manifest: () => answer('manifest', () => null),
+    userGuid: async () => cluster.user,
   }
   const log = recordingLog()
   const cache = createBlueprintCache({ userDataPath: temporaryFolder(), log })
@@ -81,6 +83,20 @@ test('a first pass copies everything, later ones what has changed or is missing,
   await newEngine().start()
   expect(cluster.asked).toEqual(['list', 'manifest', 'since 20', 'x', 'y', 'timeless'])
   expect([(await cache.get('a', 'x'))?.updated, await cache.getLastSync('a')]).toEqual([30, 30])
+})
+
+test('copies of another cluster that had the address before are gone, and stay when the cluster can’t say', async () => {
+  const { cluster, engine, newEngine, guids } = setUp({ x: [block(10)] })
+  await engine.start()
+  cluster.blocks = { y: [block(5)] }
+  for (const [user, left] of [
+    ['', ['x', 'y']],
+    ['demo of b', ['y']],
+  ] as const) {
+    cluster.user = user
+    await newEngine().start()
+    expect(await guids()).toEqual(left)
+  }
 })
 
 test('a change made while a pass runs is fetched by the next one', async () => {

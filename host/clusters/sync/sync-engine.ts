@@ -71,6 +71,7 @@ export function createSyncEngine({
   let listedBefore: Pass['listed'] | null = null
   /** Blueprints that are fetched only once they change: their copy made room for others, or they are too large. */
   const leftOut = new Set<string>()
+  let userGuid: string | null = null
   let warnedNoUser = false
   let manifestAttempts = 0
 
@@ -98,7 +99,7 @@ export function createSyncEngine({
   async function plan(): Promise<Pass> {
     const blueprints = await client.listBlueprints().catch(logged('sync: could not list blueprints on'))
     await askForManifest()
-    if (currentUser) await cache.claim(host, currentUser)
+    if (currentUser) await cache.claim(host, currentUser, (userGuid ??= await client.userGuid().catch(() => null)))
     mark ??= await cache.getLastSync(host)
     // Asked in a first pass too: what changes while it runs may be older than the newest block that it meets.
     const since = mark || newestOf(blueprints)

@@ -70,6 +70,8 @@ export interface WindowManagerOptions {
 export const clusterKey = (host: unknown): string | null =>
   (typeof host === 'string' && host.trim().toLowerCase()) || null
 
+const BACK = 'Alt+ArrowLeft'
+
 /** Only a word about what went wrong is left in the window: a status page, which leads nowhere by itself. */
 const showsStatus = ({ page }: Win): boolean => page.url().startsWith('data:')
 
@@ -131,14 +133,17 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     }
     const endSignIn = (): void => {
       signInHost = null
-      win.page.policy({ keys: {} })
+      win.page.policy({ keys: {}, button: undefined })
     }
     return {
       navigate(url, from) {
         const signingInto = isStudioUrl(from.url) ? parseSignInStart(url) : null
         if (signingInto) {
           signInHost = signingInto
-          win.page.policy({ keys: { 'Alt+ArrowLeft': giveUpSignIn } })
+          win.page.policy({
+            keys: { [BACK]: giveUpSignIn },
+            button: { text: `Signing in to ${signingInto} · Back to Kelm Studio`, keys: BACK },
+          })
           return 'allow'
         }
         const decision = resolveNavigation(url, { from: from.url, signInHost, isStudioUrl })

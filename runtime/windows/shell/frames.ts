@@ -40,7 +40,12 @@ export function shellFrames(tell: Tell) {
       frames.delete(id)
     },
     style: (id: number, style: Record<string, string>) => void Object.assign(frames.get(id)?.style ?? {}, style),
-    focus: (id: number) => frames.get(id)?.focus(),
+    /** For a page that has just come into its frame: one that had the keyboard before would keep it from the page. */
+    focus(id: number) {
+      const frame = frames.get(id)
+      frame?.blur()
+      frame?.focus()
+    },
     /** Remembers which page has the keyboard; calling the answer gives it back, with the cursor where it was. */
     keepFocus() {
       const before = stage.activeElement ?? last

@@ -90,6 +90,13 @@ test('without an answer about the token its user has no scopes', async () => {
   expect(await auth.getUser()).not.toHaveProperty('scope')
 })
 
+test('whoever has no list of settings is signed in, and may do nothing that asks for one', async () => {
+  const { auth } = setup({ 'users/me': () => ({ username: 'ines', settings: {} }) })
+  auth.setAccesstoken('t')
+  await auth.getUser()
+  expect(auth.hasAccessTo('is_root_user')).toBe(false)
+})
+
 test('signing out runs in order, and forgets the conversations only when it is deliberate', async () => {
   const { auth, steps } = setup()
   auth.setAccesstoken('t')

@@ -21,6 +21,9 @@ export interface UserRecord {
   [field: string]: unknown
 }
 
+/** The token is another user's than was asked for. */
+export class AnotherUserError extends Error {}
+
 export interface AuthOptions {
   rest: ClusterRestClient
   hub: Pick<Eventhub, 'emit'>
@@ -42,6 +45,8 @@ const ENTITY = 1
 const log = new Logger('Auth')
 
 const isSameHost = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase()
+const isAnother = (one: UserRecord | null | undefined, other: UserRecord): boolean =>
+  Boolean(one?._meta?.guid && other._meta?.guid) && one?._meta?.guid !== other._meta?.guid
 const inFull = (token: string): string => (/[-Z]/.test(token) ? token : `${ENTITY}-${token}`)
 
 export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, demoHost }: AuthOptions) {
@@ -124,7 +129,8 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
       storage().removeItem(HOST_KEY)
     },
 
-    async getUser(): Promise<UserRecord> {
+    /** `as`: only this one will do. Another cluster may have come to the address, with a user of the same name. */
+    async getUser(as?: UserRecord | null): Promise<UserRecord> {
       const stillSignedIn = whileSignedIn()
       if (!auth.authenticated) hub.emit('signing-in')
       const [user, granted] = await Promise.all([
@@ -134,8 +140,10 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
       if (!isObject(user)) throw new Error('The signed-in user is no JSON record')
       // A sign-out or another sign-in in the meantime decides who the window belongs to.
       stillSignedIn()
+      if (isAnother(as, user)) throw new AnotherUserError()
       if (isObject(granted) && Array.isArray(granted.scopes)) user.scope = granted.scopes
       else delete user.scope
+      if (!Array.isArray(user.settings)) delete user.settings
       lastUsers.note(tokenHost, user)
       return takeUser(user)
     },
@@ -150,6 +158,9 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
       takeUser(user)
       return true
     },
+
+    /** Names come again on other clusters, this doesn't. */
+    idOf: (user: UserRecord | null): string => user?._meta?.guid ?? user?.username ?? '',
 
     removeUser(): void {
       auth.user = {}

@@ -1,6 +1,6 @@
 import type { SessionRecord } from '#libs/records'
 import { messageOf } from '#libs/values'
-import { Auth } from '../session/auth'
+import { AnotherUserError, Auth } from '../session/auth'
 import { ClusterRest } from '../cluster/cluster-rest'
 import { eventhub } from '../events/eventhub'
 import { Logger } from '../events/logger'
@@ -49,9 +49,28 @@ export function followOtherWindows(): () => void {
 /** The older token may have ended, with work in this window that isn't saved. */
 async function renew({ host, token }: SessionRecord): Promise<void> {
   const isSuspended = !Auth.authenticated
+  const { user } = Auth
   Auth.setAccesstoken(token, host)
-  await Auth.getUser()
+  try {
+    await Auth.getUser(user)
+  } catch (error) {
+    if (error instanceof AnotherUserError) return stayBehind(host)
+    throw error
+  }
   if (isSuspended) notify({ text: 'You are signed in again, and can save your changes.', tone: 'green' })
+}
+
+/** What stands on the page is the earlier cluster's, and must not get into this one. */
+function stayBehind(host: string): void {
+  Auth.suspend()
+  notify({
+    id: 'another-cluster',
+    title: `Another cluster answers at ${host} now`,
+    text: 'This page is of the one before it, and nothing here can be saved. Copy what you need, then click here to go on.',
+    tone: 'red',
+    seconds: 0,
+    click: () => location.reload(),
+  })
 }
 
 async function leave(host: string): Promise<void> {

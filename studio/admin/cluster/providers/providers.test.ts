@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import {
   detailPairs,
+  purposeName,
   reportingWarning,
   signalsFor,
   summaryFor,
@@ -78,3 +79,10 @@ test('a secret is sent only when it was entered, everything else as it is stored
     replaced: 'new',
   })
 })
+
+test.each([
+  ['payments_default', 'Payments'],
+  ['own_purpose', 'own purpose'],
+  // Of a cluster that leaves it out: the other rows are to be read all the same.
+  [undefined, ''],
+])('a provider is there for %s', (purpose, name) => expect(purposeName(purpose!)).toBe(name))

@@ -71,7 +71,7 @@ export interface ProviderSignal {
 const SEPARATOR = ' · '
 const TONES: readonly Tone[] = ['danger', 'live', 'warn', 'info']
 
-const spaced = (key: string) => key.replaceAll('_', ' ')
+const spaced = (key: string) => textOf(key).replaceAll('_', ' ')
 
 /** What the tests found out about a provider, by key. */
 const detailsOf = ({ last_details, probe }: ServiceProviderRecord): Row => ({ ...last_details, ...probe })
