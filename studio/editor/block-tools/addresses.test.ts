@@ -14,6 +14,7 @@ const home = 'https://httpshop.example/'
 test.each([
   ['/', home],
   ['orders?', `${home}orders`],
+  ['/shop/:id', `${home}shop/:id`],
   ['', `${home}no-uris/page`],
   ['*.shop.example/start', 'https://kelm.shop.example/start'],
   ['terms.html', `${home}terms.html`],

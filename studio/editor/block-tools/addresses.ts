@@ -12,12 +12,12 @@ const onCluster = (path: string): string =>
 
 /** Where the page of a block is seen. */
 export function pageAddress({ _meta, event }: ActionRecord): string {
-  const path = (event ? event.replace(/^\/$/, '') : `no-uris/${_meta.guid}`)
+  const path = (event || `no-uris/${_meta.guid}`)
     // A page for every sub-domain is shown on one of them.
     .replace(/^\*\./, 'kelm.')
     .replace(/\?$/, '')
   const hasOwnDomain = /^[^/]*\.[^/]*\//.test(path)
-  return hasOwnDomain ? `https://${path}${DRAFTS}` : onCluster(path)
+  return hasOwnDomain ? `https://${path}${DRAFTS}` : onCluster(path.replace(/^\//, ''))
 }
 
 /** The same page in staging. A cluster on this device has no domains: the path names whose page it is. */

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import 'fake-indexeddb/auto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { isObject } from '#libs/values'
 import { createCluster } from '../../../packages/dev-cluster/server'
 import { ask, tokenFor } from '../../../packages/dev-cluster/test-client'
 import { createJournal } from '../journal/journal'
@@ -79,6 +80,9 @@ function* spoilt(value: unknown): Generator<[place: string, copy: unknown]> {
   }
 }
 
+/** Of a block's wires and constants only what is an entry stays. */
+const entriesIn = (list: unknown) => (Array.isArray(list) ? list.filter(isObject) : list)
+
 const measureText = (words: string) => ({ width: 7 * words.length })
 HTMLCanvasElement.prototype.getContext = (() => ({ measureText })) as never
 
@@ -151,12 +155,12 @@ test(
         const { _meta, ...fields } = copy as Stored
         // Without a guid it is no block, and an edit keeps what a colleague has removed.
         if (/^(?:_meta|_meta\.guid) =|^is_removed = true/.test(place)) continue
-        const unsaved = { ...fields, type: types[turn++ % types.length]!.type }
+        const unsaved: Stored = { ...fields, type: types[turn++ % types.length]!.type }
         yield [
           `${unsaved.type}.${place}`,
           async () =>
             expect(await canvas.work({ _meta, type: unsaved.type, unsaved })).toEqual({
-              ...{ ...unsaved, _meta },
+              ...{ ...unsaved, _meta, in_pins: entriesIn(unsaved.in_pins), out_pins: entriesIn(unsaved.out_pins) },
               ...{ note: 'edited', modified_user: 'me' },
             }),
         ]

@@ -28,8 +28,12 @@ const isFilled = ({ block }: Context) => block.type === 'array_object_with_field
 const isPage = ({ block }: Context) => block.type === 'state_render_page'
 const isGrid = ({ block }: Context) => block.type === 'component_bootstrap_grid_row_with_columns'
 const contentOf = ({ block }: Context) => block.content_pins ?? []
+/** Some components show a fixed number of things. */
 const hasContent = (context: Context) =>
-  /^component_(?!custom_)/.test(context.block.type) && !isGrid(context) && context.block.content_pins
+  /^component_(?!custom_)/.test(context.block.type) &&
+  !isGrid(context) &&
+  context.definition.inpin_type_selector !== false &&
+  context.block.content_pins
 
 const plus = (text: string, tap: Tap, shown: ButtonRow['shown']): ButtonRow => ({ icon: 'plus', text, tap, shown })
 const minus = (text: string, tap: Tap, shown: ButtonRow['shown']): ButtonRow => ({ icon: 'minus', text, tap, shown })

@@ -10,6 +10,7 @@ const taking = { id: 'i', type: 'number', take_over_incoming_state: true }
 test.each<[string, Partial<ActionRecord>, ActionTypeDefinition]>([
   ['setting timeout', { type: 'value_system_setting', system_setting_key: 'timeout' }, { choose_system_setting: true }],
   ['25', { type: 'number_default', default_value: '25' }, {}],
+  ['0', { type: 'number_default', default_value: 0 }, {}],
   ['orders', { type: 'storage', storages: ['orders'] }, {}],
   ['Or', { type: 'condition_or', in_pins: [wire('x', 'o', 'i')] }, {}],
   ['a type', { type: 'condition_or' }, type([], [])],

@@ -1,4 +1,5 @@
 import { beginOf } from '#libs/letters'
+import { textOf } from '#libs/values'
 import type { ActionRecord, ActionTypeDefinition, PinDef, PinEntry } from './records'
 
 export interface Neighbour {
@@ -37,7 +38,7 @@ const WORDS: readonly ((source: Source) => unknown)[] = [
     comparisonText(block, definition, neighbours),
   ({ block, definition }) =>
     definition?.choose_system_setting && block.system_setting_key && `setting ${block.system_setting_key as string}`,
-  ({ block }) => block.type.endsWith('_default') && block.default_value,
+  ({ block }) => block.type.endsWith('_default') && textOf(block.default_value),
   ({ block }) => block.type === 'storage' && block.storages?.[0],
   ({ block }) => block.in_pins.length > 0 && { condition_or: 'Or', condition_and: 'And' }[block.type],
   ({ block, definition, id }) =>

@@ -5,11 +5,16 @@ import type { ActionRecord } from './records'
 const _meta = { guid: 'a' }
 
 test('a block is its draft with the stored _meta, without what no canvas could show', () => {
-  const in_pins = [{ in_id: 'limit', value: null }, { in_id: 'left over from a drag', dragging: true }, 'nonsense']
+  const in_pins = [
+    null,
+    { in_id: 'left over from a drag', dragging: true },
+    'nonsense',
+    { in_id: 'limit', value: null },
+  ]
   const draft = { _meta: { guid: 'older' }, type: 'value_default', position: [1, NaN], in_pins }
   expect(readBlock({ _meta, type: 'value_default', label: 'saved', unsaved: draft })).toEqual({
     ...{ _meta, type: 'value_default', in_pins: [{ in_id: 'limit', value: null }], out_pins: [] },
-    _unread: { position: [1, NaN], in_pins: [{ in_id: 'limit', value: null }, 'nonsense'] },
+    _unread: { position: [1, NaN] },
   })
 })
 

@@ -159,14 +159,18 @@ export function readBlock(row: unknown): ActionRecord | null {
   const draft = isObject(row.unsaved) ? row.unsaved : row
   if (typeof draft.type !== 'string' || !draft.type) return null
   const { in_pins, out_pins } = draft
-  const stored = { ...draft, _meta: row._meta, in_pins: withoutDrags(in_pins), out_pins: withoutDrags(out_pins) }
+  const stored = { ...draft, _meta: row._meta, in_pins: entriesIn(in_pins), out_pins: entriesIn(out_pins) }
   if ('unsaved' in stored) delete stored.unsaved
   return readWhole(block, stored)
 }
 
-/** The mark of a wire that somebody drags, or dragged when their window went, holds no pin. */
-const withoutDrags = (pins: unknown = []): unknown =>
-  Array.isArray(pins) && pins.some((pin) => pin?.dragging) ? pins.filter((pin) => !pin?.dragging) : pins
+/**
+ * The mark of a wire that somebody drags, or dragged when their window went, holds no pin, and neither does what is no
+ * record at all. The cluster finds fault with the latter and names entries by their places, so it doesn't get them back.
+ */
+const isEntry = (entry: unknown): boolean => isObject(entry) && !entry.dragging
+const entriesIn = (pins: unknown = []): unknown =>
+  Array.isArray(pins) && !pins.every(isEntry) ? pins.filter(isEntry) : pins
 
 /** What the cluster gets of a block, with all that this studio couldn't read. */
 export const storedBlock = (whole: Partial<ActionRecord>): Partial<ActionRecord> => asStored(block, whole)

@@ -54,6 +54,7 @@ describe('settings lines', () => {
       ['array with numbers'],
     ],
     ['clickevent_bind_keys', { binding: ['Control', 'Shift', 'ArrowUp'] }, {}, ['Ctrl + Shift + Up']],
+    ['clickevent_bind_keys', { binding: [' '] }, {}, ['Space']],
     ['clickevent_bind_keys', {}, {}, ['Empty']],
     [
       'component_text',

@@ -45,6 +45,7 @@ export function keyBindingText(binding: unknown): string {
   const keys = listOf(binding).map((key) =>
     textOf(key)
       .replace(/^control$/i, 'ctrl')
+      .replace(/^ $/, 'space')
       .replace(/^arrow/i, ''),
   )
   return keys.map((key) => key.charAt(0).toUpperCase() + key.slice(1).toLowerCase()).join(' + ') || 'Empty'
