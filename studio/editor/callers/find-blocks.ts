@@ -1,4 +1,4 @@
-import { textOf } from '#libs/values'
+import { isObject, textOf } from '#libs/values'
 import type { Cluster } from '../cluster'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
@@ -17,6 +17,13 @@ export const having = (field: string, values: readonly unknown[]) => ({
   },
 })
 
+/** A block of any blueprint as its working copy. Which blueprint that is only the row itself tells. */
+export function readFound(row: unknown): ActionRecord[] {
+  const block = readBlock(row)
+  if (!block || !isObject(row)) return []
+  return [{ ...block, blueprint_guid: textOf(row.blueprint_guid), blueprint_title: row.blueprint_title }]
+}
+
 /** All blocks of the cluster that fit, the oldest first, as their working copies. `more` fields may be told of them. */
 export async function findBlocks(
   cluster: Pick<Cluster, 'request'>,
@@ -29,9 +36,5 @@ export async function findBlocks(
   const answer = await cluster.request('POST', 'blueprintactions/search', { body })
   // Only a list says that there is none.
   if (!Array.isArray(answer)) throw new Error('The cluster sent no list of blocks.')
-  return answer.flatMap((row): ActionRecord[] => {
-    const block = readBlock(row)
-    // Of these a draft knows nothing.
-    return block ? [{ ...block, blueprint_guid: textOf(row.blueprint_guid), blueprint_title: row.blueprint_title }] : []
-  })
+  return answer.flatMap(readFound)
 }

@@ -1,8 +1,8 @@
 import { SelectorUtils } from '#components/inputs/selector-utils'
 import { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
+import { readFound } from '../../callers/find-blocks'
 import type { Foundation } from '../../foundation'
-import { readBlock } from '../../model/read-block'
 import type { ActionRecord } from '../../model/records'
 import { isRemovedFor } from '../../model/wire-rules'
 
@@ -34,17 +34,16 @@ export async function findCalled(
   const should = [...bool.should, ...(text ? insideNames(text) : [])]
   const body = { limit, bool: { ...bool, should, must } }
   const rows = await cluster.request('POST', 'blueprintactions/search', { body })
-  const found = (Array.isArray(rows) ? rows : [])
-    .flatMap((row) => readBlock(row) ?? [])
-    .filter((block) => !isRemovedFor(username(), block))
+  const found = (Array.isArray(rows) ? rows : []).flatMap(readFound).filter((block) => !isRemovedFor(username(), block))
   if (!current) return found
 
-  async function fetchCurrent(): Promise<ActionRecord | null> {
+  async function fetchCurrent(): Promise<ActionRecord | undefined> {
     try {
-      return readBlock(await cluster.request('GET', `blueprintactions/${encodeURIComponent(current!)}`))
+      const [block] = readFound(await cluster.request('GET', `blueprintactions/${encodeURIComponent(current!)}`))
+      return block
     } catch (error) {
       log.error('unable to find the current one due to', messageOf(error))
-      return null
+      return undefined
     }
   }
   const isCurrent = ({ _meta: { guid } }: ActionRecord) => guid === current

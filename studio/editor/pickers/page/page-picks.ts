@@ -2,7 +2,7 @@ import { PAGE_TYPES } from '#core/blueprints/page-types'
 import { isObject, textOf } from '#libs/values'
 import { AppWindow, Globe } from '@lucide/vue'
 import type { Component } from 'vue'
-import { readBlock } from '../../model/read-block'
+import { readFound } from '../../callers/find-blocks'
 import type { ActionRecord } from '../../model/records'
 import type { Pick } from '../choice/pick'
 
@@ -56,14 +56,8 @@ export function refOf(value: unknown): PageRef | undefined {
 }
 
 /** A page as the cluster sends it, by the address that is in use; a new one has only that of its draft. */
-export function readPage(row: unknown): ActionRecord[] {
-  const block = readBlock(row)
-  if (!block || !isObject(row)) return []
-  const { blueprint_guid, blueprint_title } = row
-  return [
-    { ...block, event: textOf(row.event) || block.event, blueprint_guid: textOf(blueprint_guid), blueprint_title },
-  ]
-}
+export const readPage = (row: unknown): ActionRecord[] =>
+  readFound(row).map((block) => ({ ...block, event: (isObject(row) && textOf(row.event)) || block.event }))
 
 /** A page as it was chosen. */
 export const pageOf = ({ types }: PageKind, { action_guid, event, blueprint_guid }: PageRef): ActionRecord => ({

@@ -70,6 +70,20 @@ it.each<[typed: string, other: ActionRecord, taken: boolean]>([
   expect(written).toHaveLength(taken ? 0 : 1)
 })
 
+it.each([
+  ['that it answers on until its draft is saved', 'shop', 'store'],
+  ['that its draft gives it', 'store', 'store'],
+  ['that both have', 'shop', 'shop'],
+])('a page of another blueprint keeps the path %s', async (_, typed, drafted) => {
+  const { answers, written, save, place } = open(UrlPopup, page('own', 'old'))
+  const { _meta, ...draft } = page('other', drafted)
+  const of = { blueprint_guid: 'bp', blueprint_title: 'Web shop' }
+  answers[0]!.resolve([{ ...page('other', 'shop', of), unsaved: draft }])
+  await save(typed)
+  expect(written).toEqual([])
+  expect([...place.querySelectorAll('[role=alert] a')].map((link) => link.textContent)).toEqual(['Web shop'])
+})
+
 it('knows the pages of the canvas, which the cluster may not have yet', async () => {
   const { answers, written, save } = open(UrlPopup, page('own', 'old'), [page('other', 'shop')])
   answers[0]!.resolve([])

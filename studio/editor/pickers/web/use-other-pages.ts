@@ -1,12 +1,16 @@
 import { Logger } from '#core/events/logger'
 import { isPageOf, pageTypesFor } from '#core/blueprints/page-types'
-import { messageOf } from '#libs/values'
+import { isObject, messageOf } from '#libs/values'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
-import { readBlock } from '../../model/read-block'
+import { readFound } from '../../callers/find-blocks'
 import type { ActionRecord } from '../../model/records'
 import { useEditor } from '../../use-editor'
 
 const log = new Logger('Url')
+
+/** A page keeps the paths that it answers on until its draft is saved, and has those of the draft from then on. */
+const statesOf = (row: unknown): ActionRecord[] =>
+  (isObject(row) && row.unsaved ? [{ ...row, unsaved: undefined }, row] : [row]).flatMap(readFound)
 
 /** The blocks of the whole cluster with which a page or endpoint must not share a path. */
 export function useOtherPages({ type, _meta: { guid } }: ActionRecord) {
@@ -30,7 +34,7 @@ export function useOtherPages({ type, _meta: { guid } }: ActionRecord) {
     const bool = { must: [{ terms: { 'type.keyword': types } }], minimum_should_match: 1, should }
     try {
       const rows = await cluster.request('POST', 'blueprintactions/search', { body: { limit: -1, bool } })
-      found.value = (Array.isArray(rows) ? rows : []).flatMap((row) => readBlock(row) ?? [])
+      found.value = (Array.isArray(rows) ? rows : []).flatMap(statesOf)
       hasFailed.value = false
     } catch (error) {
       log.error('Could not search due to', messageOf(error))

@@ -1,0 +1,22 @@
+// @vitest-environment happy-dom
+import { expect, it } from 'vitest'
+import { createApp } from 'vue'
+import type { Editor } from '../../editor'
+import { block } from '../../test-blocks'
+import { EDITOR } from '../../use-editor'
+import TextPopup from './TextPopup.vue'
+
+it('a block that opens a modal shows how that is explained by now, saved or not', async () => {
+  const action = block('a', { modal: { _meta: { guid: 'm' } } })
+  const type = 'state_flow_modal'
+  const modal = { _meta: { guid: 'm' }, type, unsaved: { type, description: 'Asks for the address.' } }
+  const app = createApp(TextPopup, { action, type: 'modalDescription' })
+  app.provide(EDITOR, {
+    ...{ cluster: { request: async () => modal }, state: {} },
+    blocks: { records: new Map([['a', action]]) },
+  } as unknown as Editor)
+  const place = document.body.appendChild(document.createElement('div'))
+  app.mount(place)
+  await expect.poll(() => place.querySelector('textarea')!.value).toBe('Asks for the address.')
+  app.unmount()
+})
