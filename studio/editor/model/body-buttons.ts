@@ -32,8 +32,8 @@ const contentOf = ({ block }: Context) => block.content_pins ?? []
 const hasContent = (context: Context) =>
   /^component_(?!custom_)/.test(context.block.type) &&
   !isGrid(context) &&
-  context.definition.inpin_type_selector !== false &&
-  context.block.content_pins
+  contentOf(context).length > 0 &&
+  context.definition.inpin_type_selector !== false
 
 const plus = (text: string, tap: Tap, shown: ButtonRow['shown']): ButtonRow => ({ icon: 'plus', text, tap, shown })
 const minus = (text: string, tap: Tap, shown: ButtonRow['shown']): ButtonRow => ({ icon: 'minus', text, tap, shown })

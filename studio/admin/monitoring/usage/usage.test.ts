@@ -17,7 +17,8 @@ type Answer = (body: Body, path: string) => unknown
 const answers: Record<string, Answer> = {}
 const asked = vi.fn<(path: string, body: Body) => void>()
 
-vi.mock('#core/cluster/cluster-socket', () => ({ ClusterSocket: { request: async () => [] } }))
+const socket = vi.hoisted(() => vi.fn(async (_method: string, _path: string): Promise<unknown> => []))
+vi.mock('#core/cluster/cluster-socket', () => ({ ClusterSocket: { request: socket } }))
 
 /** Cards are seen when the test says so. */
 let watched: { card: Element; see: () => void }[] = []
@@ -228,6 +229,19 @@ test('another period reads the charts again that were seen, and no other', async
     ['total_traffic_kb', 'day', 7 * 24],
     ['http_requests_time_ms', 'hour', 7],
   ])
+})
+
+test('blocks that could not be read say nothing of the statistics', async () => {
+  socket.mockImplementation(async (_, path) => {
+    if (path.endsWith('get_multiple')) throw new Error('INTERNAL_ERROR')
+    return path.includes('cluster_stats_data') ? [{ count: 3, labels: { action_guid: 'a' } }] : []
+  })
+  await open(ClusterUsage)
+  seeAll()
+  await settle()
+  socket.mockImplementation(async () => [])
+  expect(text()).toContain("Couldn't load the automations")
+  expect(text()).not.toContain('Usage statistics could not be read')
 })
 
 test.each([
