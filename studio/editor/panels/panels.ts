@@ -2,21 +2,28 @@ import { onFirst } from '#core/dialogs/late-dialog'
 import { defineAsyncComponent, h } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
+import { createLifetime } from '../lifetime'
 import type { Loading } from '../loading/loading'
 import type { Pickers } from '../pickers/pickers'
+import { createCopyLink, type CopyLinkOptions } from './header/copy-link'
 import LoadFailure from './LoadFailure.vue'
 import LoadingOverlay from './LoadingOverlay.vue'
 import { createPerformanceTip } from './performance-tip'
 import PinTooltip from './PinTooltip.vue'
 
-type PanelsOptions = Pick<Foundation, 'panels' | 'state' | 'isReadOnly' | 'helptext' | 'hub'> & {
-  canvas: Pick<Canvas, 'layers'>
-  loading: Pick<Loading, 'reload'>
-  popups: Pick<Pickers, 'isChoosing'>
-}
+type PanelsOptions = Pick<Foundation, 'panels' | 'state' | 'isReadOnly' | 'helptext' | 'hub'> &
+  CopyLinkOptions & {
+    canvas: Pick<Canvas, 'layers'>
+    loading: Pick<Loading, 'reload'>
+    popups: Pick<Pickers, 'isChoosing'>
+  }
 
 /** The room of the bars, dialogs and notices around the canvas. */
-export function createPanels({ panels, state, isReadOnly, helptext, hub, canvas, loading, popups }: PanelsOptions) {
+export function createPanels(options: PanelsOptions) {
+  const { panels, state, isReadOnly, helptext, hub, canvas, loading, popups } = options
+  const lifetime = createLifetime()
+  // The application's menu asks for it too, also while another header stands in the place of the usual one.
+  lifetime.follow(hub, 'bp:copy-link', createCopyLink(options))
   canvas.layers.push(PinTooltip)
   createPerformanceTip({ panels, state })
   panels.push(
@@ -52,5 +59,5 @@ export function createPanels({ panels, state, isReadOnly, helptext, hub, canvas,
       shown: () => state.blueprintTitleModal && !isReadOnly.value,
     },
   )
-  return {}
+  return { dispose: lifetime.dispose }
 }

@@ -3,9 +3,11 @@ import { NoAnswerError } from '#core/cluster/cluster-rest'
 import { createEventhub } from '#core/events/eventhub'
 import type { Notice } from '#core/notices/notify'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { block } from '../test-blocks'
+import { blockHeight } from '../canvas/renderer/transform'
+import { block, type } from '../test-blocks'
 import { firstPlace, movedBy, resizedBy } from './floating'
 import { actionAt, actionDetail, transformOf, zoomedAt, type PreviewView } from './preview-view'
+import { sizedBlocks } from './sized-blocks'
 import {
   actionDrift,
   authorColor,
@@ -184,4 +186,11 @@ test('names the block that lies on top, and what tells it apart', () => {
   const at = (x: number, y: number) => actionAt(blocks, { x, y })?._meta.guid
   expect([at(30, 30), at(12, 12), at(800, 800), at(901, 0)]).toEqual(['above', 'below', 'frame', undefined])
   expect(actionDetail(blocks[1]!)).toBe('x'.repeat(80))
+})
+
+test('a block whose size the cluster does not know has room for all of its pins', () => {
+  const types = { value_default: type(['a', 'b', 'c', 'd', 'e', 'f'], []) }
+  const blocks = [block('new'), block('known', { placeholder_width: 288, placeholder_height: 99 })]
+  const [unknown, known] = sizedBlocks(blocks, types, () => 50).map(blockHeight)
+  expect([unknown! > 6 * 31, known]).toEqual([true, 99])
 })

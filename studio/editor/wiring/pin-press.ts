@@ -1,4 +1,5 @@
 import { html } from '#core/text/html'
+import { SLOP } from '../canvas/gestures/move-blocks'
 import type { Gesture, Moment, PinMark, Release } from '../canvas/pointer'
 import type { Foundation } from '../foundation'
 import type { PinEnd } from '../model/records'
@@ -9,7 +10,7 @@ import type { DragWire } from './drag-wire'
 /** The pin that lies under the pointer. */
 export type EndAt = (mark: PinMark | null) => PinEnd | null
 
-export interface PinPressOptions extends Pick<Foundation, 'canEdit' | 'setHelpText'> {
+export interface PinPressOptions extends Pick<Foundation, 'canEdit' | 'isEditor' | 'setHelpText'> {
   endAt: EndAt
   dragWire: Pick<DragWire, 'start' | 'follow' | 'drop' | 'resetDragging'>
   connectMode: ConnectMode
@@ -29,8 +30,10 @@ const WITH_DEFAULT = ['value', 'array', 'number', 'object']
 
 /** What a press on a pin becomes: a click, or a wire. */
 export function createPinPress(options: PinPressOptions) {
-  const { canEdit, setHelpText, endAt, dragWire, connectMode, join, clearPin, highlight, explain } = options
+  const { canEdit, isEditor, setHelpText, endAt, dragWire, connectMode, join, clearPin, highlight, explain } = options
   let timer: ReturnType<typeof setTimeout> | undefined
+  /** A press on a pin in a view where nothing can be changed. */
+  let seen: { readonly end: PinEnd; readonly event: PointerEvent } | null = null
 
   function click(pressed: PinEnd, { event, pin }: Release): void {
     const clicked = endAt(pin)
@@ -42,8 +45,9 @@ export function createPinPress(options: PinPressOptions) {
 
   const gesture: Gesture = ({ event, pin, point: from }) => {
     const { button } = event
-    const pressed = canEdit() && button !== 1 ? endAt(pin) : null
-    if (!pressed) return null
+    const pressed = isEditor() && button !== 1 ? endAt(pin) : null
+    seen = pressed && button === 0 && !canEdit() ? { end: pressed, event } : null
+    if (!pressed || !canEdit()) return null
     if (event.ctrlKey || event.metaKey) return { move() {}, release() {} }
     if (button === 0) connectMode.press(pressed)
     let isDrag = false
@@ -82,5 +86,16 @@ export function createPinPress(options: PinPressOptions) {
     }
   }
 
-  return { gesture, dispose: () => clearTimeout(timer) }
+  return {
+    gesture,
+    /** Such a view is panned from its pins too. Only a click is about the pin. */
+    letGo(event: PointerEvent): void {
+      if (seen && far(event, seen.event) <= SLOP) {
+        explain(seen.end)
+        highlight(seen.end)
+      }
+      seen = null
+    },
+    dispose: () => clearTimeout(timer),
+  }
 }

@@ -28,7 +28,10 @@ export function setUpWiring(types: Record<string, ActionTypeDefinition>, records
   const steps: (Step | string)[] = []
   const help = vi.fn()
   const notify = vi.fn()
-  const may = { edit: true }
+  /** `look`: in a view where nothing can be changed. */
+  const may = { edit: true, look: false }
+  const thinning: (() => boolean)[] = []
+  const hub = { emit: vi.fn(), on: vi.fn(), off: vi.fn() }
 
   const drafts = {
     updateActions(changed: readonly ActionRecord[], { description = '', step }: EditOptions = {}) {
@@ -47,25 +50,27 @@ export function setUpWiring(types: Record<string, ActionTypeDefinition>, records
   const wiring = createWiring({
     ...{ blocks, shapes, selection: createSelection(), drafts, notify, setHelpText: help, removeHelpText: vi.fn() },
     state: { grid_size: 32 } as never,
-    hub: { emit: vi.fn(), on: vi.fn(), off: vi.fn() } as never,
+    hub: hub as never,
     colors: () => ({}),
     username: () => 'me',
     canEdit: () => may.edit,
+    isEditor: () => may.edit || may.look,
     mayEdit: () => may.edit,
     types: { types, getType: async (type) => types[type] ?? null },
-    canvas: { scene, gestures, layers, overlays: [], thinning: [], stage: { redraw() {} } },
+    canvas: { scene, gestures, layers, overlays: [], thinning, stage: { redraw() {} } },
   })
   blocks.put(records)
 
   const markOf = (guid: string, method: Side, id: string): PinMark => ({ guid, method, id, type: '' })
   const at = (x: number, y: number, button: number) => ({
-    event: { button, type: 'pointerup' } as PointerEvent,
+    event: { button, type: 'pointerup', x, y } as PointerEvent,
     point: { x, y },
     place: { x, y },
   })
 
   return {
-    ...{ blocks, layers, scene, wiring, drafts, steps, help, notify, may },
+    ...{ blocks, hub, layers, scene, wiring, drafts, steps, help, notify, may },
+    isHighlighting: () => thinning.some((isShown) => isShown()),
     record: (guid: string) => blocks.records.get(guid)!,
     markOf,
 

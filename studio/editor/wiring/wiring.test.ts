@@ -139,3 +139,19 @@ test('whoever may not edit pans from a pin as from anywhere', () => {
   press(['a', 'out', 'value'], OUT)(IN.x, IN.y, markOf('b', 'in', 'value'))
   expect([wires(), wiring.dragged.value]).toEqual([[[], []], null])
 })
+
+test('in a view of the past a click on a pin explains it and picks out its wires, and a drag pans', () => {
+  const wired = [block('a', { out_pins: joined[0] }), block('b', { in_pins: joined[1] })]
+  const { press, may, hub, isHighlighting } = setUp(wired)
+  Object.assign(may, { edit: false, look: true })
+  const isExplained = () => hub.emit.mock.calls.some(([event]) => event === 'bp-action-tooltip:open')
+  const click = (moved: number) => {
+    press(['a', 'out', 'value'], OUT)
+    window.dispatchEvent(Object.assign(new PointerEvent('pointerup'), { x: OUT[0] + moved, y: OUT[1] }))
+    return [isExplained(), isHighlighting()]
+  }
+  expect([click(30), click(0)]).toEqual([
+    [false, false],
+    [true, true],
+  ])
+})

@@ -23,7 +23,7 @@ import { createRemoveActions } from './remove-action'
 export interface WiringOptions
   extends
     Pick<Foundation, 'blocks' | 'shapes' | 'selection' | 'state' | 'hub' | 'colors' | 'username' | 'canEdit'>,
-    Pick<Foundation, 'mayEdit' | 'notify' | 'setHelpText' | 'removeHelpText'> {
+    Pick<Foundation, 'isEditor' | 'mayEdit' | 'notify' | 'setHelpText' | 'removeHelpText'> {
   types: Pick<Foundation['types'], 'types'> & Pick<CreateOptions, 'getType'>
   drafts: Pick<Drafts, 'updateActions' | 'storeAction'>
   canvas: Pick<Canvas, 'scene' | 'gestures' | 'overlays' | 'thinning' | 'layers'> & {
@@ -79,6 +79,7 @@ export function createWiring(options: WiringOptions) {
     explain: (end) => (end ? hub.emit('bp-action-tooltip:open', end) : hub.emit('bp-action-tooltip:close')),
   })
   lifetime.own(pinPress.dispose)
+  lifetime.listen(window, 'pointerup', pinPress.letGo)
   // The right button ends the mode wherever it is pressed, even if something else handles the press.
   lifetime.listen<PointerEvent>(window, 'pointerdown', ({ button }) => void (button === 2 && connectMode.end()), {
     capture: true,
