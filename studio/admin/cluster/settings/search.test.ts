@@ -18,6 +18,7 @@ test.each([
   ['http_time', ['http_timeout_in_seconds']],
   ['365 days', ['auth_refresh_token_expiry_days']],
   ['test email', ['cluster_logo_url']],
+  ['inbox', ['email_from_name', 'email_default_from']],
   ['asia/tokyo', ['timezone']],
   ['addresses and ranges', ['http_rate_limit_ip_allowlist']],
   ['blueprints may reach', ['http_outbound_allowlist']],

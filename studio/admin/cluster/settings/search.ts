@@ -15,6 +15,7 @@ function wordsOf({ control }: Setting, value: unknown, storages: readonly string
   if (control.kind === 'timezone') return TIME_ZONES.join(' ')
   if (control.kind === 'storages') return storages.join(' ')
   if (control.kind === 'color') return 'Use automatic'
+  if (control.kind === 'text') return control.preview ? 'Inbox shows' : ''
   return control.kind === 'system-keys' ? 'postmark_token lettermint_token email_default_from' : ''
 }
 

@@ -1,0 +1,74 @@
+import type { Locator } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { useWindows } from './support/windows'
+
+const { cluster, openWindow } = useWindows()
+const PATIENT = { timeout: 20_000 }
+const read = (path: string) => cluster.asDemo(`_system/${path}`, {}, 'GET')
+
+/** The second press of a double click: it hits what the first has brought under the pointer. */
+async function pressAgain(button: Locator): Promise<void> {
+  await button.hover()
+  const { mouse } = button.page()
+  await mouse.down({ clickCount: 2 })
+  await mouse.up({ clickCount: 2 })
+}
+
+interface Named {
+  [field: string]: string
+}
+const namesIn = async (path: string, list: string, field: string): Promise<string[]> =>
+  (await read(path))[list].map((entry: Named) => entry[field])
+
+const LISTS: readonly [what: string, route: string, button: string | RegExp, stored: () => Promise<string[]>][] = [
+  ['binding', 'service-providers', /^Unbind/, () => namesIn('service-bindings', 'bindings', 'purpose')],
+  ['provider', 'service-providers', 'Delete', () => namesIn('service-providers', 'providers', 'name')],
+  ['scope', 'live-logs', /^Disable scope/, () => namesIn('logs/scopes', 'scopes', 'scope')],
+  [
+    'device',
+    'home-automation/adopt',
+    /^Adopt ./,
+    async () => {
+      const { devices } = await read('homeassist/devices?include_unadopted=1')
+      return devices.flatMap(({ id, adopted }: { id: string; adopted: boolean }) => (adopted ? [] : id))
+    },
+  ],
+]
+it.each(LISTS)('a double click takes one %s, and not the next, which has moved up', async (_, route, name, stored) => {
+  for (const scope of ['a', 'b', 'c']) await cluster.asDemo('_system/logs/scopes', { scope })
+  const page = await openWindow('demo', route)
+  const buttons = page.getByRole('button', { name, exact: true })
+  await page.getByRole('heading', { level: 1 }).waitFor()
+  const before = await stored()
+  if (name === 'Delete') for (const text of before) await page.getByRole('button', { name: text }).first().click()
+  await expect.poll(() => buttons.count(), PATIENT).toBe(before.length)
+
+  await buttons.first().click()
+  await expect.poll(() => buttons.count(), PATIENT).toBe(before.length - 1)
+  await pressAgain(buttons.first())
+  // What the second press had taken would be gone by the time at which this one is.
+  await buttons.last().press('Enter')
+  await expect.poll(stored, PATIENT).toEqual(before.slice(1, -1))
+})
+
+it('a double click on "Adopt" does not switch the device, whose controls come up there', async () => {
+  const { devices } = await read('homeassist/devices?include_unadopted=1')
+  const { id } = devices.find(({ name }: Named) => name === 'Yard light')
+  const page = await openWindow('demo', `home-automation/devices/${id}`)
+  await page.getByRole('button', { name: 'Adopt' }).click()
+  await pressAgain(page.getByRole('button', { name: 'Off' }))
+  await page.getByRole('button', { name: 'On', exact: true }).press('Enter')
+  const commands = async () => (await cluster.calls()).calls.filter(({ path }) => path.endsWith('/command'))
+  await expect.poll(commands, PATIENT).toMatchObject([{ body: { capability: 'power', value: true } }])
+})
+
+it('a double click on a switch leaves it as the first press has set it', async () => {
+  const [{ _meta }] = await cluster.asDemo('_system/storages/search', { term: { name: 'stock' } })
+  const page = await openWindow('demo', `storages/${_meta.guid}`)
+  await page.getByRole('button', { name: 'Enable Revisions' }).click()
+  await pressAgain(page.getByRole('button', { name: 'Disable Revisions' }))
+  await page.getByRole('button', { name: 'Reverify' }).press('Enter')
+  await page.getByRole('button', { name: 'Reverified' }).waitFor()
+  const { calls } = await cluster.calls()
+  expect(calls.filter(({ path }) => path.endsWith('revisions/toggle'))).toHaveLength(1)
+})
