@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { cleanUp, newDataDir, startCluster, startStudio, until } from './support/studio'
+import { cleanUp, newDataDir, ownAddress, startCluster, startStudio, until } from './support/studio'
 
 let cluster: Awaited<ReturnType<typeof startCluster>>
 let studio: Awaited<ReturnType<typeof startStudio>>
 
 beforeAll(async () => {
-  cluster = await startCluster('127.0.0.61')
+  cluster = await startCluster(ownAddress())
   studio = await startStudio(newDataDir())
 })
 afterAll(cleanUp)

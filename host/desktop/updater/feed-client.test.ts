@@ -74,15 +74,15 @@ test('an update is fetched, found to be whole and ours, and installed as the app
 
 test('what is there already is not fetched again, unless it was damaged', async () => {
   const { asked, folder, updater, checkUntil } = await updaterOnFeed()
+  const fetched = () => asked.filter((name) => name === NAME).length
+  /** A check begins only once the one before has ended. */
+  const checkFor = (sign: () => void) => vi.waitFor(() => (updater.checkNow(), sign()), PATIENCE)
   await checkUntil('downloaded')
-  updater.checkNow()
-  await vi.waitFor(() => expect(asked).toHaveLength(3), PATIENCE)
-  await new Promise((resolve) => void setTimeout(resolve, 100))
-  expect(asked).toEqual(['latest-win32.json', NAME, 'latest-win32.json'])
+  await checkFor(() => expect(asked.length).toBeGreaterThan(3))
+  expect(fetched()).toBe(1)
   writeFileSync(join(folder, NAME), 'damaged')
-  updater.checkNow()
-  await vi.waitFor(() => expect(asked).toHaveLength(5), PATIENCE)
-  expect([asked.at(-1), updater.status().state]).toEqual([NAME, 'downloaded'])
+  await checkFor(() => expect(fetched()).toBe(2))
+  await checkUntil('downloaded')
 })
 
 test('a restart that a window refused does not make the next quit one', async () => {

@@ -413,8 +413,8 @@ test.each([
 const many = Array.from({ length: 5000 }, (_, index) => stored(`b${index}`, 1))
 test.each([
   ['a full page', many, false],
-  ['a full page of as many as there are', { hits: 5000, results: many }, true],
   ['fewer than there are', { hits: 3, results: many.slice(0, 2) }, false],
+  ['a full page of as many as there are', { hits: 5000, results: many }, true],
 ])('%s is read again if it may be cut off, and not shown if that fails', async (_, rows, isWhole) => {
   const { cluster, visit } = setUp()
   cluster.rows = rows
