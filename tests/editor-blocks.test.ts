@@ -51,10 +51,11 @@ it('draws the pins of every block type where their wires end', async () => {
   const expected = blocks.filter(({ type }) => !['group', 'comment_warning_icon'].includes(type))
   const pan = (key: string, distance: number) =>
     page.evaluate(
-      ([key, presses]) => {
+      async ([key, presses]) => {
         for (let press = 0; press < presses; press++)
           for (const type of ['keydown', 'keyup']) window.dispatchEvent(new KeyboardEvent(type, { key }))
-        return new Promise((resolve) => setTimeout(resolve, 500))
+        // On a busy machine frames take longer, and so do elements.
+        for (let frames = 0; frames < 20; frames++) await new Promise(requestAnimationFrame)
       },
       [key, distance / 50] as const,
     )

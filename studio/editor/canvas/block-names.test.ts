@@ -78,6 +78,21 @@ it('no name covers a block that lies over all others, which keeps its own with w
   ])
 })
 
+it('far out too what is selected tells its name, up to the next that is selected', () => {
+  const texts = (over: DrawnBlock[]) => labelsOf(row, 0.12, widthOf, [], over).map(({ text }) => text)
+  expect(texts([])).toEqual(['Log'])
+  expect(texts([row[1]!])).toEqual(['Run function'])
+  expect(texts([row[0]!, row[2]!])).toEqual(['Create document', 'Log'])
+})
+
+it('of two blocks that overlap, the upper one has its own name on its head', () => {
+  const names = labelsOf([block(100, 0, 'Change object'), block(40, 20, 'Storage')], 0.3, widthOf)
+  expect(names.map(({ text, left, right }) => [text, left, Math.round(right)])).toEqual([
+    ['Storage', 12, 63],
+    ['Change object', 74, 161],
+  ])
+})
+
 it('leaves a gap in front of another flow', () => {
   const other = block(250, 0, 'GET endpoint', { isStart: true })
   expect(shown([start, other], 0.24)).toEqual(['POST endpoint 50', 'GET endpoint 80'])
@@ -102,11 +117,13 @@ it('the head of a block whose name had to give way doesn’t join it to the name
   expect(between).toEqual({ left: first!.right, right: second!.left, color: BODY })
 })
 
-it('a name that reaches over another block is pressed there, unless that has no name to hold it by', () => {
+it('a name is pressed wherever it reaches; a block that has none is held by what is seen of it', () => {
   const [one, next] = [
     { ...start, guid: 'start' },
     { ...row[1]!, guid: 'next' },
   ]
-  const pressed = (zoom: number) => paintNames([one, next], zoom).names.at({ x: 260, y: 10 }, zoom, 'next')
-  expect([pressed(0.24), pressed(0.1)]).toEqual(['start', 'next'])
+  const pressed = (zoom: number, y: number) => paintNames([one, next], zoom).names.at({ x: 260, y }, zoom, 'next')
+  // Only at the first zoom is there room for both names.
+  expect([pressed(0.24, 10), pressed(0.24, 90)]).toEqual(['start', null])
+  expect([pressed(0.1, 10), pressed(0.1, 190)]).toEqual(['start', 'next'])
 })

@@ -7,6 +7,7 @@ import { isNamedFunction } from '../model/setting-rows/type-groups'
 import type { Point } from '../model/wire-path'
 import { SANS } from '../letters'
 import { TITLED, titlesOf } from './frame-titles'
+import { findOverlapping } from './overlaps'
 import type { Brush } from './paint'
 import { BODY, DETAILED, EDGE, headFill, isFrame, TITLE } from './paint-blocks'
 import type { Box, DrawnBlock } from './scene'
@@ -101,7 +102,7 @@ const titlesIn = (frames: readonly DrawnBlock[], zoom: number): Box[] =>
 /**
  * The names that fit at this zoom, each cut to the room there is, off the places taken already. Those of blocks that start a flow come first and may
  * reach over their neighbours, up to the next flow. The others begin where there is room on their block, and keep to the free ground beside it.
- * No name leaves the frame that its block stands in, nor covers the blocks that lie over all others.
+ * No name leaves the frame that its block stands in, nor covers a block that lies over its own. Names of those that lie over all others reach up to the next of them.
  */
 export function labelsOf(
   blocks: readonly DrawnBlock[],
@@ -116,8 +117,10 @@ export function labelsOf(
   for (const box of titlesIn(frames, zoom)) names.add(box)
   const starts = new Set(blocks.filter(startsFlow))
   const raised = new Set(over)
+  const upper = new Set([...findOverlapping(blocks)].filter((block) => !raised.has(block)))
   const edges = createRows()
   const flows = createRows()
+  const lifted = createRows()
   const grounds = createRows()
   const leftOf = (block: DrawnBlock) => block.x * zoom - (starts.has(block) ? APART : GAP)
   const bottomOf = ({ y, shape }: DrawnBlock) => (y + shape.height) * zoom
@@ -126,6 +129,7 @@ export function labelsOf(
     const edge = { left, right: left, top: block.y * zoom, bottom: bottomOf(block) }
     edges.add(edge)
     if (starts.has(block)) flows.add(edge)
+    if (raised.has(block)) lifted.add(edge)
     grounds.add({ ...edge, right: (block.x + block.shape.width) * zoom })
   }
 
@@ -148,26 +152,32 @@ export function labelsOf(
   }
 
   /** Answers whether there was room on this line of the block. */
-  function write(block: DrawnBlock, end: Point, text: string, line: number, isTitle: boolean): boolean {
+  function write(block: DrawnBlock, text: string, line: number, isTitle: boolean): boolean {
     const right = (block.x + block.shape.width) * zoom
     const top = topOf(block, line, isTitle)
     const bottom = line ? top + LINE : top + down + LINE
     const free = names.free({ left: block.x * zoom, right, top, bottom })
     const place = { left: free, top, bottom }
+    const wanted = widthOf(text) + inset + INSET
+    const least = Math.min(wanted, SHORTEST)
+    // Far out this is true of most blocks, and the other names are few: they are asked first.
+    const between = names.room(place)
+    if (between < least) return false
+    const beside = edges.room(place)
+    const own = raised.has(block) || upper.has(block) ? right - free : 0
+    const reach = starts.has(block) ? Math.min(START, flows.room(place)) : 0
+    const ahead = raised.has(block) ? lifted.room(place) : 0
+    const whole = Math.min(wanted, between, Math.max(beside, own, reach, ahead))
+    if (whole < least) return false
+    const end = endOf(block)
     const below = bottom - bottomOf(block)
     if (line > 0 && below > 0 && (bottom > end.y || !grounds.room({ ...place, top: bottom - below }))) return false
-    const wanted = widthOf(text) + inset + INSET
-    const beside = edges.room(place)
-    const own = raised.has(block) ? right - free : 0
-    const reach = starts.has(block) ? Math.min(START, flows.room(place)) : 0
-    const room = Math.max(beside, own, reach)
-    const whole = Math.min(wanted, names.room(place), room)
     // At a frame's edge it begins further left instead, if nothing stands there.
     const moved = { ...place, left: end.x - whole }
     const hasRoom = () => names.room(moved) >= whole && grounds.room(moved) >= leftOf(block) - moved.left
     const left = moved.left < free && hasRoom() ? moved.left : free
     const width = Math.min(whole, end.x - left)
-    if (width < Math.min(wanted, SHORTEST)) return false
+    if (width < least) return false
     const label = { ...place, left, right: left + width, block, text, isTitle }
     labels.push(label)
     names.add(label)
@@ -177,18 +187,17 @@ export function labelsOf(
   let hanging: Parameters<typeof write>[] = []
   function put(block: DrawnBlock): void {
     const texts = linesOf(block)
-    const end = endOf(block)
     let shown = 0
     for (let line = 0; line < ROWS && shown < texts.length; line++) {
       const text = texts[shown]!
       const top = topOf(block, line, shown === 0)
       if (line > 0 && top + LINE > bottomOf(block)) {
         // Under its name a value still reads as the block's.
-        if (shown && top < bottomOf(block)) hanging.push([block, end, text, line, false])
+        if (shown && top < bottomOf(block)) hanging.push([block, text, line, false])
         return
       }
       // The next line may have more room.
-      if (write(block, end, text, line, shown === 0)) shown++
+      if (write(block, text, line, shown === 0)) shown++
     }
   }
   function putAll(some: readonly DrawnBlock[]): void {
@@ -198,10 +207,15 @@ export function labelsOf(
     for (const value of hanging) write(...value)
     hanging = []
   }
-  putAll(over)
-  for (const { x, y, shape } of over)
-    names.add({ left: x * zoom, top: y * zoom, right: (x + shape.width) * zoom, bottom: (y + shape.height) * zoom })
-  putAll(blocks.filter((block) => !raised.has(block)))
+  /** Names of these blocks, and none of others on them. */
+  function putAbove(some: readonly DrawnBlock[]): void {
+    putAll(some)
+    for (const { x, y, shape } of some)
+      names.add({ left: x * zoom, top: y * zoom, right: (x + shape.width) * zoom, bottom: (y + shape.height) * zoom })
+  }
+  putAbove(over)
+  for (const block of [...upper].toReversed()) putAbove([block])
+  putAll(blocks.filter((block) => !raised.has(block) && !upper.has(block)))
   return labels
 }
 
@@ -271,12 +285,13 @@ export function createBlockNames() {
   }
   return {
     paint,
-    /** The block whose name lies at a canvas point: there it can be held. One below it without a name has no other place for that. */
+    /** The block whose name lies at a canvas point: there it can be held. One without a name and pins is held by all that is seen of it. */
     at({ x, y }: Point, zoom: number, under: string | null): string | null {
       const [left, top] = [x * zoom, y * zoom]
       const isThere = (box: Box) => left >= box.left && left <= box.right && top >= box.top && top <= box.bottom
-      const named = labels.find(isThere)?.block.guid ?? null
-      return named && under && !labels.some(({ block }) => block.guid === under) ? under : named
+      const named = labels.find(isThere)
+      if (named) return named.block.guid
+      return zoom < DETAILED && !labels.some(({ block }) => block.guid === under) ? under : null
     },
   }
 }

@@ -38,7 +38,10 @@ export function createCanvas(options: CanvasOptions) {
   const { blocks, shapes, selection, state, colors, canEdit, drafts } = options
   const lifetime = createLifetime()
   const camera = createCamera()
-  const elements = createElements({ isKept: selection.isAlone })
+  const elements = createElements({
+    isKept: selection.isAlone,
+    orderOf: (guid) => scene.blocks.get(guid)?.order ?? 0,
+  })
   const scene = createScene({
     blocks,
     shapes,

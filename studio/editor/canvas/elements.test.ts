@@ -42,3 +42,9 @@ test('a frame in which the machine had other work makes the next ones hardly sma
   }
   expect(Math.min(...batches)).toBeGreaterThan(15)
 })
+
+test('blocks lie over each other in their own order, not in that in which they came into view', () => {
+  const elements = createElements({ clock: () => 0, orderOf: Number })
+  for (const guid of ['7', '3', '5']) elements.approach([drawn(guid)], 5)
+  expect(elements.shown.value).toEqual(['3', '5', '7'])
+})

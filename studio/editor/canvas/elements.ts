@@ -8,7 +8,12 @@ const SPARE = 40
  * Which blocks have an element on the page. They come a few a frame, so that no frame is late; until its turn a block
  * is painted on the canvas. What components don't decide, where their elements stand, is kept here too.
  */
-export function createElements({ clock = () => performance.now(), isKept = (_guid: string): boolean => false } = {}) {
+export function createElements({
+  clock = () => performance.now(),
+  isKept = (_guid: string): boolean => false,
+  /** Which of two that overlap lies on top. */
+  orderOf = (_guid: string): number => 0,
+} = {}) {
   const shown = shallowRef<readonly string[]>([])
   let listed: ReadonlySet<string> = new Set()
   const elements = new Map<string, HTMLElement>()
@@ -19,7 +24,7 @@ export function createElements({ clock = () => performance.now(), isKept = (_gui
   const isInUse = (guid: string) => isKept(guid) || (elements.get(guid)?.contains(document.activeElement) ?? false)
 
   function show(guids: readonly string[]): void {
-    shown.value = guids
+    shown.value = guids.toSorted((one, other) => orderOf(one) - orderOf(other))
     listed = new Set(guids)
   }
 

@@ -55,6 +55,19 @@ test('a wire follows a dragged block, and the record decides again when the drag
   expect(end()).toEqual({ x: 530, y: 190 })
 })
 
+test('a block stays in the hand while a colleague moves or changes it', () => {
+  const { blocks, scene } = setUp()
+  blocks.put([a, b])
+  scene.move(['b'], 40, 0)
+  blocks.put([block('b', { position: [800, 900] })])
+  const place = () => scene.blocks.get('b')!.x
+  expect(place()).toBe(540)
+  scene.move(['b'], 60, 0)
+  expect(place()).toBe(560)
+  scene.move(['b'], 0, 0)
+  expect(place()).toBe(900)
+})
+
 test('a press finds the uppermost block, and a frame only where no block lies in it', () => {
   const { blocks, scene, raised } = setUp()
   blocks.put([

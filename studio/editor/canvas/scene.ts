@@ -1,6 +1,6 @@
 import type { BlockChange, Blocks } from '../blocks'
 import { pinPlace, type BlockShape } from '../model/block-shape'
-import { CENTER_POINT, type ActionRecord, type LineRecord, type WireEntry } from '../model/records'
+import { CENTER_POINT, type ActionRecord, type LineRecord, type Position, type WireEntry } from '../model/records'
 import type { Point } from '../model/wire-path'
 import { isWire, lineKey } from '../model/wires'
 import type { Shapes } from '../shapes'
@@ -8,6 +8,8 @@ import type { Shapes } from '../shapes'
 /** One block as it is drawn now: while it is dragged its place is ahead of its record's. */
 export interface DrawnBlock extends Point {
   readonly guid: string
+  /** Of two that overlap the later one lies on top, wherever they are drawn. */
+  readonly order: number
   record: ActionRecord
   x: number
   y: number
@@ -52,12 +54,18 @@ export function createScene(options: SceneOptions) {
   const drawn = new Map<string, DrawnBlock>()
   const lines = new Map<string, DrawnLine>()
   const frames = new Set<DrawnBlock>()
+  /** Where blocks stood when they were taken: what others do to their records doesn't pull them out of the hand. */
+  const taken = new Map<string, Position>()
+  let order = 0
 
   /** A frame is under all others. */
   const levelOf = ({ guid, record }: DrawnBlock) => (record.type === 'group' ? 0 : isRaised(guid) ? 2 : 1)
 
+  const positionOf = ({ guid, record }: DrawnBlock): Position =>
+    taken.get(guid) ?? record.position ?? [CENTER_POINT, CENTER_POINT]
+
   function place(block: DrawnBlock, dx = 0, dy = 0): void {
-    const [top, left] = block.record.position ?? [CENTER_POINT, CENTER_POINT]
+    const [top, left] = positionOf(block)
     block.x = left + dx
     block.y = top + dy
     moved(block)
@@ -68,6 +76,7 @@ export function createScene(options: SceneOptions) {
     if (!block) {
       block = {
         guid,
+        order: order++,
         record,
         x: 0,
         y: 0,
@@ -80,7 +89,7 @@ export function createScene(options: SceneOptions) {
     }
     block.record = record
     if (record.type === 'group') frames.add(block)
-    place(block)
+    if (!taken.has(guid)) place(block)
   }
 
   function dropLines(block: DrawnBlock): void {
@@ -132,6 +141,7 @@ export function createScene(options: SceneOptions) {
       if (block) dropLines(block)
       if (isDrawn) continue
       drawn.delete(guid)
+      taken.delete(guid)
       if (block) frames.delete(block)
     }
     for (const { guid, after } of changes) {
@@ -154,11 +164,14 @@ export function createScene(options: SceneOptions) {
     lines: lines as ReadonlyMap<string, DrawnLine>,
     frames: frames as ReadonlySet<DrawnBlock>,
 
-    /** Moves what is drawn; the record follows when the gesture ends. */
+    /** Moves what is drawn, so far from where it was taken; the record follows when the gesture ends, and without a distance decides again. */
     move(guids: Iterable<string>, dx: number, dy: number): void {
       for (const guid of guids) {
         const block = drawn.get(guid)
-        if (block) place(block, dx, dy)
+        if (!block) continue
+        if (dx || dy) taken.set(guid, positionOf(block))
+        else taken.delete(guid)
+        place(block, dx, dy)
       }
       changed()
     },

@@ -16,7 +16,8 @@ export function createGhosts(options: GhostsOptions) {
   const { mark, marksOf } = createMarks({ [PREVIEWED]: { color: '--text-soft', isDashed: true } }, options)
   let places: ReadonlyMap<string, LayoutPlace> = new Map()
 
-  function draw(guids: Iterable<string>): void {
+  function draw(guids: ReadonlySet<string>): void {
+    canvas.scene.move(guids, 0, 0)
     for (const guid of guids) {
       const [top, left] = blocks.records.get(guid)?.position ?? [CENTER_POINT, CENTER_POINT]
       const [toTop, toLeft] = places.get(guid)?.position ?? [top, left]
@@ -37,8 +38,6 @@ export function createGhosts(options: GhostsOptions) {
     show,
     clear: (): void => show([]),
     marksOf,
-    /** A changed block is drawn at its record's place: what is previewed of it counts for longer. */
-    dispose: blocks.onChange((changes) => draw(changes.flatMap(({ guid }) => (places.has(guid) ? guid : [])))),
   }
 }
 

@@ -68,7 +68,6 @@ export function createLayout(options: LayoutOptions) {
 
   lifetime.follow(hub, 'bp:layout', onLayoutRequest)
   followPresses({ ...options, lifetime, cancelLayoutPreview, isBusy: () => state.layoutBusy })
-  lifetime.own(ghosts.dispose)
   lifetime.own(() => void (isOpen = false))
 
   const events = {
