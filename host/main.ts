@@ -87,7 +87,14 @@ const bridge = createHostBridge({
   recordOf: manager.hostOf,
   logger: createLogger,
 })
-const clusters = createClusters({ runtime, bridge, events, dataFile, releaseWindow: manager.release })
+const clusters = createClusters({
+  runtime,
+  bridge,
+  events,
+  dataFile,
+  isStudioUrl: studioWindows.isStudioUrl,
+  releaseWindow: manager.release,
+})
 const agents = createAgents({
   runtime,
   bridge,

@@ -4,6 +4,7 @@ import { originOf, SHELL_ORIGIN } from './addresses'
 import { startBrowser } from './browser/browser'
 import { createEngine } from './browser/engine'
 import type { Engine, RunningEngine } from './browser/engine'
+import { createFetch } from './browser/fetch'
 import { findBrowsers } from './browser/find-browser'
 import { createFrames } from './browser/frames'
 import { createApp } from './desktop/app'
@@ -70,6 +71,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     served: originOf('*') + '/*',
   }
 
+  let webEngine: string | null = null
   const start = async (profile: string, unseen: boolean): Promise<Engine> => {
     const browser = await startBrowser(findBrowsers(process, options.browser), {
       profile: join(dataDir, profile),
@@ -79,6 +81,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     })
     const frames = createFrames(browser, scripts)
     const engine = { browser, frames }
+    webEngine = browser.version
     const watching = windows.watch(engine)
     watchNotifications(browser.extension)
     watchPages({ engine, shown, grants, windows, headless: unseen })
@@ -119,10 +122,8 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     log,
   })
 
-  const { dialogs, answered } = createDialogs({
-    host: windows.forBox,
-    extension: async () => (await main.running()).browser.extension,
-  })
+  const extension = async () => (await main.running()).browser.extension
+  const { dialogs, answered } = createDialogs({ host: windows.forBox, extension })
   const { menus, press, draw, arm } = createMenus({
     name: options.name,
     quit: () => app.quit(),
@@ -140,6 +141,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
   const { app, end, allClosed } = createApp(
     { ...options, log, exit },
     {
+      webEngine: () => webEngine,
       // The browser starts while the host process still puts its services together; `ready` tells of a failure.
       locked: () => void main.running().catch(() => {}),
       ready: async () => void (await Promise.all([main.running(), secretsReady(log)])),
@@ -163,13 +165,13 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     windows: windows.windows,
     views: createViews(),
     bridge,
-    net: { serve: requests.serve, grants: grants.use },
+    net: { serve: requests.serve, grants: grants.use, fetch: createFetch(extension) },
     dialogs,
     menus,
     tray: trays,
     notifications,
     secrets,
-    clipboard: { writeText: async (text) => (await main.running()).browser.extension.call('copy', text) },
+    clipboard: { writeText: async (text) => (await extension()).call('copy', text) },
     shell: createShell(),
   }
 }

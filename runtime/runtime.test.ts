@@ -485,6 +485,12 @@ test('a page that stands still holds up no other window', async () => {
   await still
 })
 
+test('the version of the browser is known', async () => {
+  await open('/a/home')
+  const shown = await (await look.frame('/a/home')).evaluate(() => navigator.userAgent)
+  expect(shown).toContain(`Chrome/${studio.runtime.app.webEngine()!.split('.')[0]}.`)
+})
+
 test('a browser that dies comes back with every window where it was', async () => {
   const window = await open('/a/home', {}, { '/a/home': `<script>kelmDesktop.saveRoute('a', '/a/home')</script>` })
   const back = new Promise<string>((resolve) =>

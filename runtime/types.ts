@@ -24,6 +24,7 @@ export interface App {
   readonly name: string
   readonly version: string
   readonly packaged: boolean
+  webEngine(): string | null // the version of the browser that shows the windows, once it runs
   path(of: 'userData' | 'home' | 'documents' | 'resources' | 'app'): string
   lock(): Promise<boolean> // false: arguments were handed over
   ready(): Promise<void>
@@ -129,6 +130,7 @@ export interface Net {
   serve(f: (url: string) => Promise<Served>): void // the app scheme
   // asked before a document of this address loads and after each change in place
   grants(f: (pageUrl: string) => ClusterGrant | null): void
+  fetch: typeof fetch // by the operator's proxy and with their certificates, as the pages do, but from any cluster
 }
 export interface ClusterGrant {
   host: string

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ProbeResult } from '#libs/records'
 import { createHealthPoll, hostsOnScreen, POLL_INTERVAL_MS } from './health-poll'
 import type { HealthChange } from './health-poll'
+import { isAppSchemeUrl } from '../lib/request-host'
 import { recordingLog } from '../lib/test-tools'
 import { createFakeRuntime } from '../lib/runtime-fake'
 
@@ -76,5 +77,6 @@ test('watched are the clusters that windows stand on, each once', () => {
     void runtime.windows.create({}).page.load(`kelm-studio://app${route}`)
   }
   void runtime.windows.create({}).page.load('data:text/html,stopped')
-  expect(hostsOnScreen(runtime.windows)).toEqual(['b.example', 'a.example'])
+  void runtime.windows.create({}).page.load('https://c.example/login?redirect=studio')
+  expect(hostsOnScreen(runtime.windows, isAppSchemeUrl)).toEqual(['b.example', 'a.example'])
 })

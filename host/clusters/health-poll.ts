@@ -1,6 +1,7 @@
 import type { Windows } from '#runtime/types'
 import type { ClusterProbe } from './cluster-probe'
 import { hostFromUrl } from '../lib/request-host'
+import type { StudioTest } from '../lib/request-host'
 import type { Logger } from '../lib/types'
 
 export const POLL_INTERVAL_MS = 180_000
@@ -19,11 +20,14 @@ export interface HealthPoll {
 }
 
 /** The clusters that windows stand on, however they got there, each once. */
-export const hostsOnScreen = (windows: Pick<Windows, 'all'>): string[] => [
+export const hostsOnScreen = (windows: Pick<Windows, 'all'>, isStudioUrl: StudioTest): string[] => [
   ...new Set(
     windows
       .all()
-      .map(({ page }) => hostFromUrl(page.url()))
+      .map(({ page }) => page.url())
+      // The address of a cluster's login page begins with "login".
+      .filter(isStudioUrl)
+      .map(hostFromUrl)
       .filter((host) => host !== null),
   ),
 ]

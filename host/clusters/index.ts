@@ -1,6 +1,7 @@
 import type { DesktopRuntime, Page } from '#runtime/types'
 import type { HostEventHub } from '../lib/events'
 import { createLogger } from '../lib/logger'
+import type { StudioTest } from '../lib/request-host'
 import type { HostBridge } from '../lib/types'
 import { createBlueprintCache } from './cache/blueprint-cache'
 import { registerCache } from './cache/register'
@@ -17,16 +18,18 @@ export type Clusters = ReturnType<typeof createClusters>
 
 /** What the host keeps of clusters, and what it asks them itself. */
 export function createClusters({
-  runtime: { app, windows, secrets },
+  runtime: { app, windows, secrets, net },
   bridge,
   events,
   dataFile,
+  isStudioUrl,
   releaseWindow,
 }: {
-  runtime: Pick<DesktopRuntime, 'app' | 'windows' | 'secrets'>
+  runtime: Pick<DesktopRuntime, 'app' | 'windows' | 'secrets' | 'net'>
   bridge: HostBridge
   events: HostEventHub
   dataFile(name: string): string
+  isStudioUrl: StudioTest
   /** The page's window has signed out of the cluster. Answers whether another window is still on it. */
   releaseWindow(host: string, page: Page): boolean
 }) {
@@ -51,7 +54,7 @@ export function createClusters({
   void cache.clearKilledWrites()
   registerCache(bridge, cache, () => events.emit('blueprint-kept'))
 
-  const sync = registerSync({ bridge, windows, cache, vault, fetch, log: createLogger('sync') })
+  const sync = registerSync({ bridge, windows, cache, vault, fetch: net.fetch, log: createLogger('sync') })
   sessionFollowers.push(sync, {
     async saved(host) {
       const username = vault.list().find((session) => session.host === host)?.username ?? ''
@@ -59,12 +62,12 @@ export function createClusters({
     },
   })
 
-  const probe = createClusterProbe({ fetch, log: createLogger('cluster-probe') })
+  const probe = createClusterProbe({ fetch: net.fetch, log: createLogger('cluster-probe') })
   registerClusterProbe(bridge, probe)
   const health = createHealthPoll({
     // The tray shows every result; `onChange` doesn't hear of the first one.
     probe: (host) => probe(host).finally(() => events.emit('surfaces-outdated')),
-    hosts: () => hostsOnScreen(windows),
+    hosts: () => hostsOnScreen(windows, isStudioUrl),
     onChange({ host, ok }) {
       const body = ok ? 'Cluster is reachable again.' : 'Cluster became unreachable.'
       events.emit('notice', { type: 'health', host, title: host, body, count: 0, critical: false })

@@ -4,12 +4,11 @@ import type { HostBridge } from '../lib/types'
 
 /** The plain facts of this build. They also head every log report, so they name no path, account or cluster. */
 export function aboutFacts(from: {
-  app: Pick<App, 'version' | 'packaged'>
+  app: Pick<App, 'version' | 'packaged' | 'webEngine'>
   process: Pick<NodeJS.Process, 'platform' | 'arch' | 'versions'>
   osVersion: string | null
-  webEngine?: string | null
 }): AboutFacts {
-  const { app, process, osVersion, webEngine = null } = from
+  const { app, process, osVersion } = from
   return {
     version: app.version,
     packaged: app.packaged,
@@ -17,7 +16,7 @@ export function aboutFacts(from: {
     arch: process.arch,
     osVersion,
     runtime: process.versions.node ?? null,
-    webEngine,
+    webEngine: app.webEngine(),
     scriptEngine: process.versions.v8 ?? null,
   }
 }

@@ -50,6 +50,7 @@ export function createFakeRuntime({ workAreas = [{ x: 0, y: 0, width: 1920, heig
       name: 'Kelm Studio',
       version: '3.3.0',
       packaged: false,
+      webEngine: () => null,
       path: (of) => `/${of}`,
       lock: async () => true,
       ready: async () => {},
@@ -82,6 +83,7 @@ export function createFakeRuntime({ workAreas = [{ x: 0, y: 0, width: 1920, heig
     net: {
       serve: (page) => void (served.page = page),
       grants: (grant) => void (served.grant = grant),
+      fetch: async () => Response.error(),
     },
     dialogs: {
       async message(box) {

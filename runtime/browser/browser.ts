@@ -18,6 +18,7 @@ export interface BrowserOptions {
 
 export interface Browser extends Connection {
   pid: number
+  version: string
   extension: Extension
   /** Resolves when the process has ended. */
   quit(): Promise<void>
@@ -96,8 +97,8 @@ async function start(command: string, options: BrowserOptions): Promise<Browser>
   let timer: NodeJS.Timeout | undefined
   const failed = (reason: string) => new Error(`${command} ${reason}${lastWords && `: ${lastWords.trim()}`}`)
   try {
-    const extension = await Promise.race([
-      createExtension(connection, options.extensionDir),
+    const [extension, { product }] = await Promise.race([
+      Promise.all([createExtension(connection, options.extensionDir), connection.browser.send('Browser.getVersion')]),
       ended.then(() => Promise.reject(failed('ended at once'))),
       new Promise<never>((_, reject) => {
         timer = setTimeout(() => reject(failed('does not let itself be driven')), READY_WITHIN_MS)
@@ -110,6 +111,8 @@ async function start(command: string, options: BrowserOptions): Promise<Browser>
     return {
       ...connection,
       pid: child.pid!,
+      // As "Chrome/156.0.7890.2".
+      version: product.replace(/^.*\//, ''),
       extension,
       async quit() {
         connection.browser.tell('Browser.close')

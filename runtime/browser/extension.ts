@@ -25,6 +25,10 @@ interface Commands {
   copy(text: string): void
   notify(id: string, title: string, message: string): void
   askSavePath(name: string): string | null
+  /** Answers the status. What comes after it waits to be read. */
+  request(id: Id, address: string, what: RequestInit): number
+  readAnswer(id: Id): { base64: string; isLast: boolean }
+  leaveAnswer(id: Id): void
   /** Cuts a part out of a picture of a window that is so many pixels wide; both pictures in base64. */
   crop(png: string, part: Rect, windowWidth: number): string
 }
@@ -51,6 +55,8 @@ interface HeaderChange {
 export interface Extension {
   call<C extends keyof Commands>(command: C, ...args: Parameters<Commands[C]>): Promise<ReturnType<Commands[C]>>
   on<E extends keyof Events>(event: E, listener: (payload: Events[E]) => void): Off
+  /** Asks once more, to say why an address isn't reached, as "net::ERR_NAME_NOT_RESOLVED": scripts aren't told. */
+  obstacleTo(url: string): Promise<string | undefined>
 }
 
 const BINDING = 'kelmHost'
@@ -84,6 +90,12 @@ export async function createExtension({ browser, session }: Connection, folder: 
 
   return {
     on: events.on,
+    async obstacleTo(url) {
+      const options = { disableCache: true, includeCredentials: false }
+      const { resource } = await worker!.send('Network.loadNetworkResource', { url, options })
+      if (resource.stream) worker!.tell('IO.close', { handle: resource.stream })
+      return resource.netErrorName
+    },
     async call(command, ...args) {
       const { result, exceptionDetails } = await worker!.send('Runtime.evaluate', {
         expression: `commands.${command}(...${JSON.stringify(args)})`,

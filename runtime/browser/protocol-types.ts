@@ -5,6 +5,7 @@ export interface Commands {
     { targetId: string },
     { windowId: number; bounds: { left: number; top: number; width: number; height: number } },
   ]
+  'Browser.getVersion': [void, { product: string }]
   'Browser.setPermission': [{ permission: { name: string }; setting: 'granted'; origin: string }]
   'DOM.describeNode': [{ objectId: string }, { node: { frameId?: string } }]
   'DOM.getFileInfo': [{ objectId: string }, { path: string }]
@@ -23,8 +24,13 @@ export interface Commands {
       commands: string[]
     },
   ]
+  'IO.close': [{ handle: string }]
   'Inspector.enable': [void]
   'Log.enable': [void]
+  'Network.loadNetworkResource': [
+    { url: string; options: { disableCache: boolean; includeCredentials: boolean } },
+    { resource: { success: boolean; netErrorName?: string; stream?: string } },
+  ]
   'Page.addScriptToEvaluateOnNewDocument': [{ source: string; worldName?: string; runImmediately: boolean }]
   'Page.bringToFront': [void]
   'Page.captureScreenshot': [{ format: 'png' }, { data: string }]

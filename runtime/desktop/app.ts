@@ -27,11 +27,12 @@ interface AppEvents {
 export function createApp(
   { name, version, dataDir, appDir, log, exit }: AppOptions,
   {
+    webEngine,
     locked,
     ready,
     mayQuit,
     stop,
-  }: {
+  }: Pick<App, 'webEngine'> & {
     /** This process is the only one on its data folder. */
     locked: () => void
     ready: () => Promise<void>
@@ -80,6 +81,7 @@ export function createApp(
     name,
     version,
     packaged: false,
+    webEngine,
     path: (of) => folders[of],
     async lock() {
       const handedOver = (argv: string[]) => events.emit('second-instance', argv)

@@ -20,6 +20,13 @@ chrome.tabs.onUpdated.addListener(async (id, { status }, { url }) => {
 
 const place = ({ id, state, left, top, width, height }) => ({ id, state, x: left, y: top, width, height })
 
+const bytesOf = async (blob) => new Uint8Array(await blob.arrayBuffer())
+
+/** Requests of the host process, until their answers have been read. */
+const requests = new Map()
+/** Each piece of an answer is a way to the host process and back, so a small answer is one. */
+const PIECE_BYTES = 2 ** 20
+
 globalThis.commands = {
   async openWindow({ x, y, width, height }) {
     const options = { url: 'about:blank', type: 'popup', width, height, left: x, top: y }
@@ -61,10 +68,33 @@ globalThis.commands = {
     const scale = picture.width / windowWidth
     const canvas = new OffscreenCanvas(Math.round(width * scale), Math.round(height * scale))
     canvas.getContext('2d').drawImage(picture, -x * scale, -y * scale)
-    const bytes = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer())
-    let text = ''
-    for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
-    return btoa(text)
+    return (await bytesOf(await canvas.convertToBlob())).toBase64()
+  },
+  async request(id, address, what) {
+    const leaving = new AbortController()
+    requests.set(id, { leaving })
+    const answer = await fetch(address, { ...what, credentials: 'omit', cache: 'no-store', signal: leaving.signal })
+    if (answer.body) requests.set(id, { leaving, body: answer.body.getReader() })
+    else requests.delete(id)
+    return answer.status
+  },
+  async readAnswer(id) {
+    const { body } = requests.get(id)
+    const parts = []
+    let size = 0
+    let next = {}
+    while (size < PIECE_BYTES) {
+      next = await body.read()
+      if (next.done) break
+      parts.push(next.value)
+      size += next.value.length
+    }
+    if (next.done) requests.delete(id)
+    return { base64: (await bytesOf(new Blob(parts))).toBase64(), isLast: next.done }
+  },
+  leaveAnswer(id) {
+    requests.get(id)?.leaving.abort()
+    requests.delete(id)
   },
   // The system's save dialog belongs to downloads only: an empty one is made to learn the chosen path.
   async askSavePath(filename) {

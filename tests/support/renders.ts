@@ -28,6 +28,7 @@ export async function startRenders(cluster: Awaited<ReturnType<typeof startClust
   const dataFile = (name: string) => join(dataDir, name)
   const { cache, vault, openVault, sync } = createClusters({
     ...{ runtime, bridge, events, dataFile },
+    isStudioUrl: isAppSchemeUrl,
     releaseWindow: () => false,
   })
   endLater(sync.stop)

@@ -49,9 +49,12 @@ test("a page's errors and warnings are logged, tagged with its cluster", () => {
   page.emit('console', { level: 'error', text: 'broken', ...from })
   page.emit('console', { level: 'warning', text: 'careful', source: '', line: 0 })
   page.emit('console', { level: 'info', text: 'quiet', ...from })
+  page.goTo('https://a.example/login?redirect=studio&studio=login')
+  page.emit('console', { level: 'error', text: 'broken', ...from })
   expect(lines).toEqual([
     ['error', 'broken (app.js:3)', 'a.example'],
     ['warn', 'careful', 'a.example'],
+    ['error', 'broken (app.js:3)', null],
   ])
 })
 

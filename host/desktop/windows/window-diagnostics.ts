@@ -1,4 +1,4 @@
-import type { Page, Win } from '#runtime/types'
+import type { Win } from '#runtime/types'
 import type { DevServer } from './dev-server'
 import { hostFromUrl } from '../../lib/request-host'
 import type { StudioTest } from '../../lib/request-host'
@@ -25,6 +25,9 @@ export function createWindowDiagnostics({
   onSignInFailed(win: Win, url: string, failure: string): void
   onConsole: ConsoleLine
 }): (win: Win) => void {
+  /** Only the studio's own addresses begin with a cluster: that of a login page doesn't. */
+  const hostOf = (url: string): string | null => (isStudioUrl(url) ? hostFromUrl(url) : null)
+
   return (win) => {
     const { page } = win
     page.on('load-failed', ({ code, text, url, top }) => {
@@ -64,9 +67,7 @@ export function createWindowDiagnostics({
       const known = CONSOLE_LEVELS[level]
       // The runtime's own pieces in the page would repeat themselves at every start.
       if (!known || source.startsWith('chrome-extension:')) return
-      onConsole(known, hideToken(source ? `${text} (${source}:${line})` : text), hostOf(page))
+      onConsole(known, hideToken(source ? `${text} (${source}:${line})` : text), hostOf(page.url()))
     })
   }
 }
-
-const hostOf = (page: Page): string | null => hostFromUrl(page.url())
