@@ -177,6 +177,8 @@ export interface CanvasState {
   canvasReady: boolean
   /** It is drawn as this device kept it; the newest version is on its way. */
   isCopy?: boolean
+  /** The operator looks at something else in its place, as the blueprint's text. */
+  isHidden?: boolean
   /** After a select: the blocks that are marked now. */
   selected?: string[]
   /** After delivered blocks: how many the canvas shows. */

@@ -6,13 +6,17 @@ const STUCK_MS = 250
 /** A picture of one page in a window, also of a covered or minimised one; `part`: where it lies, if not everywhere. */
 export async function capture({ engine, host }: NativePlace, part: Promise<Rect> | null) {
   const take = async () => (await host.session.send('Page.captureScreenshot', { format: 'png' })).data
-  let timer: NodeJS.Timeout | undefined
-  // The first picture of a minimised window can wait for ever; a second request frees both.
-  const again = new Promise<string>((resolve, reject) => {
-    timer = setTimeout(() => take().then(resolve, reject), STUCK_MS)
-  })
+  /** A picture of a minimised window can wait for ever; a second request frees both. */
+  const taken = (): Promise<string> => {
+    let timer: NodeJS.Timeout | undefined
+    const again = new Promise<string>((resolve, reject) => {
+      timer = setTimeout(() => take().then(resolve, reject), STUCK_MS)
+    })
+    return Promise.race([take(), again]).finally(() => clearTimeout(timer))
+  }
   const [whole, place, { cssLayoutViewport }] = await Promise.all([
-    Promise.race([take(), again]).finally(() => clearTimeout(timer)),
+    // Such a window draws only when a picture is taken, so the first still shows what was there before.
+    taken().then(taken),
     part,
     host.session.send('Page.getLayoutMetrics'),
   ])

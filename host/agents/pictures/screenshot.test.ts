@@ -99,6 +99,9 @@ test.each(['canvas', '../../settings', 'fc984a28'])('"%s" is no blueprint, and t
 test('every other failure has its own sentence', async () => {
   const { capture, window, win } = setUp(ELSEWHERE)
   expect(await capture()).toBe('that window is not showing a blueprint canvas')
+  window.shown = { ...onCanvas(GUID), isHidden: true }
+  expect(await capture({ blueprint: GUID })).toBe('that window is not showing a blueprint canvas')
+  expect(window.asked).toEqual([])
   window.shown = onCanvas('g')
   win.page.capture = async () => ({ ...PNG, width: 0 })
   expect(await capture()).toBe('the window produced an empty capture')

@@ -53,7 +53,7 @@ export function createScreenshot({
       state = await stateOnce(hasArrived)
       if (!hasArrived(state)) throw new Error('the blueprint did not finish loading in time')
     }
-    if (!state.canvasReady) throw new Error('that window is not showing a blueprint canvas')
+    if (!state.canvasReady || state.isHidden) throw new Error('that window is not showing a blueprint canvas')
     // What an agent has just changed is not in this device's copy.
     if (state.isCopy) state = await stateOnce((now) => !now.isCopy, NEWEST_WITHIN_MS)
     if (fit) state = await canvas.fit(page, target)

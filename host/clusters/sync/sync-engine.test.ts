@@ -192,6 +192,16 @@ test('a cut list of changes leaves the mark, and the next pass fetches everythin
   expect(log.lines.filter((line) => !line.startsWith('info'))).toEqual([])
 })
 
+test('changes too heavy to be read at once end no sync: the next pass fetches everything', async () => {
+  const { cluster, cache, engine } = setUp({ x: [block(5)] })
+  await engine.start()
+  cluster.blocks = { x: [block(8)] }
+  cluster.failing = { 'since 5': new TooMuch() }
+  await engine.start()
+  await engine.start()
+  expect([(await cache.get('a', 'x'))?.updated, await cache.getLastSync('a')]).toEqual([8, 8])
+})
+
 test('a blueprint longer than an answer keeps the whole copy of a page', async () => {
   const rows = Array.from({ length: ACTIONS_LIMIT }, () => block(3))
   const { cache, engine } = setUp({ x: rows })

@@ -103,8 +103,12 @@ export function createSyncEngine({
     mark ??= await cache.getLastSync(host)
     // Asked in a first pass too: what changes while it runs may be older than the newest block that it meets.
     const since = mark || newestOf(blueprints)
-    const changes = await client.actionsUpdatedSince(since).catch(logged('sync: could not fetch the delta for'))
-    const changed = new Set(changes.map((block) => block.blueprint_guid))
+    const changes = await client.actionsUpdatedSince(since).catch((error: unknown) => {
+      // They would be as heavy the next time.
+      if (error instanceof TooMuch) return null
+      return logged('sync: could not fetch the delta for')(error)
+    })
+    const changed = new Set(changes?.map((block) => block.blueprint_guid))
     const kept = new Set(mark > 0 ? (await cache.list(host)).map(({ guid }) => guid) : [])
     const listed = new Map(blueprints.map((listing) => [listing.guid, listing]))
     // The blocks of a removed blueprint are in no list of changes: one that came back may hold older ones.
@@ -121,7 +125,7 @@ export function createSyncEngine({
       queue: mark > 0 ? all.filter(isWanted) : all,
       listed,
       newest: Math.max(since, maxUpdated(changes)),
-      wasCut: mark > 0 && changes.length >= ACTIONS_LIMIT,
+      wasCut: mark > 0 && (changes === null || changes.length >= ACTIONS_LIMIT),
       fetched: 0,
       failure: null,
       silence: 0,

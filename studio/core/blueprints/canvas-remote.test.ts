@@ -45,6 +45,9 @@ test('tells what the window shows', async () => {
     ClusterSocket.state = state
     await run({ kind: 'state' })
   }
+  canvas.parentElement!.style.visibility = 'hidden'
+  await run({ kind: 'state' })
+  canvas.parentElement!.style.visibility = ''
   canvas.removeAttribute('data-blueprint')
   await run({ kind: 'state' })
   history.replaceState(null, '', '/orders.example/home')
@@ -54,6 +57,7 @@ test('tells what the window shows', async () => {
     { id: 7, ok: true, result: shown },
     { id: 7, ok: true, result: { ...shown, isCopy: true } },
     { id: 7, ok: true, result: shown },
+    { id: 7, ok: true, result: { ...shown, isHidden: true } },
     { id: 7, ok: true, result: { ...shown, blueprint: 'flow 1', canvasReady: false } },
     { id: 7, ok: true, result: { path: '/orders.example/home', host: null, blueprint: null, canvasReady: false } },
   ])

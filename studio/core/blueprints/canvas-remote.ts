@@ -21,13 +21,15 @@ export function readCanvasState(): CanvasState {
   const path = location.pathname
   const [, host, name] = EDITOR_PATH.exec(path) ?? []
   // Only the canvas knows whose short id the address may hold, and only once it shows the blueprint.
-  const { blueprint: drawn, copy } = canvasElement()?.dataset ?? {}
+  const canvas = canvasElement()
+  const { blueprint: drawn, copy } = canvas?.dataset ?? {}
   return {
     path,
     host: host ? decodeURIComponent(host).toLowerCase() : null,
     blueprint: name ? drawn || decodeURIComponent(name) : null,
     canvasReady: Boolean(drawn),
     ...(copy !== undefined && ClusterSocket.state === 'open' && { isCopy: true }),
+    ...(canvas && getComputedStyle(canvas).visibility === 'hidden' && { isHidden: true }),
   }
 }
 
