@@ -7,18 +7,20 @@ import { afterAll, beforeAll, beforeEach, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { createCluster } from '../../packages/dev-cluster/server'
 import { play, tokenFor } from '../../packages/dev-cluster/test-client'
+import { ownAddress } from './own-address'
 import type { Drafts } from '../../studio/editor/drafts/drafts'
 
-/** As in a browser, where a connection that never opens just closes. */
+/** As in a browser: one that never opens just closes, and whoever awaits a message is told before the next one comes. */
 class BrowserSocket extends WebSocket {
   constructor(address: string) {
-    super(address)
+    super(address, { allowSynchronousEvents: false })
     this.on('error', () => {})
   }
 }
 
 /** A development cluster for the tests of one file, fresh for each, to which several people connect. */
-export function serveEditors(address: string) {
+export function serveEditors() {
+  const address = ownAddress()
   const server = createCluster({ address, quiet: true })
   beforeAll(() => {
     vi.stubGlobal('WebSocket', BrowserSocket)

@@ -31,6 +31,7 @@ export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' 
     | 'isSinceReset'
     | 'noteCoreCopy'
     | 'hearCopy'
+    | 'takenBy'
     | 'isDoubtful'
     | 'queueChanges'
     | 'writeOf'
@@ -102,6 +103,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
   /** Connections of colleagues that are gone, and the blocks as they were then. What comes from there was sent before. */
   const left = new Map<unknown, ReadonlyMap<string, ActionRecord>>()
   let ownRestoreUntil = 0
+  /** While this window had no connection others may have left unheard. */
+  let unsureUntil = 0
   let lastChangeNoticeAt = -Infinity
   /** One after another: a change may wait for its block type, and the next may be of the same block. */
   let turn = Promise.resolve()
@@ -225,6 +228,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     blocks.put(current.flatMap(([, { block }]) => block ?? []))
     const isNews = (block: ActionRecord) => !isSameBlock(block, blocks.records.get(block._meta.guid)!)
     updateActions(joined.filter(isNews), { skipUndo: true })
+    if (left.has(sender) || Date.now() < unsureUntil) putBackFrom(sender)
     const gone = current.flatMap(([guid, { block }]) => (block ? [] : (blocks.records.get(guid) ?? [])))
     blocks.remove(gone.map(({ _meta }) => _meta.guid))
     const reset = current.flatMap(([, { block, isReset }]) => (block && isReset ? block : []))
@@ -234,6 +238,13 @@ export function createBroadcasts(options: BroadcastsOptions) {
       if (isSystem && block?.modified_user === username()) authors.noteGivenBack(block)
     const parted = gone.map((block) => ({ ...block, in_pins: [], out_pins: [] }))
     if (!state.timelineMode) fitWires([...parted, ...reset], isOwn)
+  }
+
+  /** Whoever sent a write before hearing of an edit from here puts that back, unless they are gone. */
+  function putBackFrom(sender: unknown): void {
+    if (state.timelineMode) return
+    const taken = writes.takenBy(sender).filter(({ _meta }) => !writes.isPending(_meta.guid))
+    updateActions(taken, { skipUndo: true })
   }
 
   function take(changes: unknown[], sender: unknown): Promise<void> {
@@ -255,6 +266,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     broadcastLeft({ websocket_id }: BroadcastMessage): void {
       left.set(websocket_id, new Map(blocks.records))
       lifetime.after(LATE_MS, () => left.delete(websocket_id))
+      putBackFrom(websocket_id)
     },
     broadcastJoined: ({ websocket_id }: BroadcastMessage): void => void left.delete(websocket_id),
 
@@ -283,7 +295,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
     },
 
     noteSocket(previous: unknown): void {
-      if (previous) ownIds.add(previous)
+      if (!previous) return
+      ownIds.add(previous)
+      unsureUntil = Date.now() + SETTLED_MS
     },
 
     /** The operator returns to a snapshot, and knows what that costs. */

@@ -8,10 +8,15 @@ interface CoreCopy {
   readonly whole: ActionRecord
   /** The connection that it came from; nobody's where the cluster was asked, or spoke itself. */
   readonly sender?: unknown
+  /** It was sent from here. */
+  readonly isOwn: boolean
   readonly since: number
   /** A newer one came then. */
   replacedAt?: number
 }
+
+/** Whoever wrote what the cluster was found to have after a lost connection. */
+export const UNHEARD = Symbol('unheard')
 
 /** A colleague may have sent a write before hearing of another that the cluster carried out in this time. */
 const ON_ITS_WAY_MS = 5000
@@ -32,11 +37,11 @@ export function createCoreCopies(clock = Date.now) {
   const isOpen = ({ replacedAt }: CoreCopy) => replacedAt === undefined || isRecent(replacedAt)
   const newest = (guid: string): ActionRecord => copies.get(guid)!.at(-1)!.whole
 
-  function add(copy: ActionRecord, whole = copy, sender?: unknown): void {
+  function add(copy: ActionRecord, whole = copy, sender?: unknown, isOwn = false): void {
     const { guid } = copy._meta
     const known = copies.get(guid)?.filter(isOpen) ?? []
     known.forEach((one) => (one.replacedAt ??= clock()))
-    copies.set(guid, [...known, { copy, whole, sender, since: clock() }])
+    copies.set(guid, [...known, { copy, whole, sender, isOwn, since: clock() }])
   }
 
   function forgetOld(): void {
@@ -60,18 +65,38 @@ export function createCoreCopies(clock = Date.now) {
     return open.toReversed().flatMap(({ copy, whole }) => [whole, copy])
   }
 
-  /** `late` are other copies that it may have grown from. */
-  function take(copy: ActionRecord, sender: unknown, late: readonly ActionRecord[] = []) {
+  /** What the copy has grown from, and what it is with all that others did. `late` are further copies it may have grown from. */
+  function complete(copy: ActionRecord, sender: unknown, late: readonly ActionRecord[] = []) {
     const { guid } = copy._meta
     const last = newest(guid)
     const isFound = (key: string) =>
       found.get(guid)?.some((change) => change.key === key && isSameValue(change.newValue, last[key])) ?? false
     const origin = originOf(copy, [last, ...originsOf(guid, sender), ...late], isFound)
     // What its author hadn't heard of yet still counts.
-    const whole = origin === last ? copy : joinEdits(origin, copy, last)
+    return { origin, whole: origin === last ? copy : joinEdits(origin, copy, last) }
+  }
+
+  function take(copy: ActionRecord, sender: unknown, late: readonly ActionRecord[] = []) {
+    const { guid } = copy._meta
+    const taken = complete(copy, sender, late)
+    // A late write from here is nobody else's change, and yet the cluster has it.
+    const isLate = late.some((sent) => !diffFields(sent, copy).length)
+    const whole = isLate ? complete(copy, sender).whole : taken.whole
     add(copy, whole, sender)
     if (bases.has(guid)) bases.set(guid, whole)
-    return { origin, whole }
+    return taken
+  }
+
+  /** Whether the field's newest value was sent from here, and not only carried along. */
+  function isOwnValue(guid: string, key: string): boolean {
+    const known = copies.get(guid)!
+    const first = known.findLastIndex(({ whole }) => !isSameValue(whole[key], newest(guid)[key])) + 1
+    return known[first]!.isOwn
+  }
+
+  function withOwn(copy: ActionRecord, whole: ActionRecord): ActionRecord {
+    const own = diffFields(copy, whole).filter(({ key }) => isOwnValue(copy._meta.guid, key))
+    return own.length ? { ...copy, ...Object.fromEntries(own.map(({ key }) => [key, whole[key]])) } : copy
   }
 
   return {
@@ -90,18 +115,33 @@ export function createCoreCopies(clock = Date.now) {
     accept(copy: ActionRecord, joined: ActionRecord): void {
       const { guid } = copy._meta
       const base = bases.get(guid)
-      add(copy, !base || base === newest(guid) ? joined : joinEdits(base, joined, newest(guid)))
+      add(copy, !base || base === newest(guid) ? joined : joinEdits(base, joined, newest(guid)), undefined, true)
       bases.set(guid, joined)
     },
     end(guid: string): void {
       bases.delete(guid)
       forgetOld()
     },
+    /**
+     * The copy with what was written from here before its author had heard of it. As long as they are there they put it
+     * back themselves.
+     */
+    withOwn: (copy: ActionRecord): ActionRecord =>
+      copies.has(copy._meta.guid) ? withOwn(copy, complete(copy, UNHEARD).whole) : copy,
+    /** The same of all that came last from a connection that is gone. */
+    takenBy: (sender: unknown): ActionRecord[] =>
+      [...copies.values()].flatMap((known) => {
+        const last = known.at(-1)!
+        const whole = last.sender === sender && isRecent(last.since) ? withOwn(last.copy, last.whole) : last.copy
+        return whole === last.copy ? [] : whole
+      }),
     /** After a lost connection the cluster has the block like this. */
     read(copy: ActionRecord): void {
       const { guid } = copy._meta
       if (!copies.has(guid)) return
-      found.set(guid, diffFields(newest(guid), copy))
+      const isOlder = ({ key, newValue }: FieldChange) =>
+        copies.get(guid)!.some(({ whole }) => isSameValue(whole[key], newValue))
+      found.set(guid, diffFields(newest(guid), copy).filter(isOlder))
       if (!bases.has(guid)) add(copy)
     },
     /** Of a block that isn't ahead here, but may soon be. `shown` is what it takes the place of. */

@@ -327,6 +327,48 @@ test('what a colleague sent before leaving, and the cluster carries out late, ta
   expect([blocks.records.get('a'), notices]).toMatchObject([{ value: 'mine', label: 'theirs' }, []])
 })
 
+type Rows = Awaited<ReturnType<typeof getActions>>
+const THEIRS = block('a', { label: 'theirs', modified_user: 'ines' })
+
+test.each<[what: string, happens: (editor: Editor) => Promise<unknown>, value: unknown]>([
+  ['heard before they left', ({ hear }) => hear('updated', 'theirs', THEIRS), 'mine'],
+  ['found after a lost connection', (editor) => readRows(editor, THEIRS), 'mine'],
+  [
+    'heard after a lost connection, in which they may have left',
+    ({ hear, hub }) => {
+      hub.emit('connection:socket:changed', 'mine', 'mine again')
+      return hear('updated', 'theirs', THEIRS)
+    },
+    'mine',
+  ],
+  ['a reset that is found after a lost connection', (editor) => readRows(editor, block('a')), undefined],
+  ['a newer value', (editor) => readRows(editor, { ...THEIRS, value: 'hers' }), 'hers'],
+])('what a colleague wrote before hearing of an edit does not cost it: %s', async (_, happens, value) => {
+  const editor = setUp()
+  editor.edit('a', 'mine')
+  await pass()
+  await editor.requests[0]!.answer()
+  await happens(editor)
+  editor.drafts.broadcastLeft({ websocket_id: 'theirs' })
+  await pass()
+  expect(editor.valueOf('a')).toBe(value)
+  expect(editor.requests.slice(1).map(({ body }) => body)).toMatchObject(
+    value === 'mine' ? [[{ value, label: 'theirs' }]] : [],
+  )
+})
+const readRows = ({ drafts, readAgain }: Editor, a: ActionRecord) =>
+  readAgain(drafts.readBetweenWrites(async () => [a, block('b'), block('c')] as unknown as Rows))
+
+test('a newer value that is found after a lost connection outlives what was sent before it', async () => {
+  const editor = setUp()
+  const [ines, tomas] = [{ modified_user: 'ines' }, { modified_user: 'tomas' }]
+  await editor.hear('updated', 'of ines', block('a', { note: 'older', ...ines }))
+  await readRows(editor, block('a', { note: 'newer', ...ines }))
+  editor.edit('a', 1)
+  await editor.hear('updated', 'of tomas', block('a', { note: 'older', other: 'his', ...tomas }))
+  expect(editor.blocks.records.get('a')).toMatchObject({ value: 1, note: 'newer', other: 'his' })
+})
+
 test('a refused block is held with those wired to it, and the others go once more', async () => {
   const { edit, drafts, blocks, requests, marks, valueOf } = setUp()
   blocks.put([block('a', { out_pins: [wire('b', 'o', 'i')] }), block('b', { in_pins: [wire('a', 'o', 'i')] })])

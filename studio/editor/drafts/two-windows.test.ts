@@ -9,7 +9,7 @@ import { testGround } from '../test-ground'
 import { createDrafts } from './drafts'
 
 const WRITE = { method: 'PUT', path: 'blueprintactions/bulkunsaved', times: 1 }
-const server = serveEditors('127.0.21.1')
+const server = serveEditors()
 const opened: { close(): void }[] = []
 let blueprint = ''
 
@@ -43,6 +43,7 @@ async function openWindow(username: string) {
   await hearDrafts(blueprint, drafts)
   state.blueprint = { _meta: { guid: blueprint }, tags: [] }
   await read()
+  state.isLoading = false
 
   const close = () => (drafts.dispose(), cluster.closeConnection())
   opened.push({ close })

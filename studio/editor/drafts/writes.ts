@@ -12,7 +12,7 @@ import { readBlock, storedBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from '../model/findings'
 import { newsOfJoined, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
-import { createCoreCopies } from './core-copies'
+import { createCoreCopies, UNHEARD } from './core-copies'
 import { planHold, wiredGuids } from './hold-plan'
 import { joinEdits, replacedValues } from './join-edits'
 import type { KeptEdits } from './kept-edits'
@@ -230,15 +230,18 @@ export function createWrites(options: WritesOptions) {
 
   /** What was given up and came after all, unheard: the cluster has an older state than it once had. */
   function sendOverLate(rows: readonly unknown[]): void {
-    if (isReadOnly.value || late.isEmpty()) return
+    if (isReadOnly.value || (late.isEmpty() && coreCopies.isEmpty())) return
     const changes = rows.flatMap((row) => {
       const before = readBlock(row)
       const after = before && blocks.records.get(before._meta.guid)
       if (!after || isPending(after._meta.guid)) return []
       // A block that is as it was saved is signed by nobody: what wasn't known as saved, somebody has saved since.
       const isOwn = before.modified_user ? before.modified_user === username() : journal.isAsSaved(before)
-      return isOwn && !isSameBlock(after, before) && late.cameAs(before) ? { before, after } : []
+      if (isOwn && !isSameBlock(after, before) && late.cameAs(before)) return { before, after }
+      const whole = before.modified_user ? coreCopies.withOwn(before) : before
+      return whole === before ? [] : { before, after: signed(components.rebuilt(whole, before)) }
     })
+    blocks.put(changes.map(({ after }) => after))
     queueChanges(changes)
   }
 
@@ -250,7 +253,7 @@ export function createWrites(options: WritesOptions) {
     for (const copy of there.values()) coreCopies.read(copy)
     const gone = coreCopies.bases().filter(([guid]) => shown.has(guid) && !there.has(guid))
     for (const [guid, copy] of gone) there.set(guid, asGone(copy))
-    news.tellAll(new Map([...there].map(([guid, copy]) => [guid, noteCoreCopy(copy)])))
+    news.tellAll(new Map([...there].map(([guid, copy]) => [guid, noteCoreCopy(copy, copy.modified_user && UNHEARD)])))
     for (const [guid] of gone) if (waiting.has(guid) && blocks.records.get(guid)?.is_removed) forget(guid)
   }
 
@@ -329,6 +332,7 @@ export function createWrites(options: WritesOptions) {
 
     noteCoreCopy,
     hearCopy: coreCopies.hear,
+    takenBy: coreCopies.takenBy,
 
     beginReset: (): void => void (resetSeq = writeSeq),
     /** A reset takes what was there when it was asked for, however late the cluster carries it out. */

@@ -10,7 +10,7 @@ import { joinPins } from '../model/wires'
 import { testGround } from '../test-ground'
 import { createFunctions } from './functions'
 
-const server = serveEditors('127.0.32.1')
+const server = serveEditors()
 const windows: { close(): Promise<void> }[] = []
 
 afterEach(async () => {

@@ -14,7 +14,7 @@ import { createState } from '../state'
 import { createHistory } from './history'
 import { createJournal } from '../journal/journal'
 
-const server = serveEditors('127.0.22.1')
+const server = serveEditors()
 let blueprint: string
 let open: (() => void)[] = []
 
