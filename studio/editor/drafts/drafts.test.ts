@@ -672,6 +672,27 @@ test('an edit that was written while a change from elsewhere waited for its bloc
   expect(valueOf('a')).toBe('mine')
 })
 
+test.each([
+  ['written', true],
+  ['made', false],
+])('an edit that is %s while a change waits behind an unknown block type takes that in', async (_, isWritten) => {
+  const { edit, hear, blocks, requests, types } = setUp()
+  if (isWritten) edit('a', 'mine')
+  await pass()
+  let know = () => {}
+  vi.mocked(types.getType).mockReturnValueOnce(new Promise((resolve) => (know = () => resolve(null))))
+  const unknown = block('b', { type: 'unknown', modified_user: 'ines' })
+  const changed = block('a', { note: 'theirs', modified_user: 'ines' })
+  for (const list of isWritten ? [[unknown], [changed]] : [[unknown, changed]]) void hear('updated', 'theirs', ...list)
+  await pass(0)
+  if (isWritten) await requests[0]!.answer()
+  else edit('a', 'mine')
+  know()
+  await pass()
+  const both = { value: 'mine', note: 'theirs' }
+  expect([blocks.records.get('a'), requests.at(-1)!.body[0]]).toMatchObject([both, both])
+})
+
 test('a block type that has changed is read again', async () => {
   const { drafts, types } = setUp()
   const getType = vi.mocked(types.getType)
