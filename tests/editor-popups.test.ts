@@ -216,6 +216,20 @@ it('in an empty blueprint a popup keeps off the map, Tab and Enter take nothing 
   }
   await expect.poll(undo).toBe(0)
   await empty.getByText('This blueprint is empty').waitFor()
+
+  // From a value Tab leads to its pin, and Enter on to the block that takes it.
+  await add('value text', 'Text')
+  await keys.type('Hello')
+  await keys.press('Tab')
+  await add('log', 'Log')
+  const flow = () =>
+    empty.evaluate(() => {
+      const { records } = window.editor.blocks
+      return [...records.values()].flatMap(({ value, out_pins }) =>
+        value ? [value, records.get(out_pins[0]?.action_guid ?? '')?.type] : [],
+      )
+    })
+  await expect.poll(flow).toEqual(['Hello', 'function_log'])
 })
 
 it(

@@ -75,7 +75,7 @@ export function createMenus(options: MenusOptions) {
   lifetime.own(dispose)
   // It comes before all other keys.
   const { waitFor } = createTypedAhead({
-    ...{ lifetime, selection: options.selection, focusValue: focusFieldAtAction },
+    ...{ lifetime, notify: options.notify, selection: options.selection, focusValue: focusFieldAtAction },
     isDue: () => (popups.isChoosing() ? !document.activeElement?.closest('[role="dialog"]') : isLooking()),
     isDragging: () => options.canvas.pointer.isHeld,
     settled: options.canvas.canvasSettled,

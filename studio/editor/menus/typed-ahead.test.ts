@@ -3,29 +3,36 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createLifetime } from '../lifetime'
 import { createTypedAhead } from './typed-ahead'
 
-beforeEach(() => void vi.useFakeTimers())
+beforeEach(() => {
+  vi.useFakeTimers()
+  document.execCommand = () => true
+})
 afterEach(() => void vi.useRealTimers())
 
 /** What the operator does: keys, a block that comes or fails, and time that goes by. */
 async function play(steps: string): Promise<string> {
   document.body.innerHTML = '<i tabindex="0"></i><form role="dialog"><input /></form>'
   const lifetime = createLifetime()
+  const commands: string[] = []
   let settle = (_guid: string | null | void) => {}
+  let settled = Promise.resolve()
   const { waitFor } = createTypedAhead({
     lifetime,
+    notify: () => void commands.push('told'),
     selection: { activeActions: new Set(), select() {} },
     isDue: () => false,
     isDragging: () => false,
-    settled: async () => {},
+    settled: () => settled,
     focusValue() {},
   })
-  const commands: string[] = []
   lifetime.listen<KeyboardEvent>(window, 'keydown', ({ key }) => void commands.push(key), { capture: true })
   const acts: Record<string, () => unknown> = {
     choose: () => waitFor(new Promise((resolve) => (settle = resolve))),
     comes: () => settle('guid'),
     fails: () => settle(null),
     pasted: () => settle(),
+    field: () => document.querySelector('input')!.focus(),
+    unsettled: () => void (settled = new Promise(() => {})),
     pin: () => document.querySelector('i')!.focus(),
     drag: () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true })),
     drop() {
@@ -33,7 +40,7 @@ async function play(steps: string): Promise<string> {
       document.body.addEventListener('pointerup', () => document.querySelector('input')!.focus(), { once: true })
       document.body.dispatchEvent(new Event('pointerup', { bubbles: true }))
     },
-    pause: () => vi.advanceTimersByTimeAsync(1000),
+    pause: () => vi.advanceTimersByTimeAsync(400),
   }
   for (const step of steps.split(' ')) {
     if (acts[step]) await acts[step]()
@@ -48,18 +55,22 @@ async function play(steps: string): Promise<string> {
 }
 
 it.each([
-  ['for a block without a field letters mean nothing', 'choose h comes e l pause m', 'm'],
-  ['nor do they when it was there first', 'choose comes h Backspace e', ''],
-  ['what ends a text ends that', 'choose comes h e Tab Enter', 'Tab Enter'],
+  ['for a block without a field letters mean nothing', 'choose h comes e l pause m', 'told m'],
+  ['nor do they when it was there first', 'choose comes h Backspace e pause', 'told'],
+  ['what ends a text ends that', 'choose comes h e Tab Enter', 'told Tab Enter'],
   ['other keys are for the block that has come', 'choose Delete comes Enter', 'Delete Enter'],
   [
     'of a block that fails nothing is left, and none is added to the one before',
-    'choose a fails Tab Enter b Enter',
-    '',
+    'choose a fails Tab Enter b Enter pause',
+    'told',
   ],
-  ['once the operator has seen that, keys are commands again', 'choose fails Enter pause Enter', 'Enter'],
-  ['a pin takes the space bar, and no letters', 'choose comes pin Enter a pause pin _', 'Enter  '],
-  ['the list that the mouse has opened meanwhile has its keys', 'choose a drag fails drop b', 'b'],
+  ['once the operator has seen that, keys are commands again', 'choose fails Enter pause Enter', 'told Enter'],
+  ['they are at once for who has waited for it', 'choose fails pause Enter', 'Enter'],
+  ['a search that found nothing can be corrected at once', 'choose fails field Backspace b', 'Backspace b'],
+  ['what was meant for its block stays out of it', 'choose fails field a Backspace b pause', 'told'],
+  ['from a field Tab waits for no other block', 'choose unsettled field Tab comes', 'Tab'],
+  ['a pin takes the space bar, and no letters', 'choose comes pin Enter a pause pin _', 'Enter told  '],
+  ['the list that the mouse has opened meanwhile has its keys', 'choose a drag fails drop b', 'told b'],
   ['after a paste letters are commands', 'choose g pasted l', 'g l'],
 ])('%s: %s', async (_, steps, commands) => {
   expect(await play(steps)).toBe(commands)

@@ -1,11 +1,12 @@
 import { keyName } from '#libs/key-name'
 import { nextTick } from 'vue'
+import type { Foundation } from '../foundation'
 import type { Lifetime } from '../lifetime'
 import type { Selection } from '../selection'
 import { createUnseenField, isKeyboardFree } from '../unseen-field'
 import { pressKey, TEXT, type Key } from './press-key'
 
-export interface TypedAheadOptions {
+export interface TypedAheadOptions extends Pick<Foundation, 'notify'> {
   lifetime: Lifetime
   selection: Pick<Selection, 'activeActions' | 'select'>
   /** Something has opened, or is about to, that will take the keyboard. */
@@ -24,7 +25,8 @@ type Step = Key | (() => unknown)
 const LOOK_MS = 30
 const LOOKS = 40
 /** Whoever presses the next key sooner types on, and has not seen yet what became of the last ones. */
-const PAUSE_MS = 800
+const PAUSE_MS = 400
+const LEFT_OUT = 'What you typed ahead was left out: there was no place for it.'
 /** A press that goes no further is a click. */
 const CLICK_REACH = 5
 
@@ -47,6 +49,10 @@ const isView = (key: Key): boolean => key.key.startsWith('Arrow') || (isCommand(
 const isKnown = (key: Key): boolean =>
   OTHERS.includes(key.key) || isLetter(key) || (isCommand(key) && COMMANDS.includes(keyName(key)))
 
+const isOneOf = (keys: readonly string[], step?: Step): boolean => typeof step === 'object' && keys.includes(step.key)
+
+const isInField = (): boolean => !isKeyboardFree() && document.activeElement!.matches('input, textarea')
+
 /** Whether a text has a place: a list takes it wherever the keyboard is in it. The space bar also presses pins and buttons. */
 const isTaken = (text: Key): boolean =>
   !isKeyboardFree() &&
@@ -57,7 +63,7 @@ const isTaken = (text: Key): boolean =>
  * keys wait, and are pressed in their order, each once the page has come to where it was meant for.
  */
 export function createTypedAhead(options: TypedAheadOptions) {
-  const { lifetime, selection, isDue, settled, isDragging, focusValue } = options
+  const { lifetime, notify, selection, isDue, settled, isDragging, focusValue } = options
   const steps: Step[] = []
   let isRunning = false
   let isPressing = false
@@ -97,9 +103,12 @@ export function createTypedAhead(options: TypedAheadOptions) {
   /** What they were meant for isn't there, so they mean nothing, and neither does what the operator still types. */
   async function dropKeys(ends: readonly string[] = []): Promise<void> {
     let holder: HTMLElement | null = null
+    let dropped = 0
     for (;;) {
-      const end = steps.findIndex((step) => typeof step === 'function' || ends.includes(step.key))
-      steps.splice(0, end < 0 ? steps.length : end)
+      // The list is open again, and the operator corrects what found nothing.
+      if (holder && !dropped && isOneOf(['Backspace'], steps[0])) break
+      const end = steps.findIndex((step) => typeof step === 'function' || isOneOf(ends, step))
+      dropped += steps.splice(0, end < 0 ? steps.length : end).length
       if (end >= 0 || place || !isTyping()) break
       // A list that is open again would take accents and composed words.
       if (!isKeyboardFree()) holder = document.activeElement as HTMLElement
@@ -107,10 +116,14 @@ export function createTypedAhead(options: TypedAheadOptions) {
       await pause()
     }
     if (isKeyboardFree()) holder?.focus({ preventScroll: true })
+    if (dropped) notify({ text: LEFT_OUT, tone: 'yellow', id: 'typed-ahead' })
   }
 
   async function press(key: Key): Promise<void> {
-    if (isText(key) && isTextDue && !isTaken(key)) return dropKeys(AFTER_TEXT)
+    if (isText(key) && isTextDue && !isTaken(key)) {
+      steps.unshift(key)
+      return dropKeys(AFTER_TEXT)
+    }
     isTextDue = BEFORE_TEXT.includes(key.key)
     isPressing = true
     // The unseen field keeps the keyboard until somebody takes it: each move may tear an accent from its letter.
@@ -126,7 +139,8 @@ export function createTypedAhead(options: TypedAheadOptions) {
       if (!step) await pause()
       else if (typeof step === 'function') await step()
       else {
-        if (step.key === 'Tab') {
+        // From a field it goes on at once: the next accent would be written there.
+        if (step.key === 'Tab' && !isInField()) {
           await settled()
           await opened()
         }
