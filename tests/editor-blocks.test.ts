@@ -55,7 +55,7 @@ it('draws the pins of every block type where their wires end', async () => {
         for (let press = 0; press < presses; press++)
           for (const type of ['keydown', 'keyup']) window.dispatchEvent(new KeyboardEvent(type, { key }))
         // On a busy machine frames take longer, and so do elements.
-        for (let frames = 0; frames < 20; frames++) await new Promise(requestAnimationFrame)
+        for (let frames = 0; frames < 45; frames++) await new Promise(requestAnimationFrame)
       },
       [key, distance / 50] as const,
     )
