@@ -9,6 +9,7 @@ import { createTextWidth } from './text-width'
 import type { Cluster } from './cluster'
 import type { TypeColors } from '#core/blueprints/block-colors'
 import { createHelpTexts } from './help-texts'
+import type { TextWidth } from './model/block-shape'
 import { createPeople } from './people'
 import { createShapes } from './shapes'
 import { createState } from './state'
@@ -24,6 +25,7 @@ export interface EditorOptions {
   embedPreview: boolean
   /** What runs in production is to be seen, not the drafts. */
   production?: boolean
+  textWidth?: TextWidth
 }
 
 /** A header, a dialog, a bar: whatever the page shows besides its canvas. */
@@ -33,7 +35,8 @@ export interface Panel {
 }
 
 /** What every room stands on. A room names in its own options which of this it uses. */
-export function createFoundation({ cluster, hub, auth, colors, coreVersion, embedPreview, production }: EditorOptions) {
+export function createFoundation(options: EditorOptions) {
+  const { cluster, hub, auth, colors, coreVersion, embedPreview, production, textWidth = createTextWidth() } = options
   const { state, isReadOnly } = createState(embedPreview, production)
   const username = (): string => auth.user?.username || '_'
   const isEditor = (): boolean => auth.hasAccessTo('setting_edit_blueprints')
@@ -49,7 +52,7 @@ export function createFoundation({ cluster, hub, auth, colors, coreVersion, embe
   const shapes = createShapes({
     blocks,
     typeOf: (type) => types.types[type],
-    textWidth: createTextWidth(),
+    textWidth,
     coreVersion: () => state.currentCoreVersion,
     timezone: () => state.timezone,
     isAlone: selection.isAlone,

@@ -1,3 +1,4 @@
+import { expect } from 'vitest'
 import type { ActionRecord, ActionTypeDefinition, WireEntry } from './model/records'
 
 /** A block for tests, with only what a test is about. */
@@ -21,3 +22,6 @@ export const type = (ins: string[], outs: string[], fields: Partial<ActionTypeDe
   const pins = (names: string[]) => names.map((name) => ({ id: name, type: name.replace(/\d+$/, ''), state: name }))
   return { text: 'a type', in_pins: pins(ins), out_pins: pins(outs), ...fields }
 }
+
+/** What every written block says of how large it is drawn. */
+export const SIZE = { placeholder_width: expect.any(Number), placeholder_height: expect.any(Number) }

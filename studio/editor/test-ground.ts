@@ -21,4 +21,5 @@ export const testGround = ({
   createFoundation({
     ...{ cluster: cluster as EditorOptions['cluster'], hub, auth: { user, hasAccessTo: mayEdit } },
     ...{ colors: () => ({}), coreVersion: async () => coreVersion, embedPreview: false },
+    textWidth: (text) => 7 * text.length,
   })

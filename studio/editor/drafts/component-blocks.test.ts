@@ -5,7 +5,7 @@ import { createUndo } from '../history/undo'
 import { createJournal } from '../journal/journal'
 import { getPinsAtAction } from '../model/pins'
 import type { ActionRecord, ActionTypeDefinition } from '../model/records'
-import { block, type, wire } from '../test-blocks'
+import { block, SIZE, type, wire } from '../test-blocks'
 import { testGround } from '../test-ground'
 import { createDrafts } from './drafts'
 
@@ -93,7 +93,7 @@ test('what two people do to one block at once is joined, and built of both', asy
   expect(shown().html).toMatch(/title="Hi".*bp-outlet/)
   expect(components.rebuilt(shown())).toBe(shown())
   await drafts.drain()
-  expect(written.at(-1)).toEqual(shown())
+  expect(written.at(-1)).toEqual({ ...shown(), ...SIZE })
 })
 
 test('a changed component changes its blocks, as nobody and without a write; what waits goes with the new markup', async () => {
@@ -107,7 +107,7 @@ test('a changed component changes its blocks, as nobody and without a write; wha
   undo.undoRecent()
   await drafts.drain()
   // The cluster drops a draft that is as the block was saved.
-  expect(written).toEqual([saved])
+  expect(written).toEqual([{ ...saved, ...SIZE }])
 
   edit({ attributes: [title('Hi')] })
   await learn(definition(CARD))

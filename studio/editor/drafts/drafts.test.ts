@@ -6,7 +6,7 @@ import { createJournal } from '../journal/journal'
 import { createUndo } from '../history/undo'
 import { getActions } from '../loading/read-blocks'
 import type { ActionRecord } from '../model/records'
-import { block, wire } from '../test-blocks'
+import { block, SIZE, wire } from '../test-blocks'
 import { testGround } from '../test-ground'
 import { createDrafts } from './drafts'
 
@@ -1118,7 +1118,7 @@ test('work from before this page is nobody’s once it is taken back', async () 
   await readAgain(drafts.readBetweenWrites(() => Promise.resolve([stored] as never)))
   edit('a', 'saved')
   await pass()
-  expect(requests[0]!.body).toEqual([block('a', { value: 'saved' })])
+  expect(requests[0]!.body).toEqual([block('a', { value: 'saved', ...SIZE })])
 })
 
 test('a reset brings back no wire to a block that was removed since', async () => {

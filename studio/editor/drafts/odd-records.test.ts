@@ -8,7 +8,7 @@ import { createJournal } from '../journal/journal'
 import { readBlock } from '../model/read-block'
 import type { Named } from '../model/readers'
 import type { ActionRecord, ActionTypeDefinition } from '../model/records'
-import { block, wire } from '../test-blocks'
+import { block, SIZE, wire } from '../test-blocks'
 import { testGround } from '../test-ground'
 import { createDrafts } from './drafts'
 
@@ -161,7 +161,7 @@ test(
           async () =>
             expect(await canvas.work({ _meta, type: unsaved.type, unsaved })).toEqual({
               ...{ ...unsaved, _meta, in_pins: entriesIn(unsaved.in_pins), out_pins: entriesIn(unsaved.out_pins) },
-              ...{ note: 'edited', modified_user: 'me' },
+              ...{ note: 'edited', modified_user: 'me', ...SIZE },
             }),
         ]
       }

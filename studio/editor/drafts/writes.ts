@@ -30,7 +30,7 @@ const [RETRY_MS, LONGEST_RETRY_MS] = [5000, 60_000]
 
 const log = new Logger('BlueprintView')
 
-export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOnly' | 'username'> {
+export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOnly' | 'shapes' | 'username'> {
   blocks: Pick<Blocks, 'records' | 'put' | 'remove'>
   cluster: Pick<Cluster, 'request'>
   validation: ValidationState
@@ -49,7 +49,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
  */
 export function createWrites(options: WritesOptions) {
   const { blocks, cluster, components, isReadOnly, username, validation, kept, late, journal, news, isAtHome } = options
-  const { isConnected } = options
+  const { isConnected, shapes } = options
   /** Copies, not guids: what was changed is written even when the canvas is gone by then. */
   const waiting = new Map<string, ActionRecord>()
   /** On their way, with what others did to them since. */
@@ -126,7 +126,14 @@ export function createWrites(options: WritesOptions) {
 
   function send(copies: readonly ActionRecord[]): Promise<unknown> {
     kept.sent(copies)
-    return cluster.request('PUT', PATH, { body: copies.map(cleanForWrite) })
+    return cluster.request('PUT', PATH, { body: copies.map(withSize).map(cleanForWrite) })
+  }
+
+  /** Who arranges blocks without drawing them, as agents do, knows no other size. */
+  function withSize(copy: ActionRecord): ActionRecord {
+    if (!blocks.records.has(copy._meta.guid)) return copy
+    const { width, height } = shapes.of(copy._meta.guid)
+    return { ...copy, placeholder_width: Math.round(width), placeholder_height: Math.round(height) }
   }
 
   /** As they are now. Held blocks go with all that is held with them. */
