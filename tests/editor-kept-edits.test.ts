@@ -44,8 +44,15 @@ it('text typed in a popup and the text view is back after a session has ended', 
 
   await editors.control('expire', { user: 'demo' })
   await page.getByRole('button', { name: 'Check' }).click()
-  await page.getByRole('button', { name: 'Leave' }).click()
-  await page.getByText('Sign in again to go on.').waitFor()
+  // The question comes unasked: a press in its first moment isn't taken.
+  async function leave(): Promise<boolean> {
+    await page
+      .getByRole('button', { name: 'Leave' })
+      .click({ timeout: 300 })
+      .catch(() => {})
+    return page.getByText('Sign in again to go on.').isVisible()
+  }
+  await expect.poll(leave, { timeout: 30_000 }).toBe(true)
   await editors.control('calm')
   page = await editors.signIn(page, 'demo', guid)
   await expect.poll(() => source().innerText()).toContain('// In the text')
