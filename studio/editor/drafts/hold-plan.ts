@@ -1,5 +1,6 @@
 import type { ActionRecord } from '../model/records'
 import type { RefusalReading } from '../model/findings'
+import { wiredGuids } from '../model/wires'
 
 /** What becomes of a write that the cluster refused. */
 export interface HoldPlan {
@@ -12,10 +13,6 @@ export interface HoldPlan {
   /** The write held one block twice and nothing else was wrong: each once, to be sent again. */
   readonly merged: readonly ActionRecord[] | null
 }
-
-/** The blocks at the other end of its wires, once for each wire. */
-export const wiredGuids = ({ in_pins, out_pins }: Pick<ActionRecord, 'in_pins' | 'out_pins'>): string[] =>
-  [...in_pins, ...out_pins].flatMap(({ action_guid }) => action_guid || [])
 
 /**
  * A refused block holds back whatever it is wired to, here or in the cluster's last copy: otherwise a wire would be

@@ -1,6 +1,6 @@
 import type { ActionRecord } from '../model/records'
 import { makeFinding, type RefusalReading, type ValidationFinding } from '../model/findings'
-import { wiredGuids } from './hold-plan'
+import { wiredGuids } from '../model/wires'
 
 /** Red: the block's latest change is only in this window. Amber: it is stored, and something is wrong with it. */
 export interface BlockMark {
