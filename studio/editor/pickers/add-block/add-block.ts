@@ -54,6 +54,7 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
    */
   const entered = shallowReactive(new Map<Flow, (offered?: OfferedType) => void>())
   const chosen = createListeners<[stands: Promise<string | null>]>()
+  const loadKnowledge = createKnowledge(cluster)
   let opened = 0
 
   function cancel(): void {
@@ -125,8 +126,8 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
     ...{ flow, pickerState, requestFlow, choose, enter, reopen, cancel },
     /** A block was chosen. Hands out what tells that it stands on the canvas; null: that none will. */
     onChosen: chosen.add,
-    loadKnowledge: createKnowledge(cluster),
-    searchFor: (end: PinEnd | null) => createTypeSearch({ cluster, types, blocks: blocks.records, end }),
+    searchFor: (end: PinEnd | null) =>
+      createTypeSearch({ cluster, types, blocks: blocks.records, end, usual: loadKnowledge(end) }),
     dispose: lifetime.dispose,
   }
 }

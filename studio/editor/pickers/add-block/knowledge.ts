@@ -27,8 +27,10 @@ export function createKnowledge({ request }: Pick<Cluster, 'request'>) {
     })
   }
 
-  return function loadKnowledge({ action: { type }, pin, method }: PinEnd): Promise<Knowledge | null> {
-    const query = { type, method, ...(pin.id ? { pin: String(pin.id) } : {}) }
+  return async function loadKnowledge(end: PinEnd | null): Promise<Knowledge | null> {
+    if (!end) return null
+    const { action, pin, method } = end
+    const query = { type: action.type, method, ...(pin.id ? { pin: String(pin.id) } : {}) }
     const key = Object.values(query).join(' ')
     const known = asked.get(key) ?? ask(query)
     asked.set(key, known)

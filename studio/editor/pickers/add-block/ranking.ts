@@ -33,19 +33,24 @@ export function calculateMatchScore(offered: OfferedType, search: string): numbe
 export const knowledgeBoost = ({ type = '' }: OfferedType, knowledge: Knowledge | null): number =>
   (knowledge?.get(type) ?? 0) * BOOST
 
-/** The best first; then by name and group. */
+/** The best first. Of several that fit equally well, the one with more `weight`; then by name and group. */
 export function sortResultsByMatchQuality(
   types: readonly OfferedType[],
   search: string,
   knowledge: Knowledge | null,
+  weight: (type: OfferedType) => number = () => 0,
 ): OfferedType[] {
   return types
     .map((type) => ({
       ...lowered(type),
       offered: type,
+      weight: weight(type),
       score: calculateMatchScore(type, search) + knowledgeBoost(type, knowledge),
     }))
-    .sort((a, b) => b.score - a.score || a.name.localeCompare(b.name) || a.group.localeCompare(b.group))
+    .sort(
+      (a, b) =>
+        b.score - a.score || b.weight - a.weight || a.name.localeCompare(b.name) || a.group.localeCompare(b.group),
+    )
     .map(({ offered }) => offered)
 }
 

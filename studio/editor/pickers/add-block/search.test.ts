@@ -3,6 +3,7 @@ import type { ActionRecord, ActionTypeDefinition } from '../../model/records'
 import { block, type, wire } from '../../test-blocks'
 import { matchCachedTypes } from './match-cached-types'
 import type { OfferedType } from './offered-type'
+import type { Knowledge } from './ranking'
 import { createTypeSearch, findPreviousActionableAction } from './search'
 import { escapeRegExp, searchBody } from './search-body'
 
@@ -66,6 +67,7 @@ function open(
   definitions: [string, ActionTypeDefinition][] = [named('text')],
   pin = 'value',
   method: 'in' | 'out' = 'in',
+  usual: Knowledge | null = null,
 ) {
   const source = block('a', { type: 'source' })
   const request = vi.fn(async () => {
@@ -76,7 +78,8 @@ function open(
   const types = { types: Object.fromEntries(definitions), getAllTypeValues: () => new Map(definitions) }
   const search = createTypeSearch({
     ...{ cluster: { request }, types, blocks: new Map([['a', source]]) },
-    end: from(source, pin, method),
+    end: pin ? from(source, pin, method) : null,
+    usual: Promise.resolve(usual),
   })
   const shown: string[][] = []
   const show = (found: readonly OfferedType[]) => {
@@ -92,7 +95,7 @@ it('shows what the window has before the cluster answers, and keeps it when the 
   await look('text')
   expect(shown).toEqual([['text'], ['text', 'texts']])
   await look('tex')
-  expect(shown.slice(2)).toEqual([['text']])
+  expect(shown.slice(2)).toEqual([['text'], ['text']])
   // The rows of an earlier text would be taken for an answer.
   await expect(look('zebra')).rejects.toThrow()
 })
@@ -122,11 +125,30 @@ it('a block that starts another flow comes last for a value that is passed on', 
   expect(shown).toEqual([['log', 'endpoint']])
 })
 
-it('answers the only type that can follow, unless something was typed', async () => {
+it.each<[string, string, string[], Knowledge | null]>([
+  ['a text', 'value', ['value_default', 'known', 'a'], null],
+  ['no pin', '', ['number_default', 'value_default', 'known', 'a'], null],
+  ['a text, after which one is usual', 'value', ['a', 'value_default', 'known'], new Map([['a', 0.5]])],
+])('for %s, the usual block comes first, then what the cluster found', async (_, pin, expected, usual) => {
+  const near = [named('a'), named('value_default'), ...(pin ? [] : [named('number_default')])]
+  const { look, shown } = open([[named('known')[1]]], near, pin, 'in', usual)
+  await look('')
+  expect(shown.at(-1)).toEqual(expected)
+})
+
+it('an answer takes no better block away that was already shown', async () => {
+  const { look, shown } = open([[named('log out')[1]], []], [named('log')])
+  await look('log')
+  await look('lo')
+  expect(shown).toEqual([['log'], ['log', 'log out'], ['log'], ['log']])
+})
+
+it('answers the only type that can follow, unless something was typed or the cluster said nothing', async () => {
   const only = named('text')[1]
-  const { look } = open([[only], [only]])
+  const { look } = open([[only], [only], new Error('down')])
   expect(await look('')).toBe(only)
   expect(await look('t')).toBeUndefined()
+  expect(await look('')).toBeUndefined()
 })
 
 it('offers the values of a pin that takes no others, whatever is typed', async () => {

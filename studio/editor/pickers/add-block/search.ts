@@ -4,6 +4,7 @@ import type { Cluster } from '../../cluster'
 import { readType } from '../../model/read-type'
 import type { ActionRecord, PinEnd } from '../../model/records'
 import type { ActionTypes } from '../../types/action-types'
+import { defaultBlockFor } from './default-block'
 import { hasAllWords, matchCachedTypes, type Limits } from './match-cached-types'
 import type { OfferedType } from './offered-type'
 import { sortResultsByMatchQuality, takenFirst, type Knowledge } from './ranking'
@@ -15,6 +16,8 @@ export interface TypeSearchOptions {
   blocks: ReadonlyMap<string, ActionRecord>
   /** The pin that the new block is for. */
   end: PinEnd | null
+  /** What usually follows that pin. */
+  usual: Promise<Knowledge | null>
 }
 
 /** Answers false once another text is wanted, and shows nothing then. */
@@ -40,7 +43,7 @@ export function findPreviousActionableAction(
 }
 
 /** Finds block types for one opened picker. */
-export function createTypeSearch({ cluster, types, blocks, end }: TypeSearchOptions) {
+export function createTypeSearch({ cluster, types, blocks, end, usual }: TypeSearchOptions) {
   const previous = findPreviousActionableAction(blocks, end?.action._meta.guid)
   const onCanvas = [...blocks.values()]
   const pages = onCanvas.filter(({ type }) => type === 'uicomponent_page')
@@ -51,10 +54,7 @@ export function createTypeSearch({ cluster, types, blocks, end }: TypeSearchOpti
     templates: [...new Set(pages.flatMap(({ template_guid }) => (template_guid ? String(template_guid) : [])))],
   }
 
-  let knowledge: Knowledge | null = null
   let forced: Promise<readonly OfferedType[]> | undefined
-  const sorted = (found: readonly OfferedType[], search: string) =>
-    takenFirst(sortResultsByMatchQuality(found, search, knowledge), end)
 
   async function request(body: object): Promise<OfferedType[] | null> {
     const answer = await cluster.request('POST', 'blueprintactiontypes/search', { body }).catch((error: unknown) => {
@@ -82,26 +82,35 @@ export function createTypeSearch({ cluster, types, blocks, end }: TypeSearchOpti
     })
   }
 
+  const isUsual = ({ type = '' }: OfferedType) => (end ? type === defaultBlockFor(end) : type.endsWith('_default'))
+
+  /** Of several that fit equally well, the usual block is meant, or else one that the cluster found. */
+  function bestOf(
+    found: readonly OfferedType[],
+    search: string,
+    knowledge: Knowledge | null = null,
+    known: readonly OfferedType[] = [],
+  ): readonly OfferedType[] {
+    const weight = (type: OfferedType) => (isUsual(type) ? 2 : Number(known.includes(type)))
+    return takenFirst(sortResultsByMatchQuality(found, search, knowledge, weight), end).slice(0, SHOWN)
+  }
+
   return {
     /** Shows what is at hand at once, then what the cluster knows. Answers the only type that can follow, if so. */
     async searchMatchingItems(search: string, show: Show, allWords = false): Promise<OfferedType | undefined> {
       const values = await (forced ??= getForcedType())
       if (values.length) return void show(values)
 
-      const near = sorted(matchCachedTypes(types.getAllTypeValues().values(), search, limits), search).slice(0, SHOWN)
-      if (near.length) show(near)
-      const answer = await request(searchBody(search, limits))
-      if (!answer && near.length) return undefined
-      if (!answer) throw new Error('No block types to show')
-      const found = sorted(allWords ? answer.filter((type) => hasAllWords(type, search)) : answer, search)
-      const isShown = show(found)
-      return isShown && !search && found.length === 1 ? found[0] : undefined
-    },
+      const near = matchCachedTypes(types.getAllTypeValues().values(), search, limits)
+      if (near.length) show(bestOf(near, search))
+      const [answer, knowledge] = await Promise.all([request(searchBody(search, limits)), usual])
+      if (!answer && !near.length) throw new Error('No block types to show')
 
-    /** What usually follows comes first from now on. */
-    rank(shown: readonly OfferedType[], search: string, known: Knowledge | null): readonly OfferedType[] {
-      knowledge = known
-      return shown.some(({ _source }) => _source) ? shown : sorted(shown, search)
+      const known = (answer ?? []).filter((type) => !allWords || hasAllWords(type, search))
+      const all = new Map([...near, ...known].map((type) => [type.type, type]))
+      const found = bestOf([...all.values()], search, knowledge, known)
+      const isShown = show(found)
+      return answer && isShown && !search && found.length === 1 ? found[0] : undefined
     },
   }
 }
