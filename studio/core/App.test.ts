@@ -13,6 +13,7 @@ import { eventhub, type EventName } from './events/eventhub'
 import type { StudioEvents } from './events/studio-events'
 import { askToLeave, questions } from './dialogs/question'
 import { createStudioRouter } from './router'
+import { chooseAccentSize, chooseTheme } from './user-settings/appearance'
 
 vi.mock('./sign-in/AuthLogin.vue', async () => {
   const { defineComponent, h } = await import('vue')
@@ -122,6 +123,24 @@ it('shows a page that stands alone without the frame, and the editor and its win
       expect.stringContaining('not part of Kelm Studio yet'),
     ])
   }
+})
+
+it('looks as the operator has chosen, here or in another window', async () => {
+  const looks = async () => {
+    await nextTick()
+    const page = document.documentElement.className.match(/theme-\S+/g)?.join(' ')
+    return [page, box.querySelector('.app-cluster-accent')!.className.match(/size-\S+/)![0]]
+  }
+  const chooseElsewhere = (key: string, newValue: string | null) =>
+    window.dispatchEvent(new StorageEvent('storage', { key, newValue }))
+  chooseTheme('blue')
+  chooseAccentSize('thick')
+  expect(await looks()).toEqual(['theme-blue', 'size-thick'])
+  chooseElsewhere('settings:theme', 'light-dark')
+  chooseElsewhere('settings:cluster-accent-size', 'medium')
+  expect(await looks()).toEqual(['theme-light-dark', 'size-medium'])
+  chooseElsewhere('settings:theme', null)
+  expect(await looks()).toEqual([undefined, 'size-medium'])
 })
 
 it('settings and sign-out of the application menu need a signed-in window', async () => {

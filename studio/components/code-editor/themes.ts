@@ -1,4 +1,4 @@
-import { readPreference, writePreference } from '#core/user-settings/preferences'
+import { readPreference, writePreference } from '#core/window/preferences'
 import type { Extension } from '@codemirror/state'
 import { dracula } from '@uiw/codemirror-theme-dracula'
 import { githubDark } from '@uiw/codemirror-theme-github'

@@ -11,7 +11,7 @@ export interface DraftChange {
   readonly isSecret?: true
 }
 
-const isSame = (a: unknown, b: unknown): boolean =>
+export const isSame = (a: unknown, b: unknown): boolean =>
   Object.is(a, b) || (typeof a === 'object' && JSON.stringify(a) === JSON.stringify(b))
 const isList = (value: unknown): value is readonly unknown[] => Array.isArray(value)
 const isPart = (value: unknown): value is Row => isObject(value) && !isList(value)

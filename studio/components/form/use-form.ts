@@ -36,7 +36,7 @@ import type { KeptTexts } from '#core/session/kept-texts'
 import { messageOf } from '#libs/values'
 import { computed, nextTick, onBeforeUnmount, reactive, shallowReactive, shallowRef, toRaw, watch } from 'vue'
 import type { Row } from '../format/row'
-import { changesOf, redo, type DraftChange } from './draft-changes'
+import { changesOf, isSame, redo, type DraftChange } from './draft-changes'
 import { refusalOf, type Refusal } from './refusal'
 import { textsHere } from '#core/session/texts-here'
 
@@ -91,8 +91,6 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
 
   const changed = computed((): Partial<Fields> => {
     const before = new Map<string, unknown>(Object.entries(original.value))
-    const isSame = (a: unknown, b: unknown) =>
-      Object.is(a, b) || (typeof a === 'object' && JSON.stringify(a) === JSON.stringify(b))
     const fields = Object.entries(form.draft ? fieldsOf(form.draft) : {})
     return Object.fromEntries(fields.filter(([name, value]) => !isSame(value, before.get(name)))) as Fields
   })

@@ -21,9 +21,9 @@ export interface RecordOptions<Value> {
 
 export interface RecordReading<Value> extends Reading<Value | null> {
   /**
-   * Does something to the record, each thing once at a time. The record that `action` answers is shown from then on;
-   * after a refusal it is read again, since the page may be old, and the refusal goes once it changes. True when it was done and the page still shows the
-   * record.
+   * Does something to the record, each thing once at a time. The record that `action` answers is shown from then on.
+   * After a refusal it is read again, since the page may be old; the refusal goes once the record changes. True when it
+   * was done and the page still shows the record.
    */
   run(name: string, action: () => Promise<Value | void>): Promise<boolean>
   /** Of what `run` did last under this name. */

@@ -1,3 +1,4 @@
+import { tellWindows } from '#core/blueprints/blueprint-channel'
 import { isNoAnswer } from '#core/cluster/cluster-rest'
 import { eventhub, useEvent } from '#core/events/eventhub'
 import { Logger } from '#core/events/logger'
@@ -15,7 +16,7 @@ import { createCompletions } from './state/completions'
 import { createLeftView, type LeftView, type Place } from './state/left-view'
 import { readAddress, writeAddress } from './state/page-address'
 import { createPolling } from './state/polling'
-import { readPreference, writePreference } from './state/preferences'
+import { readPreference, writePreference } from '#core/window/preferences'
 import { createRemoval } from './state/removal'
 import { createRowActivity } from './state/row-activity'
 import { createRowMenu } from './state/row-menu'
@@ -157,8 +158,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
         () => {
           rows.drop(guid)
           // Whoever has it open reads there that it was removed.
-          const news = { event: 'blueprint-restored', message: {} }
-          request('POST', address`blueprintactions/realtime/${guid}`, { body: news }).catch(() => {})
+          tellWindows({ request }, guid, 'blueprint-restored')
         },
         (error) => {
           const title = `“${nameOf(guid)}” ${isNoAnswer(error) ? 'may not have been' : 'could not be'} restored`

@@ -1,7 +1,7 @@
 import { isObject } from '#libs/values'
 import type { UserRecord } from './auth'
 import { scopedStorageKey } from '../window/scoped-storage'
-import { readPreference, writePreference } from '../user-settings/preferences'
+import { readPreference, writePreference } from '../window/preferences'
 
 const keyOf = (host: string): string => scopedStorageKey(host.toLowerCase(), 'last-user')
 

@@ -1,31 +1,34 @@
-import { onBeforeUnmount, ref, watchEffect, type Ref } from 'vue'
+import { onBeforeUnmount, ref } from 'vue'
+import { eventhub, useEvent } from '../events/eventhub'
+import { readPreference, writePreference } from '../window/preferences'
 import { normalizeAccentSize, type AccentSize } from './accent-size'
+import { normalizeTheme, type ThemeName } from './themes'
 
 const SIZE_KEY = 'settings:cluster-accent-size'
 const THEME_KEY = 'settings:theme'
-/** Dark is the one without a class. */
-const THEMES = ['dark-menu', 'blue', 'light-dark']
 
-export interface Appearance {
-  accentSize: Ref<AccentSize>
-  theme: Ref<string>
-}
-
-/** The operator's look of every window: a change in one is followed by the others through the browser's storage. */
-export function useAppearance(): Appearance {
-  const accentSize = ref(normalizeAccentSize(localStorage.getItem(SIZE_KEY)))
-  const theme = ref(localStorage.getItem(THEME_KEY) ?? 'dark')
+/** The operator's look of every window. Other windows hear of a change through the browser's storage. */
+export function useAppearance() {
+  const accentSize = ref(normalizeAccentSize(readPreference(SIZE_KEY)))
+  const theme = ref(normalizeTheme(readPreference(THEME_KEY)))
+  useEvent('cluster-accent-size:change', (size) => (accentSize.value = size))
+  useEvent('theme:change', (name) => (theme.value = normalizeTheme(name)))
 
   const follow = ({ key, newValue }: StorageEvent) => {
     if (key === SIZE_KEY) accentSize.value = normalizeAccentSize(newValue)
-    if (key === THEME_KEY) theme.value = newValue ?? 'dark'
+    if (key === THEME_KEY) theme.value = normalizeTheme(newValue)
   }
   window.addEventListener('storage', follow)
   onBeforeUnmount(() => window.removeEventListener('storage', follow))
-
-  // On the document, because dialogs and menus are drawn outside the page's own frame.
-  watchEffect(() => {
-    for (const name of THEMES) document.documentElement.classList.toggle(`theme-${name}`, theme.value === name)
-  })
   return { accentSize, theme }
+}
+
+export function chooseTheme(name: ThemeName): void {
+  writePreference(THEME_KEY, name)
+  eventhub.emit('theme:change', name)
+}
+
+export function chooseAccentSize(size: AccentSize): void {
+  writePreference(SIZE_KEY, size)
+  eventhub.emit('cluster-accent-size:change', size)
 }

@@ -1,4 +1,5 @@
 import { getAppVersion, isDesktop } from '../window/desktop'
+import { readPreference, writePreference } from '../window/preferences'
 import { changelog } from './changelog'
 
 const KEY = 'kelm_whats_new_seen_version'
@@ -10,21 +11,10 @@ export const WhatsNewStore = {
   /** The running version. A plain browser shows the build that the newest notes are about. */
   current: async (): Promise<string> => (await getAppVersion()) || changelog[0]!.version,
 
-  seenVersion(): string | null {
-    try {
-      return localStorage.getItem(KEY)
-    } catch {
-      return null
-    }
-  },
+  seenVersion: (): string | null => readPreference(KEY),
 
-  markSeen(version: string): void {
-    try {
-      localStorage.setItem(KEY, version)
-    } catch {
-      // The notes show once more.
-    }
-  },
+  /** Where that can't be kept, the notes show once more. */
+  markSeen: (version: string): void => writePreference(KEY, version),
 
   /** A first run has nothing that would be new. */
   shouldShow(version: string): boolean {

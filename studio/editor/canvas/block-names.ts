@@ -100,9 +100,13 @@ const titlesIn = (frames: readonly DrawnBlock[], zoom: number): Box[] =>
   }))
 
 /**
- * The names that fit at this zoom, each cut to the room there is, off the places taken already. Those of blocks that start a flow come first and may
- * reach over their neighbours, up to the next flow. The others begin where there is room on their block, and keep to the free ground beside it.
- * No name leaves the frame that its block stands in, nor covers a block that lies over its own. Names of those that lie over all others reach up to the next of them.
+ * The names that fit at this zoom, each cut to the room that those before it have left: first those of blocks that lie
+ * over others, then those of blocks that start a flow. So far a name reaches:
+ * - of a block in `over`, which lie over all others: to the next of them;
+ * - of a block that starts a flow: over its neighbours, to the next flow;
+ * - of any other: to the end of its block, and of the free ground beside it.
+ *
+ * No name leaves the frame that its block stands in, nor covers a block that lies over its own.
  */
 export function labelsOf(
   blocks: readonly DrawnBlock[],
@@ -285,7 +289,10 @@ export function createBlockNames() {
   }
   return {
     paint,
-    /** The block whose name lies at a canvas point: there it can be held. One without a name and pins is held by all that is seen of it. */
+    /**
+     * The block whose name lies at a canvas point: there it can be held. One without a name and pins is held by all that
+     * is seen of it.
+     */
     at({ x, y }: Point, zoom: number, under: string | null): string | null {
       const [left, top] = [x * zoom, y * zoom]
       const isThere = (box: Box) => left >= box.left && left <= box.right && top >= box.top && top <= box.bottom

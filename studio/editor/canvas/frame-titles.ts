@@ -5,7 +5,10 @@ import { fitText } from './renderer/surface'
 import type { Box, DrawnBlock } from './scene'
 import { FRAME_NAME } from './title-letters'
 
-/** Below this zoom a frame's name stands large on its head and above, over all blocks. */
+/**
+ * Below this zoom a frame's name stands large on its head and above, over all blocks. From there on its element shows
+ * it, so this is the same as `NEAR` of `stage.ts`.
+ */
 export const TITLED = 0.5
 
 /** From a frame's top to the end of its title, in canvas pixels: there it is as high as on its element. */
@@ -27,7 +30,10 @@ interface Title {
   readonly box: Box
 }
 
-/** Where the large titles stand, in canvas pixels: there a frame can be held. Each begins at its own frame's corner, or there is none. */
+/**
+ * Where the large titles stand, in canvas pixels: there a frame can be held. Each begins at its own frame's corner, or
+ * there is none.
+ */
 export function titlesOf(frames: Iterable<DrawnBlock>, zoom: number): Title[] {
   if (zoom >= TITLED) return []
   const titles: Title[] = []

@@ -164,7 +164,10 @@ export function createScene(options: SceneOptions) {
     lines: lines as ReadonlyMap<string, DrawnLine>,
     frames: frames as ReadonlySet<DrawnBlock>,
 
-    /** Moves what is drawn, so far from where it was taken; the record follows when the gesture ends, and without a distance decides again. */
+    /**
+     * Moves what is drawn, so far from where it was taken; the record follows when the gesture ends. Without a distance
+     * the blocks are let go: their records decide again.
+     */
     move(guids: Iterable<string>, dx: number, dy: number): void {
       for (const guid of guids) {
         const block = drawn.get(guid)

@@ -1,4 +1,5 @@
 import { insisting } from '#components/form/refusal'
+import { tellWindows } from '#core/blueprints/blueprint-channel'
 import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { isObject } from '#libs/values'
 import type { Cluster } from '../cluster'
@@ -49,11 +50,8 @@ export function createActivation(options: ActivationOptions) {
   }
 
   /** The other windows on the blueprint show it too. */
-  function tellSwitched(active: boolean): void {
-    const path = `blueprintactions/realtime/${encodeURIComponent(state.blueprint?._meta.guid ?? '')}`
-    const body = { event: 'blueprint-switched', message: { active } }
-    cluster.request('POST', path, { body }).catch(() => {})
-  }
+  const tellSwitched = (active: boolean): void =>
+    tellWindows(cluster, state.blueprint?._meta.guid ?? '', 'blueprint-switched', { active })
 
   return {
     /** Whoever can save the blueprint then saves the blocks that start it, and no other unsaved work. */

@@ -1,5 +1,6 @@
 import { recordsIn } from '#components/format/row'
 import { excerpt } from '#components/format/texts'
+import { tellWindows } from '#core/blueprints/blueprint-channel'
 import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { isObject, textOf } from '#libs/values'
 import type { Foundation } from '../foundation'
@@ -161,9 +162,8 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
 
   /** The cluster hands it to all windows on the blueprint. */
   function tellColleague(to: string, kind: Kind, told: readonly Told[]): void {
-    const path = `blueprintactions/realtime/${encodeURIComponent(state.blueprint?._meta.guid ?? '')}`
     const message = { to, kind, blocks: told.map(([guid, { was }]) => ({ guid, was })) }
-    cluster.request('POST', path, { body: { event: 'edit-replaced', message } }).catch(() => {})
+    tellWindows(cluster, state.blueprint?._meta.guid ?? '', 'edit-replaced', message)
   }
 
   function tell(told: readonly Told[]): void {

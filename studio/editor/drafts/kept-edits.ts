@@ -25,7 +25,7 @@ interface EditsPart {
   blueprint: string
   /** In a part of their own: see `senders`. */
   senders?: readonly string[]
-  /** JSON of what was done to each block. */
+  /** JSON of what was done to each block; in the part `ASKED`, of the blocks that were still to come. */
   operations: string
 }
 
@@ -94,6 +94,14 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
     if (ahead.size) write(ahead.keys())
   }
 
+  const asPart = (part: string, operations: string): EditsPart => ({
+    session,
+    part,
+    user,
+    blueprint: blueprint()!,
+    operations,
+  })
+
   function write(guids: Iterable<string>): void {
     if (db) written = store(db, guids)
     else void open()
@@ -106,9 +114,7 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
     try {
       const tx = db.transaction('edits', 'readwrite')
       const changes = [...parts].map(([part, operations]) =>
-        operations.length
-          ? tx.store.put({ session, part, user, blueprint: blueprint()!, operations: `[${operations.join()}]` })
-          : tx.store.delete([session, part]),
+        operations.length ? tx.store.put(asPart(part, `[${operations.join()}]`)) : tx.store.delete([session, part]),
       )
       tx.commit()
       await Promise.all([...changes, tx.done])
@@ -122,8 +128,7 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
   function noteSenders(names: readonly string[]): void {
     if (!db || names.every((name) => senders.has(name))) return
     for (const name of names) senders.add(name)
-    const part = { session, part: SENDERS, user, blueprint: blueprint()!, operations: '[]' }
-    db.put('edits', { ...part, senders: [...senders].slice(-MOST_SENDERS) }).catch(failed)
+    db.put('edits', { ...asPart(SENDERS, '[]'), senders: [...senders].slice(-MOST_SENDERS) }).catch(failed)
   }
 
   /** Writes of the block that were given up, as far as they would still change it. */
@@ -137,12 +142,11 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
 
   function storeLate(): void {
     isLateWaiting = false
-    const part = { session, part: LATE, user, blueprint: blueprint()!, operations: `[${[...late.values()].join()}]` }
-    db?.put('edits', part).catch(failed)
+    db?.put('edits', asPart(LATE, `[${[...late.values()].join()}]`)).catch(failed)
   }
 
   function keepAsked(batches: readonly LeftBatch[]): void {
-    const part = { session, part: ASKED, user, blueprint: blueprint()!, operations: JSON.stringify(batches) }
+    const part = asPart(ASKED, JSON.stringify(batches))
     const kept = batches.length ? db?.put('edits', part) : db?.delete('edits', [session, ASKED])
     kept?.catch(failed)
   }

@@ -1,10 +1,9 @@
 import { isNoAnswer } from '#core/cluster/cluster-rest'
 import { messageOf } from '#libs/values'
 import type { Foundation } from '../foundation'
-import { readBlock } from '../model/read-block'
+import { cleanForWrite, readBlock } from '../model/read-block'
 import { CENTER_POINT, type ActionRecord } from '../model/records'
 import type { AskedBlock, AskedBlocks, Batch } from './asked-blocks'
-import { cleanForWrite } from './writes'
 
 /** A block that the cluster doesn't know yet. The `_meta` of the one it was copied from counts for nothing. */
 export type UnstoredAction = Partial<ActionRecord> & Pick<ActionRecord, 'type'>

@@ -27,9 +27,15 @@ const FIELD = 'field '
 
 export const TEXT_IS_BACK = { text: 'Your text is back. It is not saved yet.', tone: 'blue', seconds: 3 } as const
 
+const REASONS = {
+  gone: 'What you were typing into is gone.',
+  changed: 'What you were typing into has changed since.',
+  unfinished: 'What you were typing was not finished.',
+}
+
 /** For a text that has no place to go to. */
-export const offerText = (why: string, text: string): Notice => ({
-  text: `${why} Your text was: “${excerpt(text)}” Click here to copy it.`,
+export const offerText = (why: keyof typeof REASONS, text: string): Notice => ({
+  text: `${REASONS[why]} Your text was: “${excerpt(text)}” Click here to copy it.`,
   tone: 'yellow',
   seconds: 30,
   click: () => void copyText(text),
@@ -57,12 +63,12 @@ export function createTypedTexts(options: TypedTextsOptions) {
   /** As if the field had been left. What somebody has changed or removed since stays, and the operator gets the text. */
   function putBackField({ text, edit }: FieldText): void {
     const block = edit && blocks.records.get(edit.actionGuid)
-    if (!edit) return notify(offerText('What you were typing was not finished.', text))
-    if (!block || block.is_removed) return notify(offerText('What you were typing into is gone.', text))
+    if (!edit) return notify(offerText('unfinished', text))
+    if (!block || block.is_removed) return notify(offerText('gone', text))
     updateActions(takeBack([reversed(edit)], blocks.records).blocks, { skipUndo: true })
     const now = settingsOf(blocks.records.get(edit.actionGuid)!)
     const isThere = edit.changes.every(({ key, newValue }) => IS_SIZE.test(key) || isSameValue(now[key], newValue))
-    if (!isThere) notify(offerText('What you were typing into has changed since.', text))
+    if (!isThere) notify(offerText('changed', text))
   }
 
   return {

@@ -8,7 +8,7 @@ import type { Foundation } from '../foundation'
 import { isSameWork } from '../journal/fields'
 import type { Edit, Journal } from '../journal/journal'
 import { createListeners } from '../listeners'
-import { readBlock, storedBlock } from '../model/read-block'
+import { cleanForWrite, readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from '../model/findings'
 import { newsOfJoined, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
@@ -384,9 +384,3 @@ const asGone = (copy: ActionRecord): ActionRecord => ({
   ...{ ...copy, modified_user: undefined, is_removed: true },
   ...{ in_pins: [], out_pins: [] },
 })
-
-/** As the cluster had it, but for what was changed, and without the words that were searched for in this window. */
-export function cleanForWrite(copy: Partial<ActionRecord>): Partial<ActionRecord> {
-  const { searchresults: _, ...block } = storedBlock(copy)
-  return block
-}

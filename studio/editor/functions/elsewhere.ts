@@ -3,9 +3,8 @@ import { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
 import { findingsFromWriteResult } from '../model/findings'
 import { notifyRefusal } from '../drafts/refusal-notice'
-import { cleanForWrite } from '../drafts/writes'
 import type { Foundation } from '../foundation'
-import { readBlock } from '../model/read-block'
+import { cleanForWrite, readBlock } from '../model/read-block'
 import type { ActionRecord } from '../model/records'
 
 type ElsewhereOptions = Pick<Foundation, 'cluster' | 'notify' | 'username'> & {

@@ -52,7 +52,7 @@ export interface JournalContent {
 const LIMIT = 100
 const EMPTY: JournalContent = { transactions: [], currentIndex: -1 }
 
-/** What the operator did, and what of it is saved. It changes no block: `undo.ts` does. */
+/** What the operator did, and what of it is saved. It changes no block: `history/undo.ts` does. */
 export function createJournal() {
   let content = EMPTY
   /** As it was last recorded. */

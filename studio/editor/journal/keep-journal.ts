@@ -1,5 +1,5 @@
 import { Logger } from '#core/events/logger'
-import { readPreference, writePreference } from '#core/user-settings/preferences'
+import { readPreference, writePreference } from '#core/window/preferences'
 import { scopedStorageKey } from '#core/window/scoped-storage'
 import type { Journal, JournalContent } from './journal'
 import { isTransaction, openRevisionDb, type RevisionDb } from './revision-db'

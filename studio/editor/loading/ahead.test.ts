@@ -4,7 +4,7 @@ import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { eventhub } from '#core/events/hub'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { askAhead, takeAhead } from './ahead'
-import { updatesOf } from './blueprint-address'
+import { updatesOf } from '#core/blueprints/blueprint-channel'
 
 const GUID = `${'0'.repeat(64)}b01`
 const page = (name: string, search = '') => ({ pathname: `/a.example/blueprints/view/${name}`, search })

@@ -1,8 +1,9 @@
+import { updatesOf } from '#core/blueprints/blueprint-channel'
 import { ClusterRest } from '#core/cluster/cluster-rest'
 import { ClusterSocket, type BroadcastMessage } from '#core/cluster/cluster-socket'
 import { eventhub } from '#core/events/hub'
 import type { BlueprintRecord } from '../model/records'
-import { guidOf, isEdit, updatesOf } from './blueprint-address'
+import { guidOf, isEdit } from './blueprint-address'
 import { getBlueprint } from './blueprint-record'
 import { fetchActions, type Rows } from './fetch-actions'
 

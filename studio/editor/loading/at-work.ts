@@ -1,5 +1,5 @@
 import { scopedStorageKey } from '#core/window/scoped-storage'
-import { readPreference, writePreference } from '#core/user-settings/preferences'
+import { readPreference, writePreference } from '#core/window/preferences'
 
 /** Held by an editor as long as it is there. The browser frees it when the page dies. */
 const lockOf = (editor: string): string => `kelm-at-work-${editor}`

@@ -3,7 +3,7 @@ import { isBlueprintGuid } from '#libs/blueprint-guid'
 import { isObject } from '#libs/values'
 import { scopedStorageKey } from '#core/window/scoped-storage'
 import { guidOfShortId } from '#core/blueprints/short-ids'
-import { readPreference, writePreference } from '#core/user-settings/preferences'
+import { readPreference, writePreference } from '#core/window/preferences'
 
 /** Most addresses name a blueprint by its short id, and only the cluster knows whose that is. */
 const shortIdKey = (host: string, id: string) => scopedStorageKey(host, `blueprint-guid:${id}`)
@@ -15,10 +15,7 @@ export const guidOf = (host: string, name: string): string =>
 export const noteGuid = (host: string, shortId: string, guid: string): void =>
   writePreference(shortIdKey(host, shortId), guid)
 
-/** The channel of everybody's changes to a blueprint. */
-export const updatesOf = (guid: string): string => `blueprintactions:updates:${guid}`
-
-/** Others also say there that they come and go. */
+/** Others also say on its channel that they come and go. */
 export const isEdit = ({ event }: BroadcastMessage): boolean => event?.endsWith('unsaved') ?? false
 
 /** The blocks that an edit is about, and whether the cluster still has them. */

@@ -7,6 +7,7 @@ import type { History } from '../history/history'
 import type { Layout } from '../layout/layout'
 import { createLifetime } from '../lifetime'
 import { isGoneFor } from '../model/wire-rules'
+import { firstPopups } from '../pickers/first-popups'
 import type { Pickers } from '../pickers/pickers'
 import type { Presence } from '../presence/presence'
 import type { Tools } from '../tools'
@@ -18,7 +19,7 @@ import { createClipboard } from './clipboard'
 import { createContextMenu } from './context-menu'
 import ContextmenuView from './ContextmenuView.vue'
 import EmptyHint from './EmptyHint.vue'
-import { createFirstFocus, firstPopups } from './first-settings'
+import { createFirstFocus } from './first-focus'
 import { createKeys } from './keys'
 import { createRemoveSelected } from './remove-selected'
 import { createTypedAhead } from './typed-ahead'
@@ -87,7 +88,7 @@ export function createMenus(options: MenusOptions) {
   lifetime.own(
     wiring.onCreated((block, definition) => {
       const { guid } = block._meta
-      const asked = firstPopups(block, definition)
+      const asked = firstPopups({ block, definition })
       if (shapes.of(guid).valueBox) focusFieldAtAction(guid)
       if (asked.length) takeKeyboard(() => popups.askInTurn(guid, asked))
     }),

@@ -19,7 +19,7 @@ const MOVES: Readonly<Record<string, readonly [by: string, unit: string, withCom
   Home: ['backward', 'lineboundary', 'documentboundary'],
   End: ['forward', 'lineboundary', 'documentboundary'],
 }
-const COMMANDS: Readonly<Record<string, string>> = { a: 'selectAll', c: 'copy', x: 'cut', y: 'redo', z: 'undo' }
+const FIELD_COMMANDS: Readonly<Record<string, string>> = { a: 'selectAll', c: 'copy', x: 'cut', y: 'redo', z: 'undo' }
 const DELETES: Readonly<Record<string, readonly [command: string, by: string]>> = {
   Backspace: ['delete', 'backward'],
   Delete: ['forwardDelete', 'forward'],
@@ -44,7 +44,7 @@ function editField(field: HTMLInputElement | HTMLTextAreaElement, pressed: Key):
   else if (deleting) {
     if (isCommand && field.selectionStart === field.selectionEnd) caret.modify('extend', deleting[1], 'word')
     document.execCommand(deleting[0])
-  } else if (isCommand) document.execCommand(shiftKey ? 'redo' : (COMMANDS[keyName(pressed)] ?? ''))
+  } else if (isCommand) document.execCommand(shiftKey ? 'redo' : (FIELD_COMMANDS[keyName(pressed)] ?? ''))
   else if (key.length === 1) write(field, key)
   else if (key !== 'Enter') return
   else if (field instanceof HTMLInputElement) field.form?.requestSubmit()

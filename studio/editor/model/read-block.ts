@@ -174,3 +174,9 @@ const entriesIn = (pins: unknown = []): unknown =>
 
 /** What the cluster gets of a block, with all that this studio couldn't read. */
 export const storedBlock = (whole: Partial<ActionRecord>): Partial<ActionRecord> => asStored(block, whole)
+
+/** The same for a write: without the words that were searched for in this window. */
+export function cleanForWrite(copy: Partial<ActionRecord>): Partial<ActionRecord> {
+  const { searchresults: _, ...written } = storedBlock(copy)
+  return written
+}

@@ -1,7 +1,10 @@
 import { isObject } from '#libs/values'
-import { nextTick, onBeforeUnmount, onMounted, type ShallowRef } from 'vue'
+import { nextTick, onBeforeUnmount, onMounted, type InjectionKey, type ShallowRef } from 'vue'
 import { offerText } from '../drafts/typed-texts'
 import { useEditor } from '../use-editor'
+
+/** Each open popup tells here whether it holds typed text that would be lost with the page. */
+export const TYPED_TEXTS: InjectionKey<Set<() => boolean>> = Symbol('typed texts')
 
 /** What was typed into a popup and not saved. */
 interface KeptPopup {
@@ -51,7 +54,7 @@ export function useKeptFields(frame: Readonly<ShallowRef<HTMLElement | null>>) {
       const field = all[at]
       if (field?.value === now) continue
       if (field?.value !== was) {
-        notify(offerText('What you were typing into has changed since.', now))
+        notify(offerText('changed', now))
         continue
       }
       before.set(field, was)

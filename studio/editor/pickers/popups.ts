@@ -1,12 +1,12 @@
 import { shallowReactive, watch, type Component } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../drafts/drafts'
+import { offerText } from '../drafts/typed-texts'
 import type { Foundation } from '../foundation'
 import { isRemovedFor } from '../model/wire-rules'
 import BlockPopups from './BlockPopups.vue'
 import { placeOf, popupsIn } from './kept-fields'
 import { POPUPS } from './popup-table'
-import { textOfGone } from './text-of-gone'
 
 export interface PopupRequest {
   readonly type: string
@@ -66,7 +66,7 @@ export function createPopups(options: PopupsOptions) {
         if (block && !isRemovedFor(username(), block)) togglePopup(guid, { type, payload, open: true })
         else {
           drafts.dropTyped(placeOf(guid, type))
-          notify(textOfGone(fields.map(({ now }) => now).join('\n')))
+          notify(offerText('gone', fields.map(({ now }) => now).join('\n')))
         }
       }
     },

@@ -1,9 +1,9 @@
+import { tellWindows, updatesOf } from '#core/blueprints/blueprint-channel'
 import type { followChannel } from '#core/cluster/channels'
 import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { isObject, textOf } from '#libs/values'
 import type { Foundation } from '../foundation'
 import type { Lifetime } from '../lifetime'
-import { updatesOf } from '../loading/blueprint-address'
 import type { Fields, Sessions } from './sessions'
 
 export interface ChannelOptions extends Pick<Foundation, 'cluster' | 'state'> {
@@ -27,8 +27,7 @@ export function createChannel(options: ChannelOptions) {
   function tell(event: string, message: object): void {
     // What is told later is of no use to anybody.
     if (isSilent || !state.blueprint || !isConnected()) return
-    const path = `blueprintactions/realtime/${encodeURIComponent(state.blueprint._meta.guid)}`
-    cluster.request('POST', path, { body: { event, message } }).catch(() => {})
+    tellWindows(cluster, state.blueprint._meta.guid, event, message)
   }
 
   const hasCompany = (): boolean => sessions.count > 1 && sessions.has(cluster.websocket_id)

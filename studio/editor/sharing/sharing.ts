@@ -1,3 +1,4 @@
+import { say, updatesOf } from '#core/blueprints/blueprint-channel'
 import { followChannel } from '#core/cluster/channels'
 import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { Logger } from '#core/events/logger'
@@ -5,7 +6,6 @@ import { isObject, messageOf, textOf } from '#libs/values'
 import { computed, defineAsyncComponent, shallowRef } from 'vue'
 import type { Foundation } from '../foundation'
 import { createLifetime } from '../lifetime'
-import { updatesOf } from '../loading/blueprint-address'
 import type { Presence } from '../presence/presence'
 import type { PresenceSession } from '../presence/sessions'
 import type { Running } from '../running/running'
@@ -45,9 +45,7 @@ export function createSharing(
   const ownName = () => presence.activeSessions.get(cluster.websocket_id ?? '')?.name ?? username()
 
   const send = (event: string, { websocket_id }: PresenceSession, message: Fields): Promise<unknown> =>
-    cluster.request('POST', `blueprintactions/realtime/${encodeURIComponent(state.blueprint!._meta.guid)}`, {
-      body: { event, target_websocket_id: websocket_id, message },
-    })
+    say(cluster, state.blueprint!._meta.guid, { event, target_websocket_id: websocket_id, message })
 
   function cancelRequest(): void {
     clearInterval(countdown)

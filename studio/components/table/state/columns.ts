@@ -1,7 +1,7 @@
 import { computed, shallowReactive } from 'vue'
 import { CHECKBOX_COLUMN, DELETE_COLUMN, isOwnColumn, type TableColumn, type TableProps } from '../types'
 import { roomFor } from './column-room'
-import { readPreference, writePreference } from './preferences'
+import { readPreference, writePreference } from '#core/window/preferences'
 
 const DENSITIES = ['compact', 'normal', 'comfortable'] as const
 export type Density = (typeof DENSITIES)[number]

@@ -1,4 +1,4 @@
-// A browser may refuse its storage: then nothing is remembered.
+// What this device remembers for the operator. A browser may refuse its storage, or have no room: then nothing is remembered.
 
 export function readPreference(key: string, store: () => Storage = () => localStorage): string | null {
   try {

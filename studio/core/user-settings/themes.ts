@@ -1,8 +1,3 @@
-import { ACCENT_SIZES, type AccentSize } from './accent-size'
-
-export const THEME_KEY = 'settings:theme'
-export const ACCENT_SIZE_KEY = 'settings:cluster-accent-size'
-
 /** `page`, `menu`, `accent` and `glow` are the colours of the theme's sketch. */
 export const SETTINGS_THEMES = [
   {
@@ -34,25 +29,5 @@ export const SETTINGS_THEMES = [
 export type ThemeName = (typeof SETTINGS_THEMES)[number]['value']
 export type ThemeSketch = (typeof SETTINGS_THEMES)[number]['sketch']
 
-const SIZE_LABELS: Record<AccentSize, string> = { thin: 'Thin', medium: 'Medium', thick: 'Thick' }
-export const CLUSTER_BAR_SIZES = ACCENT_SIZES.map((value) => ({ value, label: SIZE_LABELS[value] }))
-
 export const normalizeTheme = (value: unknown): ThemeName =>
   SETTINGS_THEMES.find((theme) => theme.value === value)?.value ?? 'dark'
-
-/** A preference that storage can't hold still counts for this run. */
-export function readPreference(key: string): string | null {
-  try {
-    return localStorage.getItem(key)
-  } catch {
-    return null
-  }
-}
-
-export function writePreference(key: string, value: string): void {
-  try {
-    localStorage.setItem(key, value)
-  } catch {
-    // Not stored, but this window hears of the choice by an event.
-  }
-}

@@ -1,0 +1,38 @@
+import type { SettingContext } from '../model/setting-lines'
+import { listOf } from '../model/setting-rows/line-texts'
+import { isNamedFunction } from '../model/setting-rows/type-groups'
+
+const TRANSLATED = /^((component|state|value)_translate_key|component_(paragraph|span|heading_h[1-6])_translation)$/
+
+/** Of these types each block asks the same. */
+const OF_TYPE: Readonly<Record<string, string>> = {
+  state_page: 'scopes',
+  web_page: 'url',
+  web_action: 'webActionName',
+  array_values_default: 'addValueModal',
+  fieldvalidation_get_single: 'fieldvalidation',
+  fieldvalidation_get_multiple: 'fieldvalidation',
+}
+
+/** In the order in which they open. */
+const FIRST_POPUPS: readonly (readonly [popup: string, isNeeded: (context: SettingContext) => unknown])[] = [
+  ['referenceAdd', ({ block }) => block.type.endsWith('define_reference') && !block.event],
+  ['referenceSelector', ({ block }) => block.type.endsWith('use_reference') && !block.event],
+  ['storageEventType', ({ block }) => block.type === 'storage_event' && !block.event],
+  ['variables', ({ block }) => block.type.endsWith('_variable') && !block.label],
+  ['function', ({ block, definition }) => definition.choose_function && !block.function],
+  ['state_function', ({ block, definition }) => definition.choose_state_function && !block.function],
+  ['type', ({ block, definition }) => definition.type_selector && !block.bp_field_type],
+  ['uicomponentsStyles', ({ block }) => block.type === 'uistyle_custom' && !listOf(block.styling).length],
+  ['translationHelp', ({ block }) => TRANSLATED.test(block.type) && !block.value],
+  ['functionname', ({ block }) => isNamedFunction(block) && !block.event],
+  ['storages', ({ block, definition }) => definition.require_storage_selector && !block.storages?.length],
+  ['bpfields', ({ block, definition }) => definition.field_selector && !block.bp_field && !OF_TYPE[block.type]],
+]
+
+/** The popups with which a new block asks for what it can't do without. */
+export function firstPopups(context: SettingContext): string[] {
+  const needed = FIRST_POPUPS.filter(([, isNeeded]) => isNeeded(context)).map(([popup]) => popup)
+  const own = OF_TYPE[context.block.type]
+  return own ? [...needed, own] : needed
+}
