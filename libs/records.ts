@@ -4,6 +4,8 @@
 export interface SessionRecord {
   host: string
   username: string
+  /** The user's guid: names come again on other clusters. A session that a browser handed over lacks it. */
+  user?: string
   token: string
 }
 

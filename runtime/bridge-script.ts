@@ -73,8 +73,9 @@ function publishBridge(binding: string, receiver: string, operations: Operation[
     true: (value) => value === true,
     same: (value) => (isView(value) || value instanceof ArrayBuffer ? { $bytes: bytesToText(value) } : value),
     session: (value) => {
-      const { host, username, token } = isRecord(value) ? value : ({} as Fields)
-      return { host: textOrEmpty(host), username: textOrEmpty(username), token: textOrEmpty(token) }
+      const { host, username, user, token } = isRecord(value) ? value : ({} as Fields)
+      const known = { host: textOrEmpty(host), username: textOrEmpty(username), token: textOrEmpty(token) }
+      return user ? { ...known, user: String(user) } : known
     },
     event: (value) => {
       const { type, host, title, body, count, critical } = value as Fields

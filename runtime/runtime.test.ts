@@ -116,6 +116,32 @@ test('a page goes nowhere that the host process refuses, not even by way of a re
   expect(window.destroyed).toBe(false)
 })
 
+test('a service worker redirects in the name of its server, not of the page that was left', async () => {
+  answers['/worker/script'] = (_, response) =>
+    response
+      .setHeader('content-type', 'text/javascript')
+      .end(`onfetch = (event) => event.respondWith(Response.redirect('/elsewhere'))`)
+  answers['/worker/login'] = (_, response) =>
+    response
+      .setHeader('content-type', 'text/html')
+      .end(`<script>const known = navigator.serviceWorker.register('script')</script>`)
+  const login = `http://127.0.0.1:${port}/worker/login`
+  const senders: string[] = []
+  const signIn = async () => {
+    const navigate: PagePolicy['navigate'] = (url, from) => {
+      senders.push(from.url)
+      return url === login ? 'allow' : 'deny'
+    }
+    await open('/a/home', { navigate }, { '/a/home': `<a href="${login}">sign in</a>` })
+    await (await look.frame('/a/home')).click('a')
+  }
+
+  await signIn()
+  await (await look.frame('/worker/login')).evaluate('known.then(() => navigator.serviceWorker.ready).then(() => {})')
+  await signIn()
+  await soon(() => expect(senders).toEqual([`${STUDIO}/a/home`, `${STUDIO}/a/home`, login]))
+})
+
 test('signing in takes the whole window and comes back without the token leaving the machine', async () => {
   answers['/login'] = (_, response) =>
     response

@@ -18,9 +18,10 @@ const savedSessions = () => JSON.stringify(readJson(data, 'sessions.json').recor
 let answers: Record<string, string | URL> = {}
 const cluster = createServer((request, response) => {
   const answer = answers[request.url!.split('?')[0]!]
-  if (answer instanceof URL) return response.writeHead(302, { location: answer.href }).end()
+  if (answer instanceof URL && request.method !== 'OPTIONS')
+    return response.writeHead(302, { location: answer.href }).end()
   response.setHeader('content-type', answer === undefined ? 'application/json' : 'text/html')
-  response.end(answer ?? '{"flags":{"has_remote_auth":true}}')
+  response.end(typeof answer === 'string' ? answer : '{"flags":{"has_remote_auth":true}}')
 })
 
 beforeAll(async () => {
@@ -182,6 +183,23 @@ it('a link from a mail makes nothing in the name of the operator', async () => {
   await page.waitForURL(/\/blueprints$/)
   const { calls } = await victim.calls(next)
   expect(calls.filter(({ method, path }) => method === 'POST' && path === 'blueprints')).toEqual([])
+  await page.page().close()
+})
+
+it('whoever a cluster redirects to gets no token', async () => {
+  const heard: unknown[] = []
+  const other = createServer(({ headers }, response) => {
+    heard.push(headers['x-authtoken'])
+    const open = { 'access-control-allow-origin': '*', 'access-control-allow-headers': '*' }
+    response.writeHead(200, open).end('{}')
+  })
+  await new Promise<void>((resolve) => other.listen(8000, '127.0.0.33', resolve))
+  endLater(() => other.close())
+  answers = { '/api/v1/users/me': new URL('http://127.0.0.33:8000/') }
+  const page = await studio.open({ host: 'localhost', token: async () => '1-secret' }, 'home')
+  await until(async () => heard.length > 0 || (await page.getByText('Connection Error').isVisible()))
+  expect(heard).toEqual([])
+  await page.evaluate(() => kelmDesktop!.vaultRemove('localhost'))
   await page.page().close()
 })
 

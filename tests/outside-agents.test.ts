@@ -233,6 +233,25 @@ it('with the studio the door closes, and opens for the same details again', asyn
   await client.close()
 })
 
+it('another cluster that comes to the address of a shared one is not shared', async () => {
+  const { url, headers } = await copyDetails()
+  const signIn = async () => {
+    const token = await cluster.token()
+    await page.evaluate((to) => {
+      history.pushState(null, '', to)
+      dispatchEvent(new PopStateEvent('popstate'))
+    }, `/${cluster.host}/access_token/${token}`)
+    await page.waitForURL((address) => !address.pathname.includes('access_token'))
+    return (await fetch(url, { method: 'POST', headers })).status
+  }
+  const shared = await signIn()
+  const stranger = { username: 'demo', _meta: { guid: 'of the other cluster' } }
+  await cluster.control('fail', { method: 'GET', path: 'users/me', raw: JSON.stringify(stranger) })
+  expect([shared, await signIn()]).toEqual([415, 404])
+  await cluster.control('calm')
+  expect(await signIn()).toBe(415)
+})
+
 it('a page lets nobody in without the operator, and shuts the door by itself', async () => {
   const { url, headers } = await copyDetails()
   const asked = page.evaluate((host) => kelmDesktop!.agentsSetShared(host, true), cluster.host)

@@ -108,7 +108,10 @@ export function createAgents({
   const surface = createMcpSurface({
     settings,
     credentials: createCredentials({ tokenPath: dataFile('mcp-token'), log }),
-    userOf: (cluster) => vault.list().find(({ host }) => host.toLowerCase() === cluster)?.username ?? '',
+    namesOf(cluster) {
+      const { user, username } = vault.userOf(cluster)
+      return [user, username].filter(Boolean)
+    },
     agentHost,
     audit: createAudit({ auditPath, log }),
     toolCache: createToolCache({ cachePath: dataFile('mcp-tools.json'), appVersion: app.version, log }),

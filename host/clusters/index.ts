@@ -57,8 +57,8 @@ export function createClusters({
   const sync = registerSync({ bridge, windows, cache, vault, fetch: net.fetch, log: createLogger('sync') })
   sessionFollowers.push(sync, {
     async saved(host) {
-      const username = vault.list().find((session) => session.host === host)?.username ?? ''
-      if (await cache.claim(host, username)) events.emit('blueprint-kept')
+      const { username, user } = vault.userOf(host)
+      if (await cache.claim(host, username, user || null)) events.emit('blueprint-kept')
     },
   })
 

@@ -15,6 +15,8 @@ interface VaultDocument {
 export interface Vault {
   status(): VaultStatus
   list(): SavedSession[]
+  /** Who is signed in there; empty texts: nobody, or nobody knows. */
+  userOf(host: string): { username: string; user: string }
   get(host: string): SessionRecord | null
   save(session: SessionRecord): boolean
   /** True when no session of the host is left, also when there was none. */
@@ -68,6 +70,13 @@ export function createVault(options: {
     list: () =>
       [...read()].flatMap(([host, record]) => (isObject(record) ? [{ host, username: textOf(record.username) }] : [])),
 
+    userOf(host) {
+      const records = read()
+      const record = records.get(spellingsOf(records, host)[0] ?? '')
+      const { username, user } = isObject(record) ? record : {}
+      return { username: textOf(username), user: textOf(user) }
+    },
+
     get(host) {
       const records = read()
       const wanted = host.toLowerCase()
@@ -78,7 +87,8 @@ export function createVault(options: {
       try {
         if (!isObject(record) || typeof record.token !== 'string') throw new Error('the record is malformed')
         const token = secrets.decrypt(Buffer.from(record.token, 'base64'))
-        session = { host, username: textOf(record.username), token }
+        const user = textOf(record.user)
+        session = { host, username: textOf(record.username), token, ...(user && { user }) }
       } catch (error) {
         log.warn('vault record for', host, 'could not be decrypted:', messageOf(error))
         return null
@@ -90,7 +100,7 @@ export function createVault(options: {
       return session
     },
 
-    save({ host, username, token }) {
+    save({ host, username, user, token }) {
       if (typeof host !== 'string' || host === '' || typeof token !== 'string') return false
       if (!attempt(() => secrets.available(), false)) {
         log.error('refusing to store a session: no usable storage backend')
@@ -106,7 +116,7 @@ export function createVault(options: {
       const records = read()
       const wanted = host.toLowerCase()
       for (const key of spellingsOf(records, host)) if (key !== wanted) records.delete(key)
-      return write(records.set(wanted, { username: textOf(username), token: encrypted }))
+      return write(records.set(wanted, { username: textOf(username), user: user || undefined, token: encrypted }))
     },
 
     remove(host) {
@@ -157,7 +167,8 @@ export function registerVault(bridge: HostBridge, vault: Vault, hooks: VaultHook
   bridge.handle('vaultSave', async (_, session) => {
     if (!isObject(session)) return false
     const host = textOf(session.host)
-    const saved = vault.save({ host, username: textOf(session.username), token: textOf(session.token) })
+    const { username, user, token } = session
+    const saved = vault.save({ host, username: textOf(username), user: textOf(user), token: textOf(token) })
     if (saved) await hooks.onSave(host)
     return saved
   })

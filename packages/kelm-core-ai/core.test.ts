@@ -207,6 +207,17 @@ describe('a draft', () => {
     const unsaved = async () => (await robin.blocksOf(invoice)).find(({ type }) => type === 'value_default')!.unsaved
     beforeEach(() => robin.change(invoice, 'value_default', { value: 'By hand' }))
 
+    it('but not to a colleague who is signed in on this device by now', async () => {
+      await stageOver(agent, 'An idea')
+      const { _meta } = (await robin.blocksOf(invoice)).find((block) => block.unsaved)!
+      const body = { guids: [_meta.guid], commit_message: '', revisions: [] }
+      await robin.window.request('POST', `blueprintactions/unsaved/${invoice}`, { body })
+      await stageOver(await startAgent({ user: 'ines' }), 'Hers')
+      agent = await startAgent({ user: 'ines', folder: agent.folder })
+      expect(await agent.call('discard_staged', { blueprintGuid: invoice, all: true })).toMatchObject({ ok: true })
+      expect(await unsaved()).toBeUndefined()
+    })
+
     it('when another conversation ends it', async () => {
       const [first, second] = [agent.conversation('first-one'), agent.conversation('second-one')]
       await stageOver(first, 'First')
@@ -273,6 +284,30 @@ describe('a draft', () => {
     expect(await agent.call('discard_staged', { blueprintGuid: invoice, guids: [guid] })).toMatchObject({ ok: false })
     await agent.call('discard_staged', { blueprintGuid: invoice, all: true })
     expect((await ines.blocksOf(invoice)).find(({ _meta }) => _meta.guid === guid)).toEqual(before)
+  })
+
+  it('tells nobody what opens an account elsewhere, and leaves it with the block', async () => {
+    const fields = { oauth_access_token: 'SECRET', label: 'Long '.repeat(500) }
+    const guid = await robin.change(invoice, 'value_default', fields)
+    const body = { guids: [guid], commit_message: '', revisions: [] }
+    await robin.window.request('POST', `blueprintactions/unsaved/${invoice}`, { body })
+    const edits = [{ set: { value: 'New' }, block: guid }]
+    const edited = await agent.call('build_edit', { blueprintGuid: invoice, edits })
+    await agent.call('stage_flow', { blueprintGuid: invoice, actions: edited.actions })
+    const read = await Promise.all([
+      agent.call('get_flow', { guid: invoice }),
+      agent.call('get_blueprint_actions', { guid: invoice }),
+      agent.call('find_examples', { type: 'value_default' }),
+    ])
+    expect(read[2].examples[0].set).toContain('Long')
+    expect(JSON.stringify([edited, read])).not.toContain('SECRET')
+    const pushed = await edit((source) => {
+      expect(source).not.toContain('SECRET')
+      return source.replace('"New"', '"Newer"')
+    })
+    expect(pushed).toMatchObject({ staged: 1 })
+    const { unsaved } = (await robin.blocksOf(invoice)).find(({ _meta }) => _meta.guid === guid)!
+    expect(unsaved).toMatchObject({ value: 'Newer', oauth_access_token: 'SECRET' })
   })
 
   it('of small edits has its blocks wired on both sides, or is not there at all', async () => {

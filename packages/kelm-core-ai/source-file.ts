@@ -2,7 +2,8 @@
 
 import { basename, join } from 'node:path'
 import { GUID } from '#libs/blueprint-guid'
-import { fieldsOf, present, wiresOf, type Row } from './cluster/blocks'
+import { isSecret, MASK } from '#libs/secrets'
+import { fieldsOf, guidOf, present, wiresOf, type Row } from './cluster/blocks'
 import { readPlainFile } from './files'
 import { Refusal } from './refusals'
 
@@ -75,6 +76,28 @@ export function placesIn(source: string): { name: string; position: [top: number
 }
 
 const TEXT = String.raw`"(?:[^"\\\n]|\\.)*"`
+/** A setting with its text. Texts without a name are passed over. */
+const SETTING = new RegExp(String.raw`(\w+): (${TEXT})|${TEXT}`, 'g')
+const HIDDEN = JSON.stringify(MASK)
+
+const replaceSecrets = (source: string, by: (block: string, setting: string, text: string) => string): string =>
+  source.replace(/^(\w+) = .*$/gm, (line, block: string) =>
+    line.replace(SETTING, (whole, setting = '', text = '') =>
+      isSecret(setting) ? `${setting}: ${by(block, setting, text)}` : whole,
+    ),
+  )
+
+/** Agents read the file, so it holds no secret of a block. */
+export const hideSecrets = (source: string): string => replaceSecrets(source, () => HIDDEN)
+
+/** The same text with the secrets that its blocks have on the cluster. */
+export function restoreSecrets(source: string, { lock }: Pick<LockFile, 'lock'>, rows: readonly Row[]): string {
+  const blocks = new Map(rows.map((row) => [guidOf(row), fieldsOf(row)]))
+  return replaceSecrets(source, (block, setting, text) =>
+    text === HIDDEN ? JSON.stringify(blocks.get(lock[block]?.[0] ?? '')?.[setting] ?? '') : text,
+  )
+}
+
 /** Strings, quoted names and comments are passed over. */
 const USES = new RegExp(String.raw`${TEXT}|` + '`[^`\n]*`' + String.raw`|\/\/[^\n]*|\$([A-Za-z_]\w*)`, 'g')
 

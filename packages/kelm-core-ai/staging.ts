@@ -282,16 +282,19 @@ export async function endDrafts(
   { rows, all = false }: { rows: readonly Row[]; all?: boolean },
 ): Promise<string[]> {
   const { cluster, memory } = workshop
-  const [ofAgents, byHand, hashes] = await Promise.all([
+  const [ofAgents, byHand, hashes, username] = await Promise.all([
     memory.ofAgents.read(blueprint),
     memory.byHand.read(blueprint),
     memory.staged(blueprint),
+    cluster.username(),
   ])
   const onAgents = rows.filter((row) => !all && hashes[guidOf(row)] === row._meta.update_hash && ofAgents[guidOf(row)])
   // Other conversations go on meanwhile, so what lies beneath is looked up once.
   const back = rows.flatMap((row) => {
     const beneath = (onAgents.includes(row) ? ofAgents : byHand)[guidOf(row)]
-    return beneath ? [{ ...beneath, _meta: row._meta }] : []
+    // Somebody else may have been signed in on this device before.
+    const isOwn = isOfOperator(beneath?.modified_user ?? '', username)
+    return isOwn ? [{ ...beneath, _meta: row._meta }] : []
   })
   const given = new Set(back.map(({ _meta }) => _meta))
   const plain = rows.filter(({ _meta }) => !given.has(_meta))

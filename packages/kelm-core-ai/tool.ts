@@ -11,6 +11,7 @@
 //
 // What `run` returns is the answer's record, what it throws as `Refusal` the sentence for the model.
 
+import { withoutSecret } from '#libs/secrets'
 import { isObject } from '#libs/values'
 import { flag, schemaOf, text, wrongArgument, type Arg, type Given, type InputSchema } from './arguments'
 import { refusalOf, Refusal } from './refusals'
@@ -112,7 +113,7 @@ export async function callTool(
 ): Promise<ToolResult> {
   const answer = await answerOf(tools, name, args, signal)
   return {
-    content: [{ type: 'text', text: JSON.stringify(answer) }],
+    content: [{ type: 'text', text: JSON.stringify(answer, withoutSecret) }],
     ...(answer.ok === false && { isError: true }),
   }
 }

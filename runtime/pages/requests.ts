@@ -53,7 +53,9 @@ export function createRequests({
     if (!isRedirect && page.expected !== null && withoutFragment(page.expected) === url) page.expected = null
     else if (isData(url)) return false
     else {
-      const from = { page, url: isRedirect ? page.admitted : page.url() }
+      // A service worker redirects in its server's place, before any request was sent for what this process loads.
+      const sender = isRedirect ? page.admitted : page.expected === null ? page.url() : toHost(page.expected)
+      const from = { page, url: sender }
       if (page.rules.navigate?.(toHost(url), from) === 'deny') return false
     }
     page.admitted = url

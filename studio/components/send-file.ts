@@ -32,7 +32,8 @@ export async function sendFile(file: File, to: Destination, signal: AbortSignal)
   await ClusterRest.ready()
   const token = Auth.tokenFor(ClusterRest.customHost)
   const headers = { 'x-entity': String(EntityStore.get()), ...(token && { 'x-authtoken': token }) }
-  const reply = await fetch(addressFor(file, to), { method: 'POST', headers, body, signal }).catch(async () => {
+  const request = { method: 'POST', headers, body, signal, redirect: 'error' } as const
+  const reply = await fetch(addressFor(file, to), request).catch(async () => {
     const isReadable = await file
       .slice(0, 1)
       .arrayBuffer()

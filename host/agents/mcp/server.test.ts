@@ -28,11 +28,11 @@ function setUp({ stored, studioTools }: { stored?: unknown; studioTools?: Studio
     callTool: vi.fn<AgentHost['callTool']>(async (host) => ({ content: [{ type: 'text', text: host }] })),
   }
   let remembered: ToolDefinition[] | null = null
-  const session = { username: 'ada' }
+  const session = { username: 'ada', guid: '' }
   const surface = createMcpSurface({
     settings,
     credentials,
-    userOf: () => session.username,
+    namesOf: () => [session.guid, session.username].filter(Boolean),
     agentHost,
     audit: { record: (entry) => void records.push(entry), path: () => '/log' },
     toolCache: { remember: (tools) => Boolean((remembered = tools as ToolDefinition[])), recall: () => remembered },
@@ -205,6 +205,17 @@ test('a share without an owner is of who signs in first', () => {
     shared.push(surface.status().clusters.length)
   }
   expect(shared).toEqual([1, 1, 0])
+})
+
+test('a share is not that of somebody with the same name on another cluster at its address', () => {
+  const { surface, session } = setUp()
+  surface.allowCluster('a.test')
+  const shared: number[] = []
+  for (session.guid of ['ada of a', 'ada of b', 'ada of a']) {
+    surface.ownShares()
+    shared.push(surface.status().clusters.length)
+  }
+  expect(shared).toEqual([1, 0, 1])
 })
 
 test('the details name the server as agents accept it', async () => {

@@ -28,7 +28,7 @@ export interface McpSurface {
   denyCluster(host: unknown): boolean
   enable(): Promise<boolean>
   disable(): Promise<boolean>
-  /** A share that has no owner yet becomes that of who is signed in there. */
+  /** A share that has no owner yet becomes that of who is signed in there, and one's own gets the surest name. */
   ownShares(): void
   /** Listens again when it did so in the last run. */
   restore(): Promise<boolean>
@@ -45,8 +45,9 @@ interface Choices {
   port: number
   clusters: string[]
   /**
-   * As whom the operator was signed in when they shared a cluster. Others who sign in there lend nobody their rights.
-   * Empty: they weren't signed in, or shared it before this was kept.
+   * As whom the operator was signed in when they shared a cluster, by the surest name. Others who sign in there, or to
+   * another cluster at its address, lend nobody their rights. Empty: they weren't signed in, or shared it before this was
+   * kept.
    */
   sharers: Record<string, string>
 }
@@ -77,7 +78,7 @@ The tools alone do not tell you how to sequence them. Before authoring, editing,
 export function createMcpSurface({
   settings,
   credentials,
-  userOf,
+  namesOf,
   agentHost,
   audit,
   toolCache,
@@ -92,8 +93,8 @@ export function createMcpSurface({
 }: {
   settings: Settings
   credentials: Credentials
-  /** Who is signed in to the cluster; empty: nobody, or nobody knows. */
-  userOf(cluster: string): string
+  /** What the user who is signed in to the cluster is known by, the surest first; none: nobody is, or nobody knows. */
+  namesOf(cluster: string): readonly string[]
   agentHost: Pick<AgentHost, 'listTools' | 'callTool'>
   audit: Audit
   toolCache: ToolCache
@@ -120,7 +121,10 @@ export function createMcpSurface({
   }
   function shared(): string[] {
     const { clusters, sharers } = choices()
-    return clusters.filter((host) => !sharers[host] || [sharers[host], ''].includes(userOf(host)))
+    return clusters.filter((host) => {
+      const names = namesOf(host)
+      return !sharers[host] || names.length === 0 || names.includes(sharers[host])
+    })
   }
   const isAllowed = (host: string): boolean => shared().includes(host.toLowerCase())
 
@@ -240,7 +244,7 @@ export function createMcpSurface({
       const host = named.toLowerCase()
       if (isAllowed(host)) return true
       const { clusters, sharers } = choices()
-      const isKept = choose({ clusters: [...clusters, host], sharers: { ...sharers, [host]: userOf(host) } })
+      const isKept = choose({ clusters: [...clusters, host], sharers: { ...sharers, [host]: namesOf(host)[0] ?? '' } })
       if (isKept) log.info('exposed', host, 'to external agents')
       return isKept
     },
@@ -254,9 +258,10 @@ export function createMcpSurface({
     },
 
     ownShares() {
-      const { clusters, sharers } = choices()
-      const owned = Object.fromEntries(clusters.map((host) => [host, sharers[host] || userOf(host)]))
-      if (clusters.some((host) => owned[host] !== sharers[host])) choose({ sharers: owned })
+      const { sharers } = choices()
+      const owned = Object.fromEntries(shared().map((host) => [host, namesOf(host)[0] ?? textOf(sharers[host])]))
+      if (Object.keys(owned).some((host) => owned[host] !== sharers[host]))
+        choose({ sharers: { ...sharers, ...owned } })
     },
 
     restore: async () => choices().enabled && inTurn(start),

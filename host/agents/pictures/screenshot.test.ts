@@ -75,13 +75,21 @@ test('pictures that are asked for at once show one blueprint each', async () => 
   expect(taken).toMatchObject([{ blueprint: b }, { blueprint: GUID }, { blueprint: c }])
 })
 
-test('an operator who leaves meanwhile is not pictured on another page', async () => {
+test('an agent of one cluster gets no picture of another, to which the operator has gone on in the window', async () => {
+  const { capture, window } = setUp({ ...onCanvas(GUID), host: 'b.example' })
+  expect(await capture({ target: { guids: ['x'] }, select: true })).toBe(
+    'that window is not showing a blueprint canvas',
+  )
+  expect(window.asked).toEqual([])
+})
+
+test.each([GUID, null])('an operator who leaves meanwhile is not pictured on another page (%#)', async (blueprint) => {
   const { capture, window, win } = setUp(onCanvas(GUID))
   win.page.capture = async () => {
     window.shown = ELSEWHERE
     return PNG
   }
-  expect(await capture({ blueprint: GUID })).toBe('the operator went to another page meanwhile')
+  expect(await capture({ blueprint })).toBe('the operator went to another page meanwhile')
 })
 
 test('an operator who stays is not pictured with another blueprint', async () => {

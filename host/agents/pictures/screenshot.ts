@@ -53,13 +53,15 @@ export function createScreenshot({
       state = await stateOnce(hasArrived)
       if (!hasArrived(state)) throw new Error('the blueprint did not finish loading in time')
     }
-    if (!state.canvasReady || state.isHidden) throw new Error('that window is not showing a blueprint canvas')
+    // The operator may have gone on to another cluster in it.
+    if (!state.canvasReady || state.isHidden || !alreadyShowing(state, cluster, state.blueprint))
+      throw new Error('that window is not showing a blueprint canvas')
     // What an agent has just changed is not in this device's copy.
     if (state.isCopy) state = await stateOnce((now) => !now.isCopy, NEWEST_WITHIN_MS)
     if (fit) state = await canvas.fit(page, target)
     if (select && target) await canvas.select(page, target)
     const picture = await takePicture(page, 'the window')
-    if (blueprint !== null && !alreadyShowing(await canvas.state(page), cluster, blueprint))
+    if (!alreadyShowing(await canvas.state(page), cluster, state.blueprint))
       throw new Error('the operator went to another page meanwhile')
     return { ...picture, blueprint: state.blueprint }
   }
@@ -78,5 +80,5 @@ export function createScreenshot({
 }
 
 /** Then the window in which the operator works is left where it is. */
-const alreadyShowing = (state: CanvasState, cluster: string, blueprint: string): boolean =>
+const alreadyShowing = (state: CanvasState, cluster: string, blueprint: string | null): boolean =>
   state.host === cluster.toLowerCase() && state.blueprint === blueprint

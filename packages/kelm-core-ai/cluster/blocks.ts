@@ -1,5 +1,6 @@
 // Blocks as the cluster gives them, and as they read best.
 
+import { withoutSecret } from '#libs/secrets'
 import { ClusterError } from './client'
 import type { Cluster } from '../workshop'
 
@@ -141,7 +142,7 @@ export function settingsInWords(block: Fields): Fields {
 
 /** Values as far as a model needs them. */
 export function shortened(value: unknown, most = 600): unknown {
-  const json = JSON.stringify(value) ?? 'null'
+  const json = JSON.stringify(value, withoutSecret) ?? 'null'
   if (json.length <= most) return value
   return `${(typeof value === 'string' ? value : json).slice(0, most)}… (${json.length} characters in all)`
 }

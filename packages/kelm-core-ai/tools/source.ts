@@ -6,7 +6,17 @@ import { fieldsOf, guidOf, present, readBlueprint, readCallers, type Fields, typ
 import { readPlainFile, replaceFile } from '../files'
 import { Refusal } from '../refusals'
 import { claim, inDoubt, settle, stage, type Copy } from '../staging'
-import { filePath, macrosIn, partOf, placesIn, readLock, type Exported, type LockFile } from '../source-file'
+import {
+  filePath,
+  hideSecrets,
+  macrosIn,
+  partOf,
+  placesIn,
+  readLock,
+  restoreSecrets,
+  type Exported,
+  type LockFile,
+} from '../source-file'
 import { defineTool } from '../tool'
 import type { Cluster, Workshop } from '../workshop'
 
@@ -33,7 +43,7 @@ async function pull({ cluster }: Workshop, { path, blueprint, starter, view, mac
   const lock: LockFile = { blueprint, ...(starter && { starter }), ...given }
   // The lock first: an old text beside a new lock is refused as stale, the other way round it could be taken.
   await replaceFile(`${path}.lock`, JSON.stringify(lock))
-  await replaceFile(path, (await macrosOf(macros)).shortened(source))
+  await replaceFile(path, (await macrosOf(macros)).shortened(hideSecrets(source)))
   return { path, nodes: Object.keys(given.lock).length, warnings }
 }
 
@@ -98,7 +108,8 @@ export const sourceTools = [
       const { rows } = await readBlueprint(cluster, blueprint)
       const view = lock.source_view
       const update_hashes = memory.sincePublished(lock.update_hashes)
-      const body = { source: (await macrosOf(macros)).written(content), ...lock, update_hashes }
+      const source = restoreSecrets((await macrosOf(macros)).written(content), lock, rows)
+      const body = { source, ...lock, update_hashes }
       const send = (query: object, act: 'read' | 'write') =>
         cluster[act]<Answer>('POST', `blueprints/${blueprint}/source`, {
           query: { view, ...query },

@@ -20,17 +20,18 @@ test.each([
   expect(rest.normalizedURL('info')).toBe(address)
 })
 
-test('only two headers go out, a body with everything but a GET, and no answer is kept on disk', async () => {
+test('only two headers go out, to nobody else, a body with everything but a GET, and no answer is kept on disk', async () => {
   const { rest, send } = setup()
   await rest.request('get', 'x', { body: { ignored: true } })
   await rest.request('delete', 'x')
   await rest.postNoAuth('v1', 'x', { a: 1 })
   const json = { 'Content-Type': 'application/json' }
   const known = { ...json, 'x-authtoken': 'token of localhost' }
+  const how = { cache: 'no-store', redirect: 'error' }
   expect(send.mock.calls.map(([, request]) => request)).toEqual([
-    { method: 'GET', headers: known, body: null, cache: 'no-store' },
-    { method: 'DELETE', headers: known, body: '{}', cache: 'no-store' },
-    { method: 'POST', headers: json, body: '{"a":1}', cache: 'no-store' },
+    { method: 'GET', headers: known, body: null, ...how },
+    { method: 'DELETE', headers: known, body: '{}', ...how },
+    { method: 'POST', headers: json, body: '{"a":1}', ...how },
   ])
 })
 

@@ -77,8 +77,10 @@ export function createClusterRest(send: typeof fetch = (...request) => fetch(...
       const verb = method.toUpperCase()
       await ready
       const text = verb === 'GET' ? null : JSON.stringify(body)
-      // Answers hold settings and tokens, which the browser would keep on disk.
-      const reply = await send(address, { method: verb, headers, body: text, cache: 'no-store' }).catch(() => {
+      // Answers hold settings and tokens, which the browser would keep on disk. And whoever a redirect names would get the
+      // token as well.
+      const how = { cache: 'no-store', redirect: 'error' } as const
+      const reply = await send(address, { method: verb, headers, body: text, ...how }).catch(() => {
         throw new NoAnswerError()
       })
       const read = readText(reply, MOST_BYTES).then((answer): unknown => JSON.parse(answer))

@@ -189,7 +189,8 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
 
     async saveCurrentSession(host: string): Promise<void> {
       if (!host || !auth.user) return
-      const session = { host, username: auth.user.username ?? '', token: token ?? '' }
+      const { username = '', _meta } = auth.user
+      const session = { host, username, user: _meta?.guid, token: token ?? '' }
       const saved = await sessions.save(session)
       if (saved) {
         await clusters.remember(host)

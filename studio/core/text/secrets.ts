@@ -1,12 +1,4 @@
-/** What opens somebody's account at another service. It is never shown, copied or told. */
-const SECRETS = /^oauth_(access|refresh)_token$/
-
-export const MASK = '•••'
-
-export const isSecret = (field: string): boolean => SECRETS.test(field)
-
-/** For `JSON.stringify` and `JSON.parse`: the same value without its secrets. */
-export const withoutSecret = (field: string, value: unknown): unknown => (isSecret(field) ? undefined : value)
+import { isSecret, MASK } from '#libs/secrets'
 
 /** The same value, and nothing in its place of a secret but a mask. For `JSON.stringify` too. */
 export const maskSecret = (field: string, value: unknown): unknown => (isSecret(field) && value ? MASK : value)

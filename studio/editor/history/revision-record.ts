@@ -1,6 +1,7 @@
 import { isObject } from '#libs/values'
 import type { RevisionOperation } from '../journal/journal'
-import { isSecret, MASK, maskSecret } from '#core/text/secrets'
+import { maskSecret } from '#core/text/secrets'
+import { isSecret, MASK } from '#libs/secrets'
 
 /** A change names its field beside the two values. */
 const withoutSecrets = (name: string, value: unknown): unknown =>

@@ -9,7 +9,7 @@ import type { Foundation } from '../foundation'
 import { blocksInFrame } from '../model/frames'
 import { readBlock } from '../model/read-block'
 import type { ActionRecord, PinEntry, Position } from '../model/records'
-import { withoutSecret } from '#core/text/secrets'
+import { withoutSecret } from '#libs/secrets'
 import { isRemovedFor } from '../model/wire-rules'
 
 /** All windows share it, so blocks go from blueprint to blueprint, and to other clusters: never with a secret. */

@@ -96,6 +96,7 @@ export function createLogStreamApi({ rest, auth, entity, send, openSource, now }
       headers: { 'x-entity': String(entity()), ...(held && { 'x-authtoken': held }) },
       credentials: 'include',
       cache: 'no-store',
+      redirect: 'error',
       signal: AbortSignal.any([...signals, AbortSignal.timeout(PATIENCE_MS)]),
     }
   }

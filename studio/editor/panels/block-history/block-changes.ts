@@ -2,7 +2,7 @@ import { formatJsonValue, formatValue, parseJson } from '#components/changes/sto
 import { guidOf, recordsIn } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
 import type { FieldChange } from '../../journal/fields'
-import { isSecret, MASK } from '#core/text/secrets'
+import { isSecret, MASK } from '#libs/secrets'
 import { formatChangeType, formatFieldName, userOf } from './history-texts'
 
 type Row = Readonly<Record<string, unknown>>
