@@ -111,7 +111,7 @@ it('nothing that nobody would find on the canvas is staged or published unasked'
   const far = (source: string) => `${source}\nlost = value_default(value: "x") // @xy 900000 50000\n`
   expect(await agent.edit(invoice, far)).toMatchObject({ ok: false, strays: ['lost'] })
   const [first, second] = await rows(invoice)
-  const actions = [{ position: second.position, _meta: first._meta }]
+  const actions = [{ position: second.position, placeholder_width: 99, _meta: first._meta }]
   await agent.call('stage_flow', { blueprintGuid: invoice, actions })
   await agent.call('staged_status')
   const publish = { blueprintGuid: invoice, confirm_prod: true }
@@ -119,7 +119,9 @@ it('nothing that nobody would find on the canvas is staged or published unasked'
     gate_blocked: true,
     blocks: [expect.any(String)],
   })
-  expect(await agent.call('publish_staged', { ...publish, exclude_position_only: true })).toMatchObject({ ok: false })
+  expect(await agent.call('publish_staged', { ...publish, exclude_position_only: true })).toMatchObject({
+    error: expect.stringContaining('Nothing of yours'),
+  })
   expect(await agent.call('publish_staged', { ...publish, accept_canvas_regression: true })).toMatchObject({
     committed: true,
   })

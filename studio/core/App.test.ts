@@ -11,7 +11,7 @@ import { ClusterSocket } from './cluster/cluster-socket'
 import { directives } from './keys-and-pointer/directives'
 import { eventhub, type EventName } from './events/eventhub'
 import type { StudioEvents } from './events/studio-events'
-import { askToLeave, questions } from './dialogs/question'
+import { ask, askToLeave, questions } from './dialogs/question'
 import { createStudioRouter } from './router'
 import { chooseAccentSize, chooseTheme } from './user-settings/appearance'
 
@@ -241,6 +241,19 @@ it('asks the operator nothing when an agent leads the window elsewhere, and stay
   await new Promise((resolve) => setTimeout(resolve))
   questions.value[0]!.answer(true)
   await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/prod.example/usage'))
+})
+
+it('asks nothing any more about a page that has gone', async () => {
+  await signIn()
+  const removal = ask({ title: 'Remove 61 blocks?', text: '', yes: 'Remove' })
+  const link = { title: 'Open other.example?', text: '', yes: 'Open', unexpected: true }
+  void ask(link)
+  await emit('confirm-delete:active', {})
+  const isAsked = () => box.querySelector('#confirm-delete-title') !== null
+  expect(isAsked()).toBe(true)
+  await router.push('/prod.example/usage')
+  expect([await removal, isAsked(), questions.value]).toEqual([false, false, [expect.objectContaining(link)]])
+  questions.value[0]!.answer(false)
 })
 
 it('lets the operator finish typing before an agent leads the window elsewhere', async () => {

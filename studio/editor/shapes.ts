@@ -4,7 +4,7 @@ import { createListeners } from './listeners'
 import { blockShape, type BlockShape, type TextWidth } from './model/block-shape'
 import { labelledBy, type Neighbours } from './model/pin-labels'
 import { removedType } from './model/pins'
-import type { ActionTypeDefinition } from './model/records'
+import type { ActionRecord, ActionTypeDefinition } from './model/records'
 
 interface FrameSize {
   readonly width?: number
@@ -33,12 +33,21 @@ export function createShapes({ blocks, typeOf, textWidth, coreVersion, timezone,
     return block && { block, definition: typeOf(block.type) }
   }
 
-  function make(guid: string): BlockShape {
-    const record = blocks.records.get(guid)!
-    const block = sizes.has(guid) ? { ...record, ...sizes.get(guid) } : record
+  function shapeOf(block: ActionRecord, active: boolean): BlockShape {
     const definition = typeOf(block.type) ?? removedType(block)
     const cluster = { coreVersion: coreVersion(), timezone: timezone?.() }
-    return blockShape({ ...cluster, block, definition, active: isAlone(guid), neighbours }, textWidth)
+    return blockShape({ ...cluster, block, definition, active, neighbours }, textWidth)
+  }
+
+  function make(guid: string): BlockShape {
+    const record = blocks.records.get(guid)!
+    return shapeOf(sizes.has(guid) ? { ...record, ...sizes.get(guid) } : record, isAlone(guid))
+  }
+
+  function of(guid: string): BlockShape {
+    let shape = known.get(guid)
+    if (!shape) known.set(guid, (shape = make(guid)))
+    return shape
   }
 
   /** For a block whose pins or texts follow from more than its record. */
@@ -58,10 +67,16 @@ export function createShapes({ blocks, typeOf, textWidth, coreVersion, timezone,
   })
 
   return {
-    of(guid: string): BlockShape {
-      let shape = known.get(guid)
-      if (!shape) known.set(guid, (shape = make(guid)))
-      return shape
+    of,
+    /**
+     * How large the block is drawn while it isn't selected, whether or not it is on the canvas. Who arranges blocks
+     * without drawing them, as agents do, finds this in their records.
+     */
+    drawnSize(block: ActionRecord) {
+      const { guid } = block._meta
+      const isDrawnSo = blocks.records.get(guid) === block && !isAlone(guid) && !sizes.has(guid)
+      const { width, height } = isDrawnSo ? of(guid) : shapeOf(block, false)
+      return { placeholder_width: Math.round(width), placeholder_height: Math.round(height) }
     },
     /** For components: they are drawn again when the shape changes. */
     follow(guid: string): BlockShape | undefined {

@@ -133,6 +133,12 @@ it('puts a flow in columns from its start, straight and with room for the wires'
   expect(at('value')).toMatchObject({ left: mail.left, top: mail.top + 192 })
 })
 
+it('counts with no size that nothing on the canvas can have', () => {
+  const heightOf = (placeholder_height: unknown) =>
+    itemOf({ guid: 'a', block: { placeholder_height }, type: undefined }).height
+  expect(['tall', -300, 1e9, '220'].map(heightOf)).toEqual([160, 160, 160, 220])
+})
+
 it('lays out 2,000 blocks in well under a second', () => {
   const { items, wires } = seeded().find(({ title }) => title === 'Load test 2000')!
   const blocks = items.filter(({ kind }) => kind === 'block')

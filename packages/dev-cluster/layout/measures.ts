@@ -20,15 +20,18 @@ export interface Drawn {
 
 const ROW = 33
 const FRAME = 50
+const CANVAS = 100_000
+
+/** The first of them that something on the canvas can have: anybody can store anything. */
+const size = (...said: unknown[]): number => said.map(Number).find((value) => value > 0 && value <= CANVAS)!
 
 export function itemOf({ guid, block, type, measure }: Drawn): Item & { title: string } {
   const [top = 0, left = 0] = block.position ?? []
   const isFrame = block.type === 'group'
   const kind = isFrame ? 'frame' : block.type?.startsWith('comment_') ? 'note' : 'block'
-  const size = (own: unknown, drawn: unknown, otherwise: number) => Number(own) || Number(drawn) || otherwise
   const title = String(block.label || block.name || type?.text || block.type)
   const [width, height] = isFrame
-    ? [size(block.width, 0, FRAME), size(block.height, 0, FRAME)]
+    ? [size(block.width, FRAME), size(block.height, FRAME)]
     : [size(measure?.w, block.placeholder_width, 288), size(measure?.h, block.placeholder_height, 160)]
   return { guid, kind, title, top, left, width, height }
 }

@@ -101,7 +101,10 @@ function notCommitted(error: unknown): never {
   throw error
 }
 
-const PLACE = new Set(['position', 'width', 'height', 'modified_user', 'blueprint_title'])
+const PLACE = new Set([
+  ...['position', 'width', 'height', 'placeholder_width', 'placeholder_height', 'min_width'],
+  ...['modified_user', 'blueprint_title'],
+])
 
 /** Only the place on the canvas is new. */
 function isOnlyMoved({ unsaved, _meta, ...saved }: Row): boolean {

@@ -34,6 +34,11 @@ export const ask = (question: Question): Promise<boolean> =>
     questions.value = [...questions.value, asked]
   })
 
+/** The page that asked has gone, and what it asked about is no longer in sight. What came unexpectedly is of no page. */
+export function forgetPageQuestions(): void {
+  for (const { unexpected, answer } of questions.value) if (!unexpected) answer(false)
+}
+
 /** Leaves for a reason that the operator may not know: a page that asks gives it in place of its own words. */
 export async function leaveBecause<T>(why: Pick<Question, 'title' | 'text'>, leave: () => Promise<T>): Promise<T> {
   reason = why

@@ -8,7 +8,7 @@ import type { Point } from '../model/wire-path'
 import { SANS } from '../letters'
 import { TITLED, titlesOf } from './frame-titles'
 import { findOverlapping } from './overlaps'
-import type { Brush } from './paint'
+import { strengthOf, type Brush } from './paint'
 import { BODY, DETAILED, EDGE, headFill, isFrame, TITLE } from './paint-blocks'
 import type { Box, DrawnBlock } from './scene'
 import { NAME } from './title-letters'
@@ -262,6 +262,7 @@ export function createBlockNames() {
     labels = labelsOf(solid, zoom, widthOf, frames, over)
     const { inset } = placeAt(zoom)
     for (const { block, isTitle, left, top, right, bottom } of labels) {
+      brush.globalAlpha = strengthOf(block)
       if (!isTitle) {
         // Under a low block its body goes on; on its right the wires stay in sight.
         const low = (block.y + block.shape.height - EDGE) * zoom
@@ -282,6 +283,7 @@ export function createBlockNames() {
       for (const label of labels) {
         if (label.isTitle !== isTitle) continue
         const room = label.right - label.left - inset - INSET
+        brush.globalAlpha = strengthOf(label.block)
         brush.fillText(cut(label.text, room), label.left + inset, label.bottom - LINE / 2 + 0.5)
       }
     }

@@ -1,6 +1,6 @@
 import type { Point } from '../model/wire-path'
 import { SANS } from '../letters'
-import type { Brush } from './paint'
+import { strengthOf, type Brush } from './paint'
 import { fitText } from './renderer/surface'
 import type { Box, DrawnBlock } from './scene'
 import { FRAME_NAME } from './title-letters'
@@ -68,6 +68,7 @@ export function paintFrameTitles(brush: Brush, frames: Iterable<DrawnBlock>, zoo
   for (const { frame, box } of titlesOf(frames, zoom)) {
     const [x, y] = [box.left * zoom, box.top * zoom]
     const [width, height] = [box.right * zoom - x, box.bottom * zoom - y]
+    brush.globalAlpha = strengthOf(frame)
     brush.fillStyle = 'rgba(20, 21, 23, 0.82)'
     brush.fillRect(x, y, width, height)
     brush.fillStyle = '#fff'

@@ -6,7 +6,7 @@ import { frameTitle, TITLED } from './frame-titles'
 import { fitText } from './renderer/surface'
 import { frameTitleSize, titleSize } from './title-letters'
 import type { ActionRecord } from '../model/records'
-import type { Brush } from './paint'
+import { paintInStrength, type Brush } from './paint'
 import type { DrawnBlock } from './scene'
 
 /** Below this zoom nobody could tell the pins apart. */
@@ -31,7 +31,10 @@ export const isFrame = ({ record }: DrawnBlock): boolean => record.type === 'gro
 export const isWarning = ({ record }: DrawnBlock): boolean => record.type === 'comment_warning_icon'
 
 /** Blocks as their elements look: far out all of them, close up those that have none yet. */
-export function paintBlocks(brush: Brush, blocks: readonly DrawnBlock[], zoom: number, colors: TypeColors): void {
+export const paintBlocks = (brush: Brush, blocks: readonly DrawnBlock[], zoom: number, colors: TypeColors): void =>
+  paintInStrength(brush, blocks, (alike) => paintAlike(brush, alike, zoom, colors))
+
+function paintAlike(brush: Brush, blocks: readonly DrawnBlock[], zoom: number, colors: TypeColors): void {
   for (const { record, x, y, shape } of blocks.filter(isFrame)) {
     brush.fillStyle = frameFill(record.color, colors) || 'rgba(128, 145, 167, 0.2)'
     brush.fillRect(x, y, shape.width, shape.height)

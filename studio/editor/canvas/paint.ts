@@ -1,7 +1,7 @@
 import { type TypeColors } from '#core/blueprints/block-colors'
 import { pinColor } from '../model/colors'
 import { traceWire } from '../model/wire-path'
-import { lineEnds, type DrawnLine } from './scene'
+import { lineEnds, type DrawnBlock, type DrawnLine } from './scene'
 
 export type Brush = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
 
@@ -9,6 +9,23 @@ export type Brush = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
 const PLAIN = 0.2
 /** In window pixels. From a whole pixel on, the browser takes five times as long for a line. */
 const HAIR = 0.99
+
+const FAINT = 0.3
+/** A removed block stays in sight until that is saved. */
+export const strengthOf = ({ record }: DrawnBlock): number => (record.is_removed ? FAINT : 1)
+
+export function paintInStrength(
+  brush: Brush,
+  blocks: readonly DrawnBlock[],
+  paint: (alike: readonly DrawnBlock[]) => void,
+): void {
+  const faint = blocks.filter(({ record }) => record.is_removed)
+  if (!faint.length) return paint(blocks)
+  paint(blocks.filter(({ record }) => !record.is_removed))
+  brush.globalAlpha = FAINT
+  paint(faint)
+  brush.globalAlpha = 1
+}
 
 /** Thin wires of a colour in one stroke; of wide ones that would take five times as long as one by one. */
 export function paintLines(

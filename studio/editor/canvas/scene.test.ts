@@ -91,3 +91,10 @@ test("a block that is gone is in nobody's way, until it is back with its wires",
   blocks.put([b])
   expect([scene.blockAt({ x: 510, y: 110 })?.guid, drawn()]).toEqual(['b', ['ab']])
 })
+
+test('the bounds hold all of a block whose record says only how high the field for its text is', () => {
+  const { blocks, scene } = setUp()
+  blocks.put([a, block('text', { position: [20, 0], width: 50, height: 30 })])
+  const { y, shape } = scene.blocks.get('text')!
+  expect(scene.bounds()!.bottom).toBe(y + shape.height)
+})

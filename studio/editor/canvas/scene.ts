@@ -187,7 +187,8 @@ export function createScene(options: SceneOptions) {
         left = Math.min(left, x)
         top = Math.min(top, y)
         // As in `blocksIn`: most shapes needn't be worked out for this.
-        if (x + (record.width ?? LARGEST) <= right && y + (record.height ?? LARGEST) <= bottom) continue
+        const [width, height] = [Math.max(LARGEST, record.width ?? 0), Math.max(LARGEST, record.height ?? 0)]
+        if (x + width <= right && y + height <= bottom) continue
         right = Math.max(right, x + block.shape.width)
         bottom = Math.max(bottom, y + block.shape.height)
       }

@@ -6,7 +6,7 @@ import { createJournal } from '../journal/journal'
 import { createUndo } from '../history/undo'
 import { getActions } from '../loading/read-blocks'
 import type { ActionRecord } from '../model/records'
-import { block, SIZE, wire } from '../test-blocks'
+import { block, SIZE, type, wire } from '../test-blocks'
 import { testGround } from '../test-ground'
 import { createDrafts } from './drafts'
 
@@ -52,7 +52,7 @@ function setUp(mayEdit = true) {
     })
   return {
     ...{ blocks, cluster, drafts, hub, journal, notices, requests, said, state, user, edit, hear },
-    types: ground.types,
+    ...{ selection: ground.selection, shapes: ground.shapes, types: ground.types },
     readAgain: (asked?: ReturnType<typeof getActions>) =>
       getActions('bp', { ...ground, isPending: drafts.isPending }, asked),
     undo: createUndo({ ...ground, journal, drafts }),
@@ -734,6 +734,24 @@ test('a new block is shown as the cluster answered it, without the _meta that it
   await requests[0]!.answer({ _meta: { guid: 'new' }, type: 'value_default', unsaved })
   expect(await made).toBe(blocks.records.get('new'))
   expect(blocks.records.get('new')).toMatchObject({ is_created: true, in_pins: [] })
+})
+
+test('the cluster hears how large a block is while nobody has selected it, also of a new one', async () => {
+  const { drafts, edit, requests, selection, shapes, types } = setUp()
+  const in_pins = [
+    { id: 'a', type: 'a', hide_unused: true },
+    { id: 'b', type: 'b' },
+  ]
+  Object.assign(types.types, { value_default: type([], [], { in_pins }) })
+  const { width, height } = shapes.of('a')
+  selection.select(['a'])
+  edit('a', 1)
+  await pass()
+  void drafts.storeAction({ type: 'value_default' })
+  await pass(0)
+  expect(shapes.of('a').height).toBeGreaterThan(height)
+  const size = { placeholder_width: Math.round(width), placeholder_height: Math.round(height) }
+  expect(requests.map(({ body }) => body)).toMatchObject([[size], size])
 })
 
 test('a block whose creation got no answer is looked for before it is made again', async () => {

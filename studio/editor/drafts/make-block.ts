@@ -8,7 +8,7 @@ import type { AskedBlock, AskedBlocks, Batch } from './asked-blocks'
 /** A block that the cluster doesn't know yet. The `_meta` of the one it was copied from counts for nothing. */
 export type UnstoredAction = Partial<ActionRecord> & Pick<ActionRecord, 'type'>
 
-export type MakeBlockOptions = Pick<Foundation, 'cluster' | 'components' | 'state'> & {
+export type MakeBlockOptions = Pick<Foundation, 'cluster' | 'components' | 'shapes' | 'state'> & {
   askedBlocks: AskedBlocks
   isAtHome(): boolean
   /** The page is still there. */
@@ -32,7 +32,8 @@ function ownSettings({ type, group, searchvalue }: UnstoredAction): Partial<Acti
 }
 
 /** Has the cluster make a block, once, however often it has to be asked. */
-export function createMakeBlock({ cluster, components, state, askedBlocks, isAtHome, isOpen }: MakeBlockOptions) {
+export function createMakeBlock(options: MakeBlockOptions) {
+  const { cluster, components, shapes, state, askedBlocks, isAtHome, isOpen } = options
   /** After a lost connection many blocks are looked for in the same moment. */
   let looking: Promise<ActionRecord[]> | undefined
 
@@ -73,14 +74,16 @@ export function createMakeBlock({ cluster, components, state, askedBlocks, isAtH
     const blueprint = state.blueprint!
     const fields = await components.selectComponent(settings)
     if (!fields) throw new Error(UNKNOWN_COMPONENT)
-    const body = cleanForWrite({
+    const made = {
       ...fields,
       ...ownSettings(block),
       position: block.position ?? [CENTER_POINT, CENTER_POINT],
       blueprint_guid: blueprint._meta.guid,
       active: blueprint.active === true,
       unsaved: { is_created: true },
-    })
+    } satisfies UnstoredAction
+    const size = shapes.drawnSize({ _meta: { guid: '' }, in_pins: [], out_pins: [], ...made })
+    const body = cleanForWrite({ ...made, ...size })
     const asked = askedBlocks.ask(batch, body)
     const answered = await create(asked, batch)
     if (!answered) throw new Error('The cluster sent no block')

@@ -127,14 +127,8 @@ export function createWrites(options: WritesOptions) {
 
   function send(copies: readonly ActionRecord[]): Promise<unknown> {
     kept.sent(copies)
-    return cluster.request('PUT', PATH, { body: copies.map(withSize).map(cleanForWrite) })
-  }
-
-  /** Who arranges blocks without drawing them, as agents do, knows no other size. */
-  function withSize(copy: ActionRecord): ActionRecord {
-    if (!blocks.records.has(copy._meta.guid)) return copy
-    const { width, height } = shapes.of(copy._meta.guid)
-    return { ...copy, placeholder_width: Math.round(width), placeholder_height: Math.round(height) }
+    const body = copies.map((copy) => cleanForWrite({ ...copy, ...shapes.drawnSize(copy) }))
+    return cluster.request('PUT', PATH, { body })
   }
 
   /** As they are now. Held blocks go with all that is held with them. */

@@ -47,7 +47,7 @@ async function openEditor(username: string) {
       onChange: () => () => {},
     },
     components: { rebuilt: (block: ActionRecord) => block, selectComponent: async (settings: object) => settings },
-    shapes: { refresh() {}, of: () => ({ width: 260, height: 120 }) },
+    shapes: { refresh() {}, drawnSize: () => ({}) },
     people: createPeople(),
   } as unknown as Foundation
   const journal = createJournal()

@@ -1,4 +1,4 @@
-import type { Brush } from '../canvas/paint'
+import { paintInStrength, type Brush } from '../canvas/paint'
 import { boxOf, unionRect, type DrawnBlock } from '../canvas/scene'
 import { blockColor, type TypeColors } from '#core/blueprints/block-colors'
 import { frameFill } from '../model/colors'
@@ -24,8 +24,11 @@ export function fitMap(blocks: readonly DrawnBlock[], { w, h }: MapSize): MapVie
 
 const GRAY = 'rgba(128, 145, 167, 0.2)'
 
+export const paintMap = (brush: Brush, blocks: readonly DrawnBlock[], view: MapView, colors: TypeColors): void =>
+  paintInStrength(brush, blocks, (alike) => paintAlike(brush, alike, view, colors))
+
 /** Frames below, then the blocks: each in the one colour that it has from afar, all of a colour at once. */
-export function paintMap(brush: Brush, blocks: readonly DrawnBlock[], view: MapView, colors: TypeColors): void {
+function paintAlike(brush: Brush, blocks: readonly DrawnBlock[], view: MapView, colors: TypeColors): void {
   const { scale } = view
   const trace = ({ x, y, shape }: DrawnBlock) => {
     const [width, height] = [Math.max(1, shape.width * scale), Math.max(1, shape.height * scale)]

@@ -11,10 +11,11 @@ test('a block is its draft with the stored _meta, without what no canvas could s
     'nonsense',
     { in_id: 'limit', value: null },
   ]
-  const draft = { _meta: { guid: 'older' }, type: 'value_default', position: [1, NaN], in_pins }
+  const odd = { position: [1, 1e20], width: -300, height: 1e9 }
+  const draft = { _meta: { guid: 'older' }, type: 'value_default', in_pins, ...odd }
   expect(readBlock({ _meta, type: 'value_default', label: 'saved', unsaved: draft })).toEqual({
     ...{ _meta, type: 'value_default', in_pins: [{ in_id: 'limit', value: null }], out_pins: [] },
-    _unread: { position: [1, NaN] },
+    _unread: odd,
   })
 })
 

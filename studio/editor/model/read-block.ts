@@ -26,16 +26,21 @@ import type {
 
 /** More of them than anybody wires would take the page down. */
 export const MOST_PINS = 1000
-const count: Reader<number | undefined> = (stored) => {
-  const value = number(stored)
-  return value !== undefined && value >= 0 && value <= MOST_PINS ? value : undefined
-}
+const within =
+  (least: number, most: number): Reader<number | undefined> =>
+  (stored) => {
+    const value = number(stored)
+    return value !== undefined && value >= least && value <= most ? value : undefined
+  }
+const count = within(0, MOST_PINS)
+/** A frame that is larger than the canvas would take the page down too. */
+const size = within(1, 100_000)
 const name = always(text, '')
 const texts = list(text)
+/** Where pixels can still be counted. */
+const isPlace = (at: unknown): boolean => typeof at === 'number' && Math.abs(at) < 1e9
 const position: Reader<Position | undefined> = (stored) =>
-  Array.isArray(stored) && stored.length === 2 && stored.every(Number.isFinite)
-    ? (stored as [number, number])
-    : undefined
+  Array.isArray(stored) && stored.length === 2 && stored.every(isPlace) ? (stored as [number, number]) : undefined
 
 export const meta = record<RecordMeta>({
   guid: name,
@@ -115,8 +120,8 @@ const block = record<ActionRecord>({
   blueprint_guid: text,
   active: flag,
   position,
-  width: number,
-  height: number,
+  width: size,
+  height: size,
   in_pins: always(entries, []),
   out_pins: always(entries, []),
   custom_pins: pins,

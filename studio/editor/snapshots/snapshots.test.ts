@@ -188,9 +188,13 @@ test('names the block that lies on top, and what tells it apart', () => {
   expect(actionDetail(blocks[1]!)).toBe('x'.repeat(80))
 })
 
-test('a block whose size the cluster does not know has room for all of its pins', () => {
+test.each([
+  ['nothing', {}],
+  ['what was measured long ago', { placeholder_height: 99 }],
+  ['nonsense', { placeholder_height: 'tall' }],
+  ['how high the field for its text is', { height: 40 }],
+])('a picture has room for all pins of a block whose record says %s', (_, said) => {
   const types = { value_default: type(['a', 'b', 'c', 'd', 'e', 'f'], []) }
-  const blocks = [block('new'), block('known', { placeholder_width: 288, placeholder_height: 99 })]
-  const [unknown, known] = sizedBlocks(blocks, types, () => 50).map(blockHeight)
-  expect([unknown! > 6 * 31, known]).toEqual([true, 99])
+  const [drawn] = sizedBlocks([block('a', said)], types, () => 50)
+  expect(blockHeight(drawn!)).toBeGreaterThan(6 * 31)
 })
