@@ -4,6 +4,7 @@ import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { createEvents } from '#libs/events'
 import { messageOf } from '#libs/values'
+import { showSystemMessage } from '#runtime/desktop/system-message'
 import { createDesktopRuntime } from '#runtime/index'
 import { productName, version } from '../package.json'
 import { createAgents } from './agents'
@@ -12,6 +13,7 @@ import { grantFor } from './clusters/cluster-grants'
 import { createDesktop } from './desktop'
 import { createDebugLog } from './desktop/debug-log/debug-log'
 import { linkIn, SCHEME } from './desktop/links/deep-links'
+import { lostFiles, lostSignIns, tellLosses } from './desktop/losses'
 import { trayIconPath } from './desktop/menu/tray'
 import { createStudioWindows } from './desktop/windows'
 import { createAppScheme } from './desktop/windows/app-scheme'
@@ -37,15 +39,22 @@ attachSink(debugLog.push)
 const log = createLogger('runtime')
 // One service's slip must not take down the windows in which people work.
 process.on('unhandledRejection', (error) => log.error('unexpected failure:', messageOf(error)))
-const giveUp = (error: unknown): never => {
-  log.error(`${productName} could not start:`, messageOf(error))
+const dataDir = resolve(env.KELM_STUDIO_DATA || dataFolder(productName, { platform, env, home }))
+/** Who started by a click sees no terminal, and there is no window yet. */
+async function giveUp(error: unknown): Promise<never> {
+  const reason = messageOf(error)
+  log.error(`${productName} could not start:`, reason)
+  // Only errors of the system have a code, and it was asked for nothing but the folder by then.
+  const isRefused = error instanceof Error && 'code' in error
+  const text = isRefused ? `it can't use its folder, ${dataDir}\n\n${reason}` : reason
+  if (!unseen) await showSystemMessage(productName, `${productName} could not start:\n\n${text.slice(0, 1000)}`)
   process.exit(1)
 }
 
 const runtime = createDesktopRuntime({
   name: productName,
   version,
-  dataDir: resolve(env.KELM_STUDIO_DATA || dataFolder(productName, { platform, env, home })),
+  dataDir,
   appDir,
   font: join(appDir, 'node_modules/@fontsource-variable/ibm-plex-sans/files/ibm-plex-sans-latin-wght-normal.woff2'),
   headless: unseen || undefined,
@@ -58,6 +67,8 @@ const dataFile = (name: string): string => join(app.path('userData'), name)
 
 // First of all, since everything below touches files that a running studio is using.
 if (!(await app.lock().catch(giveUp))) process.exit()
+// Before anything is stored: a damaged file makes room for it.
+const losses = lostFiles(dataFile)
 
 const events = createEvents<HostEvents>((error) => log.error('unexpected failure:', messageOf(error)))
 const settings = createSettings({ path: dataFile('settings.json'), log: createLogger('settings') })
@@ -144,6 +155,7 @@ app.on('all-closed', () => quitsWithLastWindow && app.quit())
 await app.ready().catch(giveUp)
 
 clusters.openVault()
+losses.push(...lostSignIns(clusters.vault))
 
 // A page's first request must already find both, so they come before any window.
 runtime.net.grants(grantFor)
@@ -164,7 +176,9 @@ if (!unseen) {
     .registerScheme(SCHEME)
     .catch((error: unknown) => log.warn(`${SCHEME} links do not open the studio:`, messageOf(error)))
 }
-manager.whenLoaded(manager.getMainWindow()!, () => {
+const main = manager.getMainWindow()!
+manager.whenLoaded(main, () => {
+  void tellLosses(losses, { dialogs: runtime.dialogs, settings, folder: dataDir, win: main })
   // A window that is still loading would cover the question that a link can ask.
   deepLinks.start(process.argv)
   if (!unseen) surfaces.startTray()

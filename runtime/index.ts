@@ -12,6 +12,7 @@ import { createDialogs } from './desktop/dialogs'
 import { createShell } from './desktop/external'
 import { createMenus } from './desktop/menus'
 import { createNotifications } from './desktop/notifications'
+import { hasScreen } from './desktop/screen'
 import { createSecrets, keyFile, keyring } from './desktop/secrets'
 import { createBridge } from './pages/bridge'
 import { BRIDGE_BINDING, bridgeSource } from './pages/bridge-messages'
@@ -49,7 +50,6 @@ export interface RuntimeOptions {
 
 const MAIN_PROFILE = 'browser'
 const RUNTIME_BINDING = 'kelmToRuntime'
-const hasScreen = () => process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 
 /**
  * Shows the application in an installed browser that this process starts, drives and ends. Host modules know none of

@@ -56,12 +56,13 @@ export function createAgents({
   /** What stands in the status area while agents can come in; null: nothing does. */
   icon: string | null
 }) {
-  const { app, clipboard, dialogs, shell, tray: trays, windows } = runtime
+  const { app, clipboard, dialogs, net, shell, tray: trays, windows } = runtime
 
   const agentHost = createAgentHost({
     entryPath: join(appDir, 'build/agent.js'),
     userDataPath: app.path('userData'),
     vault,
+    fetch: net.fetch,
     log: createLogger('agent'),
   })
   const driving = createDrivingTracker({

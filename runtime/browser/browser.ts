@@ -66,12 +66,13 @@ export async function startBrowser(commands: string[], options: BrowserOptions):
     try {
       return await start(command, options)
     } catch (error) {
+      // A browser doesn't say so itself, and no other would start.
+      const { bavail, bsize } = statfsSync(dirname(options.profile))
+      const isFull = bavail * bsize < LEAST_ROOM
+      if (isFull) throw new Error(`the disk that holds ${options.profile} is full`, { cause: error })
       refusals.push((error as Error).message)
     }
   }
-  // A browser doesn't say so itself.
-  const { bavail, bsize } = statfsSync(dirname(options.profile))
-  if (bavail * bsize < LEAST_ROOM) refusals.unshift(`the disk that holds ${options.profile} is full`)
   throw new Error(refusals.join('\n'))
 }
 

@@ -9,6 +9,7 @@ const proxy = createServer(async (request, response) => {
   let body = ''
   for await (const part of request) body += part
   if (url!.endsWith('/silent')) return void request.socket.once('close', () => left('silent'))
+  if (url!.endsWith('/torn')) return void response.write('half', () => response.destroy())
   if (url!.endsWith('/endless')) {
     request.socket.once('close', () => left('endless'))
     const more = () => response.write('x'.repeat(2 ** 16), () => response.writable && more())
@@ -46,6 +47,8 @@ test('who is not reached is told why', async () => {
   const closed = ['http://127.0.0.1:8999/a', 'http://127.0.0.1:8999/b'].map((address) => fetch(address))
   for (const request of closed) await expect(request).rejects.toThrow('net::ERR_CONNECTION_REFUSED')
   await expect(fetch('https://acme.test/')).rejects.toThrow('net::ERR_NAME_NOT_RESOLVED')
+  const torn = await fetch('http://acme.test:8000/torn')
+  await expect(torn.text()).rejects.toThrow(new TypeError('the answer broke off'))
 })
 
 test('an answer that nobody waits for any more ends in the browser too', async () => {

@@ -35,7 +35,10 @@ export function createFetch(extension: () => Promise<Extension>): typeof fetch {
     if (status === 0) throw new TypeError('the answer leads elsewhere')
     const pieces = new ReadableStream<Uint8Array>({
       async pull(stream) {
-        const { base64, isLast } = await Promise.race([call('readAnswer', id), left])
+        const piece = call('readAnswer', id).catch(() => {
+          throw new TypeError('the answer broke off')
+        })
+        const { base64, isLast } = await Promise.race([piece, left])
         if (base64) stream.enqueue(Buffer.from(base64, 'base64'))
         if (isLast) stream.close()
       },

@@ -13,6 +13,7 @@ it('first tool answer of a new agent process', async () => {
     entryPath: join(import.meta.dirname, '../../build/agent.js'),
     userDataPath: newDataDir(),
     vault: { get: () => session },
+    fetch,
     log: { info() {}, warn: console.warn, error: console.error },
   })
   const measure = async () => {

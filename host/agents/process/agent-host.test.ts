@@ -18,6 +18,7 @@ function setUp(options: Partial<AgentHostOptions> = {}) {
     entryPath: '/app/agent.js',
     userDataPath: '/data',
     vault: { get },
+    fetch,
     log,
     platform: 'linux',
     parentEnv: { PATH: '/bin', HOME: '/home/op', NODE_OPTIONS: '--require /evil.js', KELM_POLL: 'on' },

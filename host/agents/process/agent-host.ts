@@ -33,9 +33,9 @@ interface Agent {
 }
 
 export function createAgentHost(options: AgentHostOptions): AgentHost {
-  const { entryPath, userDataPath, vault, log, start = startAgentProcess, now = () => performance.now() } = options
+  const { entryPath, userDataPath, vault, fetch, log, start = startAgentProcess } = options
   const { platform = process.platform, parentEnv = process.env, callTimeoutMs = CALL_TIMEOUT_MS } = options
-  const { windowsDir = platform === 'win32' ? windowsDirectory() : null } = options
+  const { windowsDir = platform === 'win32' ? windowsDirectory() : null, now = () => performance.now() } = options
   const agents = new Map<string, Agent>()
   let nextId = 0
 
@@ -50,12 +50,13 @@ export function createAgentHost(options: AgentHostOptions): AgentHost {
   }
 
   /** All that a process gets to see. The token stands here and nowhere else. */
-  const environmentFor = (host: string, token: string): { env: Record<string, string>; folder: string } => {
+  const environmentFor = (host: string, token: string) => {
     const cacheDir = cacheDirFor(userDataPath, host)
     const origin = clusterOriginFor(host)
     if (cacheDir === null || origin === null) throw new Error(`invalid cluster host: ${host}`)
     const folder = join(dirname(cacheDir), 'agent-state')
-    const own = {
+    const env: Record<string, string> = {
+      ...inherited(),
       KELM_BASE_URL: origin,
       KELM_TOKEN: token,
       KELM_CACHE_DIR: cacheDir,
@@ -63,7 +64,7 @@ export function createAgentHost(options: AgentHostOptions): AgentHost {
       // The sync fills the cache; a second one would race it.
       KELM_POLL: 'off',
     }
-    return { env: { ...inherited(), ...own }, folder }
+    return { env, folder, origin }
   }
 
   const rejectAll = (agent: Agent, message: string): void => {
@@ -106,7 +107,7 @@ export function createAgentHost(options: AgentHostOptions): AgentHost {
     }
     const token = vault.get(host)?.token
     if (!token) throw new Error(`no session for ${host}`)
-    const { env, folder } = environmentFor(host, token)
+    const surroundings = environmentFor(host, token)
 
     const fresh = { child: null, ready: false, restarts: 0, lastError: null, failures: 0, lastDeathAt: null }
     const agent: Agent = known ?? { ...fresh, pending: new Map() }
@@ -118,8 +119,8 @@ export function createAgentHost(options: AgentHostOptions): AgentHost {
     const child = start({
       name: `kelm-agent-${host}`,
       entryPath,
-      env,
-      folder,
+      ...surroundings,
+      fetch,
       onMessage: (message) => isCurrent() && hear(host, agent, message),
       onExit(code) {
         if (!isCurrent()) return

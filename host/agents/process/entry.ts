@@ -2,6 +2,7 @@ import { buildTools, callTool, createKelmClient } from '../../../packages/kelm-c
 import { filterTools } from '../tools/tool-policy'
 import { createAnswers } from './answers'
 import { createToolSets } from './conversation'
+import { createErrands } from './errands'
 
 // The agent process: the tools of one cluster, for the host alone. It listens nowhere else, and reads no token from disk.
 
@@ -12,6 +13,10 @@ process.on('disconnect', () => process.exit())
 // Ctrl+C in a terminal reaches every process in it. The host decides what ends, and a publish may be under way.
 process.on('SIGINT', () => {})
 
+const post = (message: object): void => void process.send!(message)
+const errands = createErrands(post)
+globalThis.fetch = errands.fetch
+
 let client: ReturnType<typeof createKelmClient> | undefined
 const toolSets = createToolSets({
   stateDir,
@@ -21,6 +26,6 @@ const toolSets = createToolSets({
   },
 })
 
-const post = (message: object): void => void process.send!(message)
-process.on('message', createAnswers({ toolSets, callTool, post }))
+const answers = createAnswers({ toolSets, callTool, post })
+process.on('message', (message) => void (errands.hear(message) || answers(message)))
 post(baseUrl && token ? { kind: 'ready' } : { kind: 'fatal', error: 'agent started without cluster credentials' })

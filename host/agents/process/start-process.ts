@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { constants } from 'node:os'
+import { runErrands } from './errands'
 import type { AgentProcess, AgentStart } from './types'
 
 /**
@@ -8,7 +9,7 @@ import type { AgentProcess, AgentStart } from './types'
  * nor streams or folder. It ends by itself when the port to it closes.
  */
 export function startAgentProcess(options: AgentStart): AgentProcess {
-  const { name, entryPath, env, folder, onMessage, onExit } = options
+  const { name, entryPath, env, folder, origin, fetch, onMessage, onExit } = options
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const child = spawn(process.execPath, [entryPath], {
     argv0: name,
@@ -18,7 +19,9 @@ export function startAgentProcess(options: AgentStart): AgentProcess {
     serialization: 'advanced',
     windowsHide: true,
   })
-  child.on('message', onMessage)
+  const errands = runErrands({ origin, fetch, post: (answer) => child.connected && child.send(answer, () => {}) })
+  child.on('message', (message) => errands.hear(message) || onMessage(message))
+  child.on('exit', errands.end)
   child.on('exit', (code, signal) => onExit(code ?? 128 + constants.signals[signal!]))
   // One that could not be started says only this.
   child.on('error', () => {

@@ -83,6 +83,9 @@ export interface AgentStart {
   env: Record<string, string>
   /** The folder that it runs in and keeps its state in. */
   folder: string
+  /** The cluster's address, and how it is reached. */
+  origin: string
+  fetch: typeof fetch
   onMessage(message: unknown): void
   onExit(code: number): void
 }
@@ -92,6 +95,7 @@ export interface AgentHostOptions {
   entryPath: string
   userDataPath: string
   vault: { get(host: string): SessionRecord | null }
+  fetch: typeof fetch
   log: Logger
   start?: (options: AgentStart) => AgentProcess
   platform?: NodeJS.Platform

@@ -10,7 +10,7 @@ const LIST_LIMIT = 10_000
 export const ACTIONS_LIMIT = 5000
 const TIMEOUT_MS = 60_000
 /** Room for 5,000 blocks, each ten times as heavy as they usually are. All windows wait while an answer is read. */
-const MOST_BYTES = 64 * 2 ** 20
+export const MOST_BYTES = 64 * 2 ** 20
 
 /** A blueprint as the cluster lists it. */
 export interface BlueprintListing {

@@ -41,7 +41,7 @@ async function updaterOnFeed() {
   const installer = { verify: vi.fn(async () => {}), install: vi.fn() }
   const statuses: UpdateStatus[] = []
   const updater = createUpdater({
-    autoUpdater: createFeedClient({ app: fake.runtime.app, platform: 'win32', arch: 'x64', folder, installer }),
+    autoUpdater: createFeedClient({ app: fake.runtime.app, platform: 'win32', arch: 'x64', folder, installer, fetch }),
     isPackaged: true,
     platform: 'win32',
     broadcast: (status) => void statuses.push(status),

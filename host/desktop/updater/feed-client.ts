@@ -34,13 +34,9 @@ function releaseIn(document: unknown, arch: string): Release {
 
 const isNewer = (version: string, than: string): boolean => version.localeCompare(than, 'en', { numeric: true }) > 0
 
-/** What `fetch` hides behind "fetch failed", with a code that tells a network failure from others. */
-function reasonOf(error: unknown): unknown {
-  const cause = error instanceof Error ? (error.cause as NodeJS.ErrnoException | undefined) : undefined
-  if (!cause?.code) return error
-  const code = cause.code.startsWith('UND_ERR') ? 'ECONNRESET' : cause.code
-  return Object.assign(new Error(cause.message || code), { code })
-}
+/** `fetch` throws a TypeError when the network fails. The code tells that from other failures. */
+const reasonOf = (error: unknown): unknown =>
+  error instanceof TypeError ? Object.assign(error, { code: 'ECONNRESET' }) : error
 
 /** Fetches updates from the generic feed. Nothing is ready before its checksum and its signature were found right. */
 export function createFeedClient({
@@ -49,6 +45,7 @@ export function createFeedClient({
   arch,
   folder,
   installer,
+  fetch,
 }: {
   app: Pick<App, 'version' | 'on' | 'quit'>
   platform: NodeJS.Platform
@@ -56,6 +53,7 @@ export function createFeedClient({
   /** Holds nothing but the newest update. */
   folder: string
   installer: Installer
+  fetch: typeof globalThis.fetch
 }): AutoUpdater {
   const handlers: { [K in keyof UpdateEvents]?: (payload: UpdateEvents[K]) => void } = {}
   let feed = ''
@@ -68,7 +66,7 @@ export function createFeedClient({
     const address = new URL(name, feed).href
     const answer = await fetch(address)
     if (answer.ok) return answer
-    throw new Error(`Cannot download "${address}", status ${answer.status}: ${answer.statusText}`)
+    throw new Error(`Cannot download "${address}", status ${answer.status}`)
   }
 
   const latest = async (): Promise<Release> => {

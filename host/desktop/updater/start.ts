@@ -19,7 +19,7 @@ export function startUpdater({
   onItemChanged,
   log,
 }: {
-  runtime: Pick<DesktopRuntime, 'app' | 'windows' | 'dialogs'>
+  runtime: Pick<DesktopRuntime, 'app' | 'windows' | 'dialogs' | 'net'>
   bridge: HostBridge
   /** The scenario that a development build plays in place of the feed. */
   preview: string | undefined
@@ -29,7 +29,7 @@ export function startUpdater({
   onItemChanged(): void
   log: Logger
 }): Updater {
-  const { app, windows, dialogs } = runtime
+  const { app, windows, dialogs, net } = runtime
   const { platform, arch, execPath } = process
   const scenario = previewScenario(preview, app.packaged)
   let item = ''
@@ -65,6 +65,7 @@ export function startUpdater({
           arch,
           folder: join(app.path('userData'), 'updates'),
           installer: systemInstaller(platform, platform === 'darwin' ? app.path('app') : execPath),
+          fetch: net.fetch,
         }),
         isPackaged: app.packaged,
       })

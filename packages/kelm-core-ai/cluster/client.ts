@@ -74,7 +74,7 @@ export function createKelmClient({ baseUrl, token }: { baseUrl: string; token: s
   const withoutAnswer = (error: unknown, isWrite: boolean, signal?: AbortSignal): unknown => {
     if (error instanceof ClusterError) return error
     if (signal?.aborted) return new NoAnswer('This was stopped. Nothing was changed.', false)
-    return new NoAnswer('The cluster gives no answer. Try again in a moment.', isWrite && !isNeverSent(error))
+    return new NoAnswer('The cluster gives no answer. Try again in a moment.', isWrite)
   }
 
   let me: Promise<{ username: string }> | null = null
@@ -101,7 +101,3 @@ export function createKelmClient({ baseUrl, token }: { baseUrl: string; token: s
   }
   return client
 }
-
-/** Nobody listened: the request never left. */
-const isNeverSent = (error: unknown): boolean =>
-  /^(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN)$/.test(String(((error as Error).cause as { code?: string } | undefined)?.code))

@@ -217,6 +217,11 @@ test('what the cluster has by now is shown, but for what is being typed, and is 
   expect([form.draft, form.changed]).toEqual([{ name: 'Desk', note: 'By phone' }, ['name']])
   form.take({ name: 'Desk' })
   expect(form.changed).toEqual([])
+
+  await type('Hall')
+  write.mockImplementationOnce(async () => form.take({ note: 'By mail' }))
+  await press('Save')
+  expect([form.draft, form.changed]).toEqual([{ name: 'Hall', note: 'By mail' }, []])
 })
 
 test('a missing input is marked until somebody works on it', async () => {

@@ -19,13 +19,16 @@ export interface SaveBesideOthers<Stored> {
   newerIn(stored: Stored, seen?: Stored): readonly NewerValue[]
   /** Writes the changes over `stored`. */
   write(stored: Stored): Promise<unknown>
-  /** Whether they are gone again; `previous` is what they were written over. */
-  isUndone(stored: Stored, previous: Stored): boolean
+  /**
+   * Whether they are gone again; `previous` is what they were written over. Left out where all that is sent is stored field
+   * by field: no other save takes that along.
+   */
+  isUndone?(stored: Stored, previous: Stored): boolean
 }
 
 /**
- * Gives the record as it is stored afterwards, with what colleagues have changed. Nothing when it can't be read again: it
- * is saved all the same, and who has given up a right may not see it any more.
+ * Gives the record as it is stored afterwards, with what colleagues have changed. Nothing when it isn't read again, or
+ * can't be: it is saved all the same, and who has given up a right may not see it any more.
  */
 export async function saveBesideOthers<Stored>(record: SaveBesideOthers<Stored>): Promise<Stored | undefined> {
   const { read, newerIn, write, isUndone } = record
@@ -35,6 +38,7 @@ export async function saveBesideOthers<Stored>(record: SaveBesideOthers<Stored>)
     const previous = await readToReplace(read, (stored, asked = seen) => newerIn(stored, (seen = asked)))
     const began = performance.now()
     await write(previous)
+    if (!isUndone) return
     // Who has read the record before this save has written it by then; and not all look again at the same moment.
     const others = (OTHERS_MS + performance.now() - began) * (1 + Math.random())
     await new Promise((resolve) => setTimeout(resolve, others))

@@ -83,6 +83,8 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
   let lost: readonly DraftChange[] = []
   /** The draft without the operator's changes; none until the page has made itself at home with it. */
   let untouched: Row | undefined
+  /** What the last save has sent, and what colleagues have changed during it. */
+  let sent = { fields: {} as Fields, draft: {} as Row }
 
   /** As it is now, whatever is typed later. */
   function fieldsOf(draft: Draft): Fields {
@@ -198,14 +200,13 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
       if (form.invalid.length > 0) return void (form.refusal = { sentence: incomplete })
 
       const own = current
-      const sent = fieldsOf(draft)
-      const sentDraft = copyOfDraft(draft)
+      sent = { fields: fieldsOf(draft), draft: copyOfDraft(draft) }
       form.isSaving = true
       try {
         await options.write(changed.value, original.value, draft)
         if (own !== current) return
-        original.value = sent
-        untouched = sentDraft
+        original.value = sent.fields
+        untouched = sent.draft
         // At once: the page may go now.
         keep()
         form.wasSaved = true
@@ -229,7 +230,9 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
       original.value = { ...original.value, ...stored }
       const news = Object.fromEntries(Object.entries(stored).filter(([name]) => !typed.has(name)))
       Object.assign(draft, news)
-      untouched &&= { ...untouched, ...copyOfDraft(news) }
+      const known = copyOfDraft(news)
+      untouched &&= { ...untouched, ...known }
+      for (const part of Object.values(sent)) Object.assign(part, known)
     },
 
     /** For every input with a `name`: whoever changes it is done with its mark. */

@@ -1,4 +1,5 @@
-import { contestedFields, readToReplace, shownValue } from '#components/form/ask-to-replace'
+import { contestedFields, shownValue } from '#components/form/ask-to-replace'
+import { isAnyUndone, saveBesideOthers } from '#components/form/save-beside-others'
 import { address } from '#components/format/address'
 import { listOf, valueAt, type Row } from '#components/format/row'
 import { deleting, Refused, refusalOf, type Refusal } from '#components/form/refusal'
@@ -164,17 +165,26 @@ export function useProviders(request: Request) {
       const { guid } = provider._meta
       const { entered = {}, before = {} } = row(guid)
       const isSaved = await act(guid, 'save', async () => {
-        // The fields go out together: a colleague may have changed others of them since the page was opened.
-        const { type, config = {} } = await readToReplace(
-          async () => (await readProviders()).find(({ _meta }) => _meta.guid === guid) ?? provider,
-          (now, seen) => {
-            const contested = contestedFields(now.config ?? {}, seen ? (seen.config ?? {}) : before, entered)
-            const newer = typeOf(now.type)?.fields?.filter(({ name, secret }) => !secret && contested.includes(name))
-            return (newer ?? []).map(({ name, label = name }) => ({ label, value: shownValue(now.config?.[name]) }))
+        const fields = typeOf(provider.type)?.fields ?? []
+        // Secrets never come back, and no other save takes them along.
+        const readable = fields.filter(({ name, secret }) => !secret && Object.hasOwn(entered, name))
+        const sent = Object.fromEntries(readable.map(({ name }) => [name, entered[name]]))
+        await saveBesideOthers<Row>({
+          async read() {
+            const found = (await readProviders()).find(({ _meta }) => _meta.guid === guid)
+            return (found ?? provider).config ?? {}
           },
-        )
-        const fields = valuesOf(typeOf(type)?.fields ?? [], config, entered)
-        await request('PATCH', address`_system/service-providers/${guid}`, { body: { fields } })
+          newerIn(config, seen = before) {
+            const contested = contestedFields(config, seen, sent)
+            const newer = readable.filter(({ name }) => contested.includes(name))
+            return newer.map(({ name, label = name }) => ({ label, value: shownValue(config[name]) }))
+          },
+          write: (config) =>
+            request('PATCH', address`_system/service-providers/${guid}`, {
+              body: { fields: valuesOf(fields, config, entered) },
+            }),
+          isUndone: (config, previous) => isAnyUndone(config, previous, sent),
+        })
         return { message: 'Saved. Test it to confirm the new credentials.' }
       })
       if (!isSaved) return

@@ -12,7 +12,9 @@ test('only what was typed replaces a name or room, and not without a question wh
   const shown = reactive({ ...stored })
   vi.spyOn(ClusterHome, 'device').mockImplementation(async () => stored)
   vi.spyOn(ClusterHome, 'rooms').mockResolvedValue([])
-  const rename = vi.spyOn(ClusterHome, 'rename').mockResolvedValue()
+  const rename = vi.spyOn(ClusterHome, 'rename').mockImplementation(async (_, name, room) => {
+    stored = { ...stored, name, room }
+  })
   const settle = () => new Promise((resolve) => setTimeout(resolve))
 
   document.body.innerHTML = '<div id="app"></div>'
@@ -35,8 +37,9 @@ test('only what was typed replaces a name or room, and not without a question wh
   stored = { ...stored, name: 'Gate' }
   await save('room', 'Yard')
   expect(rename.mock.calls).toEqual([['door', 'Gate', 'Yard']])
+  await vi.waitFor(() => expect(document.querySelector('button')!.textContent).toBe('Saved'), 10_000)
 
-  stored = { ...stored, name: 'North gate', room: 'Yard' }
+  stored = { ...stored, name: 'North gate' }
   await save('name', 'Door A')
   expect(questions.value[0]!.text).toContain('set Name to "North gate"')
   questions.value[0]!.answer(false)
