@@ -5,6 +5,7 @@ import '@fontsource/ibm-plex-mono/500.css'
 import './letters.css'
 import App from '#core/App.vue'
 import { onSyncProgress } from '#core/window/desktop'
+import { showCutTexts } from '#core/keys-and-pointer/cut-texts'
 import { takeDecimalCommas } from '#core/keys-and-pointer/decimal-comma'
 import { directives } from '#core/keys-and-pointer/directives'
 import { pressOnce } from '#core/keys-and-pointer/held-enter'
@@ -21,6 +22,7 @@ function start(): void {
   mendTornAccents(document)
   leaveKeysToInputMethods(document)
   takeDecimalCommas(document)
+  showCutTexts(document)
   const router = createStudioRouter(pages)
   // The page's own code is on its way while everything around it starts.
   loadRouteLocation(router.resolve(location.pathname)).catch(() => {})

@@ -72,3 +72,32 @@ it('a double click on a switch leaves it as the first press has set it', async (
   const { calls } = await cluster.calls()
   expect(calls.filter(({ path }) => path.endsWith('revisions/toggle'))).toHaveLength(1)
 })
+
+it('a press as the end of the pairing moves the cards adopts nothing', async () => {
+  const adopted = async () => {
+    const { devices } = await read('homeassist/devices?include_unadopted=1')
+    return devices.flatMap(({ id, adopted }: { id: string; adopted: boolean }) => (adopted ? id : []))
+  }
+  const page = await openWindow('demo', 'home-automation/adopt')
+  await page.getByRole('button', { name: 'Open pairing' }).click()
+  await page.getByText('Pairing is open on').waitFor()
+  const before = await adopted()
+  await page.evaluate(async () => {
+    const press = (name: RegExp) =>
+      [...document.querySelectorAll('button')]
+        .find((button) => name.test(button.ariaLabel ?? button.textContent))!
+        .dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }))
+    const ended = new Promise<void>((resolve) => {
+      const isOpen = () => document.body.textContent.includes('Pairing is open on')
+      new MutationObserver(() => isOpen() || resolve()).observe(document.body, { subtree: true, childList: true })
+    })
+    press(/Stop pairing/)
+    await ended
+    press(/^Adopt ./)
+  })
+  await page
+    .getByRole('button', { name: /^Adopt ./ })
+    .last()
+    .press('Enter')
+  await expect.poll(adopted, PATIENT).toHaveLength(before.length + 1)
+})

@@ -149,6 +149,14 @@ it('styles are added by keyboard, and half a name is none', async () => {
     .toContain('12px')
 })
 
+it('Enter in an empty search for a translation closes it', async () => {
+  await page.evaluate(newBlock, 'value_translate_key')
+  const search = page.getByPlaceholder('Search through translation keys')
+  await page.getByRole('dialog', { name: 'Translation' }).getByRole('option').first().waitFor()
+  await search.press('Enter')
+  await search.waitFor({ state: 'detached' })
+})
+
 it('texts typed for a translation are not lost with the page', async () => {
   await page.evaluate(newBlock, 'value_translate_key')
   const keys = page.getByPlaceholder('Search through translation keys')

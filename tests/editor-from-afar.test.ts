@@ -134,8 +134,8 @@ it('from afar too a selected block lies over its neighbours, for the eye and the
     const { canvas, selection } = window.editor
     const { camera, scene } = canvas
     const titled = (title: string) => [...scene.blocks.values()].find(({ shape }) => shape.title === title)!
-    const [under, over] = [titled('Body'), titled('Get fields')]
-    scene.move([over.guid], under.x - over.x, under.y - over.y - 100)
+    const [under, over] = [titled('Get fields'), titled('Body')]
+    scene.move([over.guid], under.x - over.x, under.y - over.y - 60)
     camera.show(under, { x: 800, y: 470 }, 0.3)
     const head = { x: under.x + 150, y: under.y + 30 }
 
@@ -155,7 +155,7 @@ it('from afar too a selected block lies over its neighbours, for the eye and the
     scene.move([over.guid], 0, 0)
     return both
   })
-  expect(seen.map(({ pressed }) => pressed)).toEqual(['Get fields', 'Body'])
+  expect(seen.map(({ pressed }) => pressed)).toEqual(['Body', 'Get fields'])
   expect(seen[0]!.color).not.toBe(seen[1]!.color)
 })
 

@@ -45,6 +45,13 @@ test('what has no column of its own stands in the row, and comes back with the r
   expect(await row.getByRole('definition').count()).toBe(0)
 })
 
+test('a name that is cut is shown whole under the pointer', async () => {
+  await page.goto(new URL('templates', page.url()).href)
+  const name = page.getByText('PASSWORDRESETEMAIL', { exact: true })
+  await name.hover()
+  await expect.poll(() => name.getAttribute('title')).toBe('PASSWORDRESETEMAIL')
+})
+
 const firstSeen = () =>
   page.evaluate(() => {
     const top = document.querySelector('.content')!.getBoundingClientRect().top

@@ -11,6 +11,8 @@ export interface PickerOptions<Row, Found = readonly Row[]> {
   search(text: string, show: (found: Found) => boolean): Promise<unknown>
   /** Whoever is faster than the search types on after Enter: `since` is meant for what comes next. */
   choose(row: Row, since?: string): unknown
+  /** Enter found no row to take. */
+  chooseNone?(): unknown
   /** Tells rows apart: the mark stays on its row when others come. */
   keyOf(row: Row): unknown
   /** Three numbers, as the window's pin colours are. */
@@ -33,6 +35,7 @@ const log = new Logger('Picker')
 export function usePicker<Row, Found = readonly Row[]>({
   search,
   choose,
+  chooseNone,
   keyOf,
   pause = 100,
   rowsOf = (found) => found as readonly Row[],
@@ -106,6 +109,7 @@ export function usePicker<Row, Found = readonly Row[]>({
     const all = text.value
     const since = all.startsWith(entered) ? all.slice(entered.length) : ''
     if (list.marked !== undefined) choose(list.marked, since)
+    else if (!hasFailed.value) chooseNone?.()
     // Nothing came of it.
     if (all !== entered && all === text.value) typed()
   }

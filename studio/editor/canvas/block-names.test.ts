@@ -4,10 +4,12 @@ import { BODY, TITLE } from './paint-blocks'
 import type { DrawnBlock } from './scene'
 
 const flow = { type: 'flow' }
+let order = 0
 const block = (x: number, y: number, title: string, { isStart = false, settings = [] as object[] } = {}): DrawnBlock =>
   ({
     x,
     y,
+    order: order++,
     record: { type: 'x' },
     shape: { title, settings, in: isStart ? [] : [flow], out: [flow], width: 200, height: 150 },
   }) as unknown as DrawnBlock

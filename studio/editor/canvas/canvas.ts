@@ -1,3 +1,4 @@
+import { isInField } from '#core/keys-and-pointer/typing-pause'
 import { html } from '#core/text/html'
 import { shallowReactive, type Component } from 'vue'
 import type { BlockChange } from '../blocks'
@@ -97,7 +98,8 @@ export function createCanvas(options: CanvasOptions) {
     const [guid, ...more] = selection.activeActions
     if (!guid || more.length || !options.state.blueprint) return
     nameInAddress(guid)
-    if (canEdit()) options.setHelpText(DELETE, { tip: 'backspace_to_delete' })
+    // There the key deletes letters.
+    if (canEdit() && !isInField()) options.setHelpText(DELETE, { tip: 'backspace_to_delete' })
   }
 
   function forget(changes: readonly BlockChange[]): void {

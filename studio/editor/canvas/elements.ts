@@ -11,7 +11,7 @@ const SPARE = 40
 export function createElements({
   clock = () => performance.now(),
   isKept = (_guid: string): boolean => false,
-  /** Which of two that overlap lies on top. */
+  /** Of two that overlap and are equally large the later one lies on top. */
   orderOf = (_guid: string): number => 0,
 } = {}) {
   const shown = shallowRef<readonly string[]>([])

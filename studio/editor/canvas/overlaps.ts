@@ -1,31 +1,44 @@
 import { isFrame, isWarning } from './paint-blocks'
-import type { DrawnBlock } from './scene'
+import { fromBelow, type DrawnBlock } from './scene'
 
 /** In canvas pixels: most blocks lie in one or two such squares. */
 const SQUARE = 512
 
-function touches(one: DrawnBlock, other: DrawnBlock): boolean {
-  const isBeside = one.x >= other.x + other.shape.width || other.x >= one.x + one.shape.width
-  return !isBeside && one.y < other.y + other.shape.height && other.y < one.y + one.shape.height
+/** What is asked many times of a block, so that it is worked out once. */
+interface Place extends Pick<DrawnBlock, 'x' | 'y' | 'shape' | 'order'> {
+  readonly block: DrawnBlock
+  readonly right: number
+  readonly bottom: number
+  isOver: boolean
 }
 
-/** The blocks that lie over one before them. Frames lie under all, and they and warnings may be of any size. */
+const touches = (one: Place, other: Place): boolean =>
+  one.x < other.right && other.x < one.right && one.y < other.bottom && other.y < one.bottom
+
+/** The blocks that lie over another one, from below upwards. Frames lie under all, and they and warnings may be of any size. */
 export function findOverlapping(blocks: readonly DrawnBlock[]): ReadonlySet<DrawnBlock> {
-  const squares = new Map<number, DrawnBlock[]>()
-  const found = new Set<DrawnBlock>()
+  const squares = new Map<number, Place[]>()
+  const found: Place[] = []
+  function compare(one: Place, other: Place): void {
+    if ((one.isOver && other.isOver) || !touches(one, other)) return
+    const upper = fromBelow(one, other) > 0 ? one : other
+    if (!upper.isOver) found.push(upper)
+    upper.isOver = true
+  }
   for (const block of blocks) {
     if (isFrame(block) || isWarning(block)) continue
-    const { x, y, shape } = block
-    for (let column = Math.floor(x / SQUARE); column * SQUARE < x + shape.width; column++)
-      for (let row = Math.floor(y / SQUARE); row * SQUARE < y + shape.height; row++) {
+    const { x, y, shape, order } = block
+    const place = { block, x, y, shape, order, right: x + shape.width, bottom: y + shape.height, isOver: false }
+    for (let column = Math.floor(x / SQUARE); column * SQUARE < place.right; column++)
+      for (let row = Math.floor(y / SQUARE); row * SQUARE < place.bottom; row++) {
         const key = column * 4096 + row
         const square = squares.get(key)
-        if (!square) squares.set(key, [block])
+        if (!square) squares.set(key, [place])
         else {
-          if (!found.has(block) && square.some((other) => touches(block, other))) found.add(block)
-          square.push(block)
+          for (const other of square) compare(place, other)
+          square.push(place)
         }
       }
   }
-  return found
+  return new Set(found.sort(fromBelow).map(({ block }) => block))
 }

@@ -83,6 +83,14 @@ test('a press finds the uppermost block, and a frame only where no block lies in
   expect(scene.blockAt({ x: 20, y: 20 })?.guid).toBe('under')
 })
 
+test('a press finds the smaller of two, also when the larger came later', () => {
+  const { blocks, scene } = setUp()
+  const frame = (guid: string, size: number) => block(guid, { type: 'group', width: size, height: size })
+  blocks.put([frame('small', 300), frame('large', 900)])
+  const found = [20, 800].map((at) => scene.blockAt({ x: at, y: at })?.guid)
+  expect(found).toEqual(['small', 'large'])
+})
+
 test("a block that is gone is in nobody's way, until it is back with its wires", () => {
   const { blocks, scene, drawn } = setUp()
   blocks.put([a, b])

@@ -1,5 +1,5 @@
 import type { BlockChange, Blocks } from '../blocks'
-import { pinPlace, type BlockShape } from '../model/block-shape'
+import { pinPlace, sizeOf, type BlockShape } from '../model/block-shape'
 import { CENTER_POINT, type ActionRecord, type LineRecord, type Position, type WireEntry } from '../model/records'
 import type { Point } from '../model/wire-path'
 import { isWire, lineKey } from '../model/wires'
@@ -8,7 +8,7 @@ import type { Shapes } from '../shapes'
 /** One block as it is drawn now: while it is dragged its place is ahead of its record's. */
 export interface DrawnBlock extends Point {
   readonly guid: string
-  /** Of two that overlap the later one lies on top, wherever they are drawn. */
+  /** Counted as they come to the canvas. */
   readonly order: number
   record: ActionRecord
   x: number
@@ -60,6 +60,7 @@ export function createScene(options: SceneOptions) {
 
   /** A frame is under all others. */
   const levelOf = ({ guid, record }: DrawnBlock) => (record.type === 'group' ? 0 : isRaised(guid) ? 2 : 1)
+  const liesOver = (one: DrawnBlock, other: DrawnBlock) => (levelOf(one) - levelOf(other) || fromBelow(one, other)) > 0
 
   const positionOf = ({ guid, record }: DrawnBlock): Position =>
     taken.get(guid) ?? record.position ?? [CENTER_POINT, CENTER_POINT]
@@ -225,7 +226,7 @@ export function createScene(options: SceneOptions) {
         if (x < block.x || y < block.y) continue
         const { width, height } = block.shape
         if (x > block.x + width || y > block.y + height) continue
-        if (!found || levelOf(block) >= levelOf(found)) found = block
+        if (!found || liesOver(block, found)) found = block
       }
       return found
     },
@@ -237,6 +238,12 @@ export function createScene(options: SceneOptions) {
 }
 
 export type Scene = ReturnType<typeof createScene>
+
+type Stacked = Pick<DrawnBlock, 'shape' | 'order'>
+
+/** Of two that overlap the smaller lies on top, which the other might hide, wherever they are drawn. Of equals it is the later. */
+export const fromBelow = (one: Stacked, other: Stacked): number =>
+  sizeOf(other.shape) - sizeOf(one.shape) || one.order - other.order
 
 /** What a block takes of the canvas. */
 export const boxOf = ({ x, y, shape }: DrawnBlock): Box => ({

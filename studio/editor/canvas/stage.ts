@@ -164,8 +164,8 @@ export function createStage(options: StageOptions) {
   /** From below upwards: painted at once, blocks would show through those that lie over them. */
   function paintBare(bare: readonly DrawnBlock[], zoom: number): void {
     const overlapping = findOverlapping(bare)
-    const levelOf = (block: DrawnBlock) => (isOver(block) ? 2 : overlapping.has(block) ? 1 : 0)
-    for (const level of [0, 1, 2]) {
+    const levelOf = (block: DrawnBlock) => (isOver(block) ? 2 : 0) + (overlapping.has(block) ? 1 : 0)
+    for (const level of [0, 1, 2, 3]) {
       const blocks = bare.filter((block) => levelOf(block) === level)
       paintBlocks(brush, blocks, zoom, colors())
     }

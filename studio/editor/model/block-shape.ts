@@ -13,6 +13,9 @@ export interface BlockShape extends HeadShape, BodyShape {
   readonly fromAfar: { readonly name: string; readonly size: number }
 }
 
+/** What holds another one is larger. */
+export const sizeOf = ({ width, height }: BlockShape): number => Math.round(width + height)
+
 export type Font = 'label' | 'title' | 'code'
 export type TextWidth = (text: string, font: Font) => number
 

@@ -29,8 +29,11 @@ export function createRubberBand(
   /** The last one that was drawn. */
   const recentSelectionGrid = shallowRef<Band | null>(null)
 
-  const gesture: Gesture = ({ event, place, point: from }) => {
+  const gesture: Gesture = ({ event, place, point: from, head, pin }) => {
     if (event.button !== 2) return null
+    // The menu that may come is about several, and a head or pin has a right click of its own.
+    const isKept = canEdit() && (selection.activeActions.size > 1 || head || pin)
+    if (!isKept) selection.select([])
     return {
       holdsView: true,
       move: ({ point }) => void (band.value = bandOf(from, point)),

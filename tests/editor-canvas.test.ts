@@ -1,0 +1,52 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startEditors } from './support/editors'
+import { cleanUp } from './support/studio'
+
+let page: Page
+beforeAll(async () => {
+  const editors = await startEditors()
+  page = await editors.openWindow('demo', await editors.guidOf('Invoice mail'))
+})
+afterAll(cleanUp)
+
+it('the tip about Backspace waits until the key deletes a block, and no letters', async () => {
+  const tip = page.getByText('to delete this block')
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('template')
+  await page.keyboard.press('Enter')
+  await page.locator('.item.active').waitFor()
+  expect(await tip.count()).toBe(0)
+  await page.keyboard.press('Escape')
+  await page.evaluate(() => {
+    const { canvas, selection } = window.editor
+    const [guid] = selection.activeActions
+    selection.select([])
+    canvas.focusAction(guid!)
+  })
+  await tip.waitFor()
+})
+
+it('a small block that is dropped on a larger one stays in sight and reach', async () => {
+  const small = await page.evaluate(() => {
+    const { blocks, canvas, drafts, selection } = window.editor
+    const guidOf = (name: string) => [...blocks.records.values()].find(({ type }) => type === name)!._meta.guid
+    const [small, large] = [guidOf('template_document'), guidOf('function_email')]
+    canvas.focusAction(large)
+    const { x, y } = canvas.scene.blocks.get(large)!
+    drafts.updateActionPositionBulk(new Map([[small, [y + 32, x]]]))
+    selection.select([])
+    return small
+  })
+  const element = page.locator(`.item[bp-action-guid="${small}"]`)
+  const found = () =>
+    element.evaluate((item) => {
+      const { left, top, width } = item.getBoundingClientRect()
+      const { x, y } = window.editor.canvas.scene.blocks.get(item.getAttribute('bp-action-guid')!)!
+      return [
+        item.contains(document.elementFromPoint(left + width / 2, top + 60)),
+        window.editor.canvas.scene.blockAt({ x: x + 100, y: y + 60 })?.guid,
+      ]
+    })
+  await expect.poll(found).toEqual([true, small])
+})
