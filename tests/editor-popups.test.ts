@@ -102,6 +102,57 @@ it('a new block asks for one setting after another, without the mouse', async ()
   expect(settings).toEqual(['document_created', ['stock']])
 })
 
+it('what a new block brings along comes out from under the bar, with the keyboard in its field', async () => {
+  await page.evaluate(async () => {
+    ;(document.activeElement as HTMLElement).blur()
+    const { canvas, wiring } = window.editor
+    const [top, left] = [65_000, 56_000]
+    canvas.camera.show({ x: left, y: top }, { x: 800, y: canvas.stage.size.height - 150 }, 1)
+    // It stands where the other block would.
+    await wiring.createAction(null, [top - 50, left - 350], { type: 'function_log' })
+    await wiring.createAction(null, [top, left], { type: 'function_email' })
+  })
+  const isSeen = () =>
+    page.evaluate(() => {
+      const { left, top, width, height } = document.activeElement!.getBoundingClientRect()
+      const isField = document.activeElement!.matches('.value')
+      return isField && document.elementFromPoint(left + width / 2, top + height - 2) === document.activeElement
+    })
+  await expect.poll(isSeen).toBe(true)
+  await page.keyboard.press('Escape')
+})
+
+it('a new block comes out from under the bar', async () => {
+  const guid = await page.evaluate(async () => {
+    const { canvas, wiring } = window.editor
+    const [top, left] = [65_000, 60_000]
+    canvas.camera.show({ x: left, y: top }, { x: 500, y: canvas.stage.size.height - 60 }, 1)
+    const made = await wiring.createAction(null, [top, left], { type: 'function_search_documents' })
+    return made!._meta.guid
+  })
+  const isSeen = (block: Element) => {
+    const { left, bottom, width } = block.getBoundingClientRect()
+    return block.contains(document.elementFromPoint(left + width / 2, bottom - 5))
+  }
+  await expect.poll(() => page.locator(`.item[bp-action-guid="${guid}"]`).evaluate(isSeen)).toBe(true)
+})
+
+it('Enter opens the list in view once the blueprint is there, with all that was typed meanwhile', async () => {
+  const { guid } = await editors.newBlueprint(0)
+  await editors.control('fail', { method: 'POST', path: 'blueprintactions/search', delay: 2000, times: 1 })
+  const other = await page.context().newPage()
+  await other.goto(page.url().replace(/view\/.*/, `view/${guid}`))
+  const notice = other.getByText('Loading Blueprint')
+  await notice.waitFor()
+  await other.keyboard.press('Enter')
+  await other.keyboard.type('mail')
+  await notice.waitFor({ state: 'hidden' })
+  const list = other.getByRole('dialog', { name: 'Add block' })
+  await expect.poll(() => list.getByRole('combobox').inputValue()).toBe('mail')
+  await expect.poll(() => isWhole(list)).toBe(true)
+  await other.close()
+})
+
 it('a wire drawn while a list is open opens the next one, and what is typed then is looked for there', async () => {
   const list = page.getByRole('dialog', { name: 'Add block' })
   const guid = await page.evaluate(async () => {

@@ -1,13 +1,15 @@
 import { ask } from '#core/dialogs/question'
-import { computed, defineAsyncComponent, h } from 'vue'
+import { computed, defineAsyncComponent, h, toRef, watch } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import type { History } from '../history/history'
 import type { Layout } from '../layout/layout'
 import { createLifetime } from '../lifetime'
+import type { PinEnd } from '../model/records'
 import { isGoneFor } from '../model/wire-rules'
 import { firstPopups } from '../pickers/first-popups'
+import { bringIntoView } from '../pickers/pan-into-view'
 import type { Pickers } from '../pickers/pickers'
 import type { Presence } from '../presence/presence'
 import type { Tools } from '../tools'
@@ -35,6 +37,9 @@ type MenusOptions = Foundation & {
   presence: Presence
   tools: Tools
 }
+
+/** By then the view has come back from the list in which the block was chosen. */
+const SHOW_MS = 200
 
 const PastingNotice = defineAsyncComponent(() => import('./PastingNotice.vue'))
 
@@ -70,7 +75,16 @@ export function createMenus(options: MenusOptions) {
     ask,
     removed: createWarnOfCallers({ ...options, lifetime }),
   })
-  const addByKey = createAddByKey(options)
+  /** A new block may reach under a bar or below the window, or lie there with all that another brought along. */
+  function showNew(guid: string): void {
+    const { pointer, scene, stage } = options.canvas
+    const block = scene.blocks.get(guid)
+    const seen = new Set(scene.blocksIn(stage.seenBox()))
+    const isNear = block && (seen.has(block) || [...block.lines].some(({ to }) => seen.has(to)))
+    const isBusy = pointer.isHeld || document.activeElement?.closest('[role="dialog"]')
+    if (isNear && !isBusy) bringIntoView(options.canvas, block)
+  }
+  let stopShowing = () => {}
   const blockKeys = createBlockKeys({ ...options, lifetime })
   const { focusFieldAtAction, takeKeyboard, isLooking, dispose } = createFirstFocus()
   lifetime.own(dispose)
@@ -83,12 +97,22 @@ export function createMenus(options: MenusOptions) {
   })
   lifetime.own(popups.addBlock.onChosen(waitFor))
   const paste = async () => waitFor(clipboard.paste())
+  const openList = createAddByKey(options)
+  /** Which part of a blueprint is seen is known once it is there: until then the list waits, and so do the next keys. */
+  function addByKey(end?: PinEnd | null): void {
+    if (!state.isLoading) return openList(end)
+    state.isBegun = true
+    const open = () => (state.loadError ? null : openList())
+    waitFor(new Promise((resolve) => watch(toRef(state, 'isLoading'), () => resolve(open()), { once: true })))
+  }
   const keys = createKeys({ ...options, clipboard: { ...clipboard, paste }, blockKeys, removeSelected, addByKey })
   lifetime.own(keys.dispose)
   lifetime.own(
     wiring.onCreated((block, definition) => {
       const { guid } = block._meta
       const asked = firstPopups({ block, definition })
+      stopShowing()
+      stopShowing = lifetime.after(SHOW_MS, () => showNew(guid))
       if (shapes.of(guid).valueBox) focusFieldAtAction(guid)
       if (asked.length) takeKeyboard(() => popups.askInTurn(guid, asked))
     }),

@@ -114,6 +114,8 @@ export function createWiring(options: WiringOptions) {
     addPin: createAddPin({ ...options, endAt }),
     ...{ endAt, chainPins, connectByKey, disconnectPin, disconnectPins, clearPin, createAction, removeActions },
     ...{ dragged, dragNearestActionGuid, resetDragging },
+    /** Draws a wire from a pin to a point, where it stays until somebody resets it. */
+    drawLoose: dragWire.start,
     /** A pin that waits for another, and whether this one would do. */
     isConnecting: (): boolean => connectMode.waiting() !== null,
     canConnect(end: PinEnd): boolean {

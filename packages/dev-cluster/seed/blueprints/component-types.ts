@@ -101,11 +101,11 @@ web_foreach | part for each entry | array! -> value
 web_action | page action | -> flow, connection:httpconnection
 
 [state]
-state_text | text | value -> state
+state_text | shown text | value -> state
 state_form_fields | form | -> state, object | field_selector, field_allow_multiple, field_selector_type=in
 state_open_modal | open modal | flow, object? -> flow | choose_modal
 state_translate_key | translated text | -> state | requires_translation
-state_run_function | run state function | flow -> flow | choose_state_function
+state_run_function | start state function | flow -> flow | choose_state_function
 state_code_editor | code | -> state
 state_custom_order_card | order card | object -> state
 state_react_order_overview | order overview | title:value?, orders:array? -> state
@@ -154,7 +154,7 @@ uiclass_custom | class | -> uiclass
 uiclass_fontawesome | icon class | -> uiclass | requires_class
 uistyle_custom | style | -> uistyle
 clickevent_bind_keys | keys | inpinfunction -> clickevent
-inputevent_run_function | run on input | inpinfunction -> inputevent
+inputevent_run_function | function on input | inpinfunction -> inputevent
 generalevent_page_link | link to page | -> generalevent | require_page_selector
 inpinfunction_redirect_page | go to page | -> inpinfunction | require_page_selector
 inpinfunction_select_modal | select modal | -> inpinfunction | choose_modal

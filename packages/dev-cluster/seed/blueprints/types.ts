@@ -5,18 +5,33 @@ const EXTRAS: Extras = {
     pins: { execute_function: { custom_function_required_pins: pinsIn('accumulator:value, item:value') } },
   },
   function_foreach: {
+    aliases: ['loop'],
     pins: { execute_function: { custom_function_required_pins: pinsIn('item:object, index:number') } },
   },
   function_search_documents: {
+    aliases: ['find'],
     pins: { order: { forced: true, forced_options: ['asc', 'desc', { value: 'score', group: 'Best match first' }] } },
   },
   function_log: { pins: { label: { hide_unused: true } } },
   function_email: {
+    aliases: ['mail', 'email'],
     auto_create_subtype: [{ action_type: 'value_default', id: 'subject', method: 'in', body: { value: '' } }],
     pins: { file: { deprecated: true, deprecated_info: 'Use the attachments of the template.' } },
   },
   storage_event: { aliases: ['document created', 'document updated', 'document removed', 'document saved'] },
   function_wait: { aliases: ['delay', 'pause', 'sleep'] },
+  function_create_document: { aliases: ['save', 'store', 'insert'] },
+  function_update_document: { aliases: ['save'] },
+  function_remove_document: { aliases: ['delete'] },
+  function_http_request: { aliases: ['fetch', 'http'] },
+  number_add: { aliases: ['plus', 'sum'] },
+  number_multiply: { aliases: ['times'] },
+  number_formula: { aliases: ['min', 'minus', 'subtract', 'divide'], custom_pin_types: ['number', 'date', 'number'] },
+  array_values_default: { aliases: ['list'] },
+  object_new_fields: { aliases: ['json'] },
+  array_length: { aliases: ['count'] },
+  date_currentdate: { aliases: ['today'] },
+  value_join: { aliases: ['concat'] },
   function_return_alias_number: { aliases: ['return number'] },
   condition_equals: { aliases: ['is', 'same as', 'singleequal'] },
   condition_lower: { exact_match: ['lower'], aliases: ['less than', 'lower'] },
@@ -29,11 +44,13 @@ const EXTRAS: Extras = {
   },
   function_apple_open_connection: { oauth: { type: 'apple' } },
   function_kelm_open_connection: { oauth: { type: 'kelm' } },
-  number_formula: { custom_pin_types: ['number', 'date', 'number'] },
   value_of_type: { available_types: ['value', 'number', 'condition', 'array', 'date', 'value'] },
   array_sort_by_function: { custom_function_required_pins: pinsIn('first:object, second:object') },
   query_bool_has_file: { field_forced_type: ['files'] },
-  schedule_repeating_event: { pins: { interval: { example: '15 minutes', info: 'A number and a unit of time.' } } },
+  schedule_repeating_event: {
+    aliases: ['schedule', 'timer'],
+    pins: { interval: { example: '15 minutes', info: 'A number and a unit of time.' } },
+  },
 }
 
 /** Everything that is no part of a page: starters, flow, values, objects, storages, services. */
@@ -199,7 +216,7 @@ geo_point_use_reference | named place | -> geo_point
 [mail]
 function_email_postmark | send mail by template | flow, to:value!, object? -> flow
 function_email_queue_postmark | queue mail by template | flow, to:value!, object? -> flow
-relaymailconnection_send_email | send mail through relay | flow, to:value!, object? -> flow
+relaymailconnection_send_email | mail through relay | flow, to:value!, object? -> flow
 
 [connection]
 zebraconnection_print_label | print label | flow, file!, copies:number? -> flow | require_device_selector

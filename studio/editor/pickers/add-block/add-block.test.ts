@@ -12,7 +12,7 @@ const from = (type: string, method: Side, fields: Partial<ActionRecord> = {}, id
 
 function open({ mayEdit = true, takesMore = true } = {}) {
   const createAction = vi.fn(async (_end: PinEnd | null, _at: Position, _action: Promise<NewAction | undefined>) => {})
-  const resetDragging = vi.fn()
+  const [drawLoose, resetDragging] = [vi.fn(), vi.fn()]
   const notify = vi.fn()
   let drop = (_end: PinEnd, _at: object) => {}
   const addBlock = createAddBlock({
@@ -23,7 +23,7 @@ function open({ mayEdit = true, takesMore = true } = {}) {
     ...{ notify, state: {} },
     canvas: { layers: [] },
     wiring: {
-      ...{ createAction, resetDragging, onCreated: () => () => {}, takesMore: () => takesMore },
+      ...{ createAction, drawLoose, resetDragging, onCreated: () => () => {}, takesMore: () => takesMore },
       onMissed: (listener: typeof drop) => ((drop = listener), () => {}),
     },
   } as unknown as AddBlockOptions)
@@ -35,7 +35,7 @@ function open({ mayEdit = true, takesMore = true } = {}) {
         return [end, at, type, fields]
       }),
     )
-  return { addBlock, made, notify, resetDragging, dropWire }
+  return { addBlock, made, notify, drawLoose, resetDragging, dropWire }
 }
 
 it.each<[PinEnd, string | null]>([
@@ -82,7 +82,7 @@ it.each([{ mayEdit: false }, { takesMore: false }])('offers nothing that could n
 })
 
 it('whoever has pressed Enter goes on, while it is still being found out what that takes', async () => {
-  const { addBlock, made, dropWire } = open()
+  const { addBlock, made, drawLoose, dropWire } = open()
   const [flow, value] = [from('flow', 'out'), from('value', 'in')]
   const list = () => addBlock.flow.value!
   dropWire(flow)
@@ -96,6 +96,7 @@ it('whoever has pressed Enter goes on, while it is still being found out what th
   addBlock.enter(second)
   addBlock.reopen(second, 'nothing')
   expect(list()).toBe(second)
+  expect(drawLoose.mock.calls).toEqual([[value, second.at]])
   expect(await made()).toEqual([
     [flow, [9, 7], 'function_log', {}],
     [value, [9, 7], undefined, undefined],

@@ -41,7 +41,7 @@ export interface AddBlockOptions extends Pick<
   'cluster' | 'blocks' | 'types' | 'mayEdit' | 'notify' | 'state'
 > {
   canvas: Pick<Canvas, 'focusAction' | 'layers'>
-  wiring: Pick<Wiring, 'createAction' | 'onCreated' | 'onMissed' | 'resetDragging' | 'takesMore'>
+  wiring: Pick<Wiring, 'createAction' | 'drawLoose' | 'onCreated' | 'onMissed' | 'resetDragging' | 'takesMore'>
 }
 
 /** "Search actions...": offers a block where a wire was dropped on empty canvas. */
@@ -100,7 +100,10 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
   function reopen(from: Flow, search: string): void {
     if (!entered.has(from)) return
     if (flow.value) notify({ text: `No block was found for “${search}”, so none was added.`, tone: 'yellow' })
-    else flow.value = from
+    else {
+      flow.value = from
+      if (from.end) wiring.drawLoose(from.end, from.at)
+    }
     entered.get(from)!()
   }
 
