@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { readFileSync, readlinkSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { IncomingMessage, ServerResponse } from 'node:http'
@@ -517,20 +518,23 @@ test('the version of the browser is known', async () => {
   expect(shown).toContain(`Chrome/${studio.runtime.app.webEngine()!.split('.')[0]}.`)
 })
 
-test('a browser that dies comes back with every window where it was', async () => {
-  const window = await open('/a/home', {}, { '/a/home': `<script>kelmDesktop.saveRoute('a', '/a/home')</script>` })
-  const back = new Promise<string>((resolve) =>
-    studio.runtime.bridge.handle(channelOf('saveRoute'), (from) => resolve(from.frame!.url)),
-  )
-  // The browser's lock on its profile names the process.
-  process.kill(
-    Number(
-      readlinkSync(join(studio.dataDir, 'browser', 'SingletonLock'))
-        .split('-')
-        .at(-1),
-    ),
-    'SIGKILL',
-  )
-  expect(await back).toBe(`${STUDIO}/a/home`)
-  expect(studio.runtime.windows.all()).toEqual([window])
-})
+const processes: Record<string, () => unknown> = {
+  // The browser's lock on its profile names it.
+  browser: () =>
+    readlinkSync(join(studio.dataDir, 'browser', 'SingletonLock'))
+      .split('-')
+      .at(-1),
+  extension: () => execFileSync('pgrep', ['-f', `${studio.dataDir}.*--extension-process`]),
+}
+test.each(Object.keys(processes))(
+  'after the end of its %s process every window comes back where it was',
+  async (name) => {
+    const window = await open('/a/home', {}, { '/a/home': `<script>kelmDesktop.saveRoute('a', '/a/home')</script>` })
+    const back = new Promise<string>((resolve) =>
+      studio.runtime.bridge.handle(channelOf('saveRoute'), (from) => resolve(from.frame!.url)),
+    )
+    process.kill(Number(processes[name]!()), 'SIGKILL')
+    expect(await back).toBe(`${STUDIO}/a/home`)
+    expect(studio.runtime.windows.all()).toEqual([window])
+  },
+)

@@ -1,60 +1,98 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname } from 'node:path'
 import type { Site } from './site'
+import type { Store, Write } from './store'
 
-/** A write of a few megabytes, only after a change: often enough to lose nothing, too seldom to be felt. */
-const EVERY = 1000
-/** The cluster answers nobody meanwhile: with much data it writes more seldom, and stays at work nine tenths of the time. */
-const REST_PER_WRITE = 9
+const LOOK_EVERY_MS = 1000
+/** In bytes. While everything is written the cluster answers nobody, and that often enough wears a disk out. */
+const MOST_CHANGES = 2 ** 24
+
+type Change = [host: string, write: Write]
 
 /**
- * Keeps the clusters' data in one file, so that what operators change outlives the server and its sudden end.
- * The answer writes what is new and stops.
+ * Keeps the clusters' data, so that what operators change outlives the server and its sudden end: everything in one file,
+ * and beside it each write since then, before anybody hears that it was taken. The answer ends it.
  */
 export function keepIn(file: string, sites: ReadonlyMap<string, Site>): () => void {
-  const stores = () => [...sites.values()].map(({ cluster }) => cluster.store)
-  const stateOf = () => stores().map((store) => ({ store, writes: store.writes }))
-  const saved = read(file)
-  let sound = saved !== null
-  for (const [host, site] of sites) if (saved && host in saved) sound = site.cluster.store.load(saved[host]) && sound
-  if (!sound && existsSync(file)) setAside(file)
+  const changes = `${file}.changes`
+  const whole = `${file}.new`
+  let followed: Store[] = []
+  /** Some data is in neither file: it is new, the clusters were reset, or the disk was full. */
+  let isMissing = !load()
+  let hasFailed = false
 
-  let written = stateOf()
-  let failed = false
-  function save(): void {
-    const state = stateOf()
-    if (state.every(({ store, writes }, i) => written[i]?.store === store && written[i]?.writes === writes)) return
+  function load(): boolean {
+    if (!existsSync(file)) return false
     try {
-      mkdirSync(dirname(file), { recursive: true })
-      const data = [...sites].map(([host, { cluster }]) => [host, cluster.store.snapshot()])
-      writeFileSync(`${file}.new`, JSON.stringify(Object.fromEntries(data)))
-      renameSync(`${file}.new`, file)
-      written = state
-      failed = false
-    } catch (error) {
-      if (!failed) console.error('The data could not be written, trying again:', error)
-      failed = true
+      const saved = JSON.parse(readFileSync(file, 'utf8')) as Record<string, unknown>
+      for (const [host, { cluster }] of sites)
+        if (host in saved && !cluster.store.load(saved[host])) throw new Error(`No data of ${host}`)
+    } catch {
+      setAside(file)
+      return false
+    }
+    if (existsSync(changes)) readFileSync(changes, 'utf8').split('\n').forEach(repeat)
+    return true
+  }
+
+  function repeat(line: string): void {
+    try {
+      const [host, write] = JSON.parse(line) as Change
+      sites.get(host)?.cluster.store.repeat(write)
+    } catch {
+      // Half a line, as a full disk leaves it.
     }
   }
 
-  let timer = setTimeout(saveAndRest, EVERY)
-  function saveAndRest(): void {
-    const began = performance.now()
-    save()
-    timer = setTimeout(saveAndRest, Math.max(EVERY, REST_PER_WRITE * (performance.now() - began)))
+  function note(change: Change): void {
+    try {
+      // The line break comes first, so that half a line spoils no other.
+      appendFileSync(changes, `\n${JSON.stringify(change)}`)
+    } catch {
+      isMissing = true
+    }
   }
-  return () => {
-    clearTimeout(timer)
-    save()
-  }
-}
 
-function read(file: string): Record<string, unknown> | null {
-  try {
-    const data: unknown = JSON.parse(readFileSync(file, 'utf8'))
-    return typeof data === 'object' ? (data as Record<string, unknown> | null) : null
-  } catch {
-    return null
+  function look(): void {
+    const stores = [...sites.values()].map(({ cluster }) => cluster.store)
+    if (stores.some((store, i) => store !== followed[i])) {
+      isMissing ||= followed.length > 0
+      followed = stores
+      for (const [host, { cluster }] of sites) cluster.store.follow((write) => note([host, write]))
+    }
+    if (isMissing || (statSync(changes, { throwIfNoEntry: false })?.size ?? 0) > MOST_CHANGES) save()
+  }
+
+  function save(): void {
+    try {
+      mkdirSync(dirname(file), { recursive: true })
+      const data = [...sites].map(([host, { cluster }]) => [host, cluster.store.snapshot()])
+      // Flushed, or a power failure could leave the name on an empty file.
+      writeFileSync(whole, JSON.stringify(Object.fromEntries(data)), { flush: true })
+      renameSync(whole, file)
+      rmSync(changes, { force: true })
+      isMissing = hasFailed = false
+    } catch (error) {
+      rmSync(whole, { force: true })
+      if (!hasFailed) console.error('The data could not be written, trying again:', error)
+      isMissing = hasFailed = true
+    }
+  }
+
+  look()
+  const timer = setInterval(look, LOOK_EVERY_MS)
+  return () => {
+    clearInterval(timer)
+    look()
   }
 }
 

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -180,8 +180,11 @@ it('keeps what was changed through a sudden end, and sets an unreadable file asi
   }
 
   const first = await start()
+  const user = await ask(first.url, 'POST', 'users', { token, body: { username: 'gone' } })
+  await ask(first.url, 'DELETE', `users/${user.body._meta.guid}`, { token })
   await ask(first.url, 'POST', 'users', { token, body: { username: 'kept' } })
-  await vi.waitFor(() => expect(readFileSync(keep, 'utf8')).toContain('"kept"'), 5000)
+  // Half a line, as a full disk leaves it.
+  appendFileSync(`${keep}.changes`, '\n["localhost",["users"')
   const second = await start()
   expect([await count(second, 'localhost'), await count(second, SECOND)]).toEqual([13, 12])
   await Promise.all([first.stop(), second.stop()])

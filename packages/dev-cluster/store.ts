@@ -82,7 +82,7 @@ export interface Collection<T extends object = Fields> {
 
 export interface Store {
   readonly seed: string
-  /** Moves with every write: whoever keeps the data on disk compares it. */
+  /** Moves with every write. */
   readonly writes: number
   /** Now, in unix seconds. */
   seconds(): number
@@ -93,12 +93,19 @@ export interface Store {
   /** Makes the collection, or finds the one of that name; options count the first time. */
   collection<T extends object = Fields>(name: string, options?: CollectionOptions<T>): Collection<T>
   snapshot(): Snapshot
+  /** Tells of each write from now on; whoever followed before hears nothing more. */
+  follow(hear: (write: Write) => void): void
+  /** Makes a write that another store told of. */
+  repeat(write: Write): void
   /**
    * Puts the data of a snapshot in place of what its collections hold; the others keep theirs. False: not a snapshot.
    * Make the collections and seed them first: data of collections that do not exist is left out.
    */
   load(snapshot: unknown): boolean
 }
+
+/** What a record and its revisions have become; null: it was dropped. */
+export type Write = [collection: string, guid: string, record: Stored | null, revisions: Revision[]]
 
 export interface Snapshot {
   collections: Record<string, { records: Stored[]; revisions: [guid: string, list: Revision[]][] }>
@@ -110,6 +117,11 @@ export function createStore(options: { seed: string; now?: () => number }): Stor
   // What operators make gets guids that no earlier start has given: pages keep copies by guid.
   const fresh = createRandom(randomUUID())
   let writes = 0
+  let hear = (_write: Write): void => {}
+  function wrote(...write: Write): void {
+    writes++
+    hear(write)
+  }
 
   const store: Store = {
     seed,
@@ -122,7 +134,7 @@ export function createStore(options: { seed: string; now?: () => number }): Stor
     collection<T extends object>(name: string, collectionOptions: CollectionOptions<T> = {}) {
       let made = collections.get(name)
       if (!made) {
-        const context = { now, fresh, seeded: store.random(name), wrote: () => void writes++ }
+        const context = { now, fresh, seeded: store.random(name), wrote }
         made = createCollection<Fields>(name, collectionOptions as CollectionOptions<object>, context)
         collections.set(name, made)
       }
@@ -131,6 +143,8 @@ export function createStore(options: { seed: string; now?: () => number }): Stor
     snapshot: () => ({
       collections: Object.fromEntries([...collections].map(([name, { save }]) => [name, save()])),
     }),
+    follow: (hears) => void (hear = hears),
+    repeat: ([name, guid, record, revisions]) => collections.get(name)?.repeat(guid, record, revisions),
     load(snapshot) {
       const saved = (snapshot as Partial<Snapshot> | null)?.collections
       if (!saved || typeof saved !== 'object') return false
@@ -147,7 +161,7 @@ interface Context {
   now: () => number
   fresh: Random
   seeded: Random
-  wrote: () => void
+  wrote: (...write: Write) => void
 }
 
 function createCollection<T extends object>(name: string, options: CollectionOptions<T>, context: Context) {
@@ -160,9 +174,13 @@ function createCollection<T extends object>(name: string, options: CollectionOpt
   function put(fields: T, meta: Meta): Stored<T> {
     const record = { ...fields, _meta: meta }
     records.set(meta.guid, record)
-    list = null
-    context.wrote()
+    wrote(meta.guid)
     return record
+  }
+
+  function wrote(guid: string): void {
+    list = null
+    context.wrote(name, guid, records.get(guid) ?? null, revisions.get(guid) ?? [])
   }
 
   function addRevision(guid: string, revision: Omit<Revision, '_meta'>): void {
@@ -172,6 +190,7 @@ function createCollection<T extends object>(name: string, options: CollectionOpt
       guid,
       all.toSorted((a, b) => b.executed - a.executed),
     )
+    wrote(guid)
   }
 
   const collection: Collection<T> = {
@@ -218,8 +237,7 @@ function createCollection<T extends object>(name: string, options: CollectionOpt
       collection.get(guid)
       records.delete(guid)
       revisions.delete(guid)
-      list = null
-      context.wrote()
+      wrote(guid)
     },
     revisions: (guid) => revisions.get(collection.get(guid)._meta.guid) ?? [],
     addRevision,
@@ -227,6 +245,12 @@ function createCollection<T extends object>(name: string, options: CollectionOpt
 
   return {
     collection,
+    repeat(guid: string, record: Stored | null, all: Revision[]) {
+      if (record) records.set(guid, record as Stored<T>)
+      else records.delete(guid)
+      revisions.set(guid, all)
+      list = null
+    },
     save: () => ({ records: [...records.values()], revisions: [...revisions] }),
     load(data: { records: Stored[]; revisions: [string, Revision[]][] }) {
       if (!options.isLog) records.clear()

@@ -26,8 +26,8 @@ export interface Browser extends Connection {
 
 const READY_WITHIN_MS = 20_000
 const QUIT_WITHIN_MS = 3000
-/** In bytes. */
-const LEAST_ROOM = 2 ** 20
+/** In bytes. With less on its disk a browser neither starts nor says why. */
+const LEAST_ROOM = 2 ** 16
 
 const flags = ({ profile, headless, debugPort }: BrowserOptions) => [
   '--remote-debugging-pipe',
@@ -63,17 +63,21 @@ export async function startBrowser(commands: string[], options: BrowserOptions):
   if (commands.length === 0) throw new Error('no browser found: install Chromium, Chrome, Edge or Brave')
   const refusals: string[] = []
   for (const command of commands) {
+    checkRoom(options.profile)
     try {
       return await start(command, options)
     } catch (error) {
-      // A browser doesn't say so itself, and no other would start.
-      const { bavail, bsize } = statfsSync(dirname(options.profile))
-      const isFull = bavail * bsize < LEAST_ROOM
-      if (isFull) throw new Error(`the disk that holds ${options.profile} is full`, { cause: error })
       refusals.push((error as Error).message)
     }
   }
+  // A new profile may have filled it.
+  checkRoom(options.profile)
   throw new Error(refusals.join('\n'))
+}
+
+function checkRoom(profile: string): void {
+  const { bavail, bsize } = statfsSync(dirname(profile))
+  if (bavail * bsize < LEAST_ROOM) throw new Error(`the disk that holds ${profile} is full`)
 }
 
 async function start(command: string, options: BrowserOptions): Promise<Browser> {
@@ -109,6 +113,8 @@ async function start(command: string, options: BrowserOptions): Promise<Browser>
     const permission = { name: 'clipboard-read' }
     for (const origin of [SHELL_ORIGIN, originOf('app')])
       connection.browser.tell('Browser.setPermission', { permission, setting: 'granted', origin })
+    // A browser without it is of no use. Killed, it comes back with its windows; closed in order, without.
+    extension.on('crashed', () => child.kill('SIGKILL'))
     return {
       ...connection,
       pid: child.pid!,

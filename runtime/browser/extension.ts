@@ -38,6 +38,8 @@ interface Events {
   bounds: NativeWindow
   notificationClicked: string
   notificationClosed: string
+  /** Its process is gone: calls are answered no more. */
+  crashed: void
 }
 
 export interface HeaderRule {
@@ -72,6 +74,7 @@ export async function createExtension({ browser, session }: Connection, folder: 
       const [event, data] = JSON.parse(payload) as [keyof Events, never]
       events.emit(event, data)
     })
+    worker.on('Inspector.targetCrashed', () => events.emit('crashed'))
     // The worker says "ready" by itself. Evaluating anything before that would block this session for good.
     worker.tell('Runtime.enable')
     worker.tell('Runtime.addBinding', { name: BINDING })

@@ -44,8 +44,10 @@ test('the host process reaches a cluster by the proxy that the windows use', asy
 test('who is not reached is told why', async () => {
   const { fetch } = studio.runtime.net
   // No proxy stands before this computer itself.
-  const closed = ['http://127.0.0.1:8999/a', 'http://127.0.0.1:8999/b'].map((address) => fetch(address))
-  for (const request of closed) await expect(request).rejects.toThrow('net::ERR_CONNECTION_REFUSED')
+  const closed = ['http://127.0.0.1:8999/a', 'http://127.0.0.1:8999/b'].map((address) =>
+    expect(fetch(address)).rejects.toThrow('net::ERR_CONNECTION_REFUSED'),
+  )
+  await Promise.all(closed)
   await expect(fetch('https://acme.test/')).rejects.toThrow('net::ERR_NAME_NOT_RESOLVED')
   const torn = await fetch('http://acme.test:8000/torn')
   await expect(torn.text()).rejects.toThrow(new TypeError('the answer broke off'))

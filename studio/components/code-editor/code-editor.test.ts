@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { completionStatus } from '@codemirror/autocomplete'
+import { undo } from '@codemirror/commands'
 import { EditorView, runScopeHandlers } from '@codemirror/view'
 import { Text } from '@codemirror/state'
 import { afterEach, expect, it } from 'vitest'
 import { createApp } from 'vue'
+import { createCodeEditor } from './code-editor'
 import { markOf } from './code-errors'
 import EditComponent from './EditComponent.vue'
 
@@ -27,6 +29,18 @@ it('hands a text back with the line ends that it came with', () => {
   view.dispatch({ changes: { from: 0, insert: 'a' } })
   view.dispatch({ changes: { from: 0, to: 1 } })
   expect(handed).toEqual(['<p>\r\none</p>\n', 'a<p>\r\none</p>\r\n', '<p>\r\none</p>\n'])
+})
+
+it('takes back a text that was put in, then what was typed before it, and never the first text', () => {
+  const parent = document.createElement('div')
+  const editor = createCodeEditor({ parent, label: '', language: [], theme: [], changed: () => {} })
+  dispose = editor.dispose
+  const view = EditorView.findFromDOM(parent)!
+  editor.setText('first')
+  view.dispatch({ changes: { from: 5, insert: ', typed' } })
+  editor.setText('second')
+  const texts = [1, 2, 3].map(() => (undo(view), editor.text()))
+  expect(texts).toEqual(['first, typed', 'first', 'first'])
 })
 
 it('leaves Escape to its page while no completions are shown', () => {

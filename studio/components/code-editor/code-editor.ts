@@ -1,8 +1,8 @@
 import { closeCompletion } from '@codemirror/autocomplete'
-import { indentWithTab } from '@codemirror/commands'
+import { indentWithTab, isolateHistory, undoDepth } from '@codemirror/commands'
 import { setDiagnostics, type Diagnostic } from '@codemirror/lint'
 import { search } from '@codemirror/search'
-import { Compartment, EditorState, Prec, type Extension } from '@codemirror/state'
+import { Compartment, EditorState, Prec, Transaction, type Extension } from '@codemirror/state'
 import { EditorView, keymap, type KeyBinding } from '@codemirror/view'
 import { basicSetup } from 'codemirror'
 import { markOf, type CodeError } from './code-errors'
@@ -88,9 +88,12 @@ export function createCodeEditor(options: CodeEditorOptions) {
 
   return {
     text: (): string => view.state.doc.toString(),
-    /** Undo brings back what stood there before. */
+    /** Undo brings back what stood there before; an editor that was never filled, nothing. */
     setText(text: string): void {
-      view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text } })
+      const isStep = Transaction.addToHistory.of(view.state.doc.length + undoDepth(view.state) > 0)
+      // A step of its own: what was typed a moment ago doesn't go with it.
+      const annotations = [isStep, isolateHistory.of('full')]
+      view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text }, annotations })
     },
     setMarks,
     setErrors: (errors: readonly CodeError[]): void => setMarks(errors.map((error) => markOf(error, view.state.doc))),

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import 'fake-indexeddb/auto'
-import { IDBFactory } from 'fake-indexeddb'
+import { forceCloseDatabase, IDBDatabase, IDBFactory } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { locked, stubLocks } from '../../editor/test-locks'
 import { createKeptTexts } from './kept-texts'
@@ -74,4 +74,25 @@ test('a long text, which takes its time to write, is written less often', async 
   const wait = vi.spyOn(globalThis, 'setTimeout')
   keep('code', read)
   expect(wait.mock.lastCall?.[1]).toBe(2000)
+})
+
+test('once a full disk has room again, texts are kept and dropped as before', async () => {
+  const transaction = vi.spyOn(IDBDatabase.prototype, 'transaction')
+  const fill = () =>
+    new Promise((resolve) => {
+      const db = transaction.mock.contexts.at(-1) as EventTarget
+      db.addEventListener('close', resolve)
+      forceCloseDatabase(db as never)
+    })
+  const first = await openWindow()
+  await first.type('before')
+  await fill()
+  await first.type('after')
+  first.kill()
+  const second = await openWindow()
+  expect(second.found).toBe('after')
+  await fill()
+  second.drop('code')
+  await second.close()
+  expect((await openWindow()).found).toBeUndefined()
 })

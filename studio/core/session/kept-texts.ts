@@ -50,6 +50,7 @@ export function createKeptTexts({ host, user, page }: KeptTextsOptions) {
   let pause = PAUSE_MS
   let db: IDBPDatabase<TextsSchema> | undefined
   let release = () => {}
+  let holding: Promise<void> | undefined
   let opening: Promise<void> | undefined
   let isClosed = false
   let hasFailed = false
@@ -59,15 +60,23 @@ export function createKeptTexts({ host, user, page }: KeptTextsOptions) {
     log.warn('Typed texts are not kept on this device:', messageOf(error))
   }
 
-  const open = (): Promise<void> => (opening ??= openAsOwn().catch(failed))
+  const hold = () =>
+    new Promise<void>((resolve, reject) => {
+      const held = () => new Promise<void>((done) => (resolve(), (release = done)))
+      navigator.locks.request(lockOf(session), held).catch(reject)
+    })
+  const open = (): Promise<void> =>
+    (opening ??= openAsOwn().catch((error: unknown) => {
+      opening = undefined
+      failed(error)
+    }))
 
   async function openAsOwn(): Promise<void> {
-    await new Promise<void>((resolve, reject) => {
-      const hold = () => new Promise<void>((done) => (resolve(), (release = done)))
-      navigator.locks.request(lockOf(session), hold).catch(reject)
-    })
+    await (holding ??= hold())
     db = await openDB<TextsSchema>(`kelm-typed-texts-${host.toLowerCase()}`, 1, {
       upgrade: (opened) => void opened.createObjectStore('texts', { keyPath: ['page', 'session', 'place'] }),
+      // The browser closes it when the disk is full. The next text tries again.
+      terminated: () => (db = opening = undefined),
     })
   }
 
@@ -85,7 +94,7 @@ export function createKeptTexts({ host, user, page }: KeptTextsOptions) {
   function flush(): void {
     clearTimeout(timer)
     timer = undefined
-    if (!db) return void (waiting.size && open().then(() => db && flush()))
+    if (!db) return void (waiting.size && !isClosed && open().then(() => db && flush()))
     const began = performance.now()
     for (const [place, read] of waiting) write(place, read())
     pause = Math.min(Math.max(PAUSE_MS, (performance.now() - began) * PAUSE_PER_WORK), LONGEST_PAUSE_MS)
@@ -127,8 +136,9 @@ export function createKeptTexts({ host, user, page }: KeptTextsOptions) {
 
     /** It was saved, or thrown away. */
     drop(place: string): void {
-      waiting.delete(place)
-      if (stored.delete(place)) write(place, undefined)
+      if (!stored.delete(place)) return
+      waiting.set(place, () => undefined)
+      flush()
     },
 
     /**
@@ -166,7 +176,7 @@ export function createKeptTexts({ host, user, page }: KeptTextsOptions) {
       if (isClosed) return
       isClosed = true
       window.removeEventListener('pagehide', flush)
-      if (!db) await opening
+      if (!db) await (waiting.size ? open() : opening)
       flush()
       db?.close()
       db = undefined
