@@ -41,6 +41,22 @@ it("lays changed settings over a colleague's, and asks before it replaces one", 
   expect(await named('Price list')).toMatchObject([{ type: 'ui', csp: { script: 'a', style: 'b' } }])
 })
 
+/** Each saves after the other has read, and before the other has written. */
+async function saveTogether(pages: readonly Page[], path: string): Promise<void> {
+  await cluster.control('fail', { method: 'PUT', path, delay: 500, times: pages.length })
+  await Promise.all(pages.map((page) => press(page, 'Save')))
+  await Promise.all(pages.map((page) => page.waitForURL(/\/(templates|files)(\?|$)/)))
+}
+
+it('keeps what two people save in one template at the same moment', async () => {
+  const [{ _meta }] = await named('Price list')
+  await change(_meta.guid, 'csp', {})
+  const pages = await Promise.all([1, 2].map(() => openWindow('demo', `templates/${_meta.guid}`)))
+  for (const [at, source] of ['Font-src', 'Img-src'].entries()) await pages[at]!.getByLabel(source).fill('x')
+  await saveTogether(pages, `blueprinttemplates/${_meta.guid}`)
+  expect(await named('Price list')).toMatchObject([{ csp: { font: 'x', img: 'x' } }])
+})
+
 it('gives a pin a function found after a failed search, beside what a colleague set meanwhile', async () => {
   const [{ _meta, in_pins }] = await named('Order page')
   const page = await openWindow('demo', `templates/${_meta.guid}/inpins`)
@@ -77,4 +93,18 @@ it('loads a file on the chosen pages, and offers no save of a file that could no
   await press(page, 'Save')
   await page.waitForURL(`**/templates/${file.template_guid}/files`)
   expect(await files()).toMatchObject([{ load_on_pages: [{ event: 'club/join' }] }])
+})
+
+it('keeps which pages two people choose for one file at the same moment', async () => {
+  const files = '_system/state/templatefiles'
+  const find = () => cluster.asDemo(`${files}/search`, { term: { 'name.keyword': 'profile-photo' } })
+  const [{ _meta, load_on_page_guids: before }] = await find()
+  const pages = await Promise.all([1, 2].map(() => openWindow('demo', `templates/${_meta.guid}/pages`)))
+  const [one, other] = pages as [Page, Page]
+  await one.getByTitle(/^Remove /).click()
+  await other.getByTitle('Choose pages').click()
+  await other.getByRole('option').click()
+  await saveTogether(pages, `${files}/${_meta.guid}/pages`)
+  const [{ load_on_page_guids: after }] = await find()
+  expect([after.length, after.includes(before[0])]).toEqual([1, false])
 })

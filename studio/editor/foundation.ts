@@ -18,7 +18,7 @@ import { createActionTypes } from './types/action-types'
 export interface EditorOptions {
   cluster: Cluster
   hub: Pick<Eventhub, 'emit' | 'on' | 'off'>
-  auth: Pick<AuthClient, 'user' | 'hasAccessTo'>
+  auth: Pick<AuthClient, 'user' | 'idOf' | 'hasAccessTo'>
   colors(): TypeColors
   /** "?" when the cluster doesn't say. */
   coreVersion(): Promise<number | '?'>
@@ -75,6 +75,8 @@ export function createFoundation(options: EditorOptions) {
       state,
       isReadOnly,
       username,
+      /** Stays the same when the user is renamed. */
+      userId: (): string => auth.idOf(auth.user),
       canEdit,
       notify,
       people,

@@ -1,3 +1,4 @@
+import { Auth } from '#core/session/auth'
 import { createEventhub } from '#core/events/eventhub'
 import { createFoundation, type EditorOptions } from './foundation'
 
@@ -19,7 +20,7 @@ export const testGround = ({
   coreVersion = '?',
 }: Ground) =>
   createFoundation({
-    ...{ cluster: cluster as EditorOptions['cluster'], hub, auth: { user, hasAccessTo: mayEdit } },
+    ...{ cluster: cluster as EditorOptions['cluster'], hub, auth: { user, idOf: Auth.idOf, hasAccessTo: mayEdit } },
     ...{ colors: () => ({}), coreVersion: async () => coreVersion, embedPreview: false },
     textWidth: (text) => 7 * text.length,
   })

@@ -1,5 +1,6 @@
 import { newerValues, readToReplace } from '#components/form/ask-to-replace'
 import { deleting, Refused } from '#components/form/refusal'
+import { saveBesideOthers } from '#components/form/save-beside-others'
 import { address } from '#components/format/address'
 import { numberOf, recordsIn, valueAt, type Row } from '#components/format/row'
 import { useRecord } from '#components/reading/use-record'
@@ -87,10 +88,19 @@ export function useStoragePage({ guid, request }: StoragePageOptions) {
     storage.run(option, async () => {
       const at = path()
       const { call, ...said } = SWITCHES[option]
-      const { options } = await read(at)
-      if ((options[option] === true) === on) throw new Refused(`${said[on ? 'on' : 'off']}: somebody else was faster.`)
-      await request('POST', at + call).catch((error) => {
-        throw refused(error)
+      const isDone = ({ options }: StorageRecord) => (options[option] === true) === on
+      if (isDone(await read(at))) throw new Refused(`${said[on ? 'on' : 'off']}: somebody else was faster.`)
+      // Who asks for the same at the same moment flips it back.
+      await saveBesideOthers({
+        read: () => read(at),
+        newerIn: () => [],
+        async write(stored) {
+          if (isDone(stored)) return
+          await request('POST', at + call).catch((error) => {
+            throw refused(error)
+          })
+        },
+        isUndone: (stored) => !isDone(stored),
       })
       return read(at).catch((error) => {
         throw new Refused(`Changed, but the storage could not be re-read: ${messageOf(error)}`)

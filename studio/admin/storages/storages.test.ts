@@ -99,6 +99,15 @@ test('revisions are switched to what was asked for, or left when they stand so a
   expect(page.storage.progress('revisions').refusal!.sentence).toMatch(/^Revisions are already disabled/)
 })
 
+test('revisions that two people switch on at the same moment are on', async () => {
+  let revisions = false
+  answers['GET g1'] = () => storage({ revisions })
+  answers['POST g1/revisions/toggle'] = () => (revisions = flips() > 1)
+  await open()
+  await page.turnRevisions(true)
+  expect([revisions, page.storage.value!.options.revisions]).toEqual([true, true])
+})
+
 test('an expiry that a colleague has chosen meanwhile is replaced only when that is meant', async () => {
   let revisions_expiry_time = '6 years'
   answers['GET g1'] = () => storage({ revisions_expiry_time })
@@ -121,7 +130,7 @@ test('an expiry that a colleague has chosen meanwhile is replaced only when that
 const NOT_ADMIN = 'The server refused the change: only a cluster admin can protect or unprotect a storage.'
 const NOT_CHANGED = 'Could not change the read protection for this storage.'
 test.each([
-  ['accepted', () => ({}), () => storage(), undefined],
+  ['accepted', () => ({}), () => storage({ protect_developer_read: true }), undefined],
   ['refused', refuse(new Error('INSUFFICIENT_PERMISSIONS')), () => storage(), NOT_ADMIN],
   ['refused with another code', refuse(new Error('STORAGE_IS_SYSTEM')), () => storage(), 'STORAGE_IS_SYSTEM'],
   ['lost', refuse(new NoAnswerError()), () => storage(), NOT_CHANGED],

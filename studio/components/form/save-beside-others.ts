@@ -13,6 +13,12 @@ const TRIES = 6
 const NOT_KEPT = 'The cluster has not kept these changes as you typed them. Open the page again to see what is stored.'
 const CROWDED = 'Others are saving the same at this moment. Your changes are still here: save them again.'
 
+/** Who has read the record before a save that `began` then has written it by the end, and not all wait equally long. */
+export function othersHaveWritten(began: number): Promise<void> {
+  const others = (OTHERS_MS + performance.now() - began) * (1 + Math.random())
+  return new Promise((resolve) => setTimeout(resolve, others))
+}
+
 export interface SaveBesideOthers<Stored> {
   read(): Promise<Stored>
   /** What the operator is asked about before it is replaced; `seen` is what the last question was about. */
@@ -39,9 +45,7 @@ export async function saveBesideOthers<Stored>(record: SaveBesideOthers<Stored>)
     const began = performance.now()
     await write(previous)
     if (!isUndone) return
-    // Who has read the record before this save has written it by then; and not all look again at the same moment.
-    const others = (OTHERS_MS + performance.now() - began) * (1 + Math.random())
-    await new Promise((resolve) => setTimeout(resolve, others))
+    await othersHaveWritten(began)
     const stored = await read().catch(() => undefined)
     if (!stored || !isUndone(stored, previous)) return stored
     // The same once more is nobody else's save; but for `_meta`, which each save renews.

@@ -84,6 +84,19 @@ test('signing in loads the user with the scopes of the token, and keeps the sess
   ])
 })
 
+test.each([
+  ['of a user who was renamed gets the new name', '1-t', ['ines']],
+  ['of somebody else stays', '1-theirs', []],
+])('a saved session %s', async (_, token, names) => {
+  const { auth, saved, steps } = setup()
+  saved.set('a.example', { host: 'a.example', username: 'agnes', token })
+  auth.setAccesstoken('t')
+  await auth.getUser()
+  await new Promise((resolve) => setTimeout(resolve))
+  const sessions = steps.flatMap(([step, session]) => (step === 'save' ? (session as SessionRecord) : []))
+  expect(sessions.map(({ username }) => username)).toEqual(names)
+})
+
 test('without an answer about the token its user has no scopes', async () => {
   const { auth } = setup({ 'auth/token': () => ({ error: 'ROUTE_NOT_FOUND' }) })
   auth.setAccesstoken('t')

@@ -1,5 +1,5 @@
 import type { SessionRecord } from '#libs/records'
-import { isObject } from '#libs/values'
+import { isObject, messageOf } from '#libs/values'
 import { ClusterRest, NoAnswerError, type ClusterRestClient } from '../cluster/cluster-rest'
 import { forgetCluster, rememberCluster } from '../window/desktop'
 import { EntityStore } from './entity-store'
@@ -77,6 +77,12 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
     return user
   }
 
+  /** Under an earlier name the saved session would count as somebody else's. */
+  async function renameSession({ username }: UserRecord): Promise<void> {
+    const saved = await sessions.get(tokenHost)
+    if (saved && inFull(saved.token) === token && saved.username !== username) await auth.saveCurrentSession(tokenHost)
+  }
+
   const auth = {
     user: null as UserRecord | null,
     authenticated: false,
@@ -145,7 +151,9 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
       else delete user.scope
       if (!Array.isArray(user.settings)) delete user.settings
       lastUsers.note(tokenHost, user)
-      return takeUser(user)
+      takeUser(user)
+      renameSession(user).catch((error: unknown) => log.warn('Could not rename the session:', messageOf(error)))
+      return user
     },
 
     /**

@@ -31,11 +31,11 @@ export type DraftsOptions = Foundation & { journal: Pick<Journal, 'next' | 'reco
 
 /** The room between the canvas and the cluster: it keeps the two alike, and knows nothing of how blocks are drawn. */
 export function createDrafts(options: DraftsOptions) {
-  const { hub, notify, state, username } = options
+  const { hub, notify, state, userId } = options
   const lifetime = createLifetime()
-  const [host, user] = [ClusterRest.customHost, username()]
+  const [host, user] = [ClusterRest.customHost, userId()]
   /** What one user did is never written in the name of another. */
-  const isAtHome = () => ClusterRest.customHost === host && username() === user
+  const isAtHome = () => ClusterRest.customHost === host && userId() === user
   let isOpen = true
   let isConnected = ClusterSocket.state !== 'closed'
 

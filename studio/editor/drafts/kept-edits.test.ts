@@ -31,6 +31,7 @@ async function open(
   stored: ActionRecord[],
   {
     username = 'me',
+    id = '',
     answer = (async () => ({})) as Answer,
     isAway = false,
     websocket_id = 'mine',
@@ -46,7 +47,8 @@ async function open(
   }
   const hub = createEventhub()
   hub.on('notifications:open', ({ body }) => page.notices.push(String(body)))
-  const ground = testGround({ cluster: { request, websocket_id }, hub, user: { username }, mayEdit: () => mayEdit })
+  const user = { username, _meta: { guid: id || username } }
+  const ground = testGround({ cluster: { request, websocket_id }, hub, user, mayEdit: () => mayEdit })
   const { blocks, state } = ground
   Object.assign(state, { blueprint: { _meta: { guid: 'bp' }, tags: [] }, production })
   const journal = createJournal()
@@ -371,7 +373,8 @@ test('edits stay with their window while it is there, with their user and with t
   ClusterRest.customHost = 'other.example'
   expect((await open([a])).written).toEqual([])
   ClusterRest.customHost = HOST
-  const both = await Promise.all([open([a]), open([a])])
+  const renamed = { username: 'renamed', id: 'me' }
+  const both = await Promise.all([open([a], renamed), open([a], renamed)])
   expect(both.flatMap(({ written }) => written)).toMatchObject([{ value: 1 }])
 })
 

@@ -32,7 +32,7 @@ async function openEditor(username: string) {
   const blocks = createBlocks()
   const { state, isReadOnly } = createState(false)
   const ground = {
-    ...{ blocks, cluster, hub, state, isReadOnly, panels: [], username: () => username },
+    ...{ blocks, cluster, hub, state, isReadOnly, panels: [], username: () => username, userId: () => username },
     ...{
       canEdit: () => true,
       canSave: () => true,

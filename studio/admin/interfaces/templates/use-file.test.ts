@@ -18,12 +18,15 @@ let form: Form<File>
 let stored: Row
 let isReadable: boolean
 let isAnswering: boolean
+/** What a colleague saves at the same moment. */
+let beside: Row | undefined
 
 const keep = (change: Row, updated: number) => (stored = { ...stored, ...change, _meta: { updated } })
 
 beforeEach(async () => {
   stored = opened
   isReadable = isAnswering = true
+  beside = undefined
   app = createApp({
     setup() {
       form = useFile<File>({
@@ -35,8 +38,10 @@ beforeEach(async () => {
         draftOf: ({ name, value }) => ({ name: textOf(name), code: textOf(value) }),
         async store({ name, code }) {
           keep({ name, value: code }, 2)
+          const answer = stored
+          if (beside) keep(beside, 2)
           if (!isAnswering) throw new NoAnswerError()
-          return stored
+          return answer
         },
         unanswered: '',
         place: 'badge',
@@ -72,6 +77,14 @@ it('asks again about what a colleague saved after the question', async () => {
     expect(await save({ code: 'mine' })).toContain('changed since reading it')
   }
   expect(await save({})).toBeUndefined()
+})
+
+it('tells whose text was replaced by a save at the same moment', async () => {
+  beside = { value: 'theirs' }
+  expect(await save({ code: 'mine' })).toContain('changed since reading it')
+  expect([form.draft!.code, form.changed]).toEqual(['mine', ['code']])
+  beside = undefined
+  expect([await save({}), stored.value]).toEqual([undefined, 'mine'])
 })
 
 it.each([

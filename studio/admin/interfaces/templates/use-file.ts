@@ -1,4 +1,5 @@
 import { Refused } from '#components/form/refusal'
+import { othersHaveWritten } from '#components/form/save-beside-others'
 import { useForm } from '#components/form/use-form'
 import { numberOf, valueAt, type Row } from '#components/format/row'
 import { isObject } from '#libs/values'
@@ -34,10 +35,21 @@ export function useFile<Draft extends { code: string }>(options: FileOptions<Dra
   let told: Draft | undefined
   /** What may be stored by now, though nobody answered so. */
   let sent: Draft | undefined
+
   function isForeign(stored: Row, own: Draft, before: Draft): boolean {
     const found = draftOf(stored)
     if ([own, sent, told].some((one) => isSame(found, one))) return false
     return updatedOf(stored) > updatedOf(record) || !isSame(found, before)
+  }
+
+  /** Answers the record as it is stored by now. */
+  async function refuseTheirs(own: Draft, before: Draft): Promise<Row | null> {
+    const stored = await read().catch(() => null)
+    if (!stored || !isForeign(stored, own, before)) return stored
+    told = draftOf(stored)
+    // Of what wasn't changed here, theirs stays.
+    form.take(told)
+    throw new Refused(NEWER)
   }
 
   const form = useForm<Draft, Draft>({
@@ -53,18 +65,16 @@ export function useFile<Draft extends { code: string }>(options: FileOptions<Dra
     async write(changed, before) {
       const draft = { ...before, ...changed }
       check?.(draft, record)
-      const stored = record._meta ? await read().catch(() => null) : null
-      if (stored && isForeign(stored, draft, before)) {
-        told = draftOf(stored)
-        // Of what wasn't changed here, theirs stays.
-        form.take(told)
-        throw new Refused(NEWER)
-      }
+      const stored = record._meta ? await refuseTheirs(draft, before) : null
+      const began = performance.now()
       sent = draft
       const reply = await store(draft, stored ?? record)
       if (!isObject(reply)) throw new Refused(unanswered)
       record = reply
       sent = told = undefined
+      // Who saved at the same moment knew nothing of this text, and may have replaced it.
+      await othersHaveWritten(began)
+      await refuseTheirs(draft, draft)
     },
     saved,
     place,

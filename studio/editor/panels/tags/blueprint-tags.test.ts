@@ -6,14 +6,15 @@ const tag = (name: string, more = {}): BlueprintTag => ({ _meta: { guid: name },
 const [old, mine, theirs] = [tag('old'), tag('mine'), tag('theirs')]
 
 /** The page's copy of the blueprint is older than what the cluster has. */
-function open(refuses = '') {
+function open({ refuses = '', takenBack = 0 } = {}) {
   const stored = { _meta: { guid: 'bp' }, tags: [old, theirs] }
   const state = shallowReactive({ blueprint: { _meta: { guid: 'bp' }, tags: [old] } })
   const sent: string[] = []
   async function request(method: string, path: string, { body }: { body?: unknown } = {}) {
     if (method === refuses) throw new Error('INSUFFICIENT_PERMISSIONS')
     if (method !== 'GET') sent.push(method)
-    if (path.startsWith('blueprints/apply')) stored.tags = (body as { value: BlueprintTag[] }[])[0]!.value as never
+    if (path.startsWith('blueprints/apply') && takenBack-- <= 0)
+      stored.tags = (body as { value: BlueprintTag[] }[])[0]!.value as never
     if (path === 'blueprints/search') return 2
     return path.startsWith('blueprints/') ? stored : body
   }
@@ -31,8 +32,16 @@ it.each([
   expect([onPage(), onCluster()]).toEqual([after, after])
 })
 
+it('a tag stays on when a colleague saves the list from before at the same moment', async () => {
+  const { tags, onPage, onCluster } = open({ takenBack: 1 })
+  await tags.toggle(mine)
+  expect(onCluster()).toBe('old theirs')
+  await expect.poll(onCluster).toBe('old theirs mine')
+  expect(onPage()).toBe('old theirs mine')
+})
+
 it('a refused change leaves the page as it was, and says so', async () => {
-  const { tags, onPage } = open('PUT')
+  const { tags, onPage } = open({ refuses: 'PUT' })
   const write = tags.toggle(mine)
   expect(onPage()).toBe('old mine')
   await expect(write).rejects.toThrow('INSUFFICIENT_PERMISSIONS')

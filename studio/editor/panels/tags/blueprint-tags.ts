@@ -1,5 +1,5 @@
-import { layOver } from '#components/form/lay-over'
 import { deleting, Refused } from '#components/form/refusal'
+import { saveBesideOthers } from '#components/form/save-beside-others'
 import type { Foundation } from '../../foundation'
 import { getBlueprint } from '../../loading/blueprint-record'
 import type { BlueprintRecord, RecordMeta } from '../../model/records'
@@ -24,6 +24,7 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
   const address = `blueprints/apply/${encodeURIComponent(guid)}`
   const tagPath = (tag: BlueprintTag) => `${PATH}/${encodeURIComponent(guidOf(tag))}`
   const own = (): readonly BlueprintTag[] => state.blueprint?.tags ?? []
+  const isOn = (tag: BlueprintTag): boolean => own().some((other) => guidOf(other) === guidOf(tag))
 
   async function search(...must: readonly object[]): Promise<readonly BlueprintTag[]> {
     const body = { sort: { 'name.keyword': 'desc' }, bool: { must }, limit: MOST }
@@ -48,25 +49,56 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
     if (state.blueprint?._meta.guid === guid) state.blueprint = { ...state.blueprint, tags } as BlueprintRecord
   }
 
-  /** What is changed shows at once, and is laid over the list as the cluster has it now: others put tags on too. */
-  async function change(edit: (tags: readonly BlueprintTag[]) => readonly BlueprintTag[]): Promise<void> {
+  /** What was changed here and is not known to have stayed, by guid; null for a tag that was taken off. */
+  const changed = new Map<string, BlueprintTag | null>()
+  let newest: symbol
+
+  function withChanges(tags: readonly BlueprintTag[]): readonly BlueprintTag[] {
+    const now = new Map([...tags.map((tag) => [guidOf(tag), tag] as const), ...changed])
+    return [...now.values()].filter((tag) => tag !== null)
+  }
+  const lacksChanges = (tags: readonly BlueprintTag[]) =>
+    [...changed].some(([guid, tag]) => tags.some((other) => guidOf(other) === guid) === (tag === null))
+
+  /**
+   * It shows at once, and is laid over the list as the cluster has it now: others put tags on too. Who did so at the same
+   * moment may have taken it back; nobody waits until that is known.
+   */
+  function change(tag: BlueprintTag, isOn = true): Promise<void> {
     const before = own()
-    const after = edit(before).filter(Boolean)
-    show(after)
-    try {
-      const { tags } = await getBlueprint(cluster, guid, false)
-      const value = layOver<BlueprintTag>(tags, before, after, guidOf)
-      await cluster.request('PUT', address, { body: [{ type: 'set.field', key: 'tags', value }] })
-      show(value)
-    } catch (error) {
-      show(before)
-      throw error
-    }
+    const turn = (newest = Symbol())
+    changed.set(guidOf(tag), isOn ? tag : null)
+    show(withChanges(before))
+    return new Promise((resolve, reject) => {
+      const saved = saveBesideOthers<readonly BlueprintTag[]>({
+        read: async () => (await getBlueprint(cluster, guid, false)).tags,
+        newerIn: () => [],
+        async write(tags) {
+          const value = withChanges(tags)
+          await cluster.request('PUT', address, { body: [{ type: 'set.field', key: 'tags', value }] })
+          show(value)
+          resolve()
+        },
+        isUndone: (tags) => turn === newest && lacksChanges(tags),
+      })
+      saved.then(
+        (tags = own()) => {
+          if (turn !== newest) return
+          changed.clear()
+          show(tags)
+        },
+        (error: unknown) => {
+          changed.delete(guidOf(tag))
+          show(withChanges(before))
+          reject(error)
+        },
+      )
+    })
   }
 
   return {
     own,
-    isOn: (tag: BlueprintTag): boolean => own().some((other) => guidOf(other) === guidOf(tag)),
+    isOn,
 
     /** Those of the blueprint are there also where the cluster lists others. */
     async find(text: string): Promise<readonly BlueprintTag[]> {
@@ -75,16 +107,12 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
       return [...found, ...own().filter((tag) => !isListed(tag))]
     },
 
-    toggle: (tag: BlueprintTag): Promise<void> =>
-      change((tags) => {
-        const others = tags.filter((other) => guidOf(other) !== guidOf(tag))
-        return others.length < tags.length ? others : [...tags, tag]
-      }),
+    toggle: (tag: BlueprintTag): Promise<void> => change(tag, !isOn(tag)),
 
     async create(text: string): Promise<BlueprintTag> {
       const body = { blueprint_guid: guid, name: text.toLowerCase() }
       const tag = (await cluster.request('POST', PATH, { body })) as BlueprintTag
-      await change((tags) => [...tags, tag])
+      await change(tag)
       return tag
     },
 
@@ -92,7 +120,7 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
     async save(tag: BlueprintTag): Promise<void> {
       const body = (['name', 'color'] as const).map((key) => ({ type: 'set.field', key, value: tag[key] }))
       await cluster.request('PUT', tagPath(tag), { body })
-      await change((tags) => tags.map((other) => (guidOf(other) === guidOf(tag) ? { ...other, ...tag } : other)))
+      if (isOn(tag)) await change(tag)
     },
 
     async remove(tag: BlueprintTag): Promise<void> {
