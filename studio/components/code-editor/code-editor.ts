@@ -2,7 +2,7 @@ import { closeCompletion } from '@codemirror/autocomplete'
 import { indentWithTab, isolateHistory, undoDepth } from '@codemirror/commands'
 import { setDiagnostics, type Diagnostic } from '@codemirror/lint'
 import { search } from '@codemirror/search'
-import { Compartment, EditorState, Prec, Transaction, type Extension } from '@codemirror/state'
+import { Compartment, EditorState, Prec, type Extension } from '@codemirror/state'
 import { EditorView, keymap, type KeyBinding } from '@codemirror/view'
 import { basicSetup } from 'codemirror'
 import { markOf, type CodeError } from './code-errors'
@@ -62,6 +62,7 @@ export interface CodeEditorOptions {
 /** A text with line numbers, colours, marks and a search. A key that it has a use for goes no further. */
 export function createCodeEditor(options: CodeEditorOptions) {
   const { parent, label, language, theme, commands = {}, changed } = options
+  const setup = new Compartment()
   const access = new Compartment()
   const look = new Compartment()
   const speech = new Compartment()
@@ -75,7 +76,7 @@ export function createCodeEditor(options: CodeEditorOptions) {
     doc: options.text,
     extensions: [
       Prec.highest(keymap.of([escapeBeforeCompletions, ...bindings])),
-      basicSetup,
+      setup.of(basicSetup),
       ...[keymap.of([indentWithTab]), search({ top: true })],
       ...[speech.of(language), look.of(theme), frame, access.of(accessOf(options.isReadOnly))],
       // In a dialog it has the keyboard first, and Tab comes back to it.
@@ -88,12 +89,13 @@ export function createCodeEditor(options: CodeEditorOptions) {
 
   return {
     text: (): string => view.state.doc.toString(),
-    /** Undo brings back what stood there before; an editor that was never filled, nothing. */
-    setText(text: string): void {
-      const isStep = Transaction.addToHistory.of(view.state.doc.length + undoDepth(view.state) > 0)
+    /** Undo brings back what stood there before, unless the text is a new beginning, as the first one always is. */
+    setText(text: string, isBeginning = view.state.doc.length + undoDepth(view.state) === 0): void {
+      const changes = { from: 0, to: view.state.doc.length, insert: text }
       // A step of its own: what was typed a moment ago doesn't go with it.
-      const annotations = [isStep, isolateHistory.of('full')]
-      view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text }, annotations })
+      view.dispatch({ changes, annotations: isolateHistory.of('full') })
+      // Put in anew, the setup knows of no steps.
+      if (isBeginning) for (const part of [[], basicSetup]) view.dispatch({ effects: setup.reconfigure(part) })
     },
     setMarks,
     setErrors: (errors: readonly CodeError[]): void => setMarks(errors.map((error) => markOf(error, view.state.doc))),

@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
+import { createCodeEditor } from '#components/code-editor/code-editor'
 import { questions } from '#core/dialogs/question'
+import { undo } from '@codemirror/commands'
 import { EditorView } from '@codemirror/view'
 import { afterEach, expect, test } from 'vitest'
 import { createApp, shallowReactive } from 'vue'
@@ -10,6 +12,7 @@ import { createEventhub } from '#core/events/eventhub'
 import { createBlocks } from '../blocks'
 import { createJournal } from '../journal/journal'
 import { block } from '../test-blocks'
+import { createSource } from './source'
 import { createTextForm } from './text-form'
 
 let dispose = () => {}
@@ -56,6 +59,22 @@ test('an edited text is not left by accident', async () => {
   page.querySelector<HTMLElement>('.btn-primary')!.click()
   await expect.poll(mayClose).toBe(true)
   expect(await textForm.mayLeave()).toBe(true)
+})
+
+test('undo leads back to the text as it was read last, and no further', async () => {
+  const parent = document.createElement('div')
+  const editor = createCodeEditor({ parent, label: '', language: [], theme: [], changed() {} })
+  dispose = editor.dispose
+  const texts = ['a = b()', 'a = c()']
+  const request = async () => ({ source: texts.shift() }) as never
+  const source = createSource({
+    ...{ guid: 'bp', cluster: { request }, editor, storage: localStorage },
+    ...{ isReadOnly: () => false, sendPending: async () => true, staging: () => () => {} },
+  })
+  for (const text of [...texts]) {
+    await source.exportSource()
+    expect([undo(EditorView.findFromDOM(parent)!), editor.text()]).toEqual([false, text])
+  }
 })
 
 test('what the cluster changed for a staged text is one step to undo, without what others did meanwhile', async () => {

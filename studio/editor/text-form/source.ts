@@ -89,7 +89,8 @@ export function createSource(options: SourceOptions) {
       const { lock = null, update_hashes = null, source_view, stats = null, warnings } = answer
       given = { lock, update_hashes, source_view: source_view || 'staged' }
       baseline = textOf(answer.source)
-      editor.setText(baseline)
+      // Staged, an older text that nobody had edited would take back what was done on the canvas since.
+      editor.setText(baseline, !state.dirty)
       editor.setMarks([])
       Object.assign(state, { stats, loaded: true, dirty: false, diffText: '', notes: notesIn(warnings), message: null })
     } catch (error) {
@@ -138,7 +139,7 @@ export function createSource(options: SourceOptions) {
     takeEdited(edited: EditedSource): void {
       ;({ baseline, given } = edited)
       state.loaded = true
-      editor.setText(edited.text)
+      editor.setText(edited.text, true)
     },
 
     async reload(): Promise<void> {
