@@ -341,6 +341,13 @@ it(
     await keyboard.press('Delete')
     made.splice(2, 2, 'function_log > undefined', 'value_default > Bye')
     await expect.poll(flow, { timeout: 30_000 }).toEqual(made)
+
+    // What a block brings along takes the value, also where the blocks were only seen from afar.
+    await hurried.evaluate(() => window.editor.canvas.camera.zoomTo(0.3, { x: 600, y: 400 }))
+    await type('send e', 'Order')
+    await keyboard.press('Escape')
+    made.push('function_email > undefined', 'value_default > Order')
+    await expect.poll(flow, { timeout: 30_000 }).toEqual(made)
     await editors.control('calm')
   },
 )

@@ -7,13 +7,22 @@ const LOOKS = 10
 /** What a new block asks for takes the keyboard, but for a word that is being written: that ends first. */
 export function createFirstFocus(page: Document = document) {
   let timer: ReturnType<typeof setTimeout> | undefined
+  let frame = 0
 
-  function later(take: () => void): void {
+  function stop(): void {
     clearTimeout(timer)
-    timer = setTimeout(() => {
+    cancelAnimationFrame(frame)
+    timer = undefined
+  }
+
+  /** Only a frame can have brought something, and on a slow computer one may take seconds. */
+  function later(take: () => void): void {
+    stop()
+    const look = () => {
       timer = undefined
       takeKeyboard(take)
-    }, LOOK_MS)
+    }
+    timer = setTimeout(() => (frame = requestAnimationFrame(look)), LOOK_MS)
   }
   const takeKeyboard = (take: () => void): void => (isComposing(page) ? later(take) : take())
 
@@ -26,5 +35,5 @@ export function createFirstFocus(page: Document = document) {
     })
   }
 
-  return { takeKeyboard, focusFieldAtAction, isLooking: () => timer !== undefined, dispose: () => clearTimeout(timer) }
+  return { takeKeyboard, focusFieldAtAction, isLooking: () => timer !== undefined, dispose: stop }
 }

@@ -1,6 +1,7 @@
 import { ask } from '#core/dialogs/question'
 import { computed, defineAsyncComponent, h, toRef, watch } from 'vue'
 import type { Canvas } from '../canvas/canvas'
+import { NEAR } from '../canvas/stage'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import type { History } from '../history/history'
@@ -88,12 +89,19 @@ export function createMenus(options: MenusOptions) {
   const blockKeys = createBlockKeys({ ...options, lifetime })
   const { focusFieldAtAction, takeKeyboard, isLooking, dispose } = createFirstFocus()
   lifetime.own(dispose)
+  const isFar = () => options.canvas.camera.view.zoom < NEAR
+  /** From afar a block has neither fields nor pins to go to. */
+  const comeNear = (guid: string): void => void (isFar() && options.canvas.focusAction(guid))
   // It comes before all other keys.
   const { waitFor } = createTypedAhead({
     ...{ lifetime, notify: options.notify, selection: options.selection, focusValue: focusFieldAtAction },
     isDue: () => (popups.isChoosing() ? !document.activeElement?.closest('[role="dialog"]') : isLooking()),
     isDragging: () => options.canvas.pointer.isHeld,
-    settled: options.canvas.canvasSettled,
+    isDrawn: () => [...options.selection.activeActions].every((guid) => !isFar() && options.canvas.elements.has(guid)),
+    settled() {
+      options.selection.activeActions.forEach(comeNear)
+      return options.canvas.canvasSettled()
+    },
   })
   lifetime.own(popups.addBlock.onChosen(waitFor))
   const paste = async () => waitFor(clipboard.paste())
@@ -113,7 +121,10 @@ export function createMenus(options: MenusOptions) {
       const asked = firstPopups({ block, definition })
       stopShowing()
       stopShowing = lifetime.after(SHOW_MS, () => showNew(guid))
-      if (shapes.of(guid).valueBox) focusFieldAtAction(guid)
+      if (shapes.of(guid).valueBox) {
+        comeNear(guid)
+        focusFieldAtAction(guid)
+      }
       if (asked.length) takeKeyboard(() => popups.askInTurn(guid, asked))
     }),
   )

@@ -11,7 +11,9 @@ export interface TypedAheadOptions extends Pick<Foundation, 'notify'> {
   selection: Pick<Selection, 'activeActions' | 'select'>
   /** Something has opened, or is about to, that will take the keyboard. */
   isDue(): boolean
-  /** Ends once all blocks in view have their elements: Tab goes there. */
+  /** The selected block has its element: Tab goes there. */
+  isDrawn(): boolean
+  /** Ends once all blocks in view have theirs. */
   settled(): Promise<void>
   /** The operator holds something with the mouse. */
   isDragging(): boolean
@@ -51,8 +53,6 @@ const isKnown = (key: Key): boolean =>
 
 const isOneOf = (keys: readonly string[], step?: Step): boolean => typeof step === 'object' && keys.includes(step.key)
 
-const isInField = (): boolean => !isKeyboardFree() && document.activeElement!.matches('input, textarea')
-
 /** Whether a text has a place: a list takes it wherever the keyboard is in it. The space bar also presses pins and buttons. */
 const isTaken = (text: Key): boolean =>
   !isKeyboardFree() &&
@@ -63,7 +63,7 @@ const isTaken = (text: Key): boolean =>
  * keys wait, and are pressed in their order, each once the page has come to where it was meant for.
  */
 export function createTypedAhead(options: TypedAheadOptions) {
-  const { lifetime, notify, selection, isDue, settled, isDragging, focusValue } = options
+  const { lifetime, notify, selection, isDue, isDrawn, settled, isDragging, focusValue } = options
   const steps: Step[] = []
   let isRunning = false
   let isPressing = false
@@ -79,7 +79,12 @@ export function createTypedAhead(options: TypedAheadOptions) {
   /** What takes the keyboard gets the keys that wait at once, before any that the browser itself writes there. */
   let goOn = () => {}
   lifetime.listen(window, 'focusin', () => goOn())
-  const pause = () => new Promise<void>((resolve) => void lifetime.after(LOOK_MS, (goOn = resolve)))
+  /** Only a frame can have brought something, and on a slow computer one may take seconds. */
+  const pause = () =>
+    new Promise<void>((resolve) => {
+      goOn = resolve
+      lifetime.after(LOOK_MS, () => requestAnimationFrame(() => resolve()))
+    })
 
   const catcher = createUnseenField('Text for the new block', (text) => steps.push({ ...TEXT, text }))
   function catchTexts(): void {
@@ -140,10 +145,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
       else if (typeof step === 'function') await step()
       else {
         // From a field it goes on at once: the next accent would be written there.
-        if (step.key === 'Tab' && !isInField()) {
-          await settled()
-          await opened()
-        }
+        if (step.key === 'Tab' && isKeyboardFree()) await settled()
         await press(step)
       }
       await opened()
@@ -189,7 +191,10 @@ export function createTypedAhead(options: TypedAheadOptions) {
 
   function keydown(event: KeyboardEvent): void {
     const { key, code, shiftKey, ctrlKey, metaKey, altKey, isComposing, repeat } = event
-    if (!isRunning || pressed.has(event) || isTheirs(event)) return
+    if (pressed.has(event) || isTheirs(event)) return
+    // It would lead away from the canvas, and the next key would press something there.
+    const isEarly = key === 'Tab' && !isCommand(event) && isKeyboardFree() && !isDrawn()
+    if (!isRunning && !isEarly) return
     typedAt = performance.now()
     if (altKey || isComposing) return
     // The event with the text follows.
@@ -201,6 +206,9 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const typed = { key, code, shiftKey, ctrlKey, metaKey }
     if (isAtOnce) pressKey(typed, (event) => void pressed.add(event), document.body)
     else if (key !== 'Enter' || !repeat) steps.push(typed)
+    if (!isEarly) return
+    catchTexts()
+    void run()
   }
   lifetime.listen(window, 'keydown', keydown, { capture: true })
 

@@ -28,8 +28,6 @@ export interface NewAction {
   readonly subBlocks?: readonly SubBlock[]
   /** Of the block that brings this one along. */
   readonly step?: Step
-  /** It stands on the canvas, with its wire. What it brings along may take longer. */
-  stands?(block: ActionRecord): void
 }
 
 export interface CreateOptions extends Pick<Foundation, 'blocks' | 'selection' | 'state' | 'mayEdit' | 'notify'> {
@@ -97,8 +95,8 @@ export function createCreateAction(options: CreateOptions) {
   }
 
   /**
-   * Which block is wanted may still be being found out; its place is taken from now on. Answers nothing when none is, or
-   * when it can't be had: then the operator has been told why.
+   * Which block is wanted may still be being found out; its place is taken from now on. Answers it once all that it brings
+   * along is there too; nothing when none is wanted, or when it can't be had: then the operator has been told why.
    */
   async function createAction(
     end: PinEnd | null,
@@ -112,7 +110,7 @@ export function createCreateAction(options: CreateOptions) {
     const arrive = coming.add(end, corner)
     const action = await wanted
     if (!action) return void arrive()
-    const { type = end?.pin.type ?? '', fields, connectPin, subBlocks, stands } = action
+    const { type = end?.pin.type ?? '', fields, connectPin, subBlocks } = action
     const { step = { description: 'Created action' } } = action
     const definition: NewBlockType | null = await getType(type).catch(() => null)
     if (!definition) {
@@ -145,7 +143,6 @@ export function createCreateAction(options: CreateOptions) {
     if (type === 'state_render_page') connectPageRequest(blocks.records.get(block._meta.guid)!, step)
     selection.select([block._meta.guid])
     created(block, definition)
-    stands?.(block)
 
     const companions = subBlocks?.length ? subBlocks : (definition.auto_create_subtype ?? [])
     const isFree = (sub: SubBlock) => sub && sub.id !== end?.pin.id && sub.id !== pin?.id

@@ -14,13 +14,14 @@ function open({ mayEdit = true, takesMore = true } = {}) {
   const createAction = vi.fn(async (_end: PinEnd | null, _at: Position, _action: Promise<NewAction | undefined>) => {})
   const [drawLoose, resetDragging] = [vi.fn(), vi.fn()]
   const notify = vi.fn()
+  const state = { blueprintTitleModal: true }
   let drop = (_end: PinEnd, _at: object) => {}
   const addBlock = createAddBlock({
     cluster: {},
     blocks: { records: new Map() },
     types: { types: {}, getType: async () => null },
     mayEdit: () => mayEdit,
-    ...{ notify, state: {} },
+    ...{ notify, state },
     canvas: { layers: [] },
     wiring: {
       ...{ createAction, drawLoose, resetDragging, onCreated: () => () => {}, takesMore: () => takesMore },
@@ -35,7 +36,7 @@ function open({ mayEdit = true, takesMore = true } = {}) {
         return [end, at, type, fields]
       }),
     )
-  return { addBlock, made, notify, drawLoose, resetDragging, dropWire }
+  return { addBlock, made, notify, drawLoose, resetDragging, state, dropWire }
 }
 
 it.each<[PinEnd, string | null]>([
@@ -79,6 +80,12 @@ it.each([{ mayEdit: false }, { takesMore: false }])('offers nothing that could n
   dropWire(from('object', 'in'))
   expect(addBlock.flow.value).toBeNull()
   expect(resetDragging).toHaveBeenCalled()
+})
+
+it('a question for the name that comes late takes no keys from the list', () => {
+  const { state, dropWire } = open()
+  dropWire(from('object', 'in'))
+  expect(state.blueprintTitleModal).toBe(false)
 })
 
 it('whoever has pressed Enter goes on, while it is still being found out what that takes', async () => {

@@ -53,7 +53,7 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
    * waits for the answer.
    */
   const entered = shallowReactive(new Map<Flow, (offered?: OfferedType) => void>())
-  const chosen = createListeners<[stands: Promise<string | null>]>()
+  const chosen = createListeners<[comes: Promise<string | null>]>()
   const loadKnowledge = createKnowledge(cluster)
   let opened = 0
 
@@ -71,13 +71,9 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
   /** The operator has done with this list, and goes on. */
   function create({ end, at }: Flow, offered: Promise<OfferedType | undefined>): void {
     cancel()
-    const stands = new Promise<string | null>((resolve) => {
-      const action = offered.then(async (one) => {
-        return one && { ...(await actionFor(end, one)), stands: ({ _meta }: ActionRecord) => resolve(_meta.guid) }
-      })
-      void wiring.createAction(end, [at.y, at.x], action).finally(() => resolve(null))
-    })
-    chosen.tell(stands)
+    const action = offered.then((one) => one && actionFor(end, one))
+    // With what it brings along: that takes the keyboard too.
+    chosen.tell(wiring.createAction(end, [at.y, at.x], action).then((block) => block?._meta.guid ?? null))
   }
 
   function choose(offered: OfferedType, from = flow.value): void {
@@ -110,7 +106,8 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
   /** Where a wire was dropped, or the menu of the canvas was opened; after a block also when that has no pin to offer. */
   function requestFlow(end: PinEnd | null, at: Point, button = 0, beside = end?.action._meta.guid ?? ''): void {
     if (!mayEdit() || (end && !wiring.takesMore(end))) return wiring.resetDragging()
-    state.isBegun = true
+    // The question for a name may still be on its way.
+    Object.assign(state, { isBegun: true, blueprintTitleModal: false })
     flow.value = { number: ++opened, end, at, button, beside }
     const type = button === 2 && end && defaultBlockFor(end)
     if (type) choose({ type })
