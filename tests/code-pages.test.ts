@@ -94,6 +94,39 @@ it('keeps the code of a block in its window until it is stored', async () => {
   await closing
 })
 
+const codeOf = async (path: string) => {
+  const { code, component_code = code } = await cluster.asDemo(path, {}, 'GET')
+  return component_code as string
+}
+
+it.each([
+  ['a block', 'POST', async () => ['codeeditor/shared-block', '_system/codeeditor/shared-block']],
+  [
+    'a component',
+    'PUT',
+    async () => {
+      const { guid } = (await component('OrderOverview'))._meta
+      return [`components/editor/${guid}`, `_system/react/components/${guid}`]
+    },
+  ],
+])('of two who save the code of %s at the same moment one hears that theirs is gone', async (_, method, find) => {
+  const [route, path] = (await find()) as [string, string]
+  const pages = await Promise.all([1, 2].map(() => openWindow('demo', `${route}?hidesidebar=true`)))
+  for (const [who, page] of pages.entries()) await typeFirst(page, `/*${who}*/`)
+  // Both have read the code before the first of them writes it.
+  await cluster.control('fail', { method, path, delay: 500, times: 2 })
+  await Promise.all(pages.map((page) => page.keyboard.press('Control+s')))
+  const refused = async (page: Page) => {
+    await page.getByText('This code was changed elsewhere').waitFor()
+    return page
+  }
+  const loser = await Promise.any(pages.map(refused))
+  expect(await loser.getByLabel('Not saved').count()).toBe(1)
+  const winner = pages.findIndex((page) => page !== loser)
+  await pages[winner]!.getByLabel('Not saved').waitFor({ state: 'hidden' })
+  expect(await codeOf(path)).toContain(`/*${winner}*/`)
+})
+
 it('makes a component once, however often it is saved before the list comes back', async () => {
   const page = await openWindow('demo', 'components/create')
   await page.getByLabel('Name').fill('BookList')

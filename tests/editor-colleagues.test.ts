@@ -167,6 +167,28 @@ it('who types in a new block that its author resets keeps the words, and the nex
   expect(await robin!.evaluate((guid) => window.editor.blocks.records.get(guid)!.is_removed, free[7]!)).toBeFalsy()
 })
 
+it('who is renamed while at work can save what was edited before and after that', async () => {
+  const [before, after] = free.slice(8, 10) as [string, string]
+  await edit(tomas!, before, { label: 'By Tomas' })
+  await agreed()
+  const [{ _meta }] = await editors.asDemo('users/search', { term: { username: 'tomas' } })
+  await editors.asDemo(`users/${_meta.guid}`, [{ type: 'set.field', key: 'username', value: 'tom' }], 'PUT')
+  await edit(tomas!, after, { label: 'By Tom' })
+  await agreed()
+  const authors = () =>
+    tomas!.evaluate(
+      (guids) => guids.map((guid) => window.editor.blocks.records.get(guid)!.modified_user),
+      [before, after],
+    )
+  await editors.control('drop')
+  await expect.poll(authors).toEqual(['tom', 'tom'])
+  await agreed()
+  await tomas!.evaluate(() => window.editor.history.save())
+  expect(await toastOf(tomas!)).toContain('Successfully saved')
+  const kept = await Promise.all([before, after].map(stored))
+  expect(kept.map((block) => block!.modified_user)).toEqual([undefined, undefined])
+})
+
 it('an edit outlives the end of the session, and so does a sentence that is being typed', async () => {
   const guid = free[6]!
   const typed = await textBlock([39000, 36400])

@@ -351,3 +351,13 @@ it(
     await editors.control('calm')
   },
 )
+
+it('tags that are pressed one after another all count, though the list is closed before the first is saved', async () => {
+  const path = `blueprints/${await editors.guidOf('Block museum')}`
+  const tags = async () => (await editors.asDemo(path, {}, 'GET')).tags.map(({ name }: { name: string }) => name)
+  await page.evaluate(() => (window.editor.state.openTagsModalActive = true))
+  await editors.control('fail', { method: 'PUT', path: 'blueprints/apply', delay: 500, times: 1 })
+  for (const name of ['mail', 'stock', 'portal']) await page.getByTitle(name, { exact: true }).click()
+  await page.getByRole('button', { name: 'Done' }).click()
+  await expect.poll(tags).toEqual(expect.arrayContaining(['mail', 'stock', 'portal']))
+})

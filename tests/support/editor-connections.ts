@@ -43,6 +43,7 @@ export function serveEditors() {
           access_token: token,
           authenticated: true,
           tokenFor: () => token,
+          noteName() {},
           isDeadTokenError: () => false,
           logout: async () => {},
         },

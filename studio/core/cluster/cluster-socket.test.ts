@@ -23,6 +23,7 @@ function setup() {
     access_token: '1-a' as string | null,
     authenticated: true,
     tokenFor: (_host: string): string | null => auth.access_token,
+    noteName() {},
     isDeadTokenError: (code: unknown) => code === 'TOKEN_EXPIRED',
     logout: vi.fn(async () => {
       auth.access_token = null

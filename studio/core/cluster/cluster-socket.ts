@@ -1,6 +1,6 @@
 import { isLocalClusterHost } from '#libs/local-host'
 import { isObject } from '#libs/values'
-import { Auth, type AuthClient } from '../session/auth'
+import { Auth, type AuthClient, type UserRecord } from '../session/auth'
 import { ClusterRest, NoAnswerError, type ClusterRestClient } from './cluster-rest'
 import { EntityStore } from '../session/entity-store'
 import { eventhub, type Eventhub } from '../events/hub'
@@ -15,7 +15,7 @@ export { isNoAnswer, NoAnswerError } from './cluster-rest'
 
 export interface SocketOptions {
   rest: Pick<ClusterRestClient, 'customHost' | 'ready'>
-  auth: Pick<AuthClient, 'access_token' | 'authenticated' | 'tokenFor' | 'isDeadTokenError' | 'logout'>
+  auth: Pick<AuthClient, 'access_token' | 'authenticated' | 'tokenFor' | 'noteName' | 'isDeadTokenError' | 'logout'>
   hub: Pick<Eventhub, 'emit' | 'on'>
   open: typeof openTransport
   /** The window's own pages: `start` is the address without a cluster. `goToStart` answers false if somebody stays. */
@@ -140,7 +140,10 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
     async preflight(): Promise<void> {
       if (isOpen && hasAuth) return
       // A page subscribes to several channels at once.
-      introduction ??= socket.request('GET', 'users/me').finally(() => (introduction = null))
+      introduction ??= socket
+        .request<UserRecord>('GET', 'users/me')
+        .then(auth.noteName)
+        .finally(() => (introduction = null))
       await introduction
       hasAuth = true
     },

@@ -11,7 +11,7 @@ import type { NotificationRequest } from './toasts'
 test('the notice of a text on another page goes when the operator is there', async () => {
   stubLocks()
   Auth.user = { username: 'me' }
-  const texts = createKeptTexts({ host: '', user: 'me', page: () => '/c.example/users/create' })
+  const texts = createKeptTexts({ host: '', user: 'me', username: 'me', page: () => '/c.example/users/create' })
   texts.keep('form', () => 'typed')
   await texts.close()
   locked.clear()

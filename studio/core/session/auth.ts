@@ -69,7 +69,8 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
   function takeUser(user: UserRecord): UserRecord {
     EntityStore.set(user._meta)
     access = new Map()
-    if (auth.isAnothers({ host: tokenHost, username: user.username ?? '' })) storage().forgetPages?.()
+    const isSame = auth.idOf(auth.user) === auth.idOf(user)
+    if (!isSame && auth.isAnothers({ host: tokenHost, username: user.username ?? '' })) storage().forgetPages?.()
     auth.user = user
     auth.authenticated = true
     storage().setItem(USER_KEY, JSON.stringify([tokenHost.toLowerCase(), user.username]))
@@ -81,6 +82,13 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
   async function renameSession({ username }: UserRecord): Promise<void> {
     const saved = await sessions.get(tokenHost)
     if (saved && inFull(saved.token) === token && saved.username !== username) await auth.saveCurrentSession(tokenHost)
+  }
+
+  function keepUser(user: UserRecord): UserRecord {
+    lastUsers.note(tokenHost, user)
+    takeUser(user)
+    renameSession(user).catch((error: unknown) => log.warn('Could not rename the session:', messageOf(error)))
+    return user
   }
 
   const auth = {
@@ -150,10 +158,14 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
       if (isObject(granted) && Array.isArray(granted.scopes)) user.scope = granted.scopes
       else delete user.scope
       if (!Array.isArray(user.settings)) delete user.settings
-      lastUsers.note(tokenHost, user)
-      takeUser(user)
-      renameSession(user).catch((error: unknown) => log.warn('Could not rename the session:', messageOf(error)))
-      return user
+      return keepUser(user)
+    },
+
+    /** The cluster names the user by the way, and they may have been renamed since it did so last. */
+    noteName({ username, _meta }: UserRecord): void {
+      const { user } = auth
+      const isSame = user?._meta?.guid !== undefined && user._meta.guid === _meta?.guid
+      if (isSame && username && user.username !== username) keepUser({ ...user, username })
     },
 
     /**

@@ -12,9 +12,9 @@ beforeEach(() => {
   vi.spyOn(Date, 'now').mockImplementation(() => now++)
 })
 
-async function openWindow(user = 'me') {
+async function openWindow(user = 'me', username = '') {
   const others = new Set(locked)
-  const texts = createKeptTexts({ host: 'c.example', user, page: () => 'a page' })
+  const texts = createKeptTexts({ host: 'c.example', user, username, page: () => 'a page' })
   const before = await texts.takeOver()
   const [lock] = [...locked].filter((name) => !others.has(name))
   return {
@@ -45,6 +45,16 @@ test('a text of a killed window comes back to its user until it is dropped', asy
   last.drop('code')
   await last.close()
   expect((await openWindow()).found).toBeUndefined()
+})
+
+test('a text that was kept under the name of its user is found, and stays theirs when they are renamed', async () => {
+  const first = await openWindow('ines')
+  await first.type('typed')
+  first.kill()
+  const next = await openWindow('a guid', 'ines')
+  expect(next.found).toBe('typed')
+  next.kill()
+  expect((await openWindow('a guid', 'renamed')).found).toBe('typed')
 })
 
 test('of two windows on the same text that were killed together none loses its own', async () => {

@@ -5,6 +5,8 @@ import { Logger } from '../events/logger'
 export interface KeptTextsOptions {
   readonly host: string
   readonly user: string
+  /** Earlier versions of the studio kept the texts under it. */
+  readonly username: string
   /** Whose texts these are, as a blueprint or the address of a form. */
   page(): string
 }
@@ -41,7 +43,7 @@ const keyOf = ({ page, session, place }: KeptText): [string, string, string] => 
  * has a place on its page, by which the next visit finds where it belongs. Secrets are for no disk: whoever calls this
  * leaves them out.
  */
-export function createKeptTexts({ host, user, page }: KeptTextsOptions) {
+export function createKeptTexts({ host, user, username, page }: KeptTextsOptions) {
   const session = crypto.randomUUID()
   const waiting = new Map<string, () => unknown>()
   /** Places with a text in the database, or on its way there. */
@@ -106,7 +108,7 @@ export function createKeptTexts({ host, user, page }: KeptTextsOptions) {
   async function left(range?: IDBKeyRange): Promise<KeptText[]> {
     await open()
     const rows = (await db?.getAll('texts', range)) ?? []
-    const others = rows.filter((row) => row.user === user && row.session !== session)
+    const others = rows.filter((row) => [user, username].includes(row.user) && row.session !== session)
     if (!others.length) return others
     // Asked for after the texts: whoever has written one holds a lock until the end.
     const { held = [] } = await navigator.locks.query()
@@ -157,7 +159,7 @@ export function createKeptTexts({ host, user, page }: KeptTextsOptions) {
           // Another window may have been faster.
           if (!isFree(row) || !(await tx.store.getKey(keyOf(row)))) continue
           void tx.store.delete(keyOf(row))
-          void tx.store.put({ ...row, session })
+          void tx.store.put({ ...row, user, session })
           stored.add(row.place)
           texts.set(row.place, JSON.parse(row.text))
         }

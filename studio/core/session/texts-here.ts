@@ -4,7 +4,10 @@ import { createKeptTexts, type KeptTexts } from './kept-texts'
 
 /** What the signed-in user types on a page, and has typed there before. */
 export const textsOn = (page: string): KeptTexts =>
-  createKeptTexts({ host: ClusterRest.customHost, user: Auth.idOf(Auth.user), page: () => page })
+  createKeptTexts({
+    ...{ host: ClusterRest.customHost, user: Auth.idOf(Auth.user), username: Auth.user?.username ?? '' },
+    page: () => page,
+  })
 
 /** The same at the window's address. */
 export const textsHere = (): KeptTexts => textsOn(location.pathname.replace(/\/$/, ''))

@@ -33,8 +33,10 @@ export function followOtherWindows(): () => void {
 
   channel.addEventListener('message', ({ data }: MessageEvent<News>) => {
     const { host, username } = data
-    const isOurs = host.toLowerCase() === ClusterRest.customHost.toLowerCase() && username === Auth.user?.username
-    if (!isOurs) return
+    const { user } = Auth
+    // They may have been renamed.
+    const isSame = username === user?.username || ('user' in data && data.user === Auth.idOf(user))
+    if (!isSame || host.toLowerCase() !== ClusterRest.customHost.toLowerCase()) return
     if (data.what === 'ended') void leave(host)
     else renew(data).catch((error: unknown) => log.warn('Could not take over the new session:', messageOf(error)))
   })

@@ -85,6 +85,11 @@ export function createAuthors(
       )
       remember()
     },
+    rename(earlier: string, name: string): void {
+      for (const [guid, names] of authors)
+        authors.set(guid, [...new Set(names.map((one) => (one === earlier ? name : one)))])
+      remember()
+    },
     hasRemoved: (guid: string): boolean => removed.has(guid),
     hasOwnWork: (guid: string): boolean => authors.get(guid)?.includes(username()) ?? false,
     /** Who else has work in these blocks, and in how many of them. */

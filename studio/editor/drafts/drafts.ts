@@ -31,7 +31,7 @@ export type DraftsOptions = Foundation & { journal: Pick<Journal, 'next' | 'reco
 
 /** The room between the canvas and the cluster: it keeps the two alike, and knows nothing of how blocks are drawn. */
 export function createDrafts(options: DraftsOptions) {
-  const { hub, notify, state, userId } = options
+  const { blocks, hub, isReadOnly, notify, state, userId, username } = options
   const lifetime = createLifetime()
   const [host, user] = [ClusterRest.customHost, userId()]
   /** What one user did is never written in the name of another. */
@@ -41,11 +41,11 @@ export function createDrafts(options: DraftsOptions) {
 
   const validation = reactive(emptyValidationState())
   const kept = createKeptEdits({
-    ...{ host, user, blueprint: () => state.blueprint?._meta.guid },
+    ...{ host, user, username: username(), blueprint: () => state.blueprint?._meta.guid },
     sender: () => options.cluster.websocket_id,
   })
   const late = createLateWrites({ state, kept })
-  lifetime.own(options.blocks.onChange(late.follow))
+  lifetime.own(blocks.onChange(late.follow))
   const authors = createAuthors(options)
   const news = createColleagueNews({ ...options, validation })
   const left = createLeftWork({ ...options, authors, news })
@@ -70,6 +70,20 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(askedBlocks.dispose)
   lifetime.own(createFollowDefinitions({ ...options, writes }).dispose)
   lifetime.own(createContestedPins({ ...options, ...edits, ...writes }).dispose)
+
+  let name = username()
+  /** Once the operator is renamed the cluster saves nothing that was written under the earlier name: it goes again. */
+  function followName(): void {
+    const earlier = name
+    if (username() === earlier || isReadOnly.value || !isAtHome()) return
+    name = username()
+    authors.rename(earlier, name)
+    const own = [...blocks.records.values()].filter(({ modified_user: by }) => by === earlier || by === name)
+    const changes = own.map((before) => ({ before, after: { ...before, modified_user: name } }))
+    blocks.put(changes.map(({ after }) => after))
+    writes.queueChanges(changes)
+  }
+  lifetime.follow(hub, 'user', followName)
 
   lifetime.follow(hub, 'connection:socket:changed', broadcasts.noteSocket)
   lifetime.follow(hub, 'bp:restore:started', broadcasts.noteOwnRestore)

@@ -378,6 +378,14 @@ test('edits stay with their window while it is there, with their user and with t
   expect(both.flatMap(({ written }) => written)).toMatchObject([{ value: 1 }])
 })
 
+test('edits that were kept under the name of their user come back', async () => {
+  const page = await open([a], { id: 'ines', answer: refuse })
+  page.drafts.updateActionWithData({ ...a, value: 1 })
+  await page.drafts.drain()
+  await crash()
+  expect((await open([a], { username: 'ines', id: 'a guid' })).written).toMatchObject([{ value: 1 }])
+})
+
 test.each([
   ['in one visit', 1],
   ['in several visits, each to the old copy', 3],

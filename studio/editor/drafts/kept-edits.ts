@@ -12,6 +12,8 @@ import type { LateWrite } from './late-writes'
 export interface KeptEditsOptions {
   readonly host: string
   readonly user: string
+  /** Earlier versions of the studio kept the edits under it. */
+  readonly username: string
   blueprint(): string | undefined
   /** By this name others hear of what the window does now. */
   sender(): string | undefined
@@ -63,7 +65,7 @@ const allOf = (session: string): IDBKeyRange => IDBKeyRange.bound([session], [se
  * Keeps on this device what the cluster doesn't have yet, so that it outlives the page. Where the browser can't, edits
  * are as safe as the page.
  */
-export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOptions) {
+export function createKeptEdits({ host, user, username, blueprint, sender }: KeptEditsOptions) {
   /** They sort by age. */
   const session = `${Date.now()}-${crypto.randomUUID()}`
   const ahead = new Map<string, Ahead>()
@@ -243,7 +245,8 @@ export function createKeptEdits({ host, user, blueprint, sender }: KeptEditsOpti
     ): Promise<void> {
       await open()
       const left = (await db?.getAll('edits').catch(failed)) ?? []
-      const own = left.filter((row) => row.session !== session && row.user === user && row.blueprint === blueprint())
+      const isOwn = (row: EditsPart) => [user, username].includes(row.user) && row.blueprint === blueprint()
+      const own = left.filter((row) => row.session !== session && isOwn(row))
       if (!own.length) return
       await withLocks([...new Set(own.map((row) => row.session))].reverse(), async (gone) => {
         const kept = (await Promise.all(gone.map((one) => db?.getAll('edits', allOf(one)) ?? []))).flat()

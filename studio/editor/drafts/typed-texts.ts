@@ -11,7 +11,7 @@ import { settingsOf } from '../model/component-blocks'
 import type { ActionRecord } from '../model/records'
 import type { Edits } from './edits'
 
-export type TypedTextsOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'notify' | 'state'> &
+export type TypedTextsOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'notify' | 'state' | 'username'> &
   Pick<Edits, 'updateActions'> & { host: string; user: string; isOpen(): boolean }
 
 /** In a field of a block: the text, and the edit that it will be when the field is left. */
@@ -44,7 +44,8 @@ export const offerText = (why: keyof typeof REASONS, text: string): Notice => ({
 /** What is typed into this blueprint and no edit yet: it outlives the page. */
 export function createTypedTexts(options: TypedTextsOptions) {
   const { blocks, notify, state, canEdit, isOpen, updateActions, host, user } = options
-  const kept = createKeptTexts({ host, user, page: () => `blueprint ${state.blueprint?._meta.guid}` })
+  const page = () => `blueprint ${state.blueprint?._meta.guid}`
+  const kept = createKeptTexts({ host, user, username: options.username(), page })
   /** Without a place on the screen until that has taken them. */
   const left = shallowReactive(new Map<string, unknown>())
   /** Of a page that is gone, until the blocks are there. */

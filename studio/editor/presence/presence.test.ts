@@ -34,6 +34,15 @@ test('who is alone tells nobody where the pointer is', async () => {
   expect(two.presence.pointers.marks.has(one.id())).toBe(true)
 })
 
+test('who is renamed hears of it within half a minute', async () => {
+  const { openWindow } = openCluster()
+  const [one, two] = [openWindow('one'), openWindow('two')]
+  await pass(1)
+  one.rename('first')
+  await pass(30)
+  expect([one.names.at(-1), two.names.at(-1)]).toEqual(['first', 'two'])
+})
+
 test('whoever goes away leaves after half a minute, says nothing more, and is back at once', async () => {
   const { openWindow, calls } = openCluster()
   const [one, two] = [openWindow('one'), openWindow('two')]

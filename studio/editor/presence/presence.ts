@@ -3,6 +3,7 @@ import { followChannel } from '#core/cluster/channels'
 import { ClusterRest } from '#core/cluster/cluster-rest'
 import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { onAgentDriving } from '#core/window/desktop'
+import { textOf } from '#libs/values'
 import { h, watch } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../foundation'
@@ -20,7 +21,7 @@ import { createLivePointers } from './live-pointers'
 import LivePointers from './LivePointers.vue'
 import { createMarkers, MARKER_COLOR } from './markers'
 import { createOwnPointer } from './own-pointer'
-import { createSessions } from './sessions'
+import { createSessions, type Fields } from './sessions'
 import { createSharedPickers } from './shared-pickers'
 import { createTyping } from './typing'
 import { getUserColorByGuid, userPalette } from './user-color'
@@ -32,10 +33,17 @@ export type PresenceOptions = Foundation & {
 }
 
 /** What the editor shares with the rest of its window. */
-const WINDOW = { user: () => Auth.user, isConnected: () => ClusterSocket.state === 'open', followChannel }
+const WINDOW = {
+  ...{ user: () => Auth.user, isConnected: () => ClusterSocket.state === 'open', followChannel },
+  noteName: ({ username, user_guid }: Fields) =>
+    Auth.noteName({ username: textOf(username), _meta: { guid: textOf(user_guid) } }),
+}
 
 /** The room of working together: who else is here, and what they are doing right now. */
-export function createPresence(options: PresenceOptions, { user, isConnected, followChannel }: typeof WINDOW = WINDOW) {
+export function createPresence(
+  options: PresenceOptions,
+  { user, isConnected, followChannel, noteName }: typeof WINDOW = WINDOW,
+) {
   const { canvas, cluster, colors, people, state, popups } = options
   const lifetime = createLifetime()
   const query = new URLSearchParams(location.search)
@@ -74,7 +82,6 @@ export function createPresence(options: PresenceOptions, { user, isConnected, fo
       void (sessions.see(from, message) && handler(message, from))
   channel.hear(
     {
-      'user-joined': (message, from) => void sessions.see(from, message, false),
       'user-left': (_, from) => sessions.drop(from),
       'user-position-update': (message, from) => {
         if (sessions.see(from, message, message.agent === true)) pointers.take(message, from)
@@ -85,7 +92,12 @@ export function createPresence(options: PresenceOptions, { user, isConnected, fo
       flow: of(pickers.broadcastFlow),
       cancelflow: (_, from) => pickers.drop(from),
     },
-    { marker: markers.broadcastMarker },
+    {
+      marker: markers.broadcastMarker,
+      // Said every half a minute. The operator may have been renamed since.
+      'user-joined': (message, from) =>
+        void (channel.isOwn(from) ? noteName(message) : sessions.see(from, message, false)),
+    },
   )
   lifetime.own(sessions.onGone((id) => [pointers, typing, wires, pickers].forEach(({ drop }) => drop(id))))
 

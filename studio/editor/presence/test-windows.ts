@@ -38,6 +38,8 @@ export function openCluster(records: readonly ActionRecord[] = []) {
       _meta: { guid: `guid-${username}` },
     }
     const link = { isConnected: false, websocket_id: '' }
+    /** As the cluster has called the operator of late. */
+    const names: unknown[] = []
     const blocks = createBlocks()
     blocks.put(records)
 
@@ -99,12 +101,16 @@ export function openCluster(records: readonly ActionRecord[] = []) {
         },
         canvas: { ...canvas, gestures: [], overlays: [], layers: [] },
       } as never,
-      { user: () => user, isConnected: () => link.isConnected, followChannel },
+      {
+        ...{ user: () => user, isConnected: () => link.isConnected, followChannel },
+        noteName: (member) => void names.push(member.username),
+      },
     )
     state.isLoading = false
 
     return {
-      ...{ presence, blocks, connect, popups, id: () => link.websocket_id },
+      ...{ presence, blocks, connect, popups, names, id: () => link.websocket_id },
+      rename: (name: string) => void Object.assign(people.get(link.websocket_id)!, { username: name }),
       tell: (event: string, message: object) => relay(link.websocket_id, event, message),
       people: () => presence.activeUsersList.value.map(({ username }) => username).sort(),
       point(x: number, y: number): void {

@@ -1,4 +1,5 @@
 import { Refused } from '#components/form/refusal'
+import { othersHaveWritten } from '#components/form/save-beside-others'
 import { useForm } from '#components/form/use-form'
 import { watch } from 'vue'
 
@@ -19,6 +20,13 @@ export function useCode<Draft extends { code: string }, Fields extends object>(o
   const { path, read, collect, write } = options
   const known = new Set<string>()
 
+  function refuseTheirs(draft: Draft): void {
+    const stored = JSON.stringify(collect(draft))
+    if (known.has(stored)) return
+    known.add(stored)
+    throw new Refused(NEWER)
+  }
+
   const form = useForm<Draft, Fields>({
     read() {
       known.clear()
@@ -29,17 +37,17 @@ export function useCode<Draft extends { code: string }, Fields extends object>(o
       const at = path()
       const fields = { ...before, ...changed }
       const own = JSON.stringify(fields)
-      known.add(JSON.stringify(before))
-      const stored = JSON.stringify(collect(await read(at)))
-      if (stored !== own && !known.has(stored)) {
-        known.add(stored)
-        throw new Refused(NEWER)
-      }
       // Stored or not when the answer is lost: it is no stranger's.
-      known.add(own)
+      known.add(JSON.stringify(before)).add(own)
+      refuseTheirs(await read(at))
+      const began = performance.now()
       await write(at, fields)
       known.clear()
       known.add(own)
+      // Who saved at the same moment knew nothing of this code, and may have replaced it.
+      await othersHaveWritten(began)
+      const stored = await read(at).catch(() => null)
+      if (stored) refuseTheirs(stored)
     },
     savedFor: 1500,
   })

@@ -11,7 +11,7 @@ import CommentThread from './CommentThread.vue'
 
 /** On a page that was just loaded. */
 async function open(user: string) {
-  const ground = testGround({ cluster: {} as never })
+  const ground = testGround({ cluster: {} as never, user: { username: user } })
   ground.blocks.put([block('a')])
   const texts = createTypedTexts({ ...ground, updateActions: () => true, isOpen: () => true, host: 'c.example', user })
   await texts.putBackTyped()

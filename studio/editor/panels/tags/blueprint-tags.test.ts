@@ -6,13 +6,14 @@ const tag = (name: string, more = {}): BlueprintTag => ({ _meta: { guid: name },
 const [old, mine, theirs] = [tag('old'), tag('mine'), tag('theirs')]
 
 /** The page's copy of the blueprint is older than what the cluster has. */
-function open({ refuses = '', takenBack = 0 } = {}) {
+function open({ refuses = '', takenBack = 0, saving = () => {} } = {}) {
   const stored = { _meta: { guid: 'bp' }, tags: [old, theirs] }
   const state = shallowReactive({ blueprint: { _meta: { guid: 'bp' }, tags: [old] } })
   const sent: string[] = []
   async function request(method: string, path: string, { body }: { body?: unknown } = {}) {
     if (method === refuses) throw new Error('INSUFFICIENT_PERMISSIONS')
     if (method !== 'GET') sent.push(method)
+    if (method === 'PUT') saving()
     if (path.startsWith('blueprints/apply') && takenBack-- <= 0)
       stored.tags = (body as { value: BlueprintTag[] }[])[0]!.value as never
     if (path === 'blueprints/search') return 2
@@ -40,11 +41,20 @@ it('a tag stays on when a colleague saves the list from before at the same momen
   expect(onPage()).toBe('old theirs mine')
 })
 
-it('a refused change leaves the page as it was, and says so', async () => {
+it('a tag that is put on while another is being saved shows from then on, and is saved', async () => {
+  let second: Promise<void> | undefined
+  const { tags, onPage, onCluster } = open({ saving: () => void (second ??= tags.toggle(tag('second'))) })
+  await tags.toggle(mine)
+  expect(onPage()).toBe('old theirs mine second')
+  await second
+  expect(onCluster()).toBe('old theirs mine second')
+})
+
+it('refused changes leave the page as it was, and say so', async () => {
   const { tags, onPage } = open({ refuses: 'PUT' })
-  const write = tags.toggle(mine)
-  expect(onPage()).toBe('old mine')
-  await expect(write).rejects.toThrow('INSUFFICIENT_PERMISSIONS')
+  const writes = [mine, theirs].map(tags.toggle)
+  expect(onPage()).toBe('old mine theirs')
+  for (const write of writes) await expect(write).rejects.toThrow('INSUFFICIENT_PERMISSIONS')
   expect(onPage()).toBe('old')
 })
 

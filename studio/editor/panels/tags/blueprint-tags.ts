@@ -51,6 +51,8 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
 
   /** What was changed here and is not known to have stayed, by guid; null for a tag that was taken off. */
   const changed = new Map<string, BlueprintTag | null>()
+  /** The tags before that. */
+  let known = own()
   let newest: symbol
 
   function withChanges(tags: readonly BlueprintTag[]): readonly BlueprintTag[] {
@@ -65,10 +67,10 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
    * moment may have taken it back; nobody waits until that is known.
    */
   function change(tag: BlueprintTag, isOn = true): Promise<void> {
-    const before = own()
+    if (!changed.size) known = own()
     const turn = (newest = Symbol())
     changed.set(guidOf(tag), isOn ? tag : null)
-    show(withChanges(before))
+    show(withChanges(own()))
     return new Promise((resolve, reject) => {
       const saved = saveBesideOthers<readonly BlueprintTag[]>({
         read: async () => (await getBlueprint(cluster, guid, false)).tags,
@@ -76,7 +78,7 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
         async write(tags) {
           const value = withChanges(tags)
           await cluster.request('PUT', address, { body: [{ type: 'set.field', key: 'tags', value }] })
-          show(value)
+          show(withChanges(value))
           resolve()
         },
         isUndone: (tags) => turn === newest && lacksChanges(tags),
@@ -89,7 +91,7 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
         },
         (error: unknown) => {
           changed.delete(guidOf(tag))
-          show(withChanges(before))
+          show(withChanges(known))
           reject(error)
         },
       )

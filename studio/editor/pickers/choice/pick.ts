@@ -30,8 +30,8 @@ export interface Pick {
   /** Enter takes this row and no other one. */
   readonly takesEnter?: boolean
   /**
-   * While it is on its way the popup takes nothing else. What it throws is shown under the search field. `since` was typed
-   * after Enter, while the search still went on.
+   * While it is on its way other rows wait for their turn. What it throws is shown under the search field. `since` was
+   * typed after Enter, while the search still went on.
    */
   choose(since?: string): unknown
   /** What a press on the row does, where that is something else than Enter. */
