@@ -1,15 +1,16 @@
 import { html } from '#core/text/html'
 import type { Canvas } from '../canvas/canvas'
 import { pinOf } from '../canvas/pointer'
+import { NEAR } from '../canvas/stage'
 import type { Foundation } from '../foundation'
 import type { Lifetime } from '../lifetime'
 import type { PinEnd } from '../model/records'
-import { bringIntoView } from '../pickers/pan-into-view'
+import { bringElementIntoView, bringIntoView } from '../pickers/pan-into-view'
 import { isKeyboardFree } from '../unseen-field'
 import type { Wiring } from '../wiring/wiring'
 
 export interface BlockKeysOptions extends Pick<Foundation, 'hub' | 'selection' | 'setHelpText'> {
-  canvas: Pick<Canvas, 'camera' | 'scene' | 'stage'>
+  canvas: Pick<Canvas, 'camera' | 'focusAction' | 'scene' | 'stage'>
   wiring: Pick<Wiring, 'canConnect' | 'endAt' | 'isConnecting'>
   lifetime: Lifetime
 }
@@ -20,7 +21,7 @@ const FIRST = [
   `${SETTING}:has(.need)`,
   '.item.active .disconnected[tabindex="0"]',
   `.item.active ${PIN}[tabindex="0"]`,
-  '.item.active :is(button, input, textarea)',
+  ':is(.item, .group).active :is(button, input, textarea)',
   '.item :is(button, input, textarea)',
 ]
 const TIP = html`<strong>TIP</strong><br />Press <kbd>enter</kbd> to add a block to this pin, <kbd>space</kbd> to
@@ -32,11 +33,16 @@ export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, l
     target instanceof Element && target.matches(PIN) ? wiring.endAt(pinOf(target)) : null
 
   function follow({ key, target }: KeyboardEvent): void {
-    const guid = key === 'Tab' && target instanceof Element && target.closest('.item')?.getAttribute('bp-action-guid')
+    const guid =
+      key === 'Tab' && target instanceof Element && target.closest('.item, .group')?.getAttribute('bp-action-guid')
     const block = guid && canvas.scene.blocks.get(guid)
     if (!block) return
     selection.select([guid])
-    bringIntoView(canvas, block)
+    // From afar neither pins nor fields are seen.
+    if (canvas.camera.view.zoom < NEAR) canvas.focusAction(guid)
+    // A frame's title may be wider than the window.
+    else if (block.record.type === 'group') bringElementIntoView(target, canvas.camera)
+    else bringIntoView(canvas, block)
     const end = pinAt(target)
     if (!end) return
     hub.emit('bp-action-tooltip:open', end)

@@ -23,14 +23,20 @@ export function glide(camera: View, { x, y }: Point, steps = STEPS): void {
 /** What the canvas has moved for open popups since it stood at `from`. */
 const moved = new WeakMap<View, { from: View['view']; way: Point }>()
 
+/** How far the view has to move until an element of the canvas is seen. */
+function wayTo(element: Element, margin = 0): Point {
+  const canvas = element.closest('.canvas')!.getBoundingClientRect()
+  const { left, top, right, bottom } = element.getBoundingClientRect()
+  const { x, y } = canvas
+  return wayIntoView(canvas, { left: left - x, top: top - y, right: right - x + margin, bottom: bottom - y })
+}
+
+export const bringElementIntoView = (element: Element, camera: View): void => glide(camera, wayTo(element))
+
 /** A popup opens on the right of its block: where the window ends too soon, the canvas makes room. */
 export function panPopupIntoView(frame: Element, camera: View): void {
-  const canvas = frame.closest('.canvas')?.getBoundingClientRect()
-  if (!canvas) return
-  const { left, top, right, bottom } = frame.getBoundingClientRect()
-  const { x, y } = canvas
-  const box = { left: left - x, top: top - y, right: right - x + MARGIN, bottom: bottom - y }
-  const way = wayIntoView(canvas, box)
+  if (!frame.closest('.canvas')) return
+  const way = wayTo(frame, MARGIN)
   const before = moved.get(camera) ?? { from: camera.view, way: { x: 0, y: 0 } }
   moved.set(camera, { ...before, way: { x: before.way.x + way.x, y: before.way.y + way.y } })
   glide(camera, way)
