@@ -22,6 +22,12 @@ test('the zoom ends at 5% and at 100%', () => {
   expect(camera.view.zoom).toBe(0.05)
 })
 
+test('ten steps out from 100% lead to 50%, where blocks still have their elements', () => {
+  const camera = createCamera()
+  for (let step = 0; step < 10; step++) camera.zoomBy(-0.05, { x: 0, y: 0 })
+  expect(camera.view.zoom).toBe(0.5)
+})
+
 test('a stored position brings the same view back', () => {
   const [one, other] = [createCamera(), createCamera()]
   one.panViewX(120, -40)

@@ -69,7 +69,8 @@ export function createCamera() {
       return view
     },
     zoomTo,
-    zoomBy: (change: number, anchor: Point) => zoomTo(at.zoomScale + change, anchor),
+    /** Ten steps from 100 % lead to 50 %, and not to a hair less, where other rules hold. */
+    zoomBy: (change: number, anchor: Point) => zoomTo(Number((at.zoomScale + change).toFixed(6)), anchor),
 
     /** By a distance in canvas pixels. */
     panViewX: (dx = 0, dy = 0) =>

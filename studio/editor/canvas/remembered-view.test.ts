@@ -60,6 +60,13 @@ test.each([
   expect(view.zoom).toBeGreaterThan(0.43)
 })
 
+test("the first view leaves the bar of an agent's draft its place", () => {
+  const record = { type: 'x', in_pins: [], out_pins: [], modified_user: 'mo - AI' }
+  const drafted = { guid: 'drafted', x: 0, y: 2000, shape: { width: 200, height: 150 }, record }
+  const { view } = open({ left: 0, top: 0, right: 200, bottom: 2150 }, '', {}, [drafted as never]).camera
+  expect(size.height - (view.y + 2150 * view.zoom)).toBeGreaterThan(108)
+})
+
 test.each([
   ['large enough for its pins', 1500, 300, 0.5],
   ['smaller, to be seen whole beside the map', 3000, 2000, 0.4],

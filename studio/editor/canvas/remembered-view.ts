@@ -1,3 +1,4 @@
+import { isAgentAuthor } from '#libs/agent-drafts'
 import { isObject } from '#libs/values'
 import { CENTER_POINT, type PinEntry } from '../model/records'
 import type { Point } from '../model/wire-path'
@@ -21,9 +22,10 @@ export interface RememberedViewOptions {
   query(): URLSearchParams
 }
 
-/** Around all blocks, in window pixels; the footer floats over the canvas. */
+/** Around all blocks, in window pixels; the footer floats over the canvas, and above it the bar of an agent's draft. */
 const MARGIN = 40
 const FOOTER = 80
+const WITH_DRAFT = 116
 
 /** Further out, names are cut or missing: all blocks at once tell nothing. */
 const READABLE = 0.15
@@ -71,11 +73,17 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     }
   }
 
+  function footer(): number {
+    const isDrafted = [...scene.blocks.values()].some(({ record }) => isAgentAuthor(record.modified_user))
+    return isDrafted ? WITH_DRAFT : FOOTER
+  }
+
   /** As large as a box fits between header and footer, in a window of this size. */
   function showIn({ left, top, right, bottom }: Box, { width, height }: Size): void {
-    const zoom = Math.min((width - 2 * MARGIN) / (right - left), (height - MARGIN - FOOTER) / (bottom - top))
+    const below = footer()
+    const zoom = Math.min((width - 2 * MARGIN) / (right - left), (height - MARGIN - below) / (bottom - top))
     const middle = { x: (left + right) / 2, y: (top + bottom) / 2 }
-    camera.show(middle, { x: width / 2, y: (height + MARGIN - FOOTER) / 2 }, zoom)
+    camera.show(middle, { x: width / 2, y: (height + MARGIN - below) / 2 }, zoom)
   }
 
   /** So many blocks the map covers, seen like this. */
@@ -91,6 +99,7 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
   /** Looks nearby for the view in which the map covers the fewest blocks. This box stays where it can be seen. */
   function clearMap({ left, top, right, bottom }: Box): void {
     const { width, height } = size()
+    const lowest = height - footer()
     const { view } = camera
     const place = { x: view.x + left * view.zoom, y: view.y + top * view.zoom }
     let [best, fewest] = [{ place, zoom: view.zoom }, coveredIn(view)]
@@ -102,7 +111,7 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
         for (const y of nearest.map((dy) => place.y + dy)) {
           if (!fewest) break
           const end = { x: x + (right - left) * zoom, y: y + (bottom - top) * zoom }
-          if (x < MARGIN || y < MARGIN || end.x > width - MARGIN || end.y > height - FOOTER) continue
+          if (x < MARGIN || y < MARGIN || end.x > width - MARGIN || end.y > lowest) continue
           const covered = coveredIn({ x: x - left * zoom, y: y - top * zoom, zoom })
           if (covered < fewest) [best, fewest] = [{ place: { x, y }, zoom }, covered]
         }
@@ -113,7 +122,7 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
   function showOffMap(box: Box): void {
     const [window, map] = [size(), mapSize()]
     const beside = { ...window, width: window.width - map.width }
-    const above = { ...window, height: window.height - map.height + FOOTER }
+    const above = { ...window, height: window.height - map.height + footer() }
     showIn(box, above)
     const { zoom } = camera.view
     showIn(box, beside)

@@ -63,10 +63,17 @@ function setUp() {
   })
   const first = { ...ground, shapes, journal, drafts }
   const scene = createScene({ ...first, changed() {}, moved() {} })
-  const canvas = { scene, stage: { redraw() {} }, overlays: [], gestures: [], camera: { toCanvas: vi.fn() } }
+  const seen = { left: 0, top: 0, right: 900, bottom: 900 }
+  const canvas = {
+    scene,
+    stage: { redraw() {}, seenBox: () => seen },
+    overlays: [],
+    gestures: [],
+    camera: { toCanvas: vi.fn() },
+  }
   const history = createUndo(first)
   const wiring = { removeActions: createRemoveActions(first) }
-  const remote = { canvasFit: vi.fn(async () => {}), showDraftBar() {} }
+  const remote = { canvasFit: vi.fn(async (_target?: unknown) => {}), showDraftBar() {} }
   const layout = createLayout({ ...first, canvas, history, wiring, remote })
   dispose = layout.dispose
 
@@ -105,6 +112,19 @@ test('writes that wait go first, and the layout is asked for once they are answe
   expect([placeOf('a'), bar()?.headline, canUndo()]).toEqual([[64, 64], 'Tidied 1 block.', true])
   press('onUndo')
   expect([placeOf('a'), bar()]).toEqual([[0, 0], undefined])
+})
+
+test.each([
+  ['stays where some of them are still seen', [64, 64], []],
+  ['goes with them where all have left it', [-900, 0], [[{ guids: ['a', 'b'] }]]],
+])('the view of a layout %s', async (_, position, shown) => {
+  const { run, requests, remote } = setUp()
+  for (const mode of ['arrange', 'tidy'] as const) {
+    await run({ mode })
+    await requests.at(-1)!.answer({ positions: { a: position, b: [-900, 600] } })
+    expect(remote.canvasFit.mock.calls).toMatchObject(shown)
+    remote.canvasFit.mockClear()
+  }
 })
 
 test('writes that are never answered keep a layout from starting', async () => {

@@ -1,5 +1,6 @@
 import { ClusterInfo } from '#core/cluster/cluster-info'
 import { computed, defineAsyncComponent, h, shallowRef } from 'vue'
+import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
 import type { History } from '../history/history'
@@ -16,13 +17,20 @@ import { createRuns } from './runs'
 import { createUnwired } from './unwired'
 
 export type LayoutOptions = Foundation & {
-  canvas: GhostsOptions['canvas'] & PressesOptions['canvas']
+  canvas: GhostsOptions['canvas'] &
+    PressesOptions['canvas'] & {
+      scene: Pick<Canvas['scene'], 'blocksIn'>
+      stage: Pick<Canvas['stage'], 'seenBox'>
+    }
   drafts: Drafts
   journal: Journal
   history: Pick<History, 'undoRecent'>
   wiring: Pick<Wiring, 'removeActions'>
   remote: Pick<Remote, 'canvasFit' | 'showDraftBar'>
 }
+
+/** The part of the window that the bars at its lower edge take. */
+const BARS = 0.2
 
 const LayoutBar = defineAsyncComponent(() => import('./LayoutBar.vue'))
 const LayoutCompareModal = defineAsyncComponent(() => import('./LayoutCompareModal.vue'))
@@ -32,14 +40,19 @@ const LayoutCompareModal = defineAsyncComponent(() => import('./LayoutCompareMod
  * laid out, and whether the operator sees it first.
  */
 export function createLayout(options: LayoutOptions) {
-  const { blocks, selection, canEdit, hub, panels, state: page, journal, history, remote } = options
+  const { blocks, canvas, selection, canEdit, hub, panels, state: page, journal, history, remote } = options
   const lifetime = createLifetime()
   let isOpen = true
   const isComplete = () => page.blueprint && !page.isLoading && !page.servingFromCache
   const layoutAllowed = (): boolean => Boolean(isOpen && canEdit() && isComplete())
 
   const ghosts = createGhosts(options)
-  const runs = createRuns({ ...options, ghosts, layoutAllowed, clusterVersion: ClusterInfo.getVersion })
+  /** Many close up to one corner: the operator may have looked at another. */
+  function showMoved(guids: readonly string[]): void {
+    const seen = new Set(canvas.scene.blocksIn(canvas.stage.seenBox()).map(({ guid }) => guid))
+    if (guids.length && !guids.some((guid) => seen.has(guid))) void remote.canvasFit({ guids, padding: BARS })
+  }
+  const runs = createRuns({ ...options, ghosts, showMoved, layoutAllowed, clusterVersion: ClusterInfo.getVersion })
   const { state, closeLayoutBar, tidyBlueprint, keepLayoutPreview, compareLayout } = runs
   const { showUnwiredBlocks, deleteUnwiredBlocks } = createUnwired({ ...options, ...runs })
 

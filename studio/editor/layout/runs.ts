@@ -17,6 +17,8 @@ export type RunsOptions = AskOptions &
     journal: Pick<Journal, 'next' | 'record'>
     drafts: Pick<Drafts, 'bulkUpdateAction' | 'signed'>
     ghosts: Pick<Ghosts, 'show' | 'clear'>
+    /** Brings blocks into view where a layout has left none of them there. */
+    showMoved(guids: readonly string[]): void
     /** May change at any moment: asked again after every wait. */
     layoutAllowed(): boolean
     clusterVersion(): Promise<string | null>
@@ -35,7 +37,7 @@ const log = new Logger('BlueprintView')
 
 /** One layout at a time, from the question to the cluster to the step that undo takes back. */
 export function createRuns(options: RunsOptions) {
-  const { blocks, selection, state: page, journal, drafts, ghosts, layoutAllowed, clusterVersion } = options
+  const { blocks, selection, state: page, journal, drafts, ghosts, showMoved, layoutAllowed, clusterVersion } = options
   const { flushPendingWrites, measureLayoutSizes, noteBlocks, requestLayout } = createAskCluster(options)
   const state = shallowReactive({
     layoutBusy: false,
@@ -92,6 +94,7 @@ export function createRuns(options: RunsOptions) {
     logLayoutDiagnostics(result)
     if (!result.moves.length && !result.newFrames.length) return showLayoutResult(target, result)
     ghosts.show(result.moves)
+    showMoved(result.moves.map(({ guid }) => guid))
     state.layoutPreview = preview
     const { unwired } = texts.layoutSummary(result, target.mode)
     const headline = texts.previewHeadline(result, target.mode)
@@ -148,7 +151,10 @@ export function createRuns(options: RunsOptions) {
       await flushPendingWrites()
       if (!layoutAllowed()) return closeLayoutBar()
       const sizes = measureLayoutSizes()
-      if (target.kind !== 'blueprint' && target.mode === 'tidy') return stage(target, sizes)
+      if (target.kind !== 'blueprint' && target.mode === 'tidy') {
+        await stage(target, sizes)
+        return showMoved(target.scope)
+      }
       const reply = await requestLayout(target, sizes, { dryRun: true })
       if (layoutAllowed()) showLayoutPreview({ target, sizes }, reply)
       else closeLayoutBar()

@@ -49,7 +49,8 @@ test.each([
   ['the view goes to the end of a wide frame', 'group', 1, [], -2040],
 ])('where Tab leads is seen: %s', (_, type, zoom, near, x) => {
   vi.stubGlobal('requestAnimationFrame', (next: () => void) => next())
-  document.body.innerHTML = `<div class="canvas"><div class="${type}" bp-action-guid="a"><button></button></div></div>`
+  const block = `<div class="${type}" bp-action-guid="a"><button></button></div>`
+  document.body.innerHTML = `<div class="canvas"><div class="blueprint-template">${block}</div></div>`
   const [canvas, button] = [document.querySelector('.canvas')!, document.querySelector('button')!]
   canvas.getBoundingClientRect = () => new DOMRect(0, 0, 1000, 800)
   button.getBoundingClientRect = () => new DOMRect(3000, 100, 30, 30)

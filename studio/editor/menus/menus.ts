@@ -10,7 +10,6 @@ import { createLifetime } from '../lifetime'
 import type { PinEnd } from '../model/records'
 import { isGoneFor } from '../model/wire-rules'
 import { firstPopups } from '../pickers/first-popups'
-import { bringIntoView } from '../pickers/pan-into-view'
 import type { Pickers } from '../pickers/pickers'
 import type { Presence } from '../presence/presence'
 import type { Tools } from '../tools'
@@ -25,6 +24,7 @@ import EmptyHint from './EmptyHint.vue'
 import { createFirstFocus } from './first-focus'
 import { createKeys } from './keys'
 import { createRemoveSelected } from './remove-selected'
+import { createShowNew } from './show-new'
 import { createTypedAhead } from './typed-ahead'
 import { createWarnOfCallers } from './warn-of-callers'
 
@@ -38,9 +38,6 @@ type MenusOptions = Foundation & {
   presence: Presence
   tools: Tools
 }
-
-/** By then the view has come back from the list in which the block was chosen. */
-const SHOW_MS = 200
 
 const PastingNotice = defineAsyncComponent(() => import('./PastingNotice.vue'))
 
@@ -76,16 +73,7 @@ export function createMenus(options: MenusOptions) {
     ask,
     removed: createWarnOfCallers({ ...options, lifetime }),
   })
-  /** A new block may reach under a bar or below the window, or lie there with all that another brought along. */
-  function showNew(guid: string): void {
-    const { pointer, scene, stage } = options.canvas
-    const block = scene.blocks.get(guid)
-    const seen = new Set(scene.blocksIn(stage.seenBox()))
-    const isNear = block && (seen.has(block) || [...block.lines].some(({ to }) => seen.has(to)))
-    const isBusy = pointer.isHeld || document.activeElement?.closest('[role="dialog"]')
-    if (isNear && !isBusy) bringIntoView(options.canvas, block)
-  }
-  let stopShowing = () => {}
+  const showNew = createShowNew({ ...options, lifetime })
   const blockKeys = createBlockKeys({ ...options, lifetime })
   const { focusFieldAtAction, takeKeyboard, isLooking, dispose } = createFirstFocus()
   lifetime.own(dispose)
@@ -104,6 +92,7 @@ export function createMenus(options: MenusOptions) {
     },
   })
   lifetime.own(popups.addBlock.onChosen(waitFor))
+  lifetime.own(popups.addBlock.onChosen(showNew.chosen))
   const paste = async () => waitFor(clipboard.paste())
   const openList = createAddByKey(options)
   /** Which part of a blueprint is seen is known once it is there: until then the list waits, and so do the next keys. */
@@ -119,8 +108,7 @@ export function createMenus(options: MenusOptions) {
     wiring.onCreated((block, definition) => {
       const { guid } = block._meta
       const asked = firstPopups({ block, definition })
-      stopShowing()
-      stopShowing = lifetime.after(SHOW_MS, () => showNew(guid))
+      showNew.made(guid)
       if (shapes.of(guid).valueBox) {
         comeNear(guid)
         focusFieldAtAction(guid)

@@ -24,19 +24,32 @@ it.each([
 
 it.each([
   ['moves back when the popups close', 0, 0],
-  ['stays where the operator has moved it since', 50, -450],
-])('a canvas that made room %s', (_, moved, expected) => {
-  vi.stubGlobal('requestAnimationFrame', (next: () => void) => next())
+  ['stays where the operator has moved it since', 50, -350],
+])('a canvas that made room %s, also when it was on its way as they opened', (_, moved, expected) => {
+  const frames: (() => void)[] = []
+  const arrive = () => {
+    for (let next = frames.shift(); next; next = frames.shift()) next()
+  }
+  vi.stubGlobal('requestAnimationFrame', (next: () => void) => frames.push(next))
   const camera = createCamera()
-  camera.show({ x: 0, y: 0 }, { x: 0, y: 0 })
+  camera.show({ x: 0, y: 0 }, { x: 200, y: 0 })
   const canvas = { getBoundingClientRect: () => new DOMRect(0, 0, 1000, 800) }
-  const popupUpTo = (right: number) =>
-    ({ closest: () => canvas, getBoundingClientRect: () => new DOMRect(right - 300, 100, 300, 200) }) as never
-  panPopupIntoView(popupUpTo(1270), camera)
-  panPopupIntoView(popupUpTo(1070), camera)
-  expect(camera.view.x).toBe(-400)
+  let drawn = camera.view
+  const layers = { getBoundingClientRect: () => new DOMRect(drawn.x, drawn.y) }
+  const popup = {
+    closest: (selector: string) => (selector === '.canvas' ? canvas : layers),
+    getBoundingClientRect: () => new DOMRect(drawn.x + 970, 100, 300, 200),
+  }
+  glide(camera, { x: 200, y: 0 })
+  panPopupIntoView(popup as never, camera)
+  frames.shift()!()
+  drawn = camera.view
+  panPopupIntoView(popup as never, camera)
+  arrive()
+  expect(camera.view.x).toBe(-300)
   camera.panViewX(moved)
   panBack(camera)
+  arrive()
   expect(camera.view.x + 0).toBe(expected)
   vi.unstubAllGlobals()
 })

@@ -1,9 +1,9 @@
-import type { Camera } from '../canvas/camera'
+import type { Camera, View } from '../canvas/camera'
 import type { Canvas } from '../canvas/canvas'
 import type { DrawnBlock } from '../canvas/scene'
 import { far, type Point } from '../model/wire-path'
 
-type View = Pick<Camera, 'view' | 'panViewX'>
+type Mover = Pick<Camera, 'view' | 'panViewX'>
 
 /** What is left after so many halvings is less than a pixel. */
 const STEPS = 12
@@ -12,44 +12,85 @@ const MARGIN = 20
 /** The map's own distance from the window's corner, and some air. */
 const MAP_MARGIN = 24
 
-/** Moves the view by a distance in window pixels: half of what is left in every frame, then the rest. */
-export function glide(camera: View, { x, y }: Point, steps = STEPS): void {
+interface Way extends Point {
+  readonly steps: number
+  readonly zoom: number
+}
+
+const ways = new WeakMap<Mover, Way>()
+
+/** What is left of the way on which a view is. With another zoom it has been taken elsewhere. */
+function leftOf(camera: Mover): Way | undefined {
+  const way = ways.get(camera)
+  return way?.zoom === camera.view.zoom ? way : undefined
+}
+
+/** Moves the view by a distance in window pixels, beyond what is left of the last one: half of it in every frame, then the rest. */
+export function glide(camera: Mover, { x, y }: Point): void {
   if (!x && !y) return
+  const isMoving = ways.has(camera)
+  const left = leftOf(camera)
+  ways.set(camera, { x: x + (left?.x ?? 0), y: y + (left?.y ?? 0), steps: STEPS, zoom: camera.view.zoom })
+  if (!isMoving) goOn(camera)
+}
+
+function goOn(camera: Mover): void {
+  const left = leftOf(camera)
+  if (!left) return void ways.delete(camera)
+  const { x, y, steps, zoom } = left
   const part = steps > 1 && Math.abs(x) + Math.abs(y) > 2 ? 0.5 : 1
-  camera.panViewX((x * part) / camera.view.zoom, (y * part) / camera.view.zoom)
-  if (part < 1) requestAnimationFrame(() => glide(camera, { x: x * part, y: y * part }, steps - 1))
+  camera.panViewX((x * part) / zoom, (y * part) / zoom)
+  if (part === 1) return void ways.delete(camera)
+  ways.set(camera, { x: x * part, y: y * part, steps: steps - 1, zoom })
+  requestAnimationFrame(() => goOn(camera))
+}
+
+/** What the view will be once it has arrived. */
+export function goalOf(camera: Mover): View {
+  const { x, y, zoom } = camera.view
+  const left = leftOf(camera)
+  return { x: x - (left?.x ?? 0), y: y - (left?.y ?? 0), zoom }
+}
+
+/** Nobody has moved the view to another place. */
+export function goesTo(camera: Mover, { x, y, zoom }: View): boolean {
+  const goal = goalOf(camera)
+  return goal.zoom === zoom && far(goal, { x, y }) < 2
 }
 
 /** What the canvas has moved for open popups since it stood at `from`. */
-const moved = new WeakMap<View, { from: View['view']; way: Point }>()
+const moved = new WeakMap<Mover, { from: View; way: Point }>()
 
 /** How far the view has to move until an element of the canvas is seen. */
-function wayTo(element: Element, margin = 0): Point {
-  const canvas = element.closest('.canvas')!.getBoundingClientRect()
+function wayTo(element: Element, camera: Mover, margin = 0): Point {
+  const canvas = element.closest('.canvas')?.getBoundingClientRect()
+  // It shows the view of the last frame.
+  const drawn = element.closest('.canvas-layers, .blueprint-template')?.getBoundingClientRect()
+  if (!canvas || !drawn) return { x: 0, y: 0 }
+  const goal = goalOf(camera)
   const { left, top, right, bottom } = element.getBoundingClientRect()
-  const { x, y } = canvas
-  return wayIntoView(canvas, { left: left - x, top: top - y, right: right - x + margin, bottom: bottom - y })
+  const [x, y] = [goal.x - drawn.x, goal.y - drawn.y]
+  return wayIntoView(canvas, { left: left + x, top: top + y, right: right + x + margin, bottom: bottom + y })
 }
 
-export const bringElementIntoView = (element: Element, camera: View): void => glide(camera, wayTo(element))
+export const bringElementIntoView = (element: Element, camera: Mover): void => glide(camera, wayTo(element, camera))
 
 /** A popup opens on the right of its block: where the window ends too soon, the canvas makes room. */
-export function panPopupIntoView(frame: Element, camera: View): void {
-  if (!frame.closest('.canvas')) return
-  const way = wayTo(frame, MARGIN)
-  const before = moved.get(camera) ?? { from: camera.view, way: { x: 0, y: 0 } }
+export function panPopupIntoView(frame: Element, camera: Mover): void {
+  const way = wayTo(frame, camera, MARGIN)
+  if (!way.x && !way.y) return
+  const before = moved.get(camera) ?? { from: goalOf(camera), way: { x: 0, y: 0 } }
   moved.set(camera, { ...before, way: { x: before.way.x + way.x, y: before.way.y + way.y } })
   glide(camera, way)
 }
 
 /** Once they are closed it moves back, unless it has been moved to another place since. */
-export function panBack(camera: View): void {
+export function panBack(camera: Mover): void {
   const made = moved.get(camera)
   if (!made) return
   moved.delete(camera)
   const { from, way } = made
-  const { x, y, zoom } = camera.view
-  const isThere = zoom === from.zoom && far({ x: from.x - way.x, y: from.y - way.y }, { x, y }) < 2
+  const isThere = goesTo(camera, { ...from, x: from.x - way.x, y: from.y - way.y })
   if (isThere) glide(camera, { x: -way.x, y: -way.y })
 }
 
@@ -82,8 +123,8 @@ export function wayIntoView(canvas: Pick<DOMRect, 'width' | 'height'>, box: Box)
 
 /** The view goes only as far as it must. */
 export function bringIntoView({ camera, stage }: Pick<Canvas, 'camera' | 'stage'>, { x, y, shape }: DrawnBlock): void {
-  const { view } = camera
-  const [left, top] = [view.x + x * view.zoom, view.y + y * view.zoom]
-  const box = { left, top, right: left + shape.width * view.zoom, bottom: top + shape.height * view.zoom }
+  const goal = goalOf(camera)
+  const [left, top] = [goal.x + x * goal.zoom, goal.y + y * goal.zoom]
+  const box = { left, top, right: left + shape.width * goal.zoom, bottom: top + shape.height * goal.zoom }
   glide(camera, wayIntoView(stage.size, box))
 }

@@ -1,7 +1,7 @@
 import type { Canvas } from '../../canvas/canvas'
 import type { Point } from '../../model/wire-path'
 import { HEAD, USUAL } from '../../wiring/free-place'
-import { glide, wayIntoView } from '../pan-into-view'
+import { glide, goalOf, wayIntoView } from '../pan-into-view'
 import { PICKER } from './place'
 
 const NOWHERE = { x: 0, y: 0 }
@@ -13,7 +13,7 @@ export function createVisit(
   inset: Point,
   scale: number,
 ) {
-  const { view } = camera
+  const view = goalOf(camera)
   const wayTo = (inset: Point, { width, height }: typeof PICKER, zoom: number): Point => {
     const left = view.x + at.x * view.zoom - inset.x * zoom
     const top = view.y + at.y * view.zoom - inset.y * zoom
