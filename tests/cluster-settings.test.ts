@@ -152,6 +152,23 @@ it('gives no two system settings the same key, and shows a secret to its end', a
   expect((await settingOf('odd.token')).label).toBe('odd.token')
 })
 
+it('takes a secret whose save was done without an answer for no colleague', async () => {
+  await cluster.asDemo('settings', { label: 'lost.token', value: 'old', is_secure: true }, 'PUT')
+  const page = await openWindow('demo', `settings/edit/${(await settingOf('lost.token'))._meta.guid}`)
+  await page.locator('textarea').fill('new')
+  await cluster.control('fail', { method: 'PUT', path: 'settings', delay: 300, times: 1 })
+  const { next } = await cluster.calls()
+  const save = page.getByRole('button', { name: 'Save', exact: true })
+  await save.click()
+  const isSent = async () => (await cluster.calls(next)).calls.some(({ method }) => method.toUpperCase() === 'PUT')
+  await expect.poll(isSent).toBe(true)
+  await cluster.control('drop')
+  await page.getByRole('alert').getByText('The cluster did not answer.').waitFor()
+  await expect.poll(() => secretOf('lost.token')).toBe('new')
+  await save.click()
+  await page.waitForURL(/settings$/)
+})
+
 it('keeps the defaults that were refused, and loads the window anew once all are stored', async () => {
   const page = await openWindow('demo', 'wizard')
   await page.getByLabel('Divide by').fill('1000')

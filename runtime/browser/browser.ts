@@ -41,6 +41,9 @@ const flags = ({ profile, headless, debugPort }: BrowserOptions) => [
   '--disable-features=BackForwardCache,LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets',
   // All windows would share one process, and stand still or crash together.
   '--enable-features=DisableProcessReuse',
+  // Over either of them requests share connections, whatever their headers say: see the end of `extension/worker.js`.
+  '--disable-http2',
+  '--disable-quic',
   '--host-resolver-rules=MAP *.kelm-studio.localhost ~NOTFOUND',
   '--no-first-run',
   '--no-default-browser-check',

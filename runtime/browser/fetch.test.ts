@@ -9,6 +9,7 @@ const proxy = createServer(async (request, response) => {
   let body = ''
   for await (const part of request) body += part
   if (url!.endsWith('/silent')) return void request.socket.once('close', () => left('silent'))
+  if (method === 'POST' && url!.endsWith('/done')) return void request.socket.destroy(done(body))
   if (url!.endsWith('/torn')) return void response.write('half', () => response.destroy())
   if (url!.endsWith('/endless')) {
     request.socket.once('close', () => left('endless'))
@@ -18,6 +19,7 @@ const proxy = createServer(async (request, response) => {
   response.writeHead(201).end(JSON.stringify([method, url, headers['x-authtoken'], headers.cookie, body]))
 })
 const left = vi.fn()
+const done = vi.fn()
 let studio: Awaited<ReturnType<typeof startRuntime>>
 
 beforeAll(async () => {
@@ -64,4 +66,11 @@ test('an answer that nobody waits for any more ends in the browser too', async (
   const { body } = await fetch('http://acme.test:8000/endless')
   for await (const piece of body!) if (piece.length) break
   await vi.waitFor(() => expect(left.mock.calls.flat().toSorted()).toEqual(['endless', 'silent']), 10_000)
+})
+
+test('a change whose answer is lost is not sent again', async () => {
+  const { fetch } = studio.runtime.net
+  await (await fetch('http://acme.test:8000/')).text()
+  await expect(fetch('http://acme.test:8000/done', { method: 'POST', body: 'pay' })).rejects.toThrow()
+  expect(done.mock.calls).toEqual([['pay']])
 })

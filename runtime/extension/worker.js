@@ -121,4 +121,11 @@ globalThis.commands = {
   },
 }
 
-tell('ready')
+// Where a connection that was used before breaks off, the browser sends a request once more by itself: what it changes
+// would be changed twice. So each request of the host process gets a connection of its own.
+const ownConnections = {
+  id: 2 ** 30,
+  condition: { initiatorDomains: [chrome.runtime.id] },
+  action: { type: 'modifyHeaders', requestHeaders: [{ header: 'connection', operation: 'set', value: 'close' }] },
+}
+commands.setRules([ownConnections.id], [ownConnections]).then(() => tell('ready'))

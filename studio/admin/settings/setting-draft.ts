@@ -58,6 +58,6 @@ export function newerThan(opened: Row, stored: Row, changed: Partial<SettingFiel
     const typed = changed[key as keyof typeof LABELS]
     const [was, now] = [opened, stored].map((record) => (key === 'value' ? markOf(record) : textOf(record[key])))
     if (typed == null || now === was || now === typed) return []
-    return [key === 'value' && stored.is_secure ? { label } : { label, value: now }]
+    return [key === 'value' && stored.is_secure ? { label, isUnsure: true } : { label, value: now }]
   })
 }

@@ -7,6 +7,8 @@ export interface NewerValue {
   label: string
   /** As the form shows it; left out where it is a secret, or no text. Empty where it was taken away. */
   value?: string
+  /** The record was saved, with the same value or another: the cluster doesn't tell which. */
+  isUnsure?: boolean
 }
 
 const LONGEST = 60
@@ -65,7 +67,8 @@ export async function readToReplace<Stored>(
 /** What somebody else has set since the page was opened isn't replaced without a word. */
 export async function askToReplace(newer: readonly NewerValue[]): Promise<void> {
   if (newer.length === 0) return
-  const deeds = newer.map(({ label, value }) => {
+  const deeds = newer.map(({ label, value, isUnsure }) => {
+    if (isUnsure) return `perhaps set ${label} to another value`
     if (value === '') return `emptied ${label}`
     const isPlain = value && value.length <= LONGEST
     return `set ${label} to ${isPlain ? `"${value}"` : 'another value'}`

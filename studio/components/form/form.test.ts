@@ -224,6 +224,22 @@ test('what the cluster has by now is shown, but for what is being typed, and is 
   expect([form.draft, form.changed]).toEqual([{ name: 'Hall', note: 'By mail' }, []])
 })
 
+test('who goes elsewhere while the form is saved gets there, and not to where the form leads', async () => {
+  await form.load()
+  await type('Desk')
+  let answer: (reply?: unknown) => void = () => {}
+  write.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  await press('Save')
+  void router.push('/')
+  await settle()
+  answer()
+  await settle()
+  expect([form.changed, questions.value.length, saved.mock.calls.length]).toEqual([[], 1, 0])
+  questions.value[0]!.answer(true)
+  await settle()
+  expect(router.currentRoute.value.path).toBe('/')
+})
+
 test('a missing input is marked until somebody works on it', async () => {
   await form.load()
   await type('')

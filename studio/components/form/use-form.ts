@@ -32,6 +32,7 @@
 // `secrets` names the parts of the draft that are for no disk.
 
 import { useEvent } from '#core/events/eventhub'
+import { isLeaving } from '#core/dialogs/question'
 import type { KeptTexts } from '#core/session/kept-texts'
 import { messageOf } from '#libs/values'
 import { computed, nextTick, onBeforeUnmount, reactive, shallowReactive, shallowRef, toRaw, watch } from 'vue'
@@ -212,7 +213,7 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
         form.wasSaved = true
         clearTimeout(savedTimer)
         savedTimer = setTimeout(() => (form.wasSaved = false), savedFor)
-        if (form.changed.length === 0) await saved?.()
+        if (form.changed.length === 0 && !isLeaving()) await saved?.()
       } catch (error) {
         if (own !== current) return
         form.refusal = refusalOf(error, true)

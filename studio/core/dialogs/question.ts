@@ -61,6 +61,8 @@ export function askToLeave(
   return (leaving ??= ask(question).finally(() => (leaving = null)))
 }
 let leaving: Promise<boolean> | null = null
+/** The operator has set out for somewhere else, and is asked about it. */
+export const isLeaving = (): boolean => leaving !== null
 
 /**
  * Leads the window elsewhere for somebody else, as for a picture that an agent takes. The operator is asked nothing about

@@ -168,8 +168,8 @@ export const composites = {
     }
     if (row.value === 'true') return badge('true', 'ok')
     if (row.value === 'false') return badge('false', 'bad')
-    const shown = textOf(row.value) && getSettingValue(row.value)
-    return shown ? h('code', { class: 'cut', title: shown }, shown) : null
+    const value = textOf(row.value)
+    return value ? h('code', { class: 'cut', title: value }, getSettingValue(value)) : null
   },
   'translations-count': ({ row }) => {
     const translations = numberOf(row.count) > 1 ? rowsOf(row.translations) : [row]
