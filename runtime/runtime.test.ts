@@ -390,6 +390,18 @@ test('keys go to the host process, the page or the menu, in this order', async (
   expect(await page.evaluate('seen')).toEqual(['f', 'n'])
 })
 
+test('the browser has its keys for going back and forth, and none that open something of its own', async () => {
+  const page = `<input autofocus><script>
+    globalThis.left = []
+    onkeydown = (event) => setTimeout(() => event.defaultPrevented || left.push(event.key))
+  </script>`
+  await open('/a/home', {}, { '/a/home': page })
+  const frame = await look.frame('/a/home')
+  for (const keys of ['Control+t', 'Alt+ArrowLeft', 'Control+p', 'Alt+ArrowRight']) await frame.press('input', keys)
+  const left = ['Control', 'Alt', 'ArrowLeft', 'Control', 'Alt', 'ArrowRight']
+  await soon(async () => expect(await frame.evaluate('left')).toEqual(left))
+})
+
 test('the page of a new window hears the keyboard before anybody has pressed in it', async () => {
   await open('/a/home', {}, { '/a/home': `<script>onkeydown = ({ key }) => (document.title = key)</script>` })
   const page = await look.frame('/a/home')

@@ -50,3 +50,17 @@ it('a small block that is dropped on a larger one stays in sight and reach', asy
     })
   await expect.poll(found).toEqual([true, small])
 })
+
+it('after a search the keyboard goes on from the block that was found', async () => {
+  const selected = () => page.evaluate(() => [...window.editor.selection.activeActions].join())
+  const found: string[] = []
+  for (const words of ['template', 'send']) {
+    await page.keyboard.press('Control+f')
+    await page.keyboard.type(words)
+    await page.keyboard.press('Enter')
+    found.push(await selected())
+    for (const key of ['Escape', 'Tab']) await page.keyboard.press(key)
+    expect(await selected()).toBe(found.at(-1))
+  }
+  expect(new Set(found).size).toBe(2)
+})

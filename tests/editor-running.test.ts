@@ -102,6 +102,15 @@ it('runs a batch of orders in two windows at once, simulated and live', { timeou
   ).toBe(true)
 })
 
+it('asks for a start block when a replay, which needs none, is to run with other values', async () => {
+  const page = await openWindow('demo', await editors.guidOf('Order intake'))
+  await page.getByRole('button', { name: 'Menu', exact: true }).first().click()
+  await page.getByText('Traffic', { exact: true }).click()
+  await page.getByRole('button', { name: 'Replay' }).first().click()
+  await page.getByRole('button', { name: 'Modify simulation data' }).click()
+  await page.getByText('Press play on the block').waitFor()
+})
+
 it('a blueprint that is slowly switched off takes no other one with it', async () => {
   const [left, other] = await Promise.all(['Order intake', 'Invoice mail'].map(editors.guidOf))
   const startersOf = async (blueprint_guid = '') => {

@@ -123,6 +123,11 @@ it('shows on the screen why a save was refused, and asks before typed changes ar
         return top >= 0 && bottom <= innerHeight && one.contains(document.elementFromPoint(left + 5, bottom - 5))
       }),
     )
+  await page.getByLabel('Password', { exact: true }).fill('garden7')
+  await page.getByRole('button', { name: 'Save Changes' }).click()
+  await page.getByText('At least 8 characters').waitFor()
+  await page.getByLabel('Password', { exact: true }).fill('')
+
   await page.getByLabel('Username').fill('otto')
   await page.getByRole('button', { name: 'Save Changes' }).click()
   await expect.poll(isOnScreen, PATIENT).toBe(true)
@@ -173,4 +178,15 @@ it('comes back to a list in the order and at the row where it was left', async (
   await page.getByText('All info for suppliers').waitFor()
   await page.goBack()
   await expect.poll(place, PATIENT).toBe(before)
+})
+
+it('whoever opened a row by keys goes on from it after coming back', async () => {
+  const page = await openWindow('demo', 'users/overview')
+  await page.getByRole('link', { name: 'Robin Vale' }).waitFor()
+  await page.locator('.search-box input').focus()
+  for (const key of ['Escape', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('heading', { name: 'Update user' }).waitFor()
+  const username = await page.getByLabel('Username').inputValue()
+  await page.goBack()
+  await expect.poll(() => page.locator('tr:focus').innerText(), PATIENT).toContain(username)
 })

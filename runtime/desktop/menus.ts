@@ -78,8 +78,6 @@ const KEPT_FROM_BROWSER = [
   'Mod+Plus',
   'Mod+-',
   'Mod+0',
-  'Alt+ArrowLeft',
-  'Alt+ArrowRight',
   'F11',
   'F12',
 ].map((keys) => parseKeys(keys))

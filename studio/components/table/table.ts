@@ -218,8 +218,8 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
       searchSoon()
     },
 
-    /** Answers the place that the operator left, when the browser's Back has brought the list again. */
-    async start(): Promise<Place | undefined> {
+    /** Answers how the operator left the list, when the browser's Back has brought it again. */
+    async start(): Promise<LeftView | undefined> {
       document.title = `${host} - ${props.title || props.api}`
       leftView = createLeftView(storageKey)
       const left = (returning = leftView.recall())
@@ -237,15 +237,16 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
       }
       returning = undefined
       if (props.pollInterval && !stopped) polling.start(props.pollInterval)
-      return left?.place
+      return left
     },
 
-    stop(place?: Place): void {
+    stop(place?: Place, marked?: string): void {
       const { sortKey, sortType, userHasChangedSort } = sorting
       const sort = userHasChangedSort ? { sortKey, sortType } : null
       // Who goes on before all is back finds it the next time.
       const loaded = Math.max(rows.rawResults.length, returning?.loaded ?? 0)
-      leftView?.keep({ sort, tags: box.checkboxTags, loaded, place: place ?? returning?.place })
+      const where = { place: place ?? returning?.place, marked: marked ?? returning?.marked }
+      leftView?.keep({ sort, tags: box.checkboxTags, loaded, ...where })
       stopped = true
       clearTimeout(searchTimer)
       polling.stop()

@@ -11,7 +11,8 @@ const STEPS: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
 export function createArrowKeys({ panViewX }: Pick<Camera, 'panViewX'>) {
   const held = new Set<string>()
   return {
-    isArrow: ({ key }: KeyboardEvent): boolean => Object.hasOwn(STEPS, key),
+    /** With Alt they lead back and forth between pages: no other key leads out of a canvas full of blocks. */
+    isArrow: ({ key, altKey }: KeyboardEvent): boolean => !altKey && Object.hasOwn(STEPS, key),
     press({ key }: KeyboardEvent): void {
       held.add(key)
       for (const arrow of held) panViewX(...STEPS[arrow]!)

@@ -103,6 +103,8 @@ test.each([
   ['Ctrl p', []],
   ['v', []],
   ['Ctrl Alt v', []],
+  ['ArrowLeft', ['pan -50 0']],
+  ['Alt ArrowLeft', []],
 ])('%s with a block selected', (keys, expected) => {
   setBlocks(12, 1)
   press(keys)

@@ -4,6 +4,7 @@ import { messageOf } from '#libs/values'
 import { shallowReactive } from 'vue'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../foundation'
+import type { ActionRecord } from '../model/records'
 import type { Performance } from './performance/performance'
 import type { RunSettings } from './settings/run-settings'
 import { readResult, type RunPath } from './values/run-records'
@@ -118,12 +119,18 @@ export function createRun(options: RunOptions) {
     clear()
   }
 
+  /** A replay needs none, so there may be none while a run is shown: the operator hears of it. */
+  function startBlock(): ActionRecord | undefined {
+    const start = runSettings.checkSimulating()
+    if (!start) notify({ text: NO_START, tone: 'yellow' })
+    return start
+  }
+
   return {
-    ...{ run, simulate, startSimulating, stopSimulating },
+    ...{ run, simulate, startBlock, startSimulating, stopSimulating },
 
     restartSimulating(): void {
-      // A replay needs no start block.
-      if (!runSettings.checkSimulating()) return notify({ text: NO_START, tone: 'yellow' })
+      if (!startBlock()) return
       stopSimulating()
       if (!run.issimulating) void startSimulating()
     },

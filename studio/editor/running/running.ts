@@ -142,7 +142,7 @@ export function createRunning(options: RunningOptions) {
 
     /** The start block and its test values. */
     viewSimData(): void {
-      const start = runSettings.activeSimulationAction()
+      const start = engine.startBlock()
       if (!start) return
       canvas.focusAction(start._meta.guid)
       popups.togglePopup(start._meta.guid, { type: 'simulationsettings', open: true })

@@ -9,6 +9,8 @@ export interface LeftView {
   /** How many rows were loaded. */
   loaded: number
   place?: Place
+  /** The guid of the row that was marked by keys. */
+  marked?: string
 }
 
 /** A row, and how many pixels below the upper edge of the scrolling area it stands. */
