@@ -205,6 +205,19 @@ it('an edit outlives the end of the session, and so does a sentence that is bein
   expect(await stored(typed)).toMatchObject({ value: sentence })
 })
 
+it('the line in which a long text no longer fits comes into view', async () => {
+  await robin!.getByRole('tab', { name: 'Code' }).click()
+  const source = robin!.getByRole('textbox', { name: 'Blueprint Language' })
+  await expect.poll(() => source.innerText()).toContain(' = ')
+  await source.press('Control+End')
+  await robin!.keyboard.insertText('gone.flow -> gone_too.flow')
+  await source.press('Control+Home')
+  await robin!.getByRole('button', { name: 'Check' }).click()
+  await robin!.locator('.cm-lintRange-error').first().waitFor()
+  await source.press('Control+z')
+  await robin!.getByRole('tab', { name: 'Canvas' }).click()
+})
+
 it('who works in a blueprint hears who removes it', async () => {
   await robin!.evaluate(() => {
     const { drafts, state } = window.editor

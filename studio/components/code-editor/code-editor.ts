@@ -97,7 +97,11 @@ export function createCodeEditor(options: CodeEditorOptions) {
       // Put in anew, the setup knows of no steps.
       if (isBeginning) for (const part of [[], basicSetup]) view.dispatch({ effects: setup.reconfigure(part) })
     },
-    setMarks,
+    /** The first one comes into view: a long text shows few of its lines. */
+    setMarks(marks: readonly Diagnostic[]): void {
+      setMarks(marks)
+      if (marks[0]) view.dispatch({ effects: EditorView.scrollIntoView(marks[0].from, { yMargin: 50 }) })
+    },
     setErrors: (errors: readonly CodeError[]): void => setMarks(errors.map((error) => markOf(error, view.state.doc))),
     setReadOnly: (isReadOnly: boolean): void => view.dispatch({ effects: access.reconfigure(accessOf(isReadOnly)) }),
     setTheme: (next: Extension): void => view.dispatch({ effects: look.reconfigure(next) }),

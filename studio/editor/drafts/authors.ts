@@ -3,9 +3,12 @@ import { scopedStorageKey } from '#core/window/scoped-storage'
 import { isOwnAgentAuthor } from '#libs/agent-drafts'
 import { watch } from 'vue'
 import type { Foundation } from '../foundation'
+import { isSameValue } from '../journal/fields'
 import type { ActionRecord } from '../model/records'
 
 type Names = readonly string[]
+
+const HANDED_ON = 10
 
 /**
  * Who has unsaved work in each block. The draft itself names only whoever wrote it last; that there are others this
@@ -18,6 +21,8 @@ export function createAuthors(
   const authors = new Map<string, Names>()
   /** Whose draft was saved last, where this window saw it: the saved block itself doesn't say. Null after a reset. */
   const savedOf = new Map<string, string | null | undefined>()
+  /** The last copies of each draft before somebody else went on with it. */
+  const handedOn = new Map<string, readonly ActionRecord[]>()
   /** What the operator has removed, and is gone from the canvas. */
   const removed = new Set<string>()
   const host = ClusterRest.customHost
@@ -59,6 +64,8 @@ export function createAuthors(
       if (after) removed.delete(guid)
       else if (before?.is_removed && before.modified_user === username()) removed.add(guid)
       const user = after?.modified_user
+      if (before?.modified_user && before.modified_user !== user)
+        handedOn.set(guid, [...(handedOn.get(guid) ?? []), before].slice(-HANDED_ON))
       if (!user) {
         savedOf.set(guid, before?.modified_user)
         authors.delete(guid)
@@ -75,6 +82,11 @@ export function createAuthors(
     /** Null where a reset brought back what was there before. */
     authorOf: ({ _meta, modified_user }: ActionRecord): string | null | undefined =>
       modified_user ?? savedOf.get(_meta.guid),
+    /** Whose copy was the first with all that is found in the newest: somebody else may have changed the rest since. */
+    giverOf(block: ActionRecord, find: (copy: ActionRecord) => unknown): string | undefined {
+      const first = handedOn.get(block._meta.guid)?.find((copy) => isSameValue(find(copy), find(block)))
+      return (first ?? block).modified_user ?? savedOf.get(block._meta.guid) ?? undefined
+    },
     noteReset: ({ _meta }: ActionRecord): void => void savedOf.set(_meta.guid, null),
     /** The operator's agents have ended their draft: what was beneath it is there again. */
     noteGivenBack({ _meta }: ActionRecord): void {

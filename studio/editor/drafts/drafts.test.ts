@@ -995,6 +995,8 @@ test('who ends typing hears whose text came meanwhile, but not of one that was t
   await hear('updated', 'theirs', block('a', theirs), block('b', theirs))
   drafts.updateActionWithData({ ...blocks.records.get('b')!, value: 'mine' }, { begun: blocks.records.get('b') })
   expect(notices).toEqual([])
+  // Of another field than the one that gives way.
+  await hear('updated', 'theirs', block('a', { ...theirs, label: 'Named', modified_user: 'tomas' }))
   drafts.updateActionWithData({ ...blocks.records.get('a')!, value: 'mine' }, { begun })
   expect(notices).toEqual([expect.stringMatching(/replaced what ines .* “theirs”/)])
 })

@@ -11,7 +11,7 @@ import type { Writes } from './writes'
 export type EditsOptions = Pick<Foundation, 'blocks' | 'components' | 'state' | 'username' | 'mayEdit'> & {
   journal: Pick<Journal, 'record' | 'isAsSaved' | 'savePoint'>
   queueChanges: Writes['queueChanges']
-  authors: Pick<Authors, 'authorOf'>
+  authors: Pick<Authors, 'authorOf' | 'giverOf'>
   news: Pick<ColleagueNews, 'tellAll'>
 }
 
@@ -70,9 +70,9 @@ export function createEdits(options: EditsOptions) {
     if (!skipUndo) journal.record({ kind, description, step, changes: done })
     news.tellAll(new Map(kept.map((block) => [block._meta.guid, newsOfKept(block)])))
     const typed = begun && changes.find(({ after }) => after._meta.guid === begun._meta.guid)
-    const author = typed && authors.authorOf(typed.before)
-    if (typed && author !== null) {
-      const replaced = newsOfReplaced(author, replacedValues(begun, typed.after, typed.before))
+    if (typed && authors.authorOf(typed.before) !== null) {
+      const replacedIn = (copy: ActionRecord) => replacedValues(begun, typed.after, copy)
+      const replaced = newsOfReplaced(authors.giverOf(typed.before, replacedIn), replacedIn(typed.before))
       news.tellAll(new Map([[begun._meta.guid, replaced]]))
     }
     return true

@@ -39,6 +39,11 @@ const cases: [name: string, fields: [base: object, here: object, theirs: object]
     [shows({}), shows({ duplicate_count: 1 }), shows({ extended_pins: 2 })],
     shows({ duplicate_count: 1, extended_pins: 2 }),
   ],
+  [
+    'a pin that only one of them took away',
+    [{ extended_pins: 1 }, { extended_pins: 1, in_pins: [wire('b', 'o', 'i_extended_0000')] }, { extended_pins: 0 }],
+    { extended_pins: 1 },
+  ],
   ['what both wrote', [said('a', 'b'), said('b', 'mine'), said('a', 'b', 'theirs')], said('b', 'theirs', 'mine')],
   ['one entry for a pin', [{ in_pins: [x(0)] }, { in_pins: [x(1)] }, { in_pins: [x(2), b] }], { in_pins: [b, x(1)] }],
 ]
@@ -78,6 +83,11 @@ test.each<[string, fields: [base: object, now: object, theirs: object], unknown[
   ['both wrote the same path', [{}, { l10n: [path('de', 'eins')] }, { l10n: [path('de', 'zwei')] }], ['zwei']],
   ['both wrote about one pin', [told('a'), told('a', 'mine'), told('a', 'theirs')], ['theirs']],
   ['the pin is gone', [told('a', 'old'), told(), told('a', 'theirs')], []],
+  [
+    'an attribute is gone',
+    [{ attributes: [{ key: 'k' }] }, {}, { attributes: [{ key: 'k', type: 'value', value: 'theirs' }] }],
+    ['theirs'],
+  ],
   ['it is a secret', [{}, {}, { oauth_access_token: 'SECRET' }], ['•••']],
 ])("of a colleague's value is told, when %s", (_, fields, values) => {
   const [base, now, theirs] = fields.map((own) => block('a', own)) as [ActionRecord, ActionRecord, ActionRecord]

@@ -2,6 +2,7 @@ import { recordsIn } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
 import { diffFields, isIn, isSameValue, isWorkOn } from '../journal/fields'
 import { settingsOf } from '../model/component-blocks'
+import { pinNumber } from '../model/pins'
 import type { ActionRecord, PinEntry, Side } from '../model/records'
 import { maskSecret } from '#core/text/secrets'
 import { byName } from '../model/readers'
@@ -24,6 +25,9 @@ export function joinEdits(base: ActionRecord, here: ActionRecord, theirs: Action
   const joined = { ...theirs, ...Object.fromEntries(fields) }
   // The pins of a block that calls a function are those of that function, not of both that were chosen.
   if (!isSameValue(calledBy(base), calledBy(here))) joined.custom_pins = here.custom_pins
+  // A pin that one takes away while the other wires it stays.
+  const wired = Math.max(...joined.in_pins.map(({ in_id }: PinEntry) => pinNumber(in_id) + 1))
+  if (wired > (joined.extended_pins ?? wired)) joined.extended_pins = wired
   return { ...joined, modified_user: here.modified_user ?? theirs.modified_user }
 }
 
@@ -59,7 +63,10 @@ function valuesOf(whole: ActionRecord): Values {
   // What a pin is called, and what is said of it; what each attribute and style of a component is; what was written.
   const words = NAMED_LISTS.flatMap((list) =>
     recordsIn(block[list]).flatMap((entry: Entry) =>
-      Object.entries(entry).map(([field, value]) => [`${list} ${textOf(nameOf(entry))} ${field}`, value]),
+      Object.entries(entry)
+        // Of an attribute it only says how the value is written.
+        .filter(([field]) => field !== 'type' || list.startsWith('custom_'))
+        .map(([field, value]) => [`${list} ${textOf(nameOf(entry))} ${field}`, value]),
     ),
   )
   return Object.fromEntries([...fields, ...literals, ...words, ...pathsByLanguage])

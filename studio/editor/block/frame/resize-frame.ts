@@ -1,6 +1,7 @@
 import type { Gesture } from '../../canvas/pointer'
 import type { Drafts } from '../../drafts/drafts'
 import type { Foundation } from '../../foundation'
+import { CENTER_POINT, type ActionRecord } from '../../model/records'
 import { FRAME_EDGES, resizeBox, type FrameBox } from './frame-edges'
 
 type ResizeOptions = Pick<Foundation, 'blocks' | 'canEdit'> & { drafts: Pick<Drafts, 'updateActionWithData'> }
@@ -19,22 +20,26 @@ export const createResizeFrame =
     const block = blocks.records.get(frame?.getAttribute('bp-action-guid') ?? '')
     if (event.button !== 0 || !frame || !edge || !block?.position || !canEdit()) return null
 
-    const [top, left] = block.position
-    const start = { top, left, width: block.width || 50, height: block.height || 50 }
-    let box: FrameBox = start
+    const start = boxOf(block)
+    let [dx, dy] = [0, 0]
     return {
       move({ point }) {
-        box = resizeBox(start, edge, point.x - from.x, point.y - from.y)
-        draw(frame, box)
+        ;[dx, dy] = [point.x - from.x, point.y - from.y]
+        draw(frame, resizeBox(start, edge, dx, dy))
       },
       release() {
-        const { width, height } = box
-        const isSame = Object.entries(start).every(([side, value]) => box[side as keyof FrameBox] === value)
-        // Somebody may have changed the frame meanwhile.
+        // Somebody may have moved or changed the frame meanwhile.
         const latest = blocks.records.get(block._meta.guid)
-        const resized = latest && { ...latest, position: [box.top, box.left] as const, width, height }
+        const before = latest ? boxOf(latest) : start
+        const { top, left, width, height } = resizeBox(before, edge, dx, dy)
+        const isSame = width === before.width && height === before.height
+        const resized = latest && { ...latest, position: [top, left] as const, width, height }
         const isDone = !isSame && resized && drafts.updateActionWithData(resized, { description: 'Resized frame' })
-        if (!isDone) draw(frame, start)
+        if (!isDone) draw(frame, before)
       },
     }
   }
+
+function boxOf({ position: [top, left] = [CENTER_POINT, CENTER_POINT], width, height }: ActionRecord): FrameBox {
+  return { top, left, width: width || 50, height: height || 50 }
+}

@@ -30,14 +30,15 @@ function setUp({ canEdit = true, zoom = 1 } = {}) {
   })
   const at = (x: number, event: object = {}) => ({ event, point: { x, y: 0 }, place: { x, y: 0 } }) as unknown as Moment
   /** A drag to the right, in canvas pixels; answers which blocks had moved at its end. */
-  function drag(head: string, { by = 40, button = 0, during = {}, end = {} } = {}) {
+  function drag(head: string, { by = 40, button = 0, during = {}, end = {}, meanwhile = () => {} } = {}) {
     const hold = gesture({ ...at(0, { button }), head } as Press)
     hold?.move(at(by, during))
     const seen = [...scene.blocks.values()].filter(({ x, record }) => x !== record.position![1]).map(({ guid }) => guid)
+    meanwhile()
     hold?.release({ ...at(by, end), pin: null } as Release)
     return { isTaken: hold !== null, seen, written: [...written.keys()] }
   }
-  return { drag, scene, selection, written }
+  return { blocks, drag, scene, selection, written }
 }
 
 test('the selected blocks go together, and a frame alone takes along what lies in it', () => {
@@ -47,6 +48,16 @@ test('the selected blocks go together, and a frame alone takes along what lies i
   selection.select(['inside', 'outside'])
   expect(drag('outside').seen).toEqual(['inside', 'outside'])
   expect(drag('frame').seen).toEqual(['frame', 'inside'])
+})
+
+test('what somebody moves meanwhile goes on from there with its frame, and stays in the hand that holds it', () => {
+  const { blocks, drag, written } = setUp()
+  const meanwhile = () => blocks.put([block('inside', { position: [200, 100] })])
+  drag('frame', { meanwhile })
+  expect(written.get('inside')).toEqual([200, 140])
+  blocks.put([block('inside', { position: [100, 100] })])
+  drag('inside', { meanwhile })
+  expect(written.get('inside')).toEqual([100, 140])
 })
 
 test.each([

@@ -3,7 +3,7 @@ import { far, type Point } from '../../model/wire-path'
 import type { Camera } from '../camera'
 import { TITLED } from '../frame-titles'
 import type { Gesture } from '../pointer'
-import type { Scene } from '../scene'
+import type { DrawnBlock, Scene } from '../scene'
 import type { Selection } from '../../selection'
 
 export interface MoveOptions {
@@ -35,7 +35,8 @@ export function createMoveBlocks(options: MoveOptions): Gesture {
   return ({ event, head, point: from }) => {
     if (!head || !canEdit()) return null
     // Of painted blocks only frames have a head for the right button: it moves them without what lies in them.
-    const isBare = event.button === 2 && scene.blocks.get(head)?.record.type === 'group' && camera.view.zoom <= TITLED
+    const isFrame = scene.blocks.get(head)?.record.type === 'group'
+    const isBare = event.button === 2 && isFrame && camera.view.zoom <= TITLED
     if (event.button !== 0 && !isBare) return null
     if (event.ctrlKey || event.metaKey) {
       if (selection.has(head)) selection.renderActionsInactive([head])
@@ -54,8 +55,12 @@ export function createMoveBlocks(options: MoveOptions): Gesture {
       release({ event: { type }, point }) {
         const isClick = far(point, from) * camera.view.zoom <= SLOP
         if (!isClick && !isDropped && type !== 'pointercancel') {
-          const places = moved.flatMap((guid) => scene.blocks.get(guid) ?? [])
-          updateActionPositionBulk(new Map(places.map(({ guid, x, y }) => [guid, [y, x]])))
+          const blocks = moved.flatMap((guid) => scene.blocks.get(guid) ?? [])
+          const [dx, dy] = [point.x - from.x, point.y - from.y]
+          // Nobody holds what lies in a frame: where somebody has put it meanwhile, it goes on from there.
+          const placeOf = ({ x, y, record: { position } }: DrawnBlock): Position =>
+            isFrame && position ? [position[0] + dy, position[1] + dx] : [y, x]
+          updateActionPositionBulk(new Map(blocks.map((block) => [block.guid, placeOf(block)])))
         }
         // Blocks go where their records say, also when the change was refused.
         scene.move(moved, 0, 0)

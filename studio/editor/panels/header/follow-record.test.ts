@@ -6,7 +6,7 @@ import { useFollowRecord } from './follow-record'
 
 const record = (title: string) => ({ _meta: { guid: 'bp', update_hash: title }, title, tags: [] })
 
-test('a blueprint that another program renames, removes and restores is shown as it is', async () => {
+test('a blueprint that is renamed, removed and restored elsewhere is shown as it is', async () => {
   vi.useFakeTimers()
   const request = vi.fn(async () => record('Returns'))
   const ground = testGround({ cluster: { request } })
@@ -19,6 +19,11 @@ test('a blueprint that another program renames, removes and restores is shown as
 
   await aMinute()
   expect([ground.state.blueprint.title, notices]).toEqual(['Returns', []])
+  // Another window says so at once.
+  request.mockResolvedValue(record('Return desk'))
+  ground.hub.emit('broadcast', { event: 'blueprint-renamed' } as never)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(ground.state.blueprint.title).toBe('Return desk')
 
   request.mockRejectedValue(new Error('DOCUMENT_NOT_FOUND'))
   await aMinute()
@@ -27,7 +32,7 @@ test('a blueprint that another program renames, removes and restores is shown as
   // Who saves all the same hears it again.
   ground.hub.emit('bp:save:completed', {} as never)
   await vi.advanceTimersByTimeAsync(0)
-  expect([ground.state.blueprint.title, notices.length]).toEqual(['Returns', 2])
+  expect([ground.state.blueprint.title, notices.length]).toEqual(['Return desk', 2])
 
   request.mockResolvedValue(record('Returns'))
   await aMinute()

@@ -36,6 +36,7 @@ export function useFollowRecord({ cluster, hub, isReadOnly, notify, state }: Rec
     state.isGone = false
     void look()
   })
+  lifetime.follow(hub, 'broadcast', ({ event }) => void (event === 'blueprint-renamed' && look()))
   const timer = setInterval(look, REFRESH_MS)
   lifetime.own(() => clearInterval(timer))
   onBeforeUnmount(lifetime.dispose)

@@ -45,7 +45,11 @@ test('a new blueprint gets a name, then its first block in the middle of the can
     { type: 'set.field', key: 'title', value: 'Returns desk' },
     { type: 'set.field', key: 'namespace', value: 'myspace' },
   ]
-  expect(request).toHaveBeenCalledExactlyOnceWith('PUT', 'blueprints/apply/bp', { body })
+  const told = { body: { event: 'blueprint-renamed', message: {} } }
+  expect(request.mock.calls).toEqual([
+    ['PUT', 'blueprints/apply/bp', { body }],
+    ['POST', 'blueprintactions/realtime/bp', told],
+  ])
   expect(state.blueprint).toMatchObject({ title: 'Returns desk', namespace: 'myspace' })
 
   expect(kinds(page)).toHaveLength(7)
@@ -84,6 +88,6 @@ test('a new namespace takes no name back that a colleague has given since', asyn
   const { state, request, name } = show('Orders')
   await name('Orders', 'shop')
   const body = [{ type: 'set.field', key: 'namespace', value: 'shop' }]
-  expect(request).toHaveBeenCalledExactlyOnceWith('PUT', 'blueprints/apply/bp', { body })
+  expect(request.mock.calls[0]).toEqual(['PUT', 'blueprints/apply/bp', { body }])
   expect(state.blueprint).toMatchObject({ title: 'Orders', namespace: 'shop' })
 })
