@@ -7,11 +7,23 @@ it('moves the view by the whole distance in a bounded number of steps, at any zo
   const frames: (() => void)[] = []
   vi.stubGlobal('requestAnimationFrame', (next: () => void) => frames.push(next))
   const panViewX = vi.fn()
-  glide({ view: { x: 0, y: 0, zoom: 0.5 }, panViewX }, { x: 1e9, y: -30 })
+  glide({ view: { x: 0, y: 0, zoom: 0.5 }, panViewX, onMove: () => () => {} }, { x: 1e9, y: -30 })
   for (let next = frames.shift(); next; next = frames.shift()) next()
   const sum = (axis: 0 | 1) => panViewX.mock.calls.reduce((total, moved) => total + moved[axis], 0)
   expect([sum(0), sum(1)]).toEqual([2e9, -60])
   expect(panViewX.mock.calls.length).toBeLessThan(20)
+  vi.unstubAllGlobals()
+})
+
+it('a view that jumps elsewhere on its way stays there', () => {
+  const frames: (() => void)[] = []
+  vi.stubGlobal('requestAnimationFrame', (next: () => void) => frames.push(next))
+  const camera = createCamera()
+  glide(camera, { x: 0, y: 400 })
+  camera.show({ x: 0, y: 0 }, { x: 500, y: 300 })
+  glide(camera, { x: 100, y: 0 })
+  for (let next = frames.shift(); next; next = frames.shift()) next()
+  expect(camera.view).toEqual({ x: 400, y: 300, zoom: 1 })
   vi.unstubAllGlobals()
 })
 

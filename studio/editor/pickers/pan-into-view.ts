@@ -3,7 +3,7 @@ import type { Canvas } from '../canvas/canvas'
 import type { DrawnBlock } from '../canvas/scene'
 import { far, type Point } from '../model/wire-path'
 
-type Mover = Pick<Camera, 'view' | 'panViewX'>
+type Mover = Pick<Camera, 'view' | 'panViewX' | 'onMove'>
 
 /** What is left after so many halvings is less than a pixel. */
 const STEPS = 12
@@ -12,43 +12,46 @@ const MARGIN = 20
 /** The map's own distance from the window's corner, and some air. */
 const MAP_MARGIN = 24
 
+/** What is left of the way on which a view is. */
 interface Way extends Point {
   readonly steps: number
-  readonly zoom: number
+  readonly end: () => void
 }
 
 const ways = new WeakMap<Mover, Way>()
 
-/** What is left of the way on which a view is. With another zoom it has been taken elsewhere. */
-function leftOf(camera: Mover): Way | undefined {
-  const way = ways.get(camera)
-  return way?.zoom === camera.view.zoom ? way : undefined
-}
-
 /** Moves the view by a distance in window pixels, beyond what is left of the last one: half of it in every frame, then the rest. */
 export function glide(camera: Mover, { x, y }: Point): void {
   if (!x && !y) return
-  const isMoving = ways.has(camera)
-  const left = leftOf(camera)
-  ways.set(camera, { x: x + (left?.x ?? 0), y: y + (left?.y ?? 0), steps: STEPS, zoom: camera.view.zoom })
-  if (!isMoving) goOn(camera)
+  const left = ways.get(camera)
+  if (left) return void ways.set(camera, { ...left, x: left.x + x, y: left.y + y, steps: STEPS })
+  // A zoom or a jump takes the view elsewhere.
+  const forget = camera.onMove((_, how) => how === 'panning' || end())
+  const end = () => {
+    forget()
+    ways.delete(camera)
+  }
+  ways.set(camera, { x, y, steps: STEPS, end })
+  goOn(camera, end)
 }
 
-function goOn(camera: Mover): void {
-  const left = leftOf(camera)
-  if (!left) return void ways.delete(camera)
-  const { x, y, steps, zoom } = left
+function goOn(camera: Mover, end: () => void): void {
+  const left = ways.get(camera)
+  // Another way may have begun since.
+  if (left?.end !== end) return
+  const { x, y, steps } = left
+  const { zoom } = camera.view
   const part = steps > 1 && Math.abs(x) + Math.abs(y) > 2 ? 0.5 : 1
   camera.panViewX((x * part) / zoom, (y * part) / zoom)
-  if (part === 1) return void ways.delete(camera)
-  ways.set(camera, { x: x * part, y: y * part, steps: steps - 1, zoom })
-  requestAnimationFrame(() => goOn(camera))
+  if (part === 1) return end()
+  ways.set(camera, { x: x * part, y: y * part, steps: steps - 1, end })
+  requestAnimationFrame(() => goOn(camera, end))
 }
 
 /** What the view will be once it has arrived. */
 export function goalOf(camera: Mover): View {
   const { x, y, zoom } = camera.view
-  const left = leftOf(camera)
+  const left = ways.get(camera)
   return { x: x - (left?.x ?? 0), y: y - (left?.y ?? 0), zoom }
 }
 

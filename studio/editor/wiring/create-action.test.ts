@@ -76,6 +76,14 @@ test('it is wired to the pin that it was made for, and brings its companions, ea
   expect([steps.length, new Set(steps).size]).toEqual([6, 1])
 })
 
+test('a block without pins of its own gets one for the wire', async () => {
+  const { wiring, record } = setUpWiring({ ...types, sum: { ...type([], ['value']), create_more_pins: 'value' } }, [
+    block('a', { type: 'value_default' }),
+  ])
+  const sum = (await wiring.createAction(end(record('a'), 'out', 'value'), [2000, 1000], { type: 'sum' }))!
+  expect([sum.extended_pins, sum.in_pins]).toEqual([1, [wire('a', 'value', 'value_extended_0000', 'value')]])
+})
+
 test('a component shows what it was made for', async () => {
   const a = block('a')
   const { wiring } = setUpWiring({ ...types, component_row: type([], []) }, [a])

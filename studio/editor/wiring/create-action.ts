@@ -136,7 +136,7 @@ export function createCreateAction(options: CreateOptions) {
     if (!block) return undefined
     log.debug('Created action', block._meta.guid, type)
 
-    const pin = end && (meetingPin(end, definition, record, connectPin) ?? ownPin(end, block))
+    const pin = end && (meetingPin(end, definition, record, connectPin) ?? ownPin(end, block, definition))
     if (pin) chainPins(end, { action: block, method: opposite(end.method), pin }, step)
     for (const pin of definition.in_pins ?? [])
       if (Array.isArray(pin.autoconnect_types)) connectWithActionsUpper(block, pin, pin.autoconnect_types, step)

@@ -1,5 +1,6 @@
 import { isBuilt } from '../model/component-blocks'
 import type { ActionRecord, ActionTypeDefinition, FieldRef, PinDef, PinEnd, Side } from '../model/records'
+import { pinSuffix } from '../model/pins'
 import { opposite } from '../model/wires'
 
 type Pin = Pick<PinDef, 'id' | 'type'>
@@ -26,6 +27,10 @@ export type NewBlockType = ActionTypeDefinition & {
 const takes = ({ field_forced_type: types }: NewBlockType, type: string): boolean =>
   !types?.length || types.some((taken) => taken.replace('files', 'file') === type.replace('files', 'file'))
 
+/** A block that has a pin for the wire only once one is added. */
+const growsFor = ({ pin, method }: PinEnd, { create_more_pins, in_pins }: NewBlockType): boolean =>
+  method === 'out' && create_more_pins === pin.type && !in_pins?.some(({ type }) => type === pin.type)
+
 /** The settings that a new block takes over from the block at the other end of its wire. */
 export function takenOver({ action, pin, method }: PinEnd, definition: NewBlockType): Partial<ActionRecord> {
   const { bp_field_type, storages, redis_key, bp_fields } = action
@@ -35,6 +40,7 @@ export function takenOver({ action, pin, method }: PinEnd, definition: NewBlockT
       ...(['object', 'array'].includes(pin.type) && definition.type_selector && bp_field_type && { bp_field_type }),
       ...(isFlow && definition.require_storage_selector && storages && { storages: [...storages] }),
       ...(isFlow && definition.require_redis_key_selector && redis_key ? { redis_key } : {}),
+      ...(growsFor({ action, pin, method }, definition) && { extended_pins: 1 }),
     }
   }
   if (feedsChosenType(pin, definition)) return { bp_field_type: pin.type }
@@ -67,8 +73,10 @@ export function meetingPin(
   return method === 'in' && feedsChosenType(pin, definition) ? { type: pin.type, id: pin.type } : wanted
 }
 
-/** Of a component: its type names none of the pins that follow from what it shows. */
-export const ownPin = ({ pin, method }: PinEnd, block: ActionRecord): Pin | undefined =>
-  isBuilt(block)
-    ? block[method === 'out' ? 'custom_pins' : 'custom_out_pins']?.find(({ type }) => type === pin.type)
-    : undefined
+/** One that its type doesn't name: of a component those that follow from what it shows, of others one that was added for it. */
+export function ownPin(end: PinEnd, block: ActionRecord, definition: NewBlockType): Pin | undefined {
+  const { type } = end.pin
+  if (growsFor(end, definition)) return { type, id: type + pinSuffix(block, 0) }
+  const pins = block[end.method === 'out' ? 'custom_pins' : 'custom_out_pins']
+  return isBuilt(block) ? pins?.find((pin) => pin.type === type) : undefined
+}
