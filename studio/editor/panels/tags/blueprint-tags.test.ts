@@ -50,6 +50,16 @@ it('a tag that is put on while another is being saved shows from then on, and is
   expect(onCluster()).toBe('old theirs mine second')
 })
 
+it('a tag whose own save fails stays on when the next one takes it along', async () => {
+  let saves = 0
+  function saving(): void {
+    if (!saves++) throw new Error('INTERNAL_ERROR')
+  }
+  const { tags, onPage, onCluster } = open({ saving })
+  await Promise.all([mine, tag('second')].map(tags.toggle))
+  expect([onPage(), onCluster()]).toEqual(['old theirs mine second', 'old theirs mine second'])
+})
+
 it('refused changes leave the page as it was, and say so', async () => {
   const { tags, onPage } = open({ refuses: 'PUT' })
   const writes = [mine, theirs].map(tags.toggle)

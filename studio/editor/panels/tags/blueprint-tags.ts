@@ -53,7 +53,7 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
   const changed = new Map<string, BlueprintTag | null>()
   /** The tags before that. */
   let known = own()
-  let newest: symbol
+  let newest: Promise<void>
 
   function withChanges(tags: readonly BlueprintTag[]): readonly BlueprintTag[] {
     const now = new Map([...tags.map((tag) => [guidOf(tag), tag] as const), ...changed])
@@ -68,10 +68,14 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
    */
   function change(tag: BlueprintTag, isOn = true): Promise<void> {
     if (!changed.size) known = own()
-    const turn = (newest = Symbol())
     changed.set(guidOf(tag), isOn ? tag : null)
     show(withChanges(own()))
-    return new Promise((resolve, reject) => {
+    const turn = new Promise<void>((resolve, reject) => {
+      function giveBack(error: unknown): void {
+        changed.delete(guidOf(tag))
+        show(withChanges(known))
+        reject(error)
+      }
       const saved = saveBesideOthers<readonly BlueprintTag[]>({
         read: async () => (await getBlueprint(cluster, guid, false)).tags,
         newerIn: () => [],
@@ -89,13 +93,11 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
           changed.clear()
           show(tags)
         },
-        (error: unknown) => {
-          changed.delete(guidOf(tag))
-          show(withChanges(known))
-          reject(error)
-        },
+        // A later change takes this one along.
+        (error: unknown) => (turn === newest ? giveBack(error) : newest.then(resolve, giveBack)),
       )
     })
+    return (newest = turn)
   }
 
   return {
