@@ -51,8 +51,10 @@ afterAll(async () => {
   cluster.closeAllConnections()
   cluster.close()
 })
-afterEach(() => {
+afterEach(async () => {
   studio.runtime.windows.all().forEach((window) => window.destroy())
+  // While they still close, the next test would find theirs in place of its own.
+  await soon(() => expect(studio.runtime.windows.all()).toEqual([]))
   studio.runtime.net.grants(() => null)
   asked.length = 0
 })
@@ -65,6 +67,13 @@ async function open(path: string, policy: PagePolicy = {}, content: Record<strin
   return window
 }
 const soon = <T>(check: () => T) => vi.waitFor(check, { timeout: 10_000, interval: 20 })
+/** A page that fills the window. The frame that showed it first may still be going. */
+const wholePage = (part: string) =>
+  soon(async () => {
+    const frame = await look.frame(part)
+    expect(frame.parentFrame()).toBeNull()
+    return frame
+  })
 const redirect = (to: string) => (_: IncomingMessage, response: ServerResponse) =>
   response.writeHead(302, { location: to }).end()
 
@@ -138,7 +147,7 @@ test('a service worker redirects in the name of its server, not of the page that
   }
 
   await signIn()
-  await (await look.frame('/worker/login')).evaluate('known.then(() => navigator.serviceWorker.ready).then(() => {})')
+  await (await wholePage('/worker/login')).evaluate('known.then(() => navigator.serviceWorker.ready).then(() => {})')
   await signIn()
   await soon(() => expect(senders).toEqual([`${STUDIO}/a/home`, `${STUDIO}/a/home`, login]))
 })
@@ -163,12 +172,7 @@ test('signing in takes the whole window and comes back without the token leaving
 
   await (await look.frame('/start')).click('a')
   await soon(() => expect(window.page.url()).toBe(`http://127.0.0.1:${port}/login`))
-  const login = await soon(async () => {
-    const frame = await look.frame('/login')
-    // The frame that showed the page first may still be going.
-    expect(frame.parentFrame()).toBeNull()
-    return frame
-  })
+  const login = await wholePage('/login')
   await login.locator('button').dispatchEvent('click')
   await soon(() => expect(window.page.url()).toBe(`${STUDIO}/127.0.0.1/access_token/T0K`))
   expect(asked).not.toContainEqual(expect.stringContaining('T0K'))

@@ -10,6 +10,8 @@ import type { Shown, Stage, StudioPage } from '../pages/page'
 import type { Shortcut } from '../desktop/shortcuts'
 import type { Off, Rect, Win, WindowOptions } from '../types'
 
+const CLOSE_AGAIN_MS = 1000
+
 export interface NativePlace {
   engine: Engine
   host: FrameHost
@@ -235,8 +237,10 @@ export function createWindow({
     },
     closeNow() {
       for (const page of pages.keys()) page.leaving = true
-      if (native) native.host.session.tell('Page.close')
-      else window.gone()
+      if (!native) return window.gone()
+      native.host.session.tell('Page.close')
+      // The browser forgets it where a page is being led elsewhere.
+      setTimeout(() => destroyed || window.closeNow(), CLOSE_AGAIN_MS).unref()
     },
     announce() {
       if (announced || destroyed) return
