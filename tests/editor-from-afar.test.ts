@@ -32,12 +32,15 @@ const placeOf = (title: string, pin?: readonly [side: 'in' | 'out', row: number]
   )
 
 /** Puts a block in the middle, so far away that it is painted. */
-const look = (title: string) =>
-  page.evaluate((title) => {
-    const { camera, scene } = window.editor.canvas
-    const block = [...scene.blocks.values()].find(({ shape }) => shape.title === title)!
-    camera.show(block, { x: 800, y: 470 }, 0.3)
-  }, title)
+const look = (title: string, zoom = 0.3) =>
+  page.evaluate(
+    ([title, zoom]) => {
+      const { camera, scene } = window.editor.canvas
+      const block = [...scene.blocks.values()].find(({ shape }) => shape.title === title)!
+      camera.show(block, { x: 800, y: 470 }, zoom)
+    },
+    [title, zoom] as const,
+  )
 
 it('a frame doesn’t flash up when the view comes closer and it gets its element', async () => {
   const shown = await page.evaluate(async () => {
@@ -87,7 +90,7 @@ it('a title keeps its size in the window until the zoom makes it larger', async 
 })
 
 it('from afar a wire is drawn between painted pins', async () => {
-  await look('Get fields')
+  await look('Get fields', 0.35)
   await page.mouse.move(...(await placeOf('Get fields', ['out', 0])))
   await page.mouse.down()
   await page.mouse.move(700, 300, { steps: 3 })

@@ -2,14 +2,15 @@ import { beginOf } from '#libs/letters'
 import { textOf } from '#libs/values'
 import type { TypeColors } from '#core/blueprints/block-colors'
 import { commentsOf } from '../model/comments'
-import { headHeight } from '../model/block-shape'
+import { headHeight, rowPlace } from '../model/block-shape'
 import { isNamedFunction } from '../model/setting-rows/type-groups'
 import type { Point } from '../model/wire-path'
 import { SANS } from '../letters'
 import { TITLED, titlesOf } from './frame-titles'
 import { findOverlapping } from './overlaps'
+import { FAR } from './overview'
 import { strengthOf, type Brush } from './paint'
-import { BODY, DETAILED, EDGE, headFill, isFrame, TITLE } from './paint-blocks'
+import { BODY, bodyFill, DETAILED, EDGE, headFill, isFrame, PIN, TITLE } from './paint-blocks'
 import type { Box, DrawnBlock } from './scene'
 import { NAME } from './title-letters'
 
@@ -45,6 +46,16 @@ export interface Label extends Box {
   readonly block: DrawnBlock
   readonly text: string
   readonly isTitle: boolean
+  /** Its block can be as wide, down to its end: nothing stands beside it. */
+  readonly isWhole: boolean
+}
+
+/** In two lines of about the same length. */
+function halves(text: string): string[] {
+  const middle = text.length / 2
+  const [before, after] = [text.lastIndexOf(' ', middle), text.indexOf(' ', middle)]
+  const cut = after < 0 || (before > 0 && middle - before <= after - middle) ? before : after
+  return cut > 0 ? [text.slice(0, cut), text.slice(cut + 1)] : [text]
 }
 
 /** What a block is, and what people have chosen or typed in it: that tells one "Storage" from the next. */
@@ -60,34 +71,48 @@ function linesOf({ record, shape }: DrawnBlock): string[] {
 }
 
 const isFlow = ({ type }: { type: string }) => type === 'flow'
+const isNote = ({ record }: DrawnBlock): boolean => record.type.startsWith('comment_')
 const startsFlow = ({ shape }: DrawnBlock): boolean => shape.out.some(isFlow) && !shape.in.some(isFlow)
 
-/** Finds what stands on the same line of the window, so that not every box is held against every other. */
-function createRows() {
-  const rows = new Map<number, Box[]>()
+/** Finds what stands near a place of the window, so that not every box is held against every other. */
+function createPlaces() {
+  const squares = new Map<number, Box[]>()
+  const SIDE = { width: 64, height: 2 * LINE }
+  const isBeside = (box: Box, { top, bottom }: Pick<Box, 'top' | 'bottom'>) => box.top < bottom && box.bottom > top
+
+  /** Looks at each square that this box touches, column by column. */
+  function visit({ left, right, top, bottom }: Box, look: (key: number, x: number) => void): void {
+    for (let column = Math.floor(left / SIDE.width); column * SIDE.width <= right; column++)
+      for (let row = Math.floor(top / SIDE.height); row * SIDE.height < bottom; row++)
+        look(column * 65536 + row, column * SIDE.width)
+  }
   return {
     add(box: Box): void {
-      for (let row = Math.floor(box.top / LINE); row * LINE < box.bottom; row++) {
-        const same = rows.get(row)
+      visit(box, (key) => {
+        const same = squares.get(key)
         if (same) same.push(box)
-        else rows.set(row, [box])
-      }
+        else squares.set(key, [box])
+      })
     },
     /** Where a name can begin within this box. */
-    free({ left, right, top, bottom }: Box): number {
-      let free = left
-      for (let row = Math.floor(top / LINE); row * LINE < bottom; row++)
-        for (const box of rows.get(row) ?? [])
-          if (box.left <= free && box.right + GAP > free && box.top < bottom && box.bottom > top) free = box.right + GAP
-      return free < right ? free : left
+    free(place: Box): number {
+      let free = place.left
+      visit({ ...place, left: place.left - GAP }, (key, x) => {
+        if (free >= place.right || x > free) return
+        for (const box of squares.get(key) ?? [])
+          if (box.left <= free && box.right + GAP > free && isBeside(box, place)) free = box.right + GAP
+      })
+      return free < place.right ? free : place.left
     },
     /** How wide a box can be before it touches one of these on its right; 0 where it stands on one. */
-    room({ left, top, bottom }: Omit<Box, 'right'>): number {
+    room(place: Omit<Box, 'right'>): number {
+      const { left } = place
       let room = LONGEST
-      for (let row = Math.floor(top / LINE); row * LINE < bottom; row++)
-        for (const box of rows.get(row) ?? [])
-          if (box.right > left && box.top < bottom && box.bottom > top)
-            room = Math.min(room, Math.max(0, box.left - left))
+      visit({ ...place, right: left + LONGEST }, (key, x) => {
+        if (x - left > room || !room) return
+        for (const box of squares.get(key) ?? [])
+          if (box.left - left < room && box.right > left && isBeside(box, place)) room = Math.max(0, box.left - left)
+      })
       return room
     },
   }
@@ -114,18 +139,20 @@ export function labelsOf(
   widthOf: (text: string) => number,
   frames: readonly DrawnBlock[] = [],
   over: readonly DrawnBlock[] = [],
+  overlapping: ReadonlySet<DrawnBlock> = findOverlapping(blocks),
 ): Label[] {
   const labels: Label[] = []
-  const { inset, down } = placeAt(zoom)
-  const names = createRows()
+  const placed = placeAt(zoom)
+  const { inset } = placed
+  const names = createPlaces()
   for (const box of titlesIn(frames, zoom)) names.add(box)
   const starts = new Set(blocks.filter(startsFlow))
   const raised = new Set(over)
-  const upper = new Set([...findOverlapping(blocks)].filter((block) => !raised.has(block)))
-  const edges = createRows()
-  const flows = createRows()
-  const lifted = createRows()
-  const grounds = createRows()
+  const upper = new Set([...overlapping].filter((block) => !raised.has(block)))
+  const edges = createPlaces()
+  const flows = createPlaces()
+  const lifted = createPlaces()
+  const grounds = createPlaces()
   const leftOf = (block: DrawnBlock) => block.x * zoom - (starts.has(block) ? APART : GAP)
   const bottomOf = ({ y, shape }: DrawnBlock) => (y + shape.height) * zoom
   for (const block of blocks) {
@@ -150,19 +177,34 @@ export function labelsOf(
     )
 
   /** The first line reaches up to the block's top. What was typed into a block stands below its head, what was chosen in it. */
-  function topOf({ y, shape }: DrawnBlock, line: number, isTitle: boolean): number {
+  function topOf({ y, shape }: DrawnBlock, line: number, isTitle: boolean, down: number): number {
     const below = line ? down + line * LINE : 0
     return y * zoom + (isTitle || shape.settings.length ? below : Math.max(below, headHeight(shape) * zoom))
   }
 
+  /** A name that is wider than its block stands there in two lines, if these leave the pins free. */
+  function titleOf(block: DrawnBlock, title: string, linesBelow: number): string[] {
+    const { shape } = block
+    if (isNote(block) || widthOf(title) + inset + 2 <= shape.width * zoom) return [title]
+    const free = zoom < DETAILED ? shape.height : rowPlace(shape, 'in', 0).y - EDGE - PIN / 2
+    return (2 + linesBelow) * LINE <= free * zoom ? halves(title) : [title]
+  }
+
   /** Answers whether there was room on this line of the block. */
-  function write(block: DrawnBlock, text: string, line: number, isTitle: boolean): boolean {
+  function write(
+    block: DrawnBlock,
+    text: string,
+    line: number,
+    isTitle: boolean,
+    wide = 0,
+    down = placed.down,
+  ): boolean {
     const right = (block.x + block.shape.width) * zoom
-    const top = topOf(block, line, isTitle)
+    const top = topOf(block, line, isTitle, down)
     const bottom = line ? top + LINE : top + down + LINE
     const free = names.free({ left: block.x * zoom, right, top, bottom })
     const place = { left: free, top, bottom }
-    const wanted = widthOf(text) + inset + INSET
+    const wanted = Math.max(widthOf(text) + inset + INSET, wide)
     const least = Math.min(wanted, SHORTEST)
     // Far out this is true of most blocks, and the other names are few: they are asked first.
     const between = names.room(place)
@@ -182,7 +224,10 @@ export function labelsOf(
     const left = moved.left < free && hasRoom() ? moved.left : free
     const width = Math.min(whole, end.x - left)
     if (width < least) return false
-    const label = { ...place, left, right: left + width, block, text, isTitle }
+    const beyond = left + width - right
+    const rest = { left: right, top: bottom, bottom: bottomOf(block) }
+    const isWhole = isTitle && beyond > 0 && left === block.x * zoom && grounds.room(rest) >= beyond
+    const label = { ...place, left, right: left + width, block, text, isTitle, isWhole }
     labels.push(label)
     names.add(label)
     return true
@@ -190,23 +235,33 @@ export function labelsOf(
 
   let hanging: Parameters<typeof write>[] = []
   function put(block: DrawnBlock): void {
-    const texts = linesOf(block)
+    const [name, ...more] = linesOf(block)
+    if (name === undefined) return
+    const title = titleOf(block, name, more.length)
+    const texts = [...title, ...more]
+    // Both lines of a name are as wide, and without pins in the way its value too.
+    const said = zoom < DETAILED ? texts : title
+    const wide = Math.max(...said.map((text) => widthOf(text) + inset + INSET))
+    const spare = (block.shape.height * zoom - texts.length * LINE) / 2
+    const down = Math.max(title[1] ? placed.down - LINE / 2 : placed.down, Math.min(INSET / 2, Math.max(0, spare)))
     let shown = 0
     for (let line = 0; line < ROWS && shown < texts.length; line++) {
       const text = texts[shown]!
-      const top = topOf(block, line, shown === 0)
+      const isTitle = shown < title.length
+      const top = topOf(block, line, isTitle, down)
       if (line > 0 && top + LINE > bottomOf(block)) {
         // Under its name a value still reads as the block's.
-        if (shown && top < bottomOf(block)) hanging.push([block, text, line, false])
+        if (shown && top < bottomOf(block)) hanging.push([block, text, line, false, 0, down])
         return
       }
       // The next line may have more room.
-      if (write(block, text, line, shown === 0)) shown++
+      if (write(block, text, line, isTitle, isTitle ? wide : 0, down)) shown++
     }
   }
   function putAll(some: readonly DrawnBlock[]): void {
     for (const block of some) if (starts.has(block)) put(block)
-    for (const block of some) if (!starts.has(block)) put(block)
+    // Where letters are higher than blocks, the starts of flows and notes say what there is.
+    for (const block of some) if (!starts.has(block) && (zoom >= FAR || isNote(block) || raised.has(block))) put(block)
     // What reaches out of its block at the bottom takes no name's place.
     for (const value of hanging) write(...value)
     hanging = []
@@ -228,19 +283,34 @@ export function createBlockNames() {
   const widths = new Map<string, number>()
   const cuts = new Map<string, string>()
   let labels: Label[] = []
+  const wider = new Map<DrawnBlock, number>()
 
-  function paint(
+  const measure = (brush: Brush) => (text: string) => {
+    let width = widths.get(text)
+    if (width === undefined) widths.set(text, (width = brush.measureText(text).width))
+    return width
+  }
+
+  /** Finds a place for each name, and how wide the blocks are that grow with theirs. */
+  function place(
     brush: Brush,
     blocks: readonly DrawnBlock[],
     zoom: number,
-    colors: TypeColors,
-    over: readonly DrawnBlock[] = [],
+    over?: readonly DrawnBlock[],
+    overlapping?: ReadonlySet<DrawnBlock>,
   ): void {
-    const widthOf = (text: string): number => {
-      let width = widths.get(text)
-      if (width === undefined) widths.set(text, (width = brush.measureText(text).width))
-      return width
-    }
+    brush.font = FONT
+    const [frames, solid] = [blocks.filter(isFrame), blocks.filter((block) => !isFrame(block))]
+    labels = labelsOf(solid, zoom, measure(brush), frames, over, overlapping)
+    wider.clear()
+    // The prepared picture has them as wide as they are.
+    if (zoom >= FAR)
+      for (const { block, isWhole, right } of labels) if (isWhole) wider.set(block, right / zoom - block.x)
+  }
+  const blockWidth = (block: DrawnBlock): number => wider.get(block) ?? block.shape.width
+
+  function paint(brush: Brush, zoom: number, colors: TypeColors): void {
+    const widthOf = measure(brush)
     /** The text, or as much of it as there is room for. */
     const cut = (text: string, room: number): string => {
       if (widthOf(text) < room + 1) return text
@@ -258,21 +328,29 @@ export function createBlockNames() {
     brush.scale(1 / zoom, 1 / zoom)
     brush.font = FONT
     brush.textBaseline = 'middle'
-    const [frames, solid] = [blocks.filter(isFrame), blocks.filter((block) => !isFrame(block))]
-    labels = labelsOf(solid, zoom, widthOf, frames, over)
     const { inset } = placeAt(zoom)
+    const edge = EDGE * zoom
     for (const { block, isTitle, left, top, right, bottom } of labels) {
+      const ends = {
+        right: (block.x + blockWidth(block)) * zoom - edge,
+        bottom: (block.y + block.shape.height) * zoom - edge,
+      }
+      // A block of one colour is all the ground that a name in it needs.
+      if (zoom < DETAILED && left >= block.x * zoom && right <= ends.right + 2 * edge && bottom <= ends.bottom) continue
       brush.globalAlpha = strengthOf(block)
       if (!isTitle) {
-        // Under a low block its body goes on; on its right the wires stay in sight.
-        const low = (block.y + block.shape.height - EDGE) * zoom
-        const end = Math.min(right, (block.x + block.shape.width - 2 * EDGE) * zoom)
-        brush.fillStyle = BODY
-        if (bottom > low) brush.fillRect(left + EDGE * zoom, low, end - left, bottom - low)
+        // Under a low block its body goes on; on its right the wires stay in sight where there are pins.
+        brush.fillStyle = bodyFill(block.record, colors, zoom)
+        const end = zoom < DETAILED ? Math.max(right, ends.right) : Math.min(right, ends.right)
+        if (bottom > ends.bottom || zoom < DETAILED) {
+          const from = zoom < DETAILED ? top : ends.bottom
+          brush.fillRect(left + edge, from, end - left - edge, bottom - from)
+        }
         continue
       }
       brush.fillStyle = headFill(block.record, colors)
-      brush.fillRect(left + EDGE * zoom, top + EDGE * zoom, right - left, bottom - top)
+      const end = right > ends.right + edge ? right + edge : ends.right
+      brush.fillRect(left + edge, top + edge, end - left - edge, bottom - top)
       if (left <= block.x * zoom) continue
       // Its own head, which begins further left, would join it to the name in front of it.
       brush.fillStyle = BODY
@@ -290,6 +368,8 @@ export function createBlockNames() {
     brush.restore()
   }
   return {
+    place,
+    blockWidth,
     paint,
     /**
      * The block whose name lies at a canvas point: there it can be held. One without a name and pins is held by all that

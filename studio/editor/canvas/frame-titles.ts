@@ -1,3 +1,5 @@
+import type { TypeColors } from '#core/blueprints/block-colors'
+import { frameFill } from '../model/colors'
 import type { Point } from '../model/wire-path'
 import { SANS } from '../letters'
 import { strengthOf, type Brush } from './paint'
@@ -59,7 +61,18 @@ export function titlesOf(frames: Iterable<DrawnBlock>, zoom: number): Title[] {
 export const frameTitledAt = (frames: Iterable<DrawnBlock>, { x, y }: Point, zoom: number): DrawnBlock | undefined =>
   titlesOf(frames, zoom).find(({ box }) => x >= box.left && x <= box.right && y >= box.top && y <= box.bottom)?.frame
 
-export function paintFrameTitles(brush: Brush, frames: Iterable<DrawnBlock>, zoom: number): void {
+const GRAY = 'rgba(128, 145, 167, 0.2)'
+
+const holds = (outer: DrawnBlock, { x, y }: Point): boolean =>
+  outer.x < x && outer.y < y && outer.x + outer.shape.width > x && outer.y + outer.shape.height > y
+
+export function paintFrameTitles(
+  brush: Brush,
+  frames: Iterable<DrawnBlock>,
+  zoom: number,
+  colors: TypeColors,
+  background: string,
+): void {
   brush.save()
   // In window pixels: letters of another size at every step of a zoom would be drawn anew each time.
   brush.scale(1 / zoom, 1 / zoom)
@@ -67,16 +80,21 @@ export function paintFrameTitles(brush: Brush, frames: Iterable<DrawnBlock>, zoo
   brush.textBaseline = 'middle'
   for (const { frame, box } of titlesOf(frames, zoom)) {
     const [x, y] = [box.left * zoom, box.top * zoom]
-    const [width, height] = [box.right * zoom - x, box.bottom * zoom - y]
+    const [room, height] = [box.right * zoom - x, box.bottom * zoom - y]
+    const text = fitText(brush, frameTitle(frame).slice(0, room / 4), room - PADDING)
     brush.globalAlpha = strengthOf(frame)
-    brush.fillStyle = 'rgba(20, 21, 23, 0.82)'
-    brush.fillRect(x, y, width, height)
+    // A tab of the frame itself: as that it is seen through, but for the blocks and wires below.
+    const isInside = HEAD * zoom >= LOWEST && y < frame.y * zoom
+    const top = isInside ? frame.y * zoom : y
+    brush.beginPath()
+    brush.roundRect(x, top, brush.measureText(text).width + PADDING, y + height - top, [5, 5, 0, 0])
+    const below = [...frames].filter((other) => other === frame || holds(other, frame))
+    for (const fill of [background, ...below.map(({ record }) => frameFill(record.color, colors) || GRAY)]) {
+      brush.fillStyle = fill
+      brush.fill()
+    }
     brush.fillStyle = '#fff'
-    brush.fillText(
-      fitText(brush, frameTitle(frame).slice(0, width / 4), width - PADDING),
-      x + PADDING / 2,
-      y + height / 2,
-    )
+    brush.fillText(text, x + PADDING / 2, Math.max(y + height / 2, top + (isInside ? FRAME_NAME * 0.75 : 0)))
   }
   brush.restore()
 }

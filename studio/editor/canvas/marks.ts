@@ -5,7 +5,7 @@ import { NEAR } from './stage'
 export interface MarksOptions {
   canvas: Pick<Canvas, 'overlays'> & {
     scene: Pick<Canvas['scene'], 'blocks'>
-    stage: Pick<Canvas['stage'], 'redraw'>
+    stage: Pick<Canvas['stage'], 'redraw' | 'blockWidth'>
   }
 }
 
@@ -37,7 +37,7 @@ export function createMarks<Mark extends string>(
       brush.setLineDash(isDashed ? [6 / zoom, 4 / zoom] : [])
       for (const guid of guids) {
         const block = scene.blocks.get(guid)
-        if (block) brush.strokeRect(block.x, block.y, block.shape.width, block.shape.height)
+        if (block) brush.strokeRect(block.x, block.y, stage.blockWidth(block), block.shape.height)
       }
     }
     brush.setLineDash([])

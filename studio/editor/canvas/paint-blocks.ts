@@ -1,4 +1,4 @@
-import { headHeight, rowPlace, TITLE_SIZE } from '../model/block-shape'
+import { headHeight, rowPlace, TITLE_SIZE, type BlockShape } from '../model/block-shape'
 import { blockColor, type TypeColors } from '#core/blueprints/block-colors'
 import { frameFill, pinColor } from '../model/colors'
 import { SANS } from '../letters'
@@ -10,7 +10,7 @@ import { paintInStrength, type Brush } from './paint'
 import type { DrawnBlock } from './scene'
 
 /** Below this zoom nobody could tell the pins apart. */
-export const DETAILED = 0.25
+export const DETAILED = 0.33
 /** Up to this zoom a head shows the title alone. */
 export const DISTANT = 0.75
 /** Around a block: its states are shown there. */
@@ -23,7 +23,9 @@ const DROP = 0.375
 export const BODY = '#181a1c'
 /** From a block's left or right edge to the dark area behind its texts. */
 const GLASS = 30
-const PIN = 12
+export const PIN = 12
+/** Of a block's corners. */
+export const ROUND = 8
 const SETTING = { top: 54, pitch: 32, height: 27, inset: 12 }
 
 export const isFrame = ({ record }: DrawnBlock): boolean => record.type === 'group'
@@ -31,36 +33,93 @@ export const isFrame = ({ record }: DrawnBlock): boolean => record.type === 'gro
 export const isWarning = ({ record }: DrawnBlock): boolean => record.type === 'comment_warning_icon'
 
 /** Blocks as their elements look: far out all of them, close up those that have none yet. */
-export const paintBlocks = (brush: Brush, blocks: readonly DrawnBlock[], zoom: number, colors: TypeColors): void =>
-  paintInStrength(brush, blocks, (alike) => paintAlike(brush, alike, zoom, colors))
+export const paintBlocks = (
+  brush: Brush,
+  blocks: readonly DrawnBlock[],
+  zoom: number,
+  colors: TypeColors,
+  widthOf: WidthOf = ownWidth,
+): void => paintInStrength(brush, blocks, (alike) => paintAlike(brush, alike, zoom, colors, widthOf))
 
-function paintAlike(brush: Brush, blocks: readonly DrawnBlock[], zoom: number, colors: TypeColors): void {
+/** Far out a block may be wider than it is, for its name. */
+type WidthOf = (block: DrawnBlock) => number
+const ownWidth: WidthOf = ({ shape }) => shape.width
+
+function paintAlike(
+  brush: Brush,
+  blocks: readonly DrawnBlock[],
+  zoom: number,
+  colors: TypeColors,
+  widthOf: WidthOf,
+): void {
   for (const { record, x, y, shape } of blocks.filter(isFrame)) {
     brush.fillStyle = frameFill(record.color, colors) || 'rgba(128, 145, 167, 0.2)'
     brush.fillRect(x, y, shape.width, shape.height)
   }
   const solid = blocks.filter((block) => !isFrame(block) && !isWarning(block))
   const heads = groupedBy(solid, ({ record }) => blockColor(record, colors))
-  const fill = ({ x, y, shape }: DrawnBlock, height: number) =>
-    brush.fillRect(x + EDGE, y + EDGE, shape.width - 2 * EDGE, height - EDGE)
-  for (const [color, same] of heads) {
-    brush.fillStyle = zoom < DETAILED ? BODY : `rgba(${color}, 0.2)`
-    for (const block of same) fill(block, block.shape.height - EDGE)
+  if (zoom < TITLED) paintCards(brush, heads, zoom, widthOf)
+  else {
+    const fill = ({ x, y, shape }: DrawnBlock, height: number) =>
+      brush.fillRect(x + EDGE, y + EDGE, shape.width - 2 * EDGE, height - EDGE)
+    for (const [color, same] of heads) {
+      brush.fillStyle = `rgba(${color}, 0.2)`
+      for (const block of same) fill(block, block.shape.height - EDGE)
+    }
+    for (const [color, same] of heads) {
+      brush.fillStyle = darkened(color)
+      for (const block of same) fill(block, headHeight(block.shape))
+    }
+    paintDetails(brush, solid)
   }
-  for (const [color, same] of heads) {
-    brush.fillStyle = darkened(color)
-    for (const block of same) fill(block, headHeight(block.shape))
-  }
-  if (zoom >= DETAILED) paintDetails(brush, solid, colors)
+  if (zoom >= DETAILED) paintPins(brush, solid, colors)
   paintWarnings(brush, blocks.filter(isWarning))
   paintBorders(
     brush,
     solid.filter(({ shape }) => shape.invalid),
     zoom,
     '#e74c3c',
+    widthOf,
   )
   // From further away names stand in the window's own letters.
   if (zoom >= TITLED) paintTexts(brush, blocks, zoom)
+}
+
+/** Far out a block is one card in its colour: whole, with round corners, and nothing in it that can't be read. */
+function paintCards(
+  brush: Brush,
+  kinds: ReadonlyMap<string, readonly DrawnBlock[]>,
+  zoom: number,
+  widthOf: WidthOf,
+): void {
+  for (const [color, same] of kinds) {
+    // One by one they take half as long; those that are seen through are one shape, or they would add up.
+    const isSolid = zoom < DETAILED
+    const fill = (heightOf: (shape: BlockShape) => number, corners: number | number[]) => {
+      brush.beginPath()
+      for (const block of same) {
+        const [x, y] = [block.x + EDGE, block.y + EDGE]
+        const [width, height] = [widthOf(block) - 2 * EDGE, heightOf(block.shape) - EDGE]
+        if (isSolid) brush.beginPath()
+        // Corners of less than a pixel aren't seen.
+        if (ROUND * zoom < 1) brush.rect(x, y, width, height)
+        else brush.roundRect(x, y, width, height, corners)
+        if (isSolid) brush.fill()
+      }
+      if (!isSolid) brush.fill()
+    }
+    brush.fillStyle = body(color, zoom)
+    fill(({ height }) => height - EDGE, ROUND)
+    if (zoom < DETAILED) continue
+    brush.fillStyle = darkened(color)
+    fill(headHeight, [ROUND, ROUND, 0, 0])
+    const near = nearness(zoom)
+    brush.fillStyle = mixed(color, 0.6 - 0.5 * near, 8 + 12 * near, 0.96)
+    for (const { x, y, shape } of same) {
+      const head = headHeight(shape)
+      brush.fillRect(x + GLASS, y + head, shape.width - 2 * GLASS, shape.height - head - EDGE)
+    }
+  }
 }
 
 /** An exclamation mark on a disc. */
@@ -79,8 +138,19 @@ function paintWarnings(brush: Brush, blocks: readonly DrawnBlock[]): void {
 
 /** What stands behind a block's name. */
 export const headFill = (record: ActionRecord, colors: TypeColors): string => darkened(blockColor(record, colors))
+export const bodyFill = (record: ActionRecord, colors: TypeColors, zoom: number): string =>
+  body(blockColor(record, colors), zoom)
 
-const darkened = (color: string) => `rgb(${color.split(',').map((channel) => Math.round(Number(channel) * 0.6 + 8))})`
+const darkened = (color: string) => mixed(color, 0.6, 8)
+/** From 0, where a block is one colour, to 1, where its element takes over: in between its body gets darker. */
+const nearness = (zoom: number) => Math.max(0, (zoom - DETAILED) / (TITLED - DETAILED))
+/** Wires are seen through it, up to their pins. */
+const body = (color: string, zoom: number) => {
+  const near = nearness(zoom)
+  return mixed(color, 0.6 - 0.26 * near, 8 + 14 * near, 1 - 0.5 * near)
+}
+const mixed = (color: string, share: number, more: number, strength = 1) =>
+  `rgba(${color.split(',').map((channel) => Math.round(Number(channel) * share + more))}, ${strength})`
 
 function groupedBy<Item, Key>(items: Iterable<Item>, keyOf: (item: Item) => Key): Map<Key, Item[]> {
   const found = new Map<Key, Item[]>()
@@ -93,7 +163,7 @@ function groupedBy<Item, Key>(items: Iterable<Item>, keyOf: (item: Item) => Key)
   return found
 }
 
-function paintDetails(brush: Brush, blocks: readonly DrawnBlock[], colors: TypeColors): void {
+function paintDetails(brush: Brush, blocks: readonly DrawnBlock[]): void {
   brush.fillStyle = BODY
   for (const { x, y, shape } of blocks) {
     const head = headHeight(shape)
@@ -106,6 +176,9 @@ function paintDetails(brush: Brush, blocks: readonly DrawnBlock[], colors: TypeC
       brush.fillRect(x + SETTING.inset, top, shape.width - 2 * SETTING.inset, SETTING.height)
     }
   }
+}
+
+function paintPins(brush: Brush, blocks: readonly DrawnBlock[], colors: TypeColors): void {
   const pins = blocks.flatMap(({ x, y, shape }) =>
     (['in', 'out'] as const).flatMap((side) =>
       shape[side].flatMap(({ type }, row) => {
@@ -144,11 +217,17 @@ function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], zoom: number): 
   }
 }
 
-export const paintSelected = (brush: Brush, blocks: readonly DrawnBlock[], zoom: number): void =>
-  paintBorders(brush, blocks, zoom, '#f0913a')
+export const paintSelected = (brush: Brush, blocks: readonly DrawnBlock[], zoom: number, widthOf = ownWidth): void =>
+  paintBorders(brush, blocks, zoom, '#f0913a', widthOf)
 
-function paintBorders(brush: Brush, blocks: readonly DrawnBlock[], zoom: number, color: string): void {
+function paintBorders(
+  brush: Brush,
+  blocks: readonly DrawnBlock[],
+  zoom: number,
+  color: string,
+  widthOf: WidthOf,
+): void {
   brush.strokeStyle = color
   brush.lineWidth = Math.max(4, 2 / zoom)
-  for (const { x, y, shape } of blocks) brush.strokeRect(x + 2, y + 2, shape.width - 4, shape.height - 4)
+  for (const block of blocks) brush.strokeRect(block.x + 2, block.y + 2, widthOf(block) - 4, block.shape.height - 4)
 }

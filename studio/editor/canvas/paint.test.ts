@@ -24,8 +24,18 @@ function strengths(paint: (brush: Brush) => void): number[] {
 test.each<[string, (brush: Brush, is_removed: boolean) => void]>([
   ['block', (brush, is_removed) => paintBlocks(brush, [drawn('x', is_removed)], ZOOM, {})],
   ['frame', (brush, is_removed) => paintBlocks(brush, [drawn('group', is_removed)], ZOOM, {})],
-  ['name', (brush, is_removed) => createBlockNames().paint(brush, [drawn('x', is_removed)], ZOOM, {})],
-  ['title of a frame', (brush, is_removed) => paintFrameTitles(brush, [drawn('group', is_removed)], ZOOM)],
+  [
+    'name',
+    (brush, is_removed) => {
+      const names = createBlockNames()
+      names.place(brush, [drawn('x', is_removed)], ZOOM)
+      names.paint(brush, ZOOM, {})
+    },
+  ],
+  [
+    'title of a frame',
+    (brush, is_removed) => paintFrameTitles(brush, [drawn('group', is_removed)], ZOOM, {}, '#262626'),
+  ],
 ])('from afar too, the %s of what was removed is faint until that is saved', (_, paint) => {
   expect([false, true].map((is_removed) => Math.min(...strengths((brush) => paint(brush, is_removed))))).toEqual([
     1, 0.3,

@@ -55,6 +55,19 @@ test('a wire follows a dragged block, and the record decides again when the drag
   expect(end()).toEqual({ x: 530, y: 190 })
 })
 
+test('the wires of dragged blocks are known, and each change of the others', () => {
+  const { blocks, scene } = setUp()
+  blocks.put([a, b, block('c')])
+  scene.move(['b'], 40, 0)
+  const { edition } = scene
+  scene.move(['b'], 60, 0)
+  expect([scene.heldLines().size, scene.edition]).toEqual([1, edition])
+  blocks.put([block('c', { position: [800, 900] })])
+  expect(scene.edition).not.toBe(edition)
+  scene.move(['b'], 0, 0)
+  expect(scene.heldLines().size).toBe(0)
+})
+
 test('a block stays in the hand while a colleague moves or changes it', () => {
   const { blocks, scene } = setUp()
   blocks.put([a, b])

@@ -57,6 +57,7 @@ export function createScene(options: SceneOptions) {
   /** Where blocks stood when they were taken: what others do to their records doesn't pull them out of the hand. */
   const taken = new Map<string, Position>()
   let order = 0
+  let edition = 0
 
   /** A frame is under all others. */
   const levelOf = ({ guid, record }: DrawnBlock) => (record.type === 'group' ? 0 : isRaised(guid) ? 2 : 1)
@@ -145,6 +146,7 @@ export function createScene(options: SceneOptions) {
       taken.delete(guid)
       if (block) frames.delete(block)
     }
+    edition++
     for (const { guid, after } of changes) {
       for (const pin of after?.out_pins ?? []) if (isWire(pin)) putLine(guid, pin.action_guid, pin)
       for (const pin of after?.in_pins ?? []) if (isWire(pin)) putLine(pin.action_guid, guid, pin)
@@ -156,6 +158,7 @@ export function createScene(options: SceneOptions) {
     blocks.onChange(follow),
     shapes.onChange((guids) => {
       for (const guid of guids) for (const line of drawn.get(guid)?.lines ?? []) line.ends = null
+      edition++
       changed()
     }),
   ]
@@ -164,6 +167,12 @@ export function createScene(options: SceneOptions) {
     blocks: drawn as ReadonlyMap<string, DrawnBlock>,
     lines: lines as ReadonlyMap<string, DrawnLine>,
     frames: frames as ReadonlySet<DrawnBlock>,
+    /** Another one after each change of what is not in the hand. */
+    get edition() {
+      return edition
+    },
+    /** The wires of blocks that are in the hand: they move with them. */
+    heldLines: (): ReadonlySet<DrawnLine> => new Set([...taken.keys()].flatMap((guid) => [...drawn.get(guid)!.lines])),
 
     /**
      * Moves what is drawn, so far from where it was taken; the record follows when the gesture ends. Without a distance
@@ -173,6 +182,7 @@ export function createScene(options: SceneOptions) {
       for (const guid of guids) {
         const block = drawn.get(guid)
         if (!block) continue
+        if (taken.has(guid) !== Boolean(dx || dy)) edition++
         if (dx || dy) taken.set(guid, positionOf(block))
         else taken.delete(guid)
         place(block, dx, dy)

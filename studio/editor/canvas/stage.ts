@@ -8,9 +8,10 @@ import { createBlockNames } from './block-names'
 import { createMotion } from './motion'
 import { findOverlapping } from './overlaps'
 import { createOverview, FAR } from './overview'
-import { paintLines, type Brush } from './paint'
+import type { Brush } from './paint'
 import { DISTANT, isFrame, paintBlocks, paintSelected } from './paint-blocks'
 import type { Box, DrawnBlock, Scene } from './scene'
+import { createWirePicture } from './wire-picture'
 
 /** From this zoom on blocks near the view have elements. */
 export const NEAR = 0.5
@@ -24,6 +25,12 @@ const AHEAD = 256
 const BUDGET = { moving: 3, around: 8, seen: 50 }
 /** After each picture the page has time to answer the operator, before it prepares for the next pan. */
 const PAUSE_MS = 150
+/** A frame that takes longer is late, in milliseconds. */
+const FRAME = 20
+/** So much smaller a zoom out is painted that can't keep up: what comes into view is there already. */
+const FURTHER = 0.75
+/** Nothing painted is stretched further. */
+const STRETCH = 1.4
 
 export interface StageElements {
   /** Fills the page and takes the pointer. */
@@ -54,6 +61,7 @@ export interface StageOptions {
 export function createStage(options: StageOptions) {
   const { camera, scene, elements, selected, paintWires, paintOver, isThin, colors } = options
   const overview = createOverview(scene, colors)
+  const wirePicture = createWirePicture(scene, colors)
   const names = createBlockNames()
   let page: StageElements | null = null
   let brush: CanvasRenderingContext2D
@@ -69,12 +77,27 @@ export function createStage(options: StageOptions) {
   let stopWaiting = () => {}
   let background = ''
   /** What the canvas shows, as long as that is still so: the view, so much around it, and the blocks without an element. */
-  let painted: { view: View; ahead: number; bare: ReadonlySet<DrawnBlock> } | null = null
+  let painted: { view: View; ahead: number; bare: ReadonlySet<DrawnBlock>; isCovered: boolean } | null = null
 
   /** Elements have not come yet for what was painted last. */
   let isAwaited = false
 
+  /** By so much the last picture of a zoom was late, in milliseconds. It is stretched for a while. */
+  let delay = 0
+  let restsUntil = 0
+  let lastView: View = camera.view
+
   const motion = createMotion(redraw)
+
+  /** What took too long to paint is stretched for a while, so that most frames of a zoom are in time. */
+  function rest(): void {
+    const start = performance.now()
+    requestAnimationFrame(() => {
+      const now = performance.now()
+      delay = Math.max(0, now - start - FRAME)
+      restsUntil = now + 2 * delay
+    })
+  }
 
   /** Something looks different. */
   function redraw(): void {
@@ -102,7 +125,8 @@ export function createStage(options: StageOptions) {
     // Before anything is painted: what has an element by the end of this frame needn't be.
     if (isStill && !isCovered) bringSeen()
     const isNew = !isStillPainted(view)
-    if (isNew) paint(view)
+    if (isNew) paint(motion.now === 'zooming' && delay ? further(view) : view)
+    lastView = view
     moveCanvas(view)
     // Last: the canvas asks for the page's style when it draws text, and that should be settled then.
     moveWorld(view)
@@ -120,41 +144,62 @@ export function createStage(options: StageOptions) {
     }
   }
 
-  function moveCanvas({ x, y }: View): void {
+  /** Where a zoom out leads to, if it goes on like this. */
+  function further(view: View): View {
+    const change = view.zoom - lastView.zoom
+    if (change >= 0) return view
+    const steps = ((FURTHER - 1) * view.zoom) / change
+    const goOn = (now: number, before: number) => now + (now - before) * steps
+    return { x: goOn(view.x, lastView.x), y: goOn(view.y, lastView.y), zoom: view.zoom * FURTHER }
+  }
+
+  function moveCanvas({ x, y, zoom }: View): void {
     const { view } = painted!
-    page!.canvas.style.transform = `translate3d(${x - view.x}px, ${y - view.y}px, 0)`
+    const scale = zoom / view.zoom
+    page!.canvas.style.transform = `translate3d(${x - view.x * scale}px, ${y - view.y * scale}px, 0) scale(${scale})`
   }
 
   function isStillPainted({ x, y, zoom }: View): boolean {
-    if (!painted || painted.view.zoom !== zoom) return false
+    if (!painted || painted.isCovered !== isCovered) return false
     const { view, ahead, bare } = painted
-    if (Math.abs(x - view.x) > ahead || Math.abs(y - view.y) > ahead) return false
+    const scale = zoom / view.zoom
+    const isStretched = motion.now === 'zooming' && scale < STRETCH && performance.now() < restsUntil
+    if (scale !== 1 && !isStretched) return false
+    const covers = (now: number, before: number, length: number) =>
+      now <= (before + ahead) * scale && now + (length + ahead - before) * scale >= length
+    if (!covers(x, view.x, size.width) || !covers(y, view.y, size.height)) return false
     // Elements that were out of view may have gone.
     return isCovered || scene.blocksIn(seenBox()).every((block) => elements.comes(block.guid) || bare.has(block))
   }
 
   function paint(view: View): void {
+    const isZooming = motion.now === 'zooming'
     const ahead = motion.now === 'panning' || unready ? margin : 0
     if (ahead && unready) unready--
-    const seen = seenBox(ahead)
+    const seen = seenBox(ahead, view)
     const blocks = scene.blocksIn(seen)
     const bare = isCovered ? blocks : blocks.filter(({ guid }) => !elements.comes(guid))
-    painted = { view, ahead, bare: new Set(bare) }
+    painted = { view, ahead, bare: new Set(bare), isCovered }
+    if (isZooming) rest()
     isAwaited = true
     brush.save()
     clear(view, ahead)
+    const isNamed = isCovered && view.zoom < NEAR
+    const overlapping = findOverlapping(bare)
+    if (isNamed) names.place(brush, blocks, view.zoom, blocks.filter(isOver), overlapping)
     const isPrepared = view.zoom < FAR && overview.draw(brush, seen)
-    if (!isPrepared) paintLines(brush, scene.linesIn(seen), view.zoom, colors(), isThin())
+    const isMoving = motion.now === 'zooming' || motion.now === 'dragging'
+    if (!isPrepared) wirePicture.paint(brush, seen, view, isMoving, isThin(), size.ratio)
     paintWires(brush, view, seen)
-    if (!isPrepared) paintBare(bare, view.zoom)
+    if (!isPrepared) paintBare(bare, overlapping, view.zoom)
     if (isCovered) {
       const chosen = [...selected].flatMap((guid) => scene.blocks.get(guid) ?? [])
-      paintSelected(brush, chosen, view.zoom)
+      paintSelected(brush, chosen, view.zoom, isNamed ? names.blockWidth : undefined)
     }
     paintOver(brush, view, seen)
     // Last: an outline would strike them through.
-    if (isCovered && view.zoom < NEAR) names.paint(brush, blocks, view.zoom, colors(), blocks.filter(isOver))
-    paintFrameTitles(brush, scene.frames, view.zoom)
+    if (isNamed) names.paint(brush, view.zoom, colors())
+    paintFrameTitles(brush, scene.frames, view.zoom, colors(), background)
     brush.restore()
   }
 
@@ -162,12 +207,11 @@ export function createStage(options: StageOptions) {
   const isOver = (block: DrawnBlock): boolean => selected.has(block.guid) && !isFrame(block)
 
   /** From below upwards: painted at once, blocks would show through those that lie over them. */
-  function paintBare(bare: readonly DrawnBlock[], zoom: number): void {
-    const overlapping = findOverlapping(bare)
+  function paintBare(bare: readonly DrawnBlock[], overlapping: ReadonlySet<DrawnBlock>, zoom: number): void {
     const levelOf = (block: DrawnBlock) => (isOver(block) ? 2 : 0) + (overlapping.has(block) ? 1 : 0)
     for (const level of [0, 1, 2, 3]) {
       const blocks = bare.filter((block) => levelOf(block) === level)
-      paintBlocks(brush, blocks, zoom, colors())
+      paintBlocks(brush, blocks, zoom, colors(), zoom < NEAR ? names.blockWidth : undefined)
     }
   }
 
@@ -238,8 +282,7 @@ export function createStage(options: StageOptions) {
   }
 
   /** What the window shows, and so many window pixels more on each side. */
-  function seenBox(margin = 0): Box {
-    const { x, y, zoom } = camera.view
+  function seenBox(margin = 0, { x, y, zoom } = camera.view): Box {
     return {
       left: (-x - margin) / zoom,
       top: (-y - margin) / zoom,
@@ -271,7 +314,12 @@ export function createStage(options: StageOptions) {
     if (canvas.width === across && canvas.height === down) return
     canvas.width = across
     canvas.height = down
-    Object.assign(canvas.style, { width: `${width}px`, height: `${height}px`, inset: `${-margin}px` })
+    Object.assign(canvas.style, {
+      width: `${width}px`,
+      height: `${height}px`,
+      inset: `${-margin}px`,
+      transformOrigin: `${margin}px ${margin}px`,
+    })
     painted = null
   }
 
@@ -297,6 +345,7 @@ export function createStage(options: StageOptions) {
     if (!page) return
     background = getComputedStyle(page.main).getPropertyValue('--canvas') || '#262626'
     overview.drop()
+    wirePicture.drop()
     redraw()
   }
 
@@ -327,9 +376,11 @@ export function createStage(options: StageOptions) {
     },
     seenBox,
     placeElement,
+    /** How wide a block is painted, which far out may be more than its own width. */
+    blockWidth: names.blockWidth,
     /** The block whose painted name is pressed at a canvas point, where this one lies. */
     nameAt: (point: Point, under: string | null): string | null =>
-      camera.view.zoom < NEAR ? names.at(point, camera.view.zoom, under) : null,
+      camera.view.zoom < NEAR ? names.at(point, (painted?.view ?? camera.view).zoom, under) : null,
 
     mount(own: StageElements): () => void {
       page = own

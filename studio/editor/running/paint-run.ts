@@ -56,11 +56,11 @@ export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: Pai
   function paintSlow(brush: Brush, { zoom }: View, seen: Box): void {
     if (!isShown() || zoom >= NEAR) return
     brush.lineWidth = 3 / zoom
-    for (const { guid, x, y, shape } of scene.blocksIn(seen)) {
-      const severity = severityOf(guid)
+    for (const block of scene.blocksIn(seen)) {
+      const severity = severityOf(block.guid)
       if (!severity || !SLOW.has(severity)) continue
       brush.strokeStyle = SEVERITY_COLORS[severity].color
-      brush.strokeRect(x, y, shape.width, shape.height)
+      brush.strokeRect(block.x, block.y, stage.blockWidth(block), block.shape.height)
     }
   }
 
