@@ -2,6 +2,10 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
 
+// The wings of the editor, from the ground up: each sees those before it.
+const WINGS = ['model', 'ground', 'edits', 'canvas', 'pickers', 'together', 'running', 'tools', 'block', 'page']
+const wingsOf = (names) => names.map((name) => `studio/editor/${name}`)
+
 const ROOMS = [
   ['libs', []],
   ['runtime', ['libs']],
@@ -13,6 +17,10 @@ const ROOMS = [
   ['host/desktop', ['libs', 'runtime/types', 'host/lib', 'host/clusters', 'host/agents']],
   ['studio/core', ['libs']],
   ['studio/components', ['libs', 'studio/core']],
+  ...wingsOf(WINGS).map((wing, floor) => [
+    wing,
+    ['libs', 'studio/core', 'studio/components', 'studio/editor/use-editor', ...wingsOf(WINGS.slice(0, floor))],
+  ]),
   ['studio/editor', ['libs', 'studio/core', 'studio/components']],
   ['studio/assistant', ['libs', 'studio/core', 'studio/components']],
   ['studio/admin', ['libs', 'studio/core', 'studio/components']],
@@ -30,22 +38,6 @@ const FREE = [
   'studio/editor/events.ts',
 ]
 
-// The floors of the editor, from the ground up, with their rooms and the files that stand alone. Each sees the floors
-// below its own, and on its own floor what is named before it. `editor.ts` puts them together by these names.
-const EDITOR = 'studio/editor'
-const FLOORS = {
-  base: 'letters lifetime listeners cluster help-texts hold-pointer people unseen-field use-editor use-typed model',
-  ground:
-    'BlockIcon test-blocks blocks selection text-width types state components shapes foundation test-ground journal',
-  edits: 'drafts functions',
-  surface: 'canvas console history',
-  flow: 'loading wiring',
-  choices: 'callers pickers remote',
-  activity: 'layout presence running',
-  aids: 'validation block arranging explorer finder minimap side-menu tools timeline snapshots text-form views',
-  page: 'sharing traffic value-windows run-tools panels menus block-tools editor EditorPage BlueprintView',
-}
-const UPWARDS = Object.values(FLOORS).flatMap((rooms) => rooms.split(' '))
 const ALIASES = { '#libs': 'libs', '#runtime': 'runtime', '#core': 'studio/core', '#components': 'studio/components' }
 
 const IMPORT = /(?:\bfrom\s*|\bimport\s*\(?\s*)(['"])([^'"\n]+)\1/g
@@ -64,21 +56,10 @@ export function checkRooms(root) {
         if (!path) continue
         if (!inside(path, room) && !allowed.some((name) => inside(path, name)))
           faults.push(`${file} imports ${target}: ${room} may not know ${dirname(path)}`)
-        else if (room === EDITOR && inside(path, room)) faults.push(...floorFaults(file, target, path))
       }
     }
   }
   return [...new Set(faults)]
-}
-
-/** What speaks against an import within the editor. */
-function floorFaults(file, target, path) {
-  const [from, to] = [file, path].map((place) => place.split('/')[2].replace(/\.(ts|vue)$/, ''))
-  const unknown = [from, to].find((room) => !UPWARDS.includes(room))
-  if (unknown) return [`${EDITOR}/${unknown} has no floor yet: name it in FLOORS of scripts/rooms.mjs`]
-  if (UPWARDS.indexOf(to) <= UPWARDS.indexOf(from)) return []
-  const places = `what needs both belongs in ${to} or above it, what both need in ${from} or below it`
-  return [`${file} imports ${target}: ${to} stands above ${from}; ${places}`]
 }
 
 function projectPath(file, target) {

@@ -1,7 +1,7 @@
 import '#core/cluster/cluster-socket'
 import { askFirst, resumeSession } from '#core/sign-in/resume'
 import { ensureStorage } from '#core/window/window-storage'
-import { askAhead } from './editor/loading/ahead'
+import { askAhead } from './editor/canvas/loading/ahead'
 
 /*
  * Asks the cluster while the pages' code is still being read. The built page fetches this file ahead of all others

@@ -35,7 +35,7 @@ function start(): void {
   // The copies of blueprints are fresh; without its block types none of them opens.
   onSyncProgress(({ state }) => {
     if (state !== 'idle') return
-    whenIdle(() => void import('./editor/types/keep-types').then(({ keepTypes }) => keepTypes()).catch(() => {}))
+    whenIdle(() => void import('./editor/ground/types/keep-types').then(({ keepTypes }) => keepTypes()).catch(() => {}))
   })
 }
 

@@ -1,7 +1,7 @@
 import type { ActionRecord, PinEnd } from './model/records'
-import type { LayoutMode } from './layout/records'
-import type { MenuGroups } from './menus/context-menu'
-import type { CanvasContext } from './remote/assistant'
+import type { LayoutMode } from './tools/layout/records'
+import type { MenuGroups } from './page/menus/context-menu'
+import type { CanvasContext } from './together/remote/assistant'
 
 declare module '#core/events/studio-events' {
   /** What the editor hears, and what it tells of itself. */

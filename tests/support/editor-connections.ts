@@ -8,7 +8,7 @@ import { WebSocket } from 'ws'
 import { createCluster } from '../../packages/dev-cluster/server'
 import { play, tokenFor } from '../../packages/dev-cluster/test-client'
 import { ownAddress } from './own-address'
-import type { Drafts } from '../../studio/editor/drafts/drafts'
+import type { Drafts } from '../../studio/editor/edits/drafts/drafts'
 
 /** As in a browser: one that never opens just closes, and whoever awaits a message is told before the next one comes. */
 class BrowserSocket extends WebSocket {

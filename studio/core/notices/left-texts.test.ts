@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import 'fake-indexeddb/auto'
 import { expect, test, vi } from 'vitest'
-import { locked, stubLocks } from '../../editor/test-locks'
+import { locked, stubLocks } from '../../editor/ground/test-locks'
 import { eventhub } from '../events/eventhub'
 import { Auth } from '../session/auth'
 import { createKeptTexts } from '../session/kept-texts'

@@ -2,7 +2,7 @@
 import 'fake-indexeddb/auto'
 import { forceCloseDatabase, IDBDatabase, IDBFactory } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { locked, stubLocks } from '../../editor/test-locks'
+import { locked, stubLocks } from '../../editor/ground/test-locks'
 import { createKeptTexts } from './kept-texts'
 
 beforeEach(() => {

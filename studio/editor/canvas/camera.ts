@@ -1,5 +1,5 @@
 import { clampZoom } from '#core/blueprints/canvas-control'
-import { createListeners } from '../listeners'
+import { createListeners } from '../ground/listeners'
 import { CENTER_POINT } from '../model/records'
 import type { Point } from '../model/wire-path'
 

@@ -1,7 +1,7 @@
 import type { TypeColors } from '#core/blueprints/block-colors'
 import { frameFill } from '../model/colors'
 import type { Point } from '../model/wire-path'
-import { SANS } from '../letters'
+import { SANS } from '../ground/letters'
 import { strengthOf, type Brush } from './paint'
 import { fitText } from './renderer/surface'
 import type { Box, DrawnBlock } from './scene'

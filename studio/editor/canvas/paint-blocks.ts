@@ -1,7 +1,7 @@
 import { headHeight, rowPlace, TITLE_SIZE, type BlockShape } from '../model/block-shape'
 import { blockColor, type TypeColors } from '#core/blueprints/block-colors'
 import { frameFill, pinColor } from '../model/colors'
-import { SANS } from '../letters'
+import { SANS } from '../ground/letters'
 import { frameTitle, TITLED } from './frame-titles'
 import { fitText } from './renderer/surface'
 import { frameTitleSize, titleSize } from './title-letters'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { block } from '../test-blocks'
+import { block } from '../ground/test-blocks'
 import { createBlockNames } from './block-names'
 import { paintFrameTitles } from './frame-titles'
 import type { Brush } from './paint'

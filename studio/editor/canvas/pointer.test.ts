@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest'
-import { createLifetime } from '../lifetime'
+import { createLifetime } from '../ground/lifetime'
 import { createPointer, type PointerOptions, type Press } from './pointer'
 
 const lifetime = createLifetime()

@@ -1,5 +1,5 @@
-import type { Lifetime } from '../lifetime'
-import { createListeners } from '../listeners'
+import type { Lifetime } from '../ground/lifetime'
+import { createListeners } from '../ground/listeners'
 import { headHeight, pinAt } from '../model/block-shape'
 import type { Side } from '../model/records'
 import type { Point } from '../model/wire-path'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { createBlocks } from '../blocks'
-import { createShapes } from '../shapes'
-import { block, type, wire } from '../test-blocks'
+import { createBlocks } from '../ground/blocks'
+import { createShapes } from '../ground/shapes'
+import { block, type, wire } from '../ground/test-blocks'
 import { createScene, lineEnds } from './scene'
 
 function setUp() {

@@ -1,9 +1,9 @@
-import type { BlockChange, Blocks } from '../blocks'
+import type { BlockChange, Blocks } from '../ground/blocks'
 import { pinPlace, sizeOf, type BlockShape } from '../model/block-shape'
 import { CENTER_POINT, type ActionRecord, type LineRecord, type Position, type WireEntry } from '../model/records'
 import type { Point } from '../model/wire-path'
 import { isWire, lineKey } from '../model/wires'
-import type { Shapes } from '../shapes'
+import type { Shapes } from '../ground/shapes'
 
 /** One block as it is drawn now: while it is dragged its place is ahead of its record's. */
 export interface DrawnBlock extends Point {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { block } from '../test-blocks'
+import { block } from '../ground/test-blocks'
 import { bodyButtons } from './body-buttons'
 
 it('offers to take content away again as soon as some was added, of whatever type', () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { block, type, wire } from '../test-blocks'
+import { block, type, wire } from '../ground/test-blocks'
 import { blockShape } from './block-shape'
 import { commentsOf, addComment } from './comments'
 import type { ActionRecord, ActionTypeDefinition } from './records'

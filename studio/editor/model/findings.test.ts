@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { block } from '../test-blocks'
+import { block } from '../ground/test-blocks'
 import { findingsFromRefusal, findingsFromValidateResult, findingsFromWriteResult, makeFinding } from './findings'
 
 const docs = [block('a'), block('b')]

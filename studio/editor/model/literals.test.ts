@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { block } from '../test-blocks'
+import { block } from '../ground/test-blocks'
 import { findPinLiteral, parsePinLiteral, removePinLiteral, setPinLiteral, shortLiteralText } from './literals'
 
 test.each<[string, unknown, unknown]>([

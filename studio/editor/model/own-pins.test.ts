@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { block, type, wire } from '../test-blocks'
+import { block, type, wire } from '../ground/test-blocks'
 import { hasPin, newPin, onBlock, ownPins, pinForWire, withWires, withWords, wordsOf, type NewPin } from './own-pins'
 import type { ActionRecord, PinDef, PinEnd, Side } from './records'
 

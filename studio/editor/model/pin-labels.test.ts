@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { block, type, wire } from '../test-blocks'
+import { block, type, wire } from '../ground/test-blocks'
 import { pinText } from './body-shape'
 import { incomingText, labelledBy } from './pin-labels'
 import { getPinsAtAction } from './pins'

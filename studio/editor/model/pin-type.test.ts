@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { block, wire } from '../test-blocks'
+import { block, wire } from '../ground/test-blocks'
 import { chooseBPPinType, withReducedTypes } from './pin-type'
 import type { ActionRecord } from './records'
 

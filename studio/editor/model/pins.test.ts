@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { block, type, wire } from '../test-blocks'
+import { block, type, wire } from '../ground/test-blocks'
 import { blockShape, pinPlace } from './block-shape'
 import { getPinsAtAction, removedType } from './pins'
 import type { ActionRecord, ActionTypeDefinition, Side } from './records'

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { block, type } from '../test-blocks'
+import { block, type } from '../ground/test-blocks'
 import { headShape } from './head-shape'
 import { invalidReason } from './invalid-reason'
 import type { ActionRecord, ActionTypeDefinition } from './records'

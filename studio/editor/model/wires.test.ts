@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { block, wire } from '../test-blocks'
+import { block, wire } from '../ground/test-blocks'
 import type { PinEnd, PinEntry, Side } from './records'
 import { getConnectedCurve, traceWire } from './wire-path'
 import { canAttachToPin } from './wire-rules'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { makeFinding, type ValidationFinding } from './findings'
-import { block, wire } from '../test-blocks'
+import { block, wire } from '../ground/test-blocks'
 import { findingWords, parseFieldMappingConflict } from './finding-words'
 import { wordsToText, type ValidationContext, type WordSegment } from './words'
 

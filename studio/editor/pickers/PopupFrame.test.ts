@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
 import type { Notice } from '#core/notices/notify'
 import type { Editor } from '../editor'
-import { block } from '../test-blocks'
+import { block } from '../ground/test-blocks'
 import { EDITOR } from '../use-editor'
 import PopupFrame from './PopupFrame.vue'
 

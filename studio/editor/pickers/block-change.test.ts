@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { createApp } from 'vue'
-import { createBlocks } from '../blocks'
+import { createBlocks } from '../ground/blocks'
 import type { ActionRecord } from '../model/records'
-import { block } from '../test-blocks'
+import { block } from '../ground/test-blocks'
 import { EDITOR } from '../use-editor'
 import { editedFields, useBlockChange } from './block-change'
 

@@ -1,5 +1,5 @@
-import { isSameValue } from '../journal/fields'
-import type { Step } from '../journal/journal'
+import { isSameValue } from '../edits/journal/fields'
+import type { Step } from '../edits/journal/journal'
 import type { ActionRecord } from '../model/records'
 import { useEditor } from '../use-editor'
 

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { ActionTypeDefinition } from '../model/records'
-import { block, type as typeOf } from '../test-blocks'
+import { block, type as typeOf } from '../ground/test-blocks'
 import { firstPopups } from './first-popups'
 
 it.each<[type: string, definition: Partial<ActionTypeDefinition>, fields: object, asked: string[]]>([

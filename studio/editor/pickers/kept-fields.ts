@@ -1,6 +1,6 @@
 import { isObject } from '#libs/values'
 import { nextTick, onBeforeUnmount, onMounted, type InjectionKey, type ShallowRef } from 'vue'
-import { offerText } from '../drafts/typed-texts'
+import { offerText } from '../edits/drafts/typed-texts'
 import { useEditor } from '../use-editor'
 
 /** Each open popup tells here whether it holds typed text that would be lost with the page. */

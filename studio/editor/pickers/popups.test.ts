@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { nextTick, ref, shallowReactive } from 'vue'
-import { createBlocks } from '../blocks'
-import { block } from '../test-blocks'
+import { createBlocks } from '../ground/blocks'
+import { block } from '../ground/test-blocks'
 import { createPopups, type PopupRequest } from './popups'
 
 const json: PopupRequest = { type: 'actionJSON', open: true }

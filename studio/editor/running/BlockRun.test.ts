@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
 import { createApp, nextTick } from 'vue'
-import { createBlocks } from '../blocks'
+import { createBlocks } from '../ground/blocks'
 import { createScene } from '../canvas/scene'
-import { createShapes } from '../shapes'
-import { block, type } from '../test-blocks'
+import { createShapes } from '../ground/shapes'
+import { block, type } from '../ground/test-blocks'
 import { EDITOR } from '../use-editor'
 import BlockRun from './BlockRun.vue'
 

@@ -1,6 +1,6 @@
 import { ClusterRest } from '#core/cluster/cluster-rest'
-import type { Foundation } from '../foundation'
-import { createListeners } from '../listeners'
+import type { Foundation } from '../ground/foundation'
+import { createListeners } from '../ground/listeners'
 import type { PinDef } from '../model/records'
 import type { Pickers } from '../pickers/pickers'
 import { keptKey } from './values/run-records'

@@ -3,7 +3,7 @@ import type { Canvas } from '../canvas/canvas'
 import { paintLines, type Brush } from '../canvas/paint'
 import type { Box, DrawnLine } from '../canvas/scene'
 import { NEAR } from '../canvas/stage'
-import type { Foundation } from '../foundation'
+import type { Foundation } from '../ground/foundation'
 import { SEVERITY_COLORS, type Severity } from './performance/severity'
 
 /** Of the dashes that run along a wire, in canvas pixels. */

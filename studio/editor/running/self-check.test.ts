@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { block, wire } from '../test-blocks'
+import { block, wire } from '../ground/test-blocks'
 import { checkReturns } from './self-check'
 
 test('a return block is compared with what the descriptions of its pins say', () => {

@@ -1,8 +1,8 @@
 import { NoAnswerError } from '#core/cluster/cluster-rest'
 import { expect, test, vi } from 'vitest'
-import { createBlocks } from '../../blocks'
+import { createBlocks } from '../../ground/blocks'
 import type { ActionRecord } from '../../model/records'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { updateDynamicPins } from './dynamic-pins'
 
 const dynamic = block('a', {

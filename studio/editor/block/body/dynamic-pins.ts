@@ -1,9 +1,9 @@
 import { insisting } from '#components/form/refusal'
 import { recordsIn } from '#components/format/row'
 import { isObject } from '#libs/values'
-import type { Drafts } from '../../drafts/drafts'
-import type { Foundation } from '../../foundation'
-import type { Step } from '../../journal/journal'
+import type { Drafts } from '../../edits/drafts/drafts'
+import type { Foundation } from '../../ground/foundation'
+import type { Step } from '../../edits/journal/journal'
 import type { PinDef } from '../../model/records'
 
 type DynamicPinsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'notify'> & {

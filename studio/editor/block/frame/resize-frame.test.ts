@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, it } from 'vitest'
-import { createBlocks } from '../../blocks'
+import { createBlocks } from '../../ground/blocks'
 import type { Moment, Press, Release } from '../../canvas/pointer'
 import type { ActionRecord } from '../../model/records'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { createResizeFrame } from './resize-frame'
 
 it('a frame that somebody moves while it is being resized stays where they put it', () => {

@@ -1,6 +1,6 @@
 import type { Gesture } from '../../canvas/pointer'
-import type { Drafts } from '../../drafts/drafts'
-import type { Foundation } from '../../foundation'
+import type { Drafts } from '../../edits/drafts/drafts'
+import type { Foundation } from '../../ground/foundation'
 import { CENTER_POINT, type ActionRecord } from '../../model/records'
 import { FRAME_EDGES, resizeBox, type FrameBox } from './frame-edges'
 

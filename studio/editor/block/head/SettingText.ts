@@ -1,7 +1,7 @@
 import { h, type FunctionalComponent } from 'vue'
 import { isLong } from '../../model/head-shape'
 import type { SettingLine } from '../../model/setting-lines'
-import { BlockIcon } from '../../BlockIcon'
+import { BlockIcon } from '../../ground/BlockIcon'
 
 interface SettingTextProps {
   line: SettingLine

@@ -4,7 +4,7 @@ import { guidOf } from '#components/format/row'
 import { ClusterRest } from '#core/cluster/cluster-rest'
 import { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
-import type { Foundation } from '../../foundation'
+import type { Foundation } from '../../ground/foundation'
 import type { ActionRecord } from '../../model/records'
 
 type CommandsOptions = Pick<Foundation, 'cluster' | 'hub' | 'notify'> & { startRecordingKey(guid: string): void }

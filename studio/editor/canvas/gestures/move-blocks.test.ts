@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { createBlocks } from '../../blocks'
+import { createBlocks } from '../../ground/blocks'
 import type { Position } from '../../model/records'
-import { createShapes } from '../../shapes'
-import { block, type } from '../../test-blocks'
+import { createShapes } from '../../ground/shapes'
+import { block, type } from '../../ground/test-blocks'
 import type { Moment, Press, Release } from '../pointer'
 import { createScene } from '../scene'
-import { createSelection } from '../../selection'
+import { createSelection } from '../../ground/selection'
 import { createMoveBlocks } from './move-blocks'
 
 function setUp({ canEdit = true, zoom = 1 } = {}) {

@@ -4,7 +4,7 @@ import type { Camera } from '../camera'
 import { TITLED } from '../frame-titles'
 import type { Gesture } from '../pointer'
 import type { DrawnBlock, Scene } from '../scene'
-import type { Selection } from '../../selection'
+import type { Selection } from '../../ground/selection'
 
 export interface MoveOptions {
   camera: Pick<Camera, 'view'>

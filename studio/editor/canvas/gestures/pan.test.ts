@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { Moment, Press, Release } from '../pointer'
-import { createSelection } from '../../selection'
+import { createSelection } from '../../ground/selection'
 import { createPan } from './pan'
 
 test.each([

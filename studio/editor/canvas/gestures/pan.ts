@@ -1,7 +1,7 @@
 import { far } from '../../model/wire-path'
 import type { Camera } from '../camera'
 import type { Gesture } from '../pointer'
-import type { Selection } from '../../selection'
+import type { Selection } from '../../ground/selection'
 import { SLOP } from './move-blocks'
 
 interface PanOptions {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createSelection } from '../../selection'
+import { createSelection } from '../../ground/selection'
 import type { Press } from '../pointer'
 import { createRubberBand } from './rubber-band'
 

@@ -1,6 +1,6 @@
 import { html } from '#core/text/html'
 import { shallowRef } from 'vue'
-import type { Foundation } from '../../foundation'
+import type { Foundation } from '../../ground/foundation'
 import { far, type Point } from '../../model/wire-path'
 import type { Gesture } from '../pointer'
 import type { Scene } from '../scene'

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from 'vitest'
-import { block, type, wire } from '../../test-blocks'
+import { block, type, wire } from '../../ground/test-blocks'
 import type { ActionRecord } from '../../model/records'
 import {
   drawBlueprintCanvas,

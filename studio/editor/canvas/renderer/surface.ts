@@ -1,6 +1,6 @@
 import { beginOf } from '#libs/letters'
 import { getTypeFromBlock, getTypeFromName, type TypeColors } from '#core/blueprints/block-colors'
-import { SANS } from '../../letters'
+import { SANS } from '../../ground/letters'
 import type { ActionRecord } from '../../model/records'
 import type { Brush } from '../paint'
 

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from 'vitest'
 import type { ActionRecord, PinEnd, Position, Side } from '../../model/records'
-import { block } from '../../test-blocks'
-import type { NewAction } from '../../wiring/create-action'
+import { block } from '../../ground/test-blocks'
+import type { NewAction } from '../../canvas/wiring/create-action'
 import { createAddBlock, type AddBlockOptions } from './add-block'
 
 const from = (type: string, method: Side, fields: Partial<ActionRecord> = {}, id = type): PinEnd => ({

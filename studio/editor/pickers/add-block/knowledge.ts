@@ -1,6 +1,6 @@
 import { Logger } from '#core/events/logger'
 import { isObject, messageOf } from '#libs/values'
-import type { Cluster } from '../../cluster'
+import type { Cluster } from '../../ground/cluster'
 import type { PinEnd } from '../../model/records'
 import type { Knowledge } from './ranking'
 

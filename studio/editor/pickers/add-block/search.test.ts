@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import type { ActionRecord, ActionTypeDefinition } from '../../model/records'
-import { block, type, wire } from '../../test-blocks'
+import { block, type, wire } from '../../ground/test-blocks'
 import { matchCachedTypes } from './match-cached-types'
 import type { OfferedType } from './offered-type'
 import type { Knowledge } from './ranking'

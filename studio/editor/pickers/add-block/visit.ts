@@ -1,6 +1,6 @@
 import type { Canvas } from '../../canvas/canvas'
 import type { Point } from '../../model/wire-path'
-import { HEAD, USUAL } from '../../wiring/free-place'
+import { HEAD, USUAL } from '../../canvas/wiring/free-place'
 import { glide, goalOf, wayIntoView } from '../pan-into-view'
 import { PICKER } from './place'
 

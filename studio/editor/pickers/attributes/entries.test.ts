@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { ComponentAttribute, ContentPin } from '../../model/records'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { weekDays, weekText } from './date-kinds'
 import { rowsOf, withEntry, withoutEntry, type EntryState } from './entries'
 

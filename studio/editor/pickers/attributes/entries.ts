@@ -1,5 +1,5 @@
 import { textOf } from '#libs/values'
-import { holding, storedValue } from '../../components/markup'
+import { holding, storedValue } from '../../ground/component-blocks/markup'
 import type { ActionRecord, ActionTypeDefinition, ComponentAttribute } from '../../model/records'
 import type { Fields } from '../block-change'
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { devicePicks, readDevice } from '../devices/devices'
 import { readStorage, storagePicks } from '../storage/storage-picks'
 import { keysOf, readEntry, translationPicks } from '../translations/translation-keys'

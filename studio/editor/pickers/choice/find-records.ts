@@ -1,4 +1,4 @@
-import type { Cluster } from '../../cluster'
+import type { Cluster } from '../../ground/cluster'
 import type { Reader } from '../../model/readers'
 
 /** The records that the cluster finds for a search. Anybody can store anything in them: `read` leaves out what is odd. */

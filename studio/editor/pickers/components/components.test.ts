@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { withFields } from '../block-change'
 import { rowsOf } from '../choice/rows-of'
 import { changeContent, CONTENT_POPUPS, contentsFor } from './content-counts'

@@ -1,4 +1,4 @@
-import { copyName } from '../../components/markup'
+import { copyName } from '../../ground/component-blocks/markup'
 import type { ActionRecord, ContentPin } from '../../model/records'
 import type { Fields } from '../block-change'
 

@@ -3,7 +3,7 @@ import { ClusterInfo } from '#core/cluster/cluster-info'
 import { expect, it, vi } from 'vitest'
 import { createApp } from 'vue'
 import type { Editor } from '../../editor'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { EDITOR } from '../../use-editor'
 import DeviceSelector from './DeviceSelector.vue'
 

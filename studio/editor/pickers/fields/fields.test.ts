@@ -1,6 +1,6 @@
 import { expect, it, test } from 'vitest'
 import type { ActionRecord, FieldRef } from '../../model/records'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { withFields } from '../block-change'
 import { rowForEnter } from '../choice/pick'
 import { fieldsAsText, fieldsInText } from './copied-fields'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ActionRecord, PinDef } from '../../model/records'
-import { block, wire } from '../../test-blocks'
+import { block, wire } from '../../ground/test-blocks'
 import { callFunction } from './call-function'
 
 const pins = (ids: string): PinDef[] => ids.split(' ').map((id) => ({ id, type: 'value' }))

@@ -1,6 +1,6 @@
 import { requirementOf, type Scenery } from '../../model/function-pins'
 import type { ActionRecord, FieldRef, PinDef, Position, Side } from '../../model/records'
-import type { UnstoredAction } from '../../drafts/make-block'
+import type { UnstoredAction } from '../../edits/drafts/make-block'
 
 type Pin = Pick<PinDef, 'id' | 'type'>
 

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { createBlocks } from '../../blocks'
-import type { UnstoredAction } from '../../drafts/make-block'
-import { followFunctions } from '../../functions/follow-functions'
+import { createBlocks } from '../../ground/blocks'
+import type { UnstoredAction } from '../../edits/drafts/make-block'
+import { followFunctions } from '../../edits/functions/follow-functions'
 import type { ActionRecord, ActionTypeDefinition, PinDef } from '../../model/records'
-import { block, type, wire } from '../../test-blocks'
+import { block, type, wire } from '../../ground/test-blocks'
 import { createFunction, type CreateOptions } from './create-function'
 
 const ofFunction = (ids: string) => ({

@@ -1,8 +1,8 @@
 import { SelectorUtils } from '#components/inputs/selector-utils'
 import { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
-import { readFound } from '../../callers/find-blocks'
-import type { Foundation } from '../../foundation'
+import { readFound } from '../callers/find-blocks'
+import type { Foundation } from '../../ground/foundation'
 import type { ActionRecord } from '../../model/records'
 import { isRemovedFor } from '../../model/wire-rules'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { rowForEnter, type EnterTakes, type Pick } from '../choice/pick'
 import { functionPicks } from './function-picks'
 import { modalPicks } from './modal-picks'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { checkLimit, LIMITS, limitTypes, readLimit } from './limits'
 
 const rate = { enable_rate_limit: true, rate_limit_type: 'url', rate_limit_max_requests: '1', rate_limit_timeframe: 1 }

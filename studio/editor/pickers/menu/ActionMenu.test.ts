@@ -3,7 +3,7 @@ import { keyboardHeld } from '#core/window/desktop'
 import { createEventhub } from '#core/events/eventhub'
 import { expect, test } from 'vitest'
 import { createApp } from 'vue'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { EDITOR } from '../../use-editor'
 import ActionMenu from './ActionMenu.vue'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ActionRecord, ActionTypeDefinition } from '../../model/records'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { menuEntries } from './entries'
 
 const known = { base_group: 'web shop', service_documentation: 'https://docs.example' }

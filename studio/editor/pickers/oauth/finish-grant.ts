@@ -1,7 +1,7 @@
 import type { Question } from '#core/dialogs/question'
 import { oauthState } from '#core/blueprints/oauth-state'
 import { isObject, textOf } from '#libs/values'
-import type { Cluster } from '../../cluster'
+import type { Cluster } from '../../ground/cluster'
 import { readBlock } from '../../model/read-block'
 import { takeBegun } from './begun-grants'
 

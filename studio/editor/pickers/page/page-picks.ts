@@ -2,7 +2,7 @@ import { PAGE_TYPES } from '#core/blueprints/page-types'
 import { isObject, textOf } from '#libs/values'
 import { AppWindow, Globe } from '@lucide/vue'
 import type { Component } from 'vue'
-import { readFound } from '../../callers/find-blocks'
+import { readFound } from '../callers/find-blocks'
 import type { ActionRecord } from '../../model/records'
 import type { Pick } from '../choice/pick'
 

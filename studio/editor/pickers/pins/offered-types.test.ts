@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type } from '../../test-blocks'
+import { type } from '../../ground/test-blocks'
 import { meantType, offeredTypes } from './offered-types'
 
 const known = [type(['number', 'flow', 'content', 'number2', 'zigbeeconnection'], ['sound'])]

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { block, wire } from '../../test-blocks'
+import { block, wire } from '../../ground/test-blocks'
 import { triggeredBy, triggersOf } from './questions'
 
 it.each<[type: string, events: string[]]>([

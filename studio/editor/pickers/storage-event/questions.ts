@@ -1,4 +1,4 @@
-import { having } from '../../callers/find-blocks'
+import { having } from '../callers/find-blocks'
 import { eventsOfWriter, wiredStorages, WRITERS_OF_EVENT } from '../../model/document-events'
 import type { ActionRecord } from '../../model/records'
 

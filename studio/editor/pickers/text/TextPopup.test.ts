@@ -2,7 +2,7 @@
 import { expect, it } from 'vitest'
 import { createApp } from 'vue'
 import type { Editor } from '../../editor'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { EDITOR } from '../../use-editor'
 import TextPopup from './TextPopup.vue'
 

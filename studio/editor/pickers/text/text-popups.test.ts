@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { withFields } from '../block-change'
 import { TEXT_POPUPS } from './text-popups'
 

@@ -3,7 +3,7 @@ import { afterEach, expect, it } from 'vitest'
 import { createApp, nextTick } from 'vue'
 import type { Editor } from '../../editor'
 import type { ActionRecord } from '../../model/records'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { EDITOR } from '../../use-editor'
 import TranslationTexts from './TranslationTexts.vue'
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { rowsOf } from '../choice/rows-of'
 import { keysOf, templatePins, translationPicks } from './translation-keys'
 

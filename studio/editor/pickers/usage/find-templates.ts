@@ -3,8 +3,8 @@ import { guidOf } from '#components/format/row'
 import { ClusterRest } from '#core/cluster/cluster-rest'
 import { isObject, textOf } from '#libs/values'
 import { LayoutTemplate } from '@lucide/vue'
-import type { Caller } from '../../callers/caller'
-import type { Cluster } from '../../cluster'
+import type { Caller } from '../callers/caller'
+import type { Cluster } from '../../ground/cluster'
 
 /** The templates with a pin that runs the function where nothing else is wired to it. */
 export async function findTemplates(cluster: Pick<Cluster, 'request'>, value: string): Promise<readonly Caller[]> {

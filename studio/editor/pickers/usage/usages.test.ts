@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { search } from '../../../../packages/dev-cluster/search'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { USAGES } from './usages'
 
 const ref = (guid: string) => ({ _meta: { guid } })

@@ -1,5 +1,5 @@
 import { textOf } from '#libs/values'
-import { having } from '../../callers/find-blocks'
+import { having } from '../callers/find-blocks'
 import type { ActionRecord } from '../../model/records'
 import { listOf } from '../../model/setting-rows/line-texts'
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { block, wire } from '../../test-blocks'
+import { block, wire } from '../../ground/test-blocks'
 import { withFields } from '../block-change'
 import { rowsOf } from '../choice/rows-of'
 import { choose, cleaned, cleanPattern, exposeRule, rulesFor, rulesToTry, validationPicks } from './validations'

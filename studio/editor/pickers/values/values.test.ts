@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { withFields } from '../block-change'
 import { rowsOf } from '../choice/rows-of'
 import { fileTypePicks } from './file-types'

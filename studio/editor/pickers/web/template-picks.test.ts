@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { block } from '../../test-blocks'
+import { block } from '../../ground/test-blocks'
 import { rowForEnter } from '../choice/pick'
 import { templatePicks, templateTypeFor } from './template-picks'
 

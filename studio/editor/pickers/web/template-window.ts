@@ -1,8 +1,8 @@
 import { textOf } from '#libs/values'
 import { defineAsyncComponent, defineComponent, onMounted, shallowRef, watch, type PropType } from 'vue'
-import type { Drafts } from '../../drafts/drafts'
-import { TEXT_IS_BACK } from '../../drafts/typed-texts'
-import type { Foundation } from '../../foundation'
+import type { Drafts } from '../../edits/drafts/drafts'
+import { TEXT_IS_BACK } from '../../edits/drafts/typed-texts'
+import type { Foundation } from '../../ground/foundation'
 import type { ActionRecord } from '../../model/records'
 import { useEditor } from '../../use-editor'
 

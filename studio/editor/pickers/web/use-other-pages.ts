@@ -2,7 +2,7 @@ import { Logger } from '#core/events/logger'
 import { isPageOf, pageTypesFor } from '#core/blueprints/page-types'
 import { isObject, messageOf } from '#libs/values'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
-import { readFound } from '../../callers/find-blocks'
+import { readFound } from '../callers/find-blocks'
 import type { ActionRecord } from '../../model/records'
 import { useEditor } from '../../use-editor'
 

@@ -1,7 +1,7 @@
 import { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
 import { shallowReactive, shallowRef } from 'vue'
-import type { Foundation } from '../../foundation'
+import type { Foundation } from '../../ground/foundation'
 import type { Performance } from '../performance/performance'
 import { readFlow, type BlockRun, type RunPath, type ValueSet } from '../values/run-records'
 import { isInside, type Layer, type ShownValues } from '../values/shown-values'

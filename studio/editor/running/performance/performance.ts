@@ -1,7 +1,7 @@
 import { Logger } from '#core/events/logger'
 import { isObject, messageOf } from '#libs/values'
 import { computed, reactive, shallowRef } from 'vue'
-import type { Foundation } from '../../foundation'
+import type { Foundation } from '../../ground/foundation'
 import type { PanelOrder } from './panel-rows'
 import { averageTime, performanceSeverity, withTimes, type Baselines, type Severity, type TimedBlock } from './severity'
 

@@ -1,5 +1,5 @@
 import { initialsFrom } from '#libs/letters'
-import type { PresenceSession } from '../../presence/sessions'
+import type { PresenceSession } from '../../together/presence/sessions'
 
 type Names = Pick<PresenceSession, 'firstname' | 'lastname' | 'name'>
 

@@ -1,0 +1,50 @@
+import { updatesOf } from '#core/blueprints/blueprint-channel'
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { ClusterSocket, type BroadcastMessage } from '#core/cluster/cluster-socket'
+import { eventhub } from '#core/events/hub'
+import type { BlueprintRecord } from '../../model/records'
+import { guidOf, isEdit } from './blueprint-address'
+import { getBlueprint } from './blueprint-record'
+import { fetchActions, type Rows } from './fetch-actions'
+
+export interface Ahead {
+  readonly record: Promise<BlueprintRecord>
+  readonly rows: Promise<Rows>
+}
+
+/** A large answer comes at once there; on the socket the page takes it in pieces, each when it has time. */
+const overHttp: Pick<typeof ClusterSocket, 'request'> = {
+  request: (method = 'GET', path, { query = {}, body } = {}) =>
+    ClusterRest.request(method, `${path}?${new URLSearchParams(query as Record<string, string>)}`, { body }),
+}
+
+let asked: (Ahead & { guid: string; isOld: boolean }) | null = null
+
+const hear = (broadcast: BroadcastMessage) => void (asked && isEdit(broadcast) && (asked.isOld = true))
+/** Nobody hears what is edited until the connection is back. */
+const followConnection = (state: string) => void (asked && state === 'closed' && (asked.isOld = true))
+
+/** Asks for the blueprint of the window's address while the editor's code is still being read. Ends when that is done. */
+export async function askAhead({ pathname, search }: Pick<Location, 'pathname' | 'search'> = location): Promise<void> {
+  const name = /^\/[^/]+\/blueprints\/view\/([^/]+)\/?$/.exec(pathname)?.[1]
+  const guid = name && guidOf(ClusterRest.customHost, name)
+  if (!guid || new URLSearchParams(search).get('production') === 'true') return
+  const record = getBlueprint(ClusterSocket, guid, false)
+  // Who asks first and listens then misses what happens in between.
+  const heard = ClusterSocket.subscribe(updatesOf(guid))
+  const rows = heard.then(() => fetchActions(overHttp, guid, false))
+  for (const answer of [record, rows]) answer.catch(() => {})
+  asked = { guid, record, rows, isOld: false }
+  eventhub.on('broadcast', hear)
+  eventhub.on('connection:state', followConnection)
+  await heard.catch(() => {})
+}
+
+/** For the first editor of the page. What may have been edited since then has to be asked for anew. */
+export function takeAhead(guid: string, production: boolean): Ahead | null {
+  const own = asked
+  asked = null
+  eventhub.off('broadcast', hear)
+  eventhub.off('connection:state', followConnection)
+  return own?.guid === guid && !production && !own.isOld ? own : null
+}

@@ -1,0 +1,334 @@
+import { updatesOf } from '#core/blueprints/blueprint-channel'
+import { followChannel, untilHeard, type Channels } from '#core/cluster/channels'
+import { ClusterRest, isNoAnswer } from '#core/cluster/cluster-rest'
+import { ClusterSocket, type BroadcastMessage } from '#core/cluster/cluster-socket'
+import { shallowRef, watch } from 'vue'
+import { messageOf } from '#libs/values'
+import type { Canvas } from '../canvas'
+import type { Drafts } from '../../edits/drafts/drafts'
+import { cleanForWrite } from '../../model/read-block'
+import type { Foundation } from '../../ground/foundation'
+import { createLifetime } from '../../ground/lifetime'
+import type { ActionRecord, BlueprintRecord } from '../../model/records'
+import { SHOWS_TIMEZONE } from '../../model/setting-rows/choice-rows'
+import { takeAhead, type Ahead } from './ahead'
+import { createAtWork } from './at-work'
+import { blocksIn, guidOf, isEdit } from './blueprint-address'
+import { getBlueprint, readClusterSettings, REMOVED } from './blueprint-record'
+import { createCopies, type Copy } from './copy'
+import { isBarred, loadErrorText } from './load-error'
+import { createPreviewCanvas, PREVIEW } from './preview-canvas'
+import { fetchActions, type Rows } from './fetch-actions'
+import { getActions } from './read-blocks'
+
+type LoadingOptions = {
+  drafts: Pick<Drafts, 'drain' | 'isPending' | 'putBackKept' | 'putBackTyped' | 'readBetweenWrites' | 'validation'>
+  canvas: Pick<Canvas, 'canvasSettled' | 'focusAction' | 'view'>
+} & Pick<
+  Foundation,
+  'blocks' | 'canEdit' | 'cluster' | 'coreVersion' | 'hub' | 'isReadOnly' | 'notify' | 'shapes' | 'state' | 'types'
+>
+
+/** After this time the blueprint is shown as this device knows it. */
+const PATIENCE_MS = 1500
+/** After an error of the cluster's. */
+const RETRY_MS = 5000
+/** So long the cluster alone is asked. */
+const HEAD_START_MS = 300
+/**
+ * After a crash: so long nothing is shown without the operator's last edits, unless the cluster can't be reached. The copy
+ * lacks them, and who misses them does them again.
+ */
+const AFTER_CRASH_MS = 5000
+
+/** The room that opens a blueprint, and reads it again after the connection was gone. */
+export function createLoading(
+  { drafts, canvas, ...options }: LoadingOptions,
+  channels: Channels = { followChannel, untilHeard },
+) {
+  const { blocks, canEdit, cluster, coreVersion, hub, isReadOnly, notify, shapes, state, types } = options
+  const lifetime = createLifetime()
+  const host = ClusterRest.customHost
+  const copies = createCopies({ ...options, host })
+  /** The timeline also allows no edits, but what it returns to are the drafts. */
+  const isProduction = () => isReadOnly.value && !state.timelineMode
+  /** After every wait the page may be gone, or have begun anew. */
+  let visit: object | null = null
+  let address = ''
+
+  async function readRecord(guid: string, early: Ahead | null = null): Promise<BlueprintRecord> {
+    const ask = () => getBlueprint(cluster, guid, isProduction())
+    function again(error: unknown): Promise<BlueprintRecord> {
+      if (!isNoAnswer(error)) throw error
+      return ask()
+    }
+    const [blueprint, version] = await Promise.all([early ? early.record.catch(again) : ask(), coreVersion()])
+    await types.refresh(version)
+    if (version !== '?') noteVersion(version)
+    void readClusterSettings(cluster, state)
+    return blueprint
+  }
+
+  function noteVersion(version: number): void {
+    if (state.currentCoreVersion === version) return
+    state.currentCoreVersion = version
+    shapes.refresh([...blocks.records.keys()])
+  }
+
+  /** The guid of the blueprint that is on its way, as far as this device knows it. */
+  const coming = shallowRef('')
+  let changes = 0
+  /** Blocks that were removed. An answer may be older than that. */
+  const gone = new Set<string>()
+  function hear(broadcast: BroadcastMessage): void {
+    if (!isEdit(broadcast)) return
+    changes++
+    for (const { guid, isGone } of blocksIn(broadcast)) gone[isGone ? 'add' : 'delete'](guid)
+  }
+  const followed = () => state.blueprint?._meta.guid ?? coming.value
+  lifetime.own(channels.followChannel(() => followed() && updatesOf(followed()), { hear }))
+
+  /** Who asks first and listens then misses what happens in between. */
+  function askForActions(guid: string, early: Ahead | null = null): Promise<Rows> {
+    async function ask(): Promise<Rows> {
+      await channels.untilHeard(updatesOf(guid))
+      return fetchActions(cluster, guid, isProduction())
+    }
+    const heard = changes
+    // Only on the connection itself do answers and changes come in their order.
+    const check = (rows: Rows) => (changes === heard ? rows : ask())
+    const rows = drafts.readBetweenWrites(() => (early ? early.rows.then(check, ask) : ask()))
+    // Until they are read, edits wait. Without an answer, the next connection tries again.
+    rows.catch((error: unknown) => isNoAnswer(error) || tryLater())
+    return rows
+  }
+
+  let cancelRetry = () => {}
+  function tryLater(): void {
+    cancelRetry()
+    cancelRetry = lifetime.after(RETRY_MS, () => void (state.loadError || readAgain().catch(tryLater)))
+  }
+
+  /** Ends as soon as it is known that the cluster doesn't answer. */
+  const untilAway = (): Promise<void> =>
+    new Promise((resolve) => {
+      if (ClusterSocket.state === 'closed') resolve()
+      lifetime.follow(hub, 'connection:state', (connection) => void (connection === 'closed' && resolve()))
+    })
+
+  const atWork = createAtWork(host)
+  let isAfterCrash = false
+
+  /**
+   * The copy of this device, unless the cluster is quick: a large one keeps the page busy when it should draw. A browser
+   * database that doesn't answer must not keep anybody from working.
+   */
+  async function readCopy(guid: string, answer: Promise<unknown>, away: Promise<void>): Promise<Copy | null> {
+    const hasCrashed = await atWork.hasCrashed(guidOf(host, guid) || guid)
+    const headStart = hasCrashed ? AFTER_CRASH_MS : HEAD_START_MS
+    const isAway = away.then(() => 'away' as const)
+    const first = await Promise.race([answer.then(Boolean, () => false), later(headStart, false), isAway])
+    if (first === true) return null
+    // Where the cluster can't be reached, there is nothing else to show.
+    return Promise.race([copies.read(guid), later(first === 'away' ? AFTER_CRASH_MS : PATIENCE_MS, null)])
+  }
+
+  async function readActions(guid: string, asked: Promise<Rows>): Promise<void> {
+    const own = visit
+    let haveEdits = () => {}
+    const edits = new Promise<void>((resolve) => (haveEdits = resolve))
+    const all = isAfterCrash
+      ? asked.then((rows) => Promise.race([edits, later(AFTER_CRASH_MS, null)]).then(() => rows))
+      : asked
+    const reading = getActions(
+      guid,
+      { ...options, isPending: drafts.isPending, isGone: (block) => gone.has(block) },
+      all,
+    )
+    const back = handled(drafts.putBackKept(() => (haveEdits(), reading)))
+    const rows = await reading
+    // At once, or the first frame would draw another place.
+    if (visit === own && state.isLoading) canvas.view.restore(state.blueprint!._meta.guid)
+    void copies.keep(state.blueprint!, rows)
+    // What an earlier page left belongs to the first picture. Most often that is nothing, and takes no time.
+    await Promise.race([back, later(PATIENCE_MS, null)])
+    if (visit !== own) return
+    Object.assign(state, { isLoading: false, servingFromCache: false })
+    void drafts.putBackTyped()
+  }
+
+  /** Blueprint and blocks are asked for at once, so that both requests leave before any write that waits. */
+  async function readNewest(guid: string, record = readRecord(guid), rows = askForActions(guid)): Promise<void> {
+    const own = visit
+    const take = (blueprint: BlueprintRecord) => void (visit === own && (state.blueprint = blueprint))
+    await Promise.all([record.then(take), readActions(guid, rows)])
+  }
+
+  function paint({ actions }: Copy): void {
+    state.servingFromCache = true
+    // Component blocks can be edited before the cluster says it.
+    noteVersion(state.currentCoreVersion || types.knownVersion())
+    blocks.put(actions)
+    canvas.view.restore(state.blueprint!._meta.guid)
+    state.isLoading = false
+  }
+
+  const openPreview = createPreviewCanvas({ ...options, canvas }, lifetime)
+
+  async function open(guid: string): Promise<void> {
+    if (guid === PREVIEW) return openPreview()
+    const own = (visit = {})
+    const isHere = () => visit === own
+    const away = untilAway()
+    address = guid
+    isBehind = false
+    Object.assign(state, { isLoading: true, loadError: '', servingFromCache: false, isBegun: false })
+    try {
+      coming.value = guidOf(host, guid)
+      const ahead = takeAhead(coming.value, isProduction())
+      const record = handled(readRecord(guid, ahead))
+      const early = coming.value ? { rows: handled(askForActions(coming.value, ahead)), changes } : undefined
+      let copy = await readCopy(guid, Promise.all([record, early?.rows]), away)
+      const first = await (copy
+        ? Promise.race([orCopy(record, copy), later(PATIENCE_MS, copy.blueprint), away.then(() => copy!.blueprint)])
+        : record)
+      if (!isHere()) return
+      state.blueprint = first
+      copies.noteOpened(first._meta.guid)
+      isAfterCrash = await atWork.hasCrashed(first._meta.guid)
+      if (!isHere()) return
+      // Until now nobody took in what others change.
+      const isWhole = early && first._meta.guid === coming.value && early.changes === changes
+      const rows = isWhole ? early.rows : handled(askForActions(first._meta.guid))
+      // The address may have named the blueprint by its short id.
+      if (!early) copy ??= await readCopy(first._meta.guid, rows, away)
+      if (!isHere()) return
+      if (copy) paint(copy)
+      // From here on the operator may edit.
+      atWork.begin(first._meta.guid)
+      const reading = readNewest(first._meta.guid, record, rows)
+      await (copy ? reading.catch(keepCopy) : reading)
+      if (!isHere()) return
+      if (isBehind) void readAgain().catch(() => {})
+      // Only the cluster itself can say that there is nothing yet. Who types by then isn't asked for its name.
+      if (!blocks.records.size && !state.isBegun && canEdit()) state.blueprintTitleModal = true
+    } catch (error) {
+      if (isHere()) Object.assign(state, { isLoading: false, loadError: loadErrorText(error) })
+    }
+  }
+
+  /** The blocks are read again later. */
+  function keepCopy(error: unknown): void {
+    if (!visit || isBarred(error)) throw error
+    if (!isNoAnswer(error))
+      notify({ text: `The newest version could not be read. ${loadErrorText(error)}`, tone: 'red' })
+  }
+
+  /** Brings the canvas in line with the cluster. */
+  async function readAgain(): Promise<void> {
+    const guid = state.blueprint?._meta.guid
+    if (!guid || !visit) return
+    const record = readRecord(guid)
+    try {
+      await record
+    } catch (error) {
+      if (messageOf(error) !== 'DOCUMENT_NOT_FOUND') throw error
+      return notify(REMOVED)
+    }
+    await readNewest(guid, record)
+  }
+
+  /** Sends what was changed here first. */
+  async function refresh(): Promise<void> {
+    await drafts.drain()
+    await readAgain()
+  }
+
+  /** What was saved is also there when the cluster isn't. */
+  async function keepSaved(): Promise<void> {
+    const { blueprint } = state
+    if (blueprint) await copies.keep(blueprint, await fetchActions(cluster, blueprint._meta.guid, false))
+  }
+  lifetime.follow(hub, 'bp:save:completed', () => void keepSaved().catch(() => {}))
+
+  /** So is what was only drafted. What the cluster refused may have been given up. */
+  function keepDrafted(keep = copies.keep): void {
+    const { blueprint, isLoading } = state
+    if (!visit || !blueprint || isLoading || drafts.validation.held.size) return
+    const waiting = [...blocks.records.keys()].filter(drafts.isPending)
+    if (changes || waiting.length) void keep(blueprint, copyOf([...blocks.records.values()], waiting))
+  }
+
+  let isOffline = false
+  /** The connection was away while the blueprint was on its way. */
+  let isBehind = false
+  /** While there was no connection, changes here were not sent and changes elsewhere not heard of. */
+  async function catchUp(connection: string): Promise<void> {
+    const wasOffline = isOffline
+    isOffline = connection !== 'open'
+    // Nobody will hear which of them come back.
+    if (isOffline) return gone.clear()
+    if (state.isLoading) return void (isBehind ||= wasOffline)
+    // What fails again is tried again with the next connection.
+    await (state.loadError ? open(address) : readAgain().catch(() => {}))
+  }
+  lifetime.follow(hub, 'connection:state', catchUp)
+
+  function redraw(changedTypes: readonly string[]): void {
+    const changed = new Set(changedTypes)
+    shapes.refresh([...blocks.records.values()].flatMap(({ type, _meta }) => (changed.has(type) ? _meta.guid : [])))
+  }
+  lifetime.own(types.onChange(redraw))
+  // The cluster may say it after the blocks were drawn.
+  lifetime.own(
+    watch(
+      () => state.timezone,
+      () => redraw([SHOWS_TIMEZONE]),
+      { flush: 'sync' },
+    ),
+  )
+
+  function storePosition(): void {
+    if (visit && state.blueprint && !state.isLoading) canvas.view.storePosition(state.blueprint._meta.guid)
+  }
+  function leave(): void {
+    storePosition()
+    if (visit && state.blueprint) atWork.end(state.blueprint._meta.guid, !drafts.validation.held.size)
+  }
+  lifetime.listen(window, 'pagehide', leave)
+  // At `pagehide` the host process no longer listens.
+  lifetime.listen(window, 'beforeunload', () => keepDrafted(copies.keepNow))
+  lifetime.own(() => {
+    leave()
+    keepDrafted()
+    visit = null
+  })
+
+  return { open, refresh, reload: () => open(address), dispose: lifetime.dispose }
+}
+
+export type Loading = ReturnType<typeof createLoading>
+
+/** Blocks as they are here. Of those that the cluster doesn't have like this the next visit must take the cluster's. */
+function copyOf(blocks: readonly ActionRecord[], waiting: readonly string[]): Partial<ActionRecord>[] {
+  const isWaiting = new Set(waiting)
+  return blocks.map(cleanForWrite).map((block) => {
+    const { update_hash: _, ...meta } = block._meta!
+    return isWaiting.has(meta.guid) ? { ...block, _meta: meta } : block
+  })
+}
+
+/** A promise that is waited for later may fail before. */
+function handled<T>(promise: Promise<T>): Promise<T> {
+  promise.catch(() => {})
+  return promise
+}
+
+/** A cluster in trouble is no reason to show nothing. */
+const orCopy = (record: Promise<BlueprintRecord>, { blueprint }: Copy): Promise<BlueprintRecord> =>
+  record.catch((error: unknown) => {
+    if (isBarred(error)) throw error
+    return blueprint
+  })
+
+const later = <T>(ms: number, value: T): Promise<T> => new Promise((resolve) => setTimeout(resolve, ms, value))

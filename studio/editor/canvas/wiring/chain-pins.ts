@@ -1,0 +1,42 @@
+import { Logger } from '#core/events/logger'
+import type { Drafts } from '../../edits/drafts/drafts'
+import type { Foundation } from '../../ground/foundation'
+import type { Step } from '../../edits/journal/journal'
+import { withReducedTypes } from '../../model/pin-type'
+import type { PinEnd } from '../../model/records'
+import { canAttachToPin, sourceAndSink, type Refusal } from '../../model/wire-rules'
+import { joinPins } from '../../model/wires'
+
+export type ChainOptions = Pick<Foundation, 'blocks' | 'username'> & {
+  types: Pick<Foundation['types'], 'types'>
+  drafts: Pick<Drafts, 'updateActions'>
+  /** Says why a pin takes no wire, where the operator can do something about it. */
+  refused(refusal: Refusal, target: PinEnd): void
+}
+
+const log = new Logger('BlueprintView')
+
+/** The one way in which a wire is made: on both blocks in one step, or on none. Answers whether it was. */
+export function createChainPins({ blocks, types, username, drafts, refused }: ChainOptions) {
+  /** A gesture, a picker or the cluster's answer may have taken a while: the block as it is now counts. */
+  const current = (end: PinEnd): PinEnd | null => {
+    const action = blocks.records.get(end.action._meta.guid)
+    return action ? { ...end, action } : null
+  }
+
+  return function chainPins(draggedEnd: PinEnd, targetEnd: PinEnd, step?: Step): boolean {
+    const [dragged, target] = [current(draggedEnd), current(targetEnd)]
+    if (!dragged || !target || target.pin.deprecated) return false
+    const refusal = canAttachToPin(target, dragged, username())
+    if (refusal) {
+      log.warn(`Cannot connect ${dragged.pin.type} and ${target.pin.type}: ${refusal}`)
+      refused(refusal, target)
+      return false
+    }
+    const [source, sink] = sourceAndSink(dragged, target)
+    const joined = withReducedTypes(joinPins(source, sink, types.types[source.action.type]), blocks.records)
+    return drafts.updateActions(joined, { kind: 'connect', description: 'Connected actions', step })
+  }
+}
+
+export type ChainPins = ReturnType<typeof createChainPins>

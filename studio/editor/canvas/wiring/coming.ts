@@ -1,0 +1,57 @@
+import { h, shallowReactive } from 'vue'
+import type { Brush } from '../paint'
+import type { Canvas } from '../canvas'
+import type { PinEnd, Position } from '../../model/records'
+import type { Refusal } from '../../model/wire-rules'
+import ComingBlocks from './ComingBlocks.vue'
+import type { DragWire } from './drag-wire'
+import { HEAD } from './free-place'
+
+/** As it is drawn. */
+const WIDTH = 208
+
+interface ComingBlock {
+  readonly end: PinEnd | null
+  readonly corner: Position
+}
+
+export interface ComingOptions {
+  canvas: Pick<Canvas, 'layers' | 'overlays'>
+  redraw(): void
+  paintLoose: DragWire['paintLoose']
+}
+
+/** Blocks that are on their way: each is seen where it will stand, with its wire, and has its pin to itself. */
+export function createComing({ canvas, redraw, paintLoose }: ComingOptions) {
+  const blocks = shallowReactive(new Set<ComingBlock>())
+  canvas.layers.push(() => h(ComingBlocks, { places: [...blocks].map(({ corner }) => corner) }))
+  canvas.overlays.push((brush: Brush) => {
+    for (const { end, corner } of blocks) {
+      const [top, left] = corner
+      if (end) paintLoose(brush, end, { x: left + (end.method === 'in' ? WIDTH : 0), y: top + HEAD.y })
+    }
+  })
+
+  return {
+    /** Answers what ends it. */
+    add(end: PinEnd | null, corner: Position): () => void {
+      const one = { end, corner }
+      blocks.add(one)
+      redraw()
+      return () => {
+        blocks.delete(one)
+        redraw()
+      }
+    },
+
+    /** Why a pin that one of them is for takes no other wire, if so. */
+    refusal({ action, method, pin }: PinEnd): Refusal | null {
+      const takesOne = method === 'in' ? 'filled' : pin.type === 'flow' ? 'flow' : null
+      const isPromised = ({ end }: ComingBlock) =>
+        end?.action._meta.guid === action._meta.guid && end.method === method && end.pin.id === pin.id
+      return takesOne && [...blocks].some(isPromised) ? takesOne : null
+    },
+  }
+}
+
+export type Coming = ReturnType<typeof createComing>

@@ -1,0 +1,121 @@
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { scopedStorageKey } from '#core/window/scoped-storage'
+import { isOwnAgentAuthor } from '#libs/agent-drafts'
+import { watch } from 'vue'
+import type { Foundation } from '../../ground/foundation'
+import { isSameValue } from '../journal/fields'
+import type { ActionRecord } from '../../model/records'
+
+type Names = readonly string[]
+
+const HANDED_ON = 10
+
+/**
+ * Who has unsaved work in each block. The draft itself names only whoever wrote it last; that there are others this
+ * device remembers beyond the page.
+ */
+export function createAuthors(
+  { blocks, state, username }: Pick<Foundation, 'blocks' | 'state' | 'username'>,
+  storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
+) {
+  const authors = new Map<string, Names>()
+  /** Whose draft was saved last, where this window saw it: the saved block itself doesn't say. Null after a reset. */
+  const savedOf = new Map<string, string | null | undefined>()
+  /** The last copies of each draft before somebody else went on with it. */
+  const handedOn = new Map<string, readonly ActionRecord[]>()
+  /** What the operator has removed, and is gone from the canvas. */
+  const removed = new Set<string>()
+  const host = ClusterRest.customHost
+  const keyOf = (blueprint: string) => scopedStorageKey(host, `bp_authors_${blueprint}`)
+  let remembered: Readonly<Record<string, Names>> | undefined
+
+  function recallAll(): Readonly<Record<string, Names>> {
+    try {
+      remembered ??= JSON.parse(storage.getItem(keyOf(state.blueprint!._meta.guid)) ?? '{}') as Record<string, Names>
+    } catch {
+      remembered = {}
+    }
+    return remembered
+  }
+
+  function recall(guid: string): Names {
+    const names: unknown = recallAll()[guid]
+    return Array.isArray(names) ? names.map(String) : []
+  }
+
+  function remember(): void {
+    // This device's old copy knows nothing of drafts that are newer.
+    if (state.servingFromCache || !state.blueprint) return
+    const shared = Object.fromEntries([...authors].filter(([, names]) => names.length > 1))
+    if (JSON.stringify(shared) === JSON.stringify(recallAll())) return
+    remembered = shared
+    try {
+      storage.setItem(keyOf(state.blueprint!._meta.guid), JSON.stringify(shared))
+    } catch {
+      // Not stored: the authors are known until the page is left.
+    }
+  }
+
+  const stopWatching = watch(() => state.servingFromCache, remember)
+  const stopFollowing = blocks.onChange((changes) => {
+    // The timeline shows the blocks of another day.
+    if (state.timelineMode || !state.blueprint) return
+    for (const { guid, before, after } of changes) {
+      if (after) removed.delete(guid)
+      else if (before?.is_removed && before.modified_user === username()) removed.add(guid)
+      const user = after?.modified_user
+      if (before?.modified_user && before.modified_user !== user)
+        handedOn.set(guid, [...(handedOn.get(guid) ?? []), before].slice(-HANDED_ON))
+      if (!user) {
+        savedOf.set(guid, before?.modified_user)
+        authors.delete(guid)
+        continue
+      }
+      // Drafts of this device's old copy may have been saved since.
+      const known = (!state.servingFromCache && authors.get(guid)) || recall(guid)
+      authors.set(guid, known.includes(user) ? known : [...known, user])
+    }
+    remember()
+  })
+
+  return {
+    /** Null where a reset brought back what was there before. */
+    authorOf: ({ _meta, modified_user }: ActionRecord): string | null | undefined =>
+      modified_user ?? savedOf.get(_meta.guid),
+    /** Whose copy was the first with all that is found in the newest: somebody else may have changed the rest since. */
+    giverOf(block: ActionRecord, find: (copy: ActionRecord) => unknown): string | undefined {
+      const first = handedOn.get(block._meta.guid)?.find((copy) => isSameValue(find(copy), find(block)))
+      return (first ?? block).modified_user ?? savedOf.get(block._meta.guid) ?? undefined
+    },
+    noteReset: ({ _meta }: ActionRecord): void => void savedOf.set(_meta.guid, null),
+    /** The operator's agents have ended their draft: what was beneath it is there again. */
+    noteGivenBack({ _meta }: ActionRecord): void {
+      const names = authors.get(_meta.guid) ?? []
+      authors.set(
+        _meta.guid,
+        names.filter((name) => !isOwnAgentAuthor(name, username())),
+      )
+      remember()
+    },
+    rename(earlier: string, name: string): void {
+      for (const [guid, names] of authors)
+        authors.set(guid, [...new Set(names.map((one) => (one === earlier ? name : one)))])
+      remember()
+    },
+    hasRemoved: (guid: string): boolean => removed.has(guid),
+    hasOwnWork: (guid: string): boolean => authors.get(guid)?.includes(username()) ?? false,
+    /** Who else has work in these blocks, and in how many of them. */
+    othersIn(guids: Iterable<string>): ReadonlyMap<string, number> {
+      const counts = new Map<string, number>()
+      for (const name of [...guids].flatMap((guid) => authors.get(guid) ?? []))
+        if (name !== username()) counts.set(name, (counts.get(name) ?? 0) + 1)
+      return counts
+    },
+    dispose(): void {
+      stopWatching()
+      stopFollowing()
+    },
+  }
+}
+
+export type Authors = ReturnType<typeof createAuthors>

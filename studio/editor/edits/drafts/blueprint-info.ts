@@ -1,0 +1,26 @@
+import { Logger } from '#core/events/logger'
+import { infoOf, isNewInfo } from '#libs/blueprint-info'
+import { isObject, messageOf } from '#libs/values'
+import type { Foundation } from '../../ground/foundation'
+import type { BlueprintRecord } from '../../model/records'
+
+const log = new Logger('BlueprintView')
+
+type InfoOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' | 'isReadOnly'>
+
+/** Keeps the blueprint's summary. What couldn't be written is written the next time. */
+export const createBlueprintInfo = ({ blocks, cluster, state, isReadOnly }: InfoOptions) =>
+  async function updateBlueprint(): Promise<void> {
+    const { blueprint } = state
+    const value = infoOf(blocks.records.values())
+    if (isReadOnly.value || !blueprint || !isNewInfo(value, blueprint.info)) return
+    const { guid } = blueprint._meta
+    try {
+      const body = [{ type: 'set.field', key: 'info', value }]
+      const answer = await cluster.request('PUT', `blueprints/apply/${encodeURIComponent(guid)}`, { body })
+      if (!isObject(answer) || state.blueprint?._meta.guid !== guid) return
+      state.blueprint = { tags: [], ...answer } as unknown as BlueprintRecord
+    } catch (error) {
+      log.warn("Could not write the blueprint's summary:", messageOf(error))
+    }
+  }

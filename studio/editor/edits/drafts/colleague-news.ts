@@ -1,0 +1,242 @@
+import { recordsIn } from '#components/format/row'
+import { excerpt } from '#components/format/texts'
+import { tellWindows } from '#core/blueprints/blueprint-channel'
+import type { BroadcastMessage } from '#core/cluster/cluster-socket'
+import { isObject, textOf } from '#libs/values'
+import type { Foundation } from '../../ground/foundation'
+import { isSameWork, isWorkOn } from '../journal/fields'
+import type { ActionRecord } from '../../model/records'
+import { wiredGuids } from '../../model/wires'
+import { replacedValues } from './join-edits'
+import { dropChange, type ValidationState } from './validation-state'
+
+export type ColleagueNewsOptions = Pick<
+  Foundation,
+  'blocks' | 'cluster' | 'hub' | 'notify' | 'people' | 'selection' | 'state' | 'types' | 'username'
+> & { validation: ValidationState }
+
+/** What a colleague did to blocks on which this operator works too, or the operator to theirs. */
+const NEWS = {
+  kept: (who: string, what: string) => `${who} had removed ${what}. Your edit keeps it.`,
+  bare: (who: string, what: string) => `${who} had removed ${what}. Your edit keeps it, but without its wires.`,
+  replaced: (who: string, what: string) => `Your edit of ${what} replaced what ${who} had changed there meanwhile.`,
+  overridden: (who: string, what: string) => `${who} replaced what you had changed in ${what} meanwhile.`,
+  stays: (who: string, what: string) => `${who} works on ${what}, which you had removed. It stays.`,
+  removed: (who: string, what: string) => `${who} removed ${what}, with unsaved changes of yours. An edit keeps it.`,
+  gone: (who: string, what: string) => `${who} removed ${what}, and your unsaved changes with it.`,
+  saved: (who: string, what: string) => `${who} saved ${what}, with unsaved changes of yours.`,
+  reset: (who: string, what: string) => `${who} reset ${what}. Your unsaved changes there are gone.`,
+  unheard: (_: string, what: string) =>
+    `While there was no connection ${what} was reset or removed. Your unsaved changes there are gone.`,
+  away: (_: string, what: string) =>
+    `While you were away ${what} was reset or removed. Your unsaved changes there are gone.`,
+  waits: (_: string, what: string) =>
+    `Your account may not change blueprints any more. Your last changes to ${what} are kept on this device until it may.`,
+  restored: (who: string, what: string) => `${who} went back to a snapshot. Your unsaved changes to ${what} are gone.`,
+  newer: (who: string, what: string) => `${who} changed ${what} since, so your last edit of it could not be put back.`,
+}
+type Kind = keyof typeof NEWS
+/** What a colleague's window can't know by itself. */
+const TOLD: readonly Kind[] = ['overridden', 'kept', 'bare']
+const LOSSES: readonly Kind[] = ['gone', 'reset', 'unheard', 'away', 'restored', 'newer']
+export const SOMEBODY = 'Somebody'
+/** So many saves are looked through for whoever saved a block last. */
+const SAVES = 50
+
+/** What can be read of values that gave way. */
+export function firstText(values: readonly unknown[]): string | undefined {
+  const text = values.map((value) => [value].flat().map(textOf).filter(Boolean).join(', ')).find(Boolean)
+  return text && excerpt(text)
+}
+
+export interface News {
+  readonly kind: Kind
+  /** Unknown where the cluster speaks for somebody. */
+  readonly who?: string
+  /** What the block was called, where it isn't there any more. */
+  readonly name?: string
+  /** The value that gave way. */
+  readonly was?: string
+  /** What the other one hears of the same. */
+  readonly tells?: Kind
+}
+type Told = readonly [guid: string, news: News]
+
+export interface ForeignChange {
+  readonly method: unknown
+  /** No window did it: an agent, or the cluster itself, which saved a draft or went back to a snapshot. */
+  readonly isSystem: boolean
+  readonly username: string
+  /** There is unsaved work of this operator in the block. */
+  readonly hasOwnWork: boolean
+  /** The block as it was saved, where this window has seen that. */
+  readonly saved?: ActionRecord
+}
+
+/** What the operator has to hear of a block that was `shown` and is replaced by `next`, or goes. */
+export function newsOf(change: ForeignChange, shown: ActionRecord, next: ActionRecord | null): News | null {
+  const { method, username, hasOwnWork, saved } = change
+  // Agents sign their drafts, and only they reset one without a window.
+  const isByAgent = change.isSystem && (method === 'undo' || !!next?.modified_user)
+  const isSystem = change.isSystem && !isByAgent
+  /** Who removes a block takes wires off its neighbours, and works on none of them. */
+  const isWorkedOn = (copy: ActionRecord) => !saved || isWorkOn(saved, { ...copy, is_removed: saved.is_removed })
+  const isOwnRemoval = shown.is_removed && shown.modified_user === username
+  if (!isSystem && next && method === 'updated') {
+    if (!shown.is_removed === !next.is_removed) return isByAgent ? newsOfAlone(change, shown, next) : null
+    if (next.is_removed) return hasOwnWork && isWorkedOn(shown) ? { kind: 'removed', who: next.modified_user } : null
+    return isOwnRemoval && isWorkedOn(next) ? { kind: 'stays', who: next.modified_user } : null
+  }
+  if (!hasOwnWork || (!next && (isOwnRemoval || !isWorkedOn(shown)))) return null
+  // A draft is reset or saved by whoever wrote it last.
+  if (next && isSameWork(shown, next))
+    return isSystem && !isBy(shown, username) ? { kind: 'saved', who: shown.modified_user } : null
+  if (!isSystem) return { kind: 'reset', who: shown.modified_user }
+  if (next) return { kind: 'restored' }
+  return { kind: 'gone', who: shown.is_removed ? shown.modified_user : undefined }
+}
+
+/** A colleague's window says whose edit it replaced. An agent has none, and some are gone. */
+export function newsOfAlone({ username, saved }: ForeignChange, shown: ActionRecord, next: ActionRecord): News | null {
+  if (shown.modified_user !== username) return null
+  // Of a draft from before this window nobody knows what was saved: then all that was replaced counts.
+  const was = firstText(replacedValues(saved ?? next, next, shown))
+  return was ? { kind: 'overridden', who: next.modified_user, was } : null
+}
+
+/** The operator's agent is the operator. */
+const isBy = ({ modified_user: by = '' }: ActionRecord, username: string) =>
+  !by || by === username || by.startsWith(`${username} - `)
+
+/** The same of a block that has an edit on its way from here, and took in `theirs`. */
+export function newsOfJoined(shown: ActionRecord, joined: ActionRecord, theirs: ActionRecord): News | null {
+  if (joined.is_removed || !shown.is_removed === !theirs.is_removed) return null
+  const who = theirs.modified_user
+  const keptOf = (copy: ActionRecord) => (wiredGuids(joined).length < wiredGuids(copy).length ? 'bare' : 'kept')
+  return theirs.is_removed ? { kind: keptOf(shown), who } : { kind: 'stays', who, tells: keptOf(theirs) }
+}
+
+/** An edit from here took the place of these values in somebody else's copy: both hear of it. */
+export const newsOfReplaced = (who: string | undefined, values: readonly unknown[]): News | null =>
+  values.length ? { kind: 'replaced', who, was: firstText(values), tells: 'overridden' } : null
+
+/** The same of a block that changed unheard. Whose doing it was the cluster doesn't say. */
+export function newsOfUnheard(shown: ActionRecord, next: ActionRecord | undefined, isAsSaved: boolean): News | null {
+  const isLost = next ? isAsSaved && !isSameWork(shown, next) : !shown.is_removed
+  return isLost ? { kind: 'unheard', who: SOMEBODY } : null
+}
+
+/** Tells it by name, and leads to the blocks: without labels many are called the same. */
+export function createColleagueNews(options: ColleagueNewsOptions) {
+  const { blocks, cluster, hub, notify, people, selection, state, types, username, validation } = options
+
+  /** What a sentence about the block calls it. */
+  function validationName(guid: string): string {
+    const block = blocks.records.get(guid)
+    return block ? nameOf(block) : 'a block'
+  }
+  const nameOf = ({ label, type }: ActionRecord): string =>
+    String(label ?? '').trim() || types.types[type]?.text || type
+
+  function show(guids: readonly string[]): void {
+    const present = guids.filter((guid) => blocks.records.has(guid))
+    if (present[0]) hub.emit('bp:view:search_make_item_active', present[0])
+    selection.select(present)
+  }
+
+  /** Who saved each of the blocks last. */
+  async function saversOf(guids: readonly string[]): Promise<ReadonlyMap<string, string>> {
+    const must = [{ terms: { 'action_guids.keyword': guids } }]
+    const fields = ['created_by', 'action_guids']
+    const body = { limit: SAVES, bool: { must }, sort: { '_meta.created': 'desc' }, fields }
+    const saves = await cluster.request('POST', 'blueprintchanges/search', { body }).catch(() => null)
+    const savers = new Map<string, string>()
+    for (const { created_by, action_guids } of recordsIn(saves)) {
+      const author = isObject(created_by) && created_by.user
+      if (!isObject(author) || !author.username || !Array.isArray(action_guids)) continue
+      people.meet(author)
+      for (const guid of action_guids) if (!savers.has(guid)) savers.set(guid, textOf(author.username))
+    }
+    return savers
+  }
+
+  /** The cluster hands it to all windows on the blueprint. */
+  function tellColleague(to: string, kind: Kind, told: readonly Told[]): void {
+    const message = { to, kind, blocks: told.map(([guid, { was }]) => ({ guid, was })) }
+    tellWindows(cluster, state.blueprint?._meta.guid ?? '', 'edit-replaced', message)
+  }
+
+  function tell(told: readonly Told[]): void {
+    const [, { kind, who = SOMEBODY, name: first, tells }] = told[0]!
+    if (tells && who === username()) return
+    if (tells) tellColleague(who, tells, told)
+    // In another window, or on another device.
+    const by = who === username() ? 'You' : people.nameOf(who)
+    for (const [guid, { name = '', was }] of told) {
+      if (LOSSES.includes(kind)) dropChange(validation, { guid, name, by, was })
+      // Whatever else of the block waits here, or was refused, stays so.
+      else if (kind === 'overridden') validation.dropped.push({ guid, name, by, was })
+    }
+    const what = `“${first}”${told.length > 1 ? ` and ${told.length - 1} more` : ''}`
+    const lost = told.flatMap(([, { was }]) => (was ? `“${was}”` : []))
+    const text = [NEWS[kind](by, what), lost.length && `It was: ${lost.join(', ')}`].filter(Boolean).join(' ')
+    notify({ text, tone: 'yellow', click: () => show(told.map(([guid]) => guid)) })
+  }
+
+  /** One notice for all blocks of which there is the same to say. */
+  function tellNamed(all: readonly Told[]): void {
+    const same = new Map<string, Told[]>()
+    for (const one of all) {
+      const key = `${one[1].kind} ${one[1].who} ${one[1].tells}`
+      same.set(key, [...(same.get(key) ?? []), one])
+    }
+    same.forEach(tell)
+  }
+
+  /** Where it isn't known whose doing it was, it was saved. */
+  function tellAll(all: ReadonlyMap<string, News | null>): void {
+    const named = [...all].flatMap(([guid, news]): Told[] =>
+      news ? [[guid, { ...news, name: news.name ?? validationName(guid) }]] : [],
+    )
+    tellNamed(named.filter(([, { who }]) => who))
+    const others = named.filter(([, { who }]) => !who)
+    if (!others.length) return
+    void saversOf(others.map(([guid]) => guid)).then((savers) =>
+      tellNamed(others.map(([guid, news]) => [guid, { ...news, who: savers.get(guid) }])),
+    )
+  }
+
+  return {
+    ...{ nameOf, validationName, tellAll },
+
+    hearReplaced({ message }: BroadcastMessage): void {
+      if (!isObject(message) || message.to !== username() || !Array.isArray(message.blocks)) return
+      const kind = TOLD.find((one) => one === message.kind)
+      if (!kind) return
+      people.meet(message)
+      const who = textOf(message.username)
+      const told = recordsIn(message.blocks)
+      tellAll(new Map(told.map(({ guid, was }): Told => [textOf(guid), { kind, who, was: textOf(was) }])))
+    },
+
+    /** The whole blueprint. The notice stands until it is restored, or the page is left. */
+    hearRemoved({ message }: BroadcastMessage): void {
+      // This window is about to leave it.
+      if (!isObject(message) || state.isRemoved) return
+      people.meet(message)
+      const text = `${people.nameOf(textOf(message.username))} removed this blueprint. Restore it to go on working here.`
+      notify({ id: 'blueprint-removed', text, tone: 'red', seconds: 0 })
+      Object.assign(state, { removeModalActive: false, isGone: true })
+    },
+
+    hearRestored({ message }: BroadcastMessage): void {
+      if (!isObject(message)) return
+      people.meet(message)
+      const text = `${people.nameOf(textOf(message.username))} restored this blueprint.`
+      notify({ id: 'blueprint-removed', text, tone: 'green', seconds: 4 })
+      state.isGone = false
+    },
+  }
+}
+
+export type ColleagueNews = ReturnType<typeof createColleagueNews>

@@ -1,0 +1,87 @@
+import type { BlockChange } from '../../ground/blocks'
+import type { Foundation } from '../../ground/foundation'
+import { isSameValue } from '../journal/fields'
+import { createLifetime } from '../../ground/lifetime'
+import type { ActionRecord, Side } from '../../model/records'
+import { entriesOf, isWire, lineKey, opposite, partBlocks } from '../../model/wires'
+import type { Edits } from './edits'
+import type { Writes } from './writes'
+
+export type ContestedPinsOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'state' | 'username'> &
+  Pick<Edits, 'updateActions'> &
+  Pick<Writes, 'isOnItsWay'>
+
+/** By then both windows show what has become of it. */
+const SETTLED_MS = 1000
+const SIDES = ['in', 'out'] as const
+
+/**
+ * An in-pin has room for one wire. When two people fill it in the same moment, or one takes a wire off that the other
+ * brings back, some of it is left on one block only: whoever has worked on either of its blocks takes it off there too.
+ * What was so when the blueprint was opened stays.
+ */
+export function createContestedPins(options: ContestedPinsOptions) {
+  const { blocks, canEdit, state, username, updateActions, isOnItsWay } = options
+  const lifetime = createLifetime()
+  /** Changed by the operator since the blueprint was opened. */
+  const ours = new Set<string>()
+  /** Wires that came or went since then. */
+  const changed = new Set<string>()
+  let stopWaiting = () => {}
+
+  const wiresOf = (block: ActionRecord, side: Side) =>
+    entriesOf(block, side)
+      .filter(isWire)
+      .map((wire) => {
+        const ends = [block._meta.guid, wire.action_guid] as const
+        const [from, to] = side === 'out' ? ends : ends.toReversed()
+        return { wire, key: lineKey(from!, to!, wire) }
+      })
+  const keysOf = (block: ActionRecord, side: Side) => new Set(wiresOf(block, side).map(({ key }) => key))
+
+  function withoutHalves(block: ActionRecord): ActionRecord {
+    const { guid } = block._meta
+    const halves = SIDES.flatMap((side) =>
+      wiresOf(block, side).flatMap(({ wire, key }) => {
+        const other = changed.has(key) && blocks.records.get(wire.action_guid)
+        const isOurs = ours.has(guid) || ours.has(wire.action_guid)
+        return other && isOurs && !keysOf(other, opposite(side)).has(key) ? { wire, side } : []
+      }),
+    )
+    return halves.reduce((kept, { wire, side }) => partBlocks(kept, undefined, wire, side)[0]!, block)
+  }
+
+  function mend(): void {
+    if (!canEdit()) return
+    const mended = [...blocks.records.values()].flatMap((block) => {
+      const kept = withoutHalves(block)
+      return kept === block ? [] : kept
+    })
+    // The cluster may be slow, and somebody else's answer to it still to come.
+    if (mended.some(({ _meta }) => isOnItsWay(_meta.guid))) wait()
+    else updateActions(mended, { kind: 'connect', skipUndo: true })
+  }
+
+  function wait(): void {
+    stopWaiting()
+    stopWaiting = lifetime.after(SETTLED_MS, mend)
+  }
+
+  function note(changes: readonly BlockChange[]): void {
+    if (state.timelineMode) return
+    for (const { guid, before, after } of changes) {
+      if (!before || !after) continue
+      if (after.modified_user === username()) ours.add(guid)
+      for (const side of SIDES) {
+        if (isSameValue(entriesOf(before, side), entriesOf(after, side))) continue
+        const [past, present] = [keysOf(before, side), keysOf(after, side)]
+        for (const key of past) if (!present.has(key)) changed.add(key)
+        for (const key of present) if (!past.has(key)) changed.add(key)
+      }
+    }
+    if (ours.size && changed.size) wait()
+  }
+  lifetime.own(blocks.onChange(note))
+
+  return { dispose: lifetime.dispose }
+}

@@ -1,0 +1,1333 @@
+// @vitest-environment happy-dom
+import { NoAnswerError } from '#core/cluster/cluster-rest'
+import { createEventhub } from '#core/events/eventhub'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createJournal } from '../journal/journal'
+import { createUndo } from '../history/undo'
+import { getActions } from '../../canvas/loading/read-blocks'
+import type { ActionRecord } from '../../model/records'
+import { block, SIZE, type, wire } from '../../ground/test-blocks'
+import { testGround } from '../../ground/test-ground'
+import { createDrafts } from './drafts'
+
+interface Request {
+  path: string
+  body: ActionRecord[]
+  answer(result?: unknown): Promise<void>
+  fail(error: Error): Promise<void>
+}
+
+/** A cluster that answers when the test says so. */
+function setUp(mayEdit = true) {
+  const requests: Request[] = []
+  /** To colleagues. */
+  const said: unknown[] = []
+  const settle = async () => void (await vi.advanceTimersByTimeAsync(0))
+  const cluster = {
+    websocket_id: 'mine',
+    request: (_method: string, path: string, { body }: { body?: unknown } = {}) =>
+      new Promise<unknown>((resolve, reject) => {
+        const answer = (result: unknown = {}) => (resolve(result), settle())
+        if (path.includes('/realtime/')) return void said.push(body)
+        requests.push({ path, body: body as ActionRecord[], answer, fail: (error) => (reject(error), settle()) })
+      }),
+  }
+  const hub = createEventhub()
+  const notices: string[] = []
+  hub.on('notifications:open', ({ body }) => notices.push(String(body)))
+  const user = { username: 'me' }
+  const ground = testGround({ cluster, hub, user, mayEdit: () => mayEdit })
+  const { blocks, state } = ground
+  Object.assign(state, { isLoading: false, blueprint: { _meta: { guid: 'bp' }, tags: [] } })
+  vi.spyOn(ground.types, 'loadTypesFromCache').mockResolvedValue()
+  vi.spyOn(ground.types, 'getType').mockResolvedValue(null)
+  const journal = createJournal()
+  const drafts = createDrafts({ ...ground, journal })
+  blocks.put([block('a'), block('b'), block('c')])
+  const edit = (guid: string, value: unknown) => drafts.updateActionWithData({ ...blocks.records.get(guid)!, value })
+  const hear = (method: string, websocket_id: string, ...records: ActionRecord[]) =>
+    drafts.broadcastUnsavedBulk({
+      websocket_id,
+      message: records.map((record) => ({ method, data: { blueprint_guid: 'bp', ...record } })),
+    })
+  return {
+    ...{ blocks, cluster, drafts, hub, journal, notices, requests, said, state, user, edit, hear },
+    ...{ selection: ground.selection, shapes: ground.shapes, types: ground.types },
+    readAgain: (asked?: ReturnType<typeof getActions>) =>
+      getActions('bp', { ...ground, isPending: drafts.isPending }, asked),
+    undo: createUndo({ ...ground, journal, drafts }),
+    valueOf: (guid: string) => blocks.records.get(guid)?.value,
+    marks: () =>
+      Object.fromEntries([...drafts.validation.marks].map(([guid, { findings }]) => [guid, findings[0]!.code])),
+  }
+}
+
+const PAUSE = 500
+const pass = (ms = PAUSE) => vi.advanceTimersByTimeAsync(ms)
+const sentIn = (request: Request | undefined) =>
+  request?.body.map(({ _meta, value }) => `${_meta.guid}=${value}`).join(' ')
+const refusal = (...guids: string[]) =>
+  Object.assign(new Error('VALIDATION_FAILED'), {
+    error: 'VALIDATION_FAILED',
+    items: guids.map((guid) => ({ guid, errors: [{ code: 'invalid_pin' }] })),
+  })
+
+const savedBy = (username: string, ...action_guids: string[]) => ({ created_by: { user: { username } }, action_guids })
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test('a burst of edits is one write, half a second after the last', async () => {
+  const { edit, requests } = setUp()
+  edit('a', 1)
+  await pass(400)
+  edit('b', 1)
+  edit('a', 2)
+  await pass(499)
+  expect(requests).toHaveLength(0)
+  await pass(1)
+  expect(requests.map(({ path }) => path)).toEqual(['blueprintactions/bulkunsaved'])
+  expect(sentIn(requests[0])).toBe('a=2 b=1')
+})
+
+test('an edit is not lost when the page goes within the pause', async () => {
+  const { edit, drafts, blocks, requests } = setUp()
+  edit('a', 1)
+  drafts.dispose()
+  blocks.remove(['a', 'b'])
+  await pass(0)
+  expect(sentIn(requests[0])).toBe('a=1')
+})
+
+test('what could not be sent when the page was left goes later, and a refusal is told', async () => {
+  const { edit, drafts, requests, notices } = setUp()
+  edit('a', 1)
+  drafts.dispose()
+  await pass(0)
+  await requests[0]!.fail(new NoAnswerError())
+  await pass()
+  await requests[1]!.fail(refusal('a'))
+  expect([sentIn(requests[1]), notices]).toEqual(['a=1', [expect.stringContaining('could not be saved')]])
+})
+
+test('a window that closes sends what waits, also past a write that is on its way', async () => {
+  const { edit, requests } = setUp()
+  edit('a', 1)
+  window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  await pass(0)
+  edit('a', 2)
+  window.dispatchEvent(new Event('pagehide'))
+  await pass(0)
+  expect(requests.map(sentIn)).toEqual(['a=1', 'a=2'])
+})
+
+test.each([
+  ['nothing waits', () => {}, false],
+  ['a refused change is only here', ({ drafts }: Editor) => void drafts.validation.held.add('a'), true],
+  ['the last edit can be sent', ({ edit }: Editor) => edit('a', 1), false],
+  [
+    'there is no connection to send by',
+    ({ edit, hub }: Editor) => (hub.emit('connection:state', 'closed'), edit('a', 1)),
+    true,
+  ],
+])('closing the window asks when work would be lost: %s', (_, prepare, asks) => {
+  const editor = setUp()
+  prepare(editor)
+  expect(window.dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(!asks)
+  editor.drafts.dispose()
+})
+type Editor = ReturnType<typeof setUp>
+
+test('there is one write at a time: the cluster might keep the older copy', async () => {
+  const { edit, drafts, requests } = setUp()
+  edit('a', 1)
+  await pass()
+  edit('a', 2)
+  await pass(5000)
+  expect(requests).toHaveLength(1)
+  const drained = drafts.drain()
+  await requests[0]!.answer()
+  expect(sentIn(requests[1])).toBe('a=2')
+  await requests[1]!.answer()
+  expect(await drained).toBe(true)
+})
+
+test('a write without an answer goes again, but never over a newer edit', async () => {
+  const { edit, drafts, requests, notices } = setUp()
+  edit('a', 'lost')
+  edit('b', 'lost')
+  await pass()
+  edit('a', 'newer')
+  const drained = drafts.drain()
+  await requests[0]!.fail(new NoAnswerError())
+  expect(sentIn(requests[1])).toBe('a=newer b=lost')
+  await requests[1]!.fail(new NoAnswerError())
+  expect(await drained).toBe(false)
+  await pass()
+  expect(sentIn(requests[2])).toBe('a=newer b=lost')
+  expect([notices, drafts.validation.held.size]).toEqual([[], 0])
+})
+
+test('a request that the cluster swallows does not hold up the next, unless there is no connection', async () => {
+  const { edit, hub, requests } = setUp()
+  edit('a', 1)
+  await pass()
+  hub.emit('connection:state', 'closed')
+  await pass(60_000)
+  expect(requests).toHaveLength(1)
+  hub.emit('connection:state', 'open')
+  await pass(20_500)
+  expect(sentIn(requests[1])).toBe('a=1')
+})
+
+test('a write that was given up and comes after its successor is written over again', async () => {
+  const { edit, hear, cluster, hub, requests, valueOf } = setUp()
+  edit('a', 'old')
+  await pass()
+  edit('a', 'new')
+  await requests[0]!.fail(new NoAnswerError())
+  cluster.websocket_id = 'mine again'
+  hub.emit('connection:socket:changed', 'mine', 'mine again')
+  await pass()
+  await hear('updated', 'mine again', block('a', { value: 'new' }))
+  await requests[1]!.answer()
+  await hear('updated', 'mine', block('a', { value: 'old' }))
+  await pass()
+  expect([valueOf('a'), sentIn(requests[2])]).toEqual(['new', 'a=new'])
+  await requests[2]!.answer()
+  await hear('updated', 'mine again', block('a', { value: 'as the cluster likes it' }))
+  await pass()
+  expect(requests).toHaveLength(3)
+})
+
+test('so is each of several that come late', async () => {
+  const { edit, hear, requests, valueOf } = setUp()
+  for (const [at, value] of ['first', 'second', 'new'].entries()) {
+    edit('a', value)
+    await pass()
+    if (value !== 'new') await requests[at]!.fail(new NoAnswerError())
+  }
+  await requests[2]!.answer()
+  for (const [at, value] of ['first', 'second'].entries()) {
+    await hear('updated', 'mine', block('a', { value }))
+    await pass()
+    expect([valueOf('a'), sentIn(requests[3 + at])]).toEqual(['new', 'a=new'])
+    await requests[3 + at]!.answer()
+  }
+})
+
+test('a write that was given up can still come late after the same was written again and read', async () => {
+  const { drafts, edit, hear, hub, requests, valueOf } = setUp()
+  edit('a', 'old')
+  await pass()
+  await requests[0]!.fail(new NoAnswerError())
+  await pass()
+  await requests[1]!.answer()
+  hub.emit('connection:state', 'closed')
+  edit('a', 'new')
+  hub.emit('connection:state', 'open')
+  await drafts.readBetweenWrites(async () => [block('a', { value: 'old', modified_user: 'me' })])
+  await pass()
+  await requests[2]!.answer()
+  await hear('updated', 'mine', block('a', { value: 'old', modified_user: 'me' }))
+  await pass()
+  expect([valueOf('a'), requests.slice(1).map(sentIn)]).toEqual(['new', ['a=old', 'a=new', 'a=new']])
+})
+
+test('nor does a late write bring back a block whose removal was saved', async () => {
+  const { blocks, edit, hear, requests } = setUp()
+  edit('a', 'old')
+  await pass()
+  await requests[0]!.fail(new NoAnswerError())
+  await pass()
+  await requests[1]!.answer()
+  blocks.put([{ ...blocks.records.get('a')!, is_removed: true }])
+  blocks.remove(['a'])
+  await hear('updated', 'mine', block('a', { value: 'old', modified_user: 'me' }))
+  await pass()
+  expect([blocks.records.has('a'), requests[2]?.body]).toMatchObject([
+    false,
+    [{ _meta: { guid: 'a' }, is_removed: true }],
+  ])
+})
+
+const BY_ME = { modified_user: 'me' }
+test.each([
+  ['an undoing that was given up', undefined, 'new', {}, 'new'],
+  ['an edit that was given up, and undone since', 'old', undefined, BY_ME, undefined],
+  ["a colleague's return to the same", 'old', 'new', { modified_user: 'ines' }, 'old'],
+  ["a colleague's return to the same, saved since", 'old', 'new', {}, 'old'],
+])('what the cluster has after a lost connection: %s', async (_, givenUp, newest, by, then) => {
+  const { drafts, edit, hub, journal, notices, readAgain, requests, valueOf } = setUp()
+  journal.savePoint.put(block('a'))
+  edit('a', givenUp)
+  await pass()
+  await requests[0]!.fail(new NoAnswerError())
+  edit('a', newest)
+  await pass()
+  await requests[1]!.answer()
+  hub.emit('connection:state', 'closed')
+  hub.emit('connection:state', 'open')
+  const rows = [{ ...block('a', { value: givenUp, ...by }) }, { ...block('b') }, { ...block('c') }]
+  await readAgain(drafts.readBetweenWrites(async () => rows))
+  await pass()
+  expect([valueOf('a'), notices]).toEqual([then, []])
+  expect(requests.slice(2).map(sentIn)).toEqual(then === newest ? [`a=${newest}`] : [])
+})
+
+test.each<[what: string, ids: [left?: string, joined?: string], then: unknown, isTold: boolean, isLeaving?: boolean]>([
+  ['a colleague does', [], 'theirs', false],
+  ['a late write does whose window is gone', ['theirs'], 'theirs', true],
+  ['a late write does, and its window writes over it', ['theirs'], 'mine', false],
+  ['a colleague does who has come back', ['theirs', 'theirs'], 'theirs', false],
+  ['a late write does, of a blueprint that is left', ['theirs'], 'theirs', false, true],
+])(
+  'who loses an edit hears of it where nobody else can tell: %s',
+  async (_, [left, joined], then, isTold, isLeaving) => {
+    const { drafts, edit, hear, notices, requests } = setUp()
+    edit('a', 'mine')
+    await pass()
+    await requests[0]!.answer()
+    if (left) drafts.broadcastLeft({ websocket_id: left })
+    if (joined) drafts.broadcastJoined({ websocket_id: joined })
+    await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+    await hear('updated', 'theirs again', block('a', { value: then, modified_user: 'ines' }))
+    if (isLeaving) drafts.dispose()
+    await pass(10_000)
+    expect(notices.filter((text) => text.includes('“mine”'))).toHaveLength(isTold ? 1 : 0)
+  },
+)
+
+test.each(['sent before', 'made since'])('a change that waits for a block type spares an edit %s', async (when) => {
+  const { blocks, edit, hear, requests, types } = setUp()
+  let describe = () => {}
+  vi.mocked(types.getType).mockReturnValueOnce(new Promise((resolve) => (describe = () => resolve(null))))
+  void hear('updated', 'theirs', block('b'))
+  if (when === 'sent before') edit('a', 'mine')
+  await pass()
+  void hear('updated', 'theirs', block('a', { label: 'theirs', modified_user: 'ines' }))
+  if (when === 'made since') edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  describe()
+  await pass()
+  expect(blocks.records.get('a')).toMatchObject({ value: 'mine', label: 'theirs' })
+  expect(requests[1]?.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
+})
+
+test('what a colleague sent before leaving, and the cluster carries out late, takes back nothing done since', async () => {
+  const { blocks, drafts, edit, hear, notices, requests } = setUp()
+  drafts.broadcastLeft({ websocket_id: 'theirs' })
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'theirs', block('a', { label: 'theirs', modified_user: 'ines' }))
+  await pass(10_000)
+  expect(requests[1]!.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
+  expect([blocks.records.get('a'), notices]).toMatchObject([{ value: 'mine', label: 'theirs' }, []])
+})
+
+type Rows = Awaited<ReturnType<typeof getActions>>
+const THEIRS = block('a', { label: 'theirs', modified_user: 'ines' })
+
+test.each<[what: string, happens: (editor: Editor) => Promise<unknown>, value: unknown]>([
+  ['heard before they left', ({ hear }) => hear('updated', 'theirs', THEIRS), 'mine'],
+  ['found after a lost connection', (editor) => readRows(editor, THEIRS), 'mine'],
+  [
+    'heard after a lost connection, in which they may have left',
+    ({ hear, hub }) => {
+      hub.emit('connection:socket:changed', 'mine', 'mine again')
+      return hear('updated', 'theirs', THEIRS)
+    },
+    'mine',
+  ],
+  ['a reset that is found after a lost connection', (editor) => readRows(editor, block('a')), undefined],
+  ['a newer value', (editor) => readRows(editor, { ...THEIRS, value: 'hers' }), 'hers'],
+])('what a colleague wrote before hearing of an edit does not cost it: %s', async (_, happens, value) => {
+  const editor = setUp()
+  editor.edit('a', 'mine')
+  await pass()
+  await editor.requests[0]!.answer()
+  await happens(editor)
+  editor.drafts.broadcastLeft({ websocket_id: 'theirs' })
+  await pass()
+  expect(editor.valueOf('a')).toBe(value)
+  expect(editor.requests.slice(1).map(({ body }) => body)).toMatchObject(
+    value === 'mine' ? [[{ value, label: 'theirs' }]] : [],
+  )
+})
+const readRows = ({ drafts, readAgain }: Editor, a: ActionRecord) =>
+  readAgain(drafts.readBetweenWrites(async () => [a, block('b'), block('c')] as unknown as Rows))
+
+test('a newer value that is found after a lost connection outlives what was sent before it', async () => {
+  const editor = setUp()
+  const [ines, tomas] = [{ modified_user: 'ines' }, { modified_user: 'tomas' }]
+  await editor.hear('updated', 'of ines', block('a', { note: 'older', ...ines }))
+  await readRows(editor, block('a', { note: 'newer', ...ines }))
+  editor.edit('a', 1)
+  await editor.hear('updated', 'of tomas', block('a', { note: 'older', other: 'his', ...tomas }))
+  expect(editor.blocks.records.get('a')).toMatchObject({ value: 1, note: 'newer', other: 'his' })
+})
+
+test('a refused block is held with those wired to it, and the others go once more', async () => {
+  const { edit, drafts, blocks, requests, marks, valueOf } = setUp()
+  blocks.put([block('a', { out_pins: [wire('b', 'o', 'i')] }), block('b', { in_pins: [wire('a', 'o', 'i')] })])
+  for (const guid of ['a', 'b', 'c']) edit(guid, 1)
+  await pass()
+  await requests[0]!.fail(refusal('b'))
+  expect([marks(), sentIn(requests[1])]).toEqual([{ b: 'invalid_pin', a: 'HELD_WITH' }, 'c=1'])
+  await requests[1]!.fail(refusal('x'))
+  expect([[...drafts.validation.held], requests.length, valueOf('c')]).toEqual([['b', 'a', 'c'], 2, 1])
+
+  // A held block is written with its whole group, and released with it.
+  edit('a', 2)
+  await pass()
+  expect(sentIn(requests[2])).toBe('a=2 b=1')
+  await requests[2]!.answer()
+  expect([...drafts.validation.held]).toEqual(['c'])
+  void drafts.retryHeldWrites()
+  await pass(0)
+  await requests[3]!.answer()
+  expect([sentIn(requests[3]), marks()]).toEqual(['c=1', {}])
+})
+
+test('blocks that are refused one after the other for different reasons do not hold an innocent third', async () => {
+  const { edit, drafts, requests, marks } = setUp()
+  for (const guid of ['a', 'b', 'c']) edit(guid, 1)
+  await pass()
+  await requests[0]!.fail(refusal('a'))
+  const items = [{ guid: 'b', reason: 'dangling_action_guid' }]
+  await requests[1]!.fail(Object.assign(new Error(), { error: 'STRICT_VALIDATION_FAILED', items }))
+  expect(requests.map(sentIn)).toEqual(['a=1 b=1 c=1', 'b=1 c=1', 'c=1'])
+  await requests[2]!.answer()
+  expect([marks(), drafts.isPending('c')]).toEqual([{ a: 'invalid_pin', b: 'dangling_action_guid' }, false])
+})
+
+test('a wire that was cut here still holds its blocks together while the cluster has it', async () => {
+  const { drafts, blocks, requests } = setUp()
+  const joined = [block('a', { out_pins: [wire('b', 'o', 'i')] }), block('b', { in_pins: [wire('a', 'o', 'i')] })]
+  blocks.put(joined)
+  drafts.updateActions([block('a'), block('b')])
+  await pass()
+  await requests[0]!.fail(refusal('b'))
+  expect([[...drafts.validation.held], requests.length]).toEqual([['b', 'a'], 1])
+})
+
+test('a block that the cluster took but could not store is held', async () => {
+  const { edit, requests, marks } = setUp()
+  edit('a', 1)
+  edit('b', 1)
+  await pass()
+  await requests[0]!.answer({ failed: { a: 'message=No room' } })
+  expect(marks()).toEqual({ a: 'NOT_STORED' })
+})
+
+test('a change from elsewhere is shown, unless a change made here is still on its way', async () => {
+  const { edit, valueOf, requests, hear } = setUp()
+  await hear('updated', 'theirs', block('a', { value: 'theirs' }))
+  expect(valueOf('a')).toBe('theirs')
+  edit('a', 'mine')
+  await hear('updated', 'theirs', block('a', { value: 'theirs again', modified_user: 'ines' }))
+  await pass()
+  await hear('removed', 'theirs', block('a'))
+  expect(valueOf('a')).toBe('mine')
+  await requests[0]!.answer()
+  await hear('updated', 'mine', block('a', { value: 'old echo' }))
+  expect(valueOf('a')).toBe('mine')
+  await hear('updated', 'mine', block('b', { value: 'from the canvas that was here before' }))
+  expect(valueOf('b')).toBe('from the canvas that was here before')
+  await hear('undo', 'mine', block('a', { value: 'reset' }))
+  expect(valueOf('a')).toBe('reset')
+  await hear('removed', 'system', block('a'))
+  expect(valueOf('a')).toBeUndefined()
+})
+
+test('what a colleague did to other fields of a block comes into the edit that waits, and is no step to undo', async () => {
+  const { edit, blocks, undo, requests, hear, valueOf } = setUp()
+  edit('a', 'mine')
+  await hear('updated', 'theirs', block('a', { value: 'theirs', label: 'theirs', modified_user: 'ines' }))
+  await pass()
+  const both = { value: 'mine', label: 'theirs' }
+  expect([blocks.records.get('a'), requests[0]!.body[0]]).toMatchObject([both, both])
+  await requests[0]!.answer()
+  undo.undoRecent()
+  expect([valueOf('a'), blocks.records.get('a')!.label]).toEqual([undefined, 'theirs'])
+})
+
+test('a colleague goes on with a field while an edit of another one is on its way: the newest of both stand', async () => {
+  const { edit, requests, hear } = setUp()
+  edit('a', 'mine')
+  await pass()
+  await hear('updated', 'theirs', block('a', { label: 'first' }))
+  await requests[0]!.answer()
+  await hear('updated', 'theirs', block('a', { value: 'mine', label: 'second' }))
+  await pass()
+  expect(requests[1]!.body).toMatchObject([{ value: 'mine', label: 'second' }])
+})
+
+test('what was edited on an old copy is written once the blocks were read, with what others did meanwhile', async () => {
+  const { edit, drafts, hub, requests } = setUp()
+  hub.emit('connection:state', 'closed')
+  edit('a', 'mine')
+  await pass(60_000)
+  expect([requests.length, await drafts.drain()]).toEqual([0, false])
+  hub.emit('connection:state', 'open')
+  let answer = (_rows: unknown[]) => {}
+  void drafts.readBetweenWrites(() => new Promise<unknown[]>((resolve) => (answer = resolve)))
+  await pass(5000)
+  expect(requests).toHaveLength(0)
+  answer([block('a', { label: 'theirs' }), block('b')])
+  await pass()
+  expect(requests[0]!.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
+})
+
+test('so is an edit of blocks that the cluster failed to read, once it can', async () => {
+  const { edit, drafts, requests } = setUp()
+  const failed = drafts.readBetweenWrites(() => Promise.reject(new Error('INTERNAL_ERROR')))
+  edit('a', 'mine')
+  await expect(failed).rejects.toThrow()
+  await pass(30_000)
+  expect(requests).toHaveLength(0)
+  await drafts.readBetweenWrites(async () => [block('a', { label: 'theirs' })])
+  await pass()
+  expect(requests[0]?.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
+})
+
+test('the repair of a refused edit does not take back what others did to the block unheard', async () => {
+  const { blocks, edit, drafts, requests, state, valueOf } = setUp()
+  async function read(label: string): Promise<void> {
+    void drafts.readBetweenWrites(async () => [block('a', { label })])
+    await pass(0)
+  }
+  edit('a', 'refused')
+  await pass()
+  await requests[0]!.fail(refusal('a'))
+  const refused = blocks.records.get('a')!
+  state.timelineMode = true
+  blocks.put([block('a', { value: 'past' })])
+  await read('theirs')
+  blocks.put([refused])
+  state.timelineMode = false
+  await read('theirs')
+  expect(valueOf('a')).toBe('refused')
+  edit('a', 'repaired')
+  await pass()
+  expect(requests[1]!.body).toMatchObject([{ value: 'repaired', label: 'theirs' }])
+})
+
+test('edits of another user, who has signed in meanwhile, are neither written nor counted as written', async () => {
+  const { edit, drafts, requests, user } = setUp()
+  edit('a', 1)
+  user.username = 'ines'
+  expect([await drafts.drain(), requests.length]).toEqual([false, 0])
+  user.username = 'me'
+  await pass()
+  expect(requests.map(sentIn)).toEqual(['a=1'])
+})
+
+test("what a colleague's window says in the form of a change is none", async () => {
+  const { drafts, valueOf } = setUp()
+  const change = { method: 'updated', data: { blueprint_guid: 'bp', ...block('a', { value: 'forged' }) } }
+  await drafts.broadcastUnsaved({ websocket_id: 'theirs', message: { ...change, user_guid: 'ines' } })
+  expect(valueOf('a')).not.toBe('forged')
+  await drafts.broadcastUnsaved({ websocket_id: 'theirs', message: change })
+  expect(valueOf('a')).toBe('forged')
+})
+
+test('what a colleague does to a refused block comes into the edit that is held', async () => {
+  const { edit, drafts, blocks, requests, hear, notices } = setUp()
+  edit('a', 'refused')
+  await pass()
+  await requests[0]!.fail(refusal('a'))
+  await hear('updated', 'theirs', block('a', { label: 'theirs', modified_user: 'ines' }))
+  await hear('updated', 'system', block('a', { label: 'saved' }))
+  expect([blocks.records.get('a'), [...drafts.validation.held], notices]).toMatchObject([
+    { value: 'refused', label: 'saved' },
+    ['a'],
+    [],
+  ])
+  await hear('removed', 'system', block('a'))
+  await requests[1]!.answer([savedBy('tomas', 'b'), savedBy('ines', 'a'), savedBy('tomas', 'a')])
+  expect([drafts.validation.held.size, drafts.validation.dropped]).toEqual([
+    0,
+    [{ guid: 'a', name: 'saved', by: 'ines' }],
+  ])
+  expect(notices).toEqual([expect.stringContaining('ines removed')])
+})
+
+test('after an error that is not about the blocks they go again by themselves, at last each wired group alone', async () => {
+  const { drafts, blocks, requests, hear } = setUp()
+  blocks.put([block('a', { out_pins: [wire('b', 'o', 'i')] }), block('b', { in_pins: [wire('a', 'o', 'i')] })])
+  drafts.updateActions(['a', 'b', 'c'].map((guid) => ({ ...blocks.records.get(guid)!, value: 1 })))
+  await pass()
+  await requests[0]!.fail(new Error('INTERNAL_ERROR'))
+  await hear('updated', 'theirs', block('c', { label: 'theirs' }))
+  await pass()
+  expect(requests[1]!.body.map(({ label, value }) => [label, value])).toEqual([
+    [undefined, 1],
+    [undefined, 1],
+    ['theirs', 1],
+  ])
+  await requests[1]!.fail(new Error('INTERNAL_ERROR'))
+  await pass(1000)
+  await requests[2]!.fail(new Error('INTERNAL_ERROR'))
+  expect([drafts.validation.unreadable, drafts.validation.held.size]).toEqual([true, 3])
+  await pass(5000)
+  await requests[3]!.fail(new Error('INTERNAL_ERROR'))
+  await requests[4]!.answer()
+  expect([requests.slice(3).map(sentIn), [...drafts.validation.held]]).toEqual([
+    ['b=1 a=1', 'c=1'],
+    ['a', 'b'],
+  ])
+  await pass(10_000)
+  await requests[5]!.answer()
+  expect([drafts.validation.unreadable, drafts.validation.held.size]).toEqual([false, 0])
+})
+
+test('who may not edit any more hears so until the right is back', async () => {
+  const { edit, drafts, requests } = setUp()
+  edit('a', 'mine')
+  for (const at of [0, 1, 2]) {
+    await pass(1000)
+    await requests[at]!.fail(new Error('INSUFFICIENT_PERMISSIONS'))
+  }
+  expect([drafts.validation.isForbidden, requests.length]).toEqual([true, 3])
+  await pass(5000)
+  await requests[3]!.answer()
+  expect([drafts.validation.isForbidden, drafts.validation.held.size]).toEqual([false, 0])
+})
+
+test('a held block is put back also when the broadcast of that is faster than the answer, but not over an edit', async () => {
+  const { edit, drafts, requests, hear, valueOf } = setUp()
+  for (const guid of ['a', 'b']) edit(guid, 'refused')
+  await pass()
+  await requests[0]!.fail(refusal('a', 'b'))
+  void drafts.resetHeldBlocks()
+  await hear('undo', 'mine', block('a', { value: 'stored' }))
+  await requests[1]!.answer(block('a', { value: 'stored' }))
+  edit('b', 'newer')
+  await requests[2]!.answer(block('b', { value: 'stored' }))
+  expect([valueOf('a'), valueOf('b'), [...drafts.validation.held]]).toEqual(['stored', 'newer', ['b']])
+})
+
+test('unsaved work that a restored snapshot replaces is told once, but not after a save or restore from here', async () => {
+  const { edit, drafts, blocks, requests, hear, hub, notices, valueOf } = setUp()
+  const names = ['a', 'b', 'c']
+  blocks.put([block('gone')])
+  drafts.updateActionWithData(block('gone', { is_removed: true }))
+  const restored = names.map((guid) => block(guid, { value: 'restored' }))
+  async function change(): Promise<void> {
+    for (const guid of names) edit(guid, 'mine')
+    await pass()
+    await requests.at(-1)!.answer()
+  }
+  await change()
+  await hear('updated', 'system', ...names.map((guid) => block(guid, { value: 'mine', blueprint_title: 'Orders' })))
+  await hear('removed', 'system', block('gone'))
+  await change()
+  await hear('updated', 'system', block('x'), ...restored)
+  await requests.at(-1)!.answer([savedBy('ines', ...names)])
+  await change()
+  hub.emit('bp:restore:started')
+  await hear('updated', 'system', ...restored)
+  expect([valueOf('a'), blocks.records.get('a')!.modified_user]).toEqual(['restored', undefined])
+  expect(notices).toEqual([expect.stringMatching(/^ines went back .* and 2 more are gone/)])
+})
+
+test("work that an agent had built on and gives back is the operator's alone", async () => {
+  const { drafts, hear } = setUp()
+  const by = (modified_user: string) => block('a', { modified_user })
+  await hear('updated', 'theirs', by('ines'))
+  await hear('updated', 'system', by('me - AI'))
+  await hear('updated', 'system', by('me'))
+  expect([...drafts.othersIn(['a'])]).toEqual([['ines', 1]])
+})
+
+test('the operator hears of others once in five minutes, never of the cluster or another blueprint', async () => {
+  const { blocks, hear, notices } = setUp()
+  const by = (modified_user: string) => block('a', { modified_user })
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+  await hear('created', 'theirs', { ...block('x'), blueprint_guid: 'other' })
+  await hear('updated', 'system', by('nobody'))
+  expect([blocks.records.has('x'), notices]).toEqual([false, []])
+  await hear('updated', 'theirs', by('ines'))
+  await pass(299_000)
+  await hear('updated', 'theirs', by('otto'))
+  await pass(2000)
+  await hear('updated', 'theirs', by('mo'))
+  expect(notices.map((notice) => /by (\w+)/.exec(notice)?.[1])).toEqual(['ines', 'mo'])
+})
+
+test('an edit that was written while a change from elsewhere waited for its block type is the newer one', async () => {
+  const { edit, hear, types, requests, valueOf } = setUp()
+  let know = () => {}
+  vi.mocked(types.getType).mockReturnValue(new Promise((resolve) => (know = () => resolve(null))))
+  const heard = hear('updated', 'theirs', block('a', { value: 'theirs' }))
+  await pass(0)
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  know()
+  await heard
+  expect(valueOf('a')).toBe('mine')
+})
+
+test.each([
+  ['written', true],
+  ['made', false],
+])('an edit that is %s while a change waits behind an unknown block type takes that in', async (_, isWritten) => {
+  const { edit, hear, blocks, requests, types } = setUp()
+  if (isWritten) edit('a', 'mine')
+  await pass()
+  let know = () => {}
+  vi.mocked(types.getType).mockReturnValueOnce(new Promise((resolve) => (know = () => resolve(null))))
+  const unknown = block('b', { type: 'unknown', modified_user: 'ines' })
+  const changed = block('a', { note: 'theirs', modified_user: 'ines' })
+  for (const list of isWritten ? [[unknown], [changed]] : [[unknown, changed]]) void hear('updated', 'theirs', ...list)
+  await pass(0)
+  if (isWritten) await requests[0]!.answer()
+  else edit('a', 'mine')
+  know()
+  await pass()
+  const both = { value: 'mine', note: 'theirs' }
+  expect([blocks.records.get('a'), requests.at(-1)!.body[0]]).toMatchObject([both, both])
+})
+
+test('a block type that has changed is read again', async () => {
+  const { drafts, types } = setUp()
+  const getType = vi.mocked(types.getType)
+  const data = { ...block('a', { type: 'component_x' }), blueprint_guid: 'bp' }
+  const message = { method: 'component-updated', component_type: 'component_x', component_update_hash: 'new', data }
+  await drafts.broadcastUnsaved({ websocket_id: 'system', message })
+  expect(getType.mock.calls).toEqual([['component_x', 'new']])
+})
+
+test('reading the blocks again takes what was missed and keeps what was done here since the question', async () => {
+  const { readAgain, blocks, edit, valueOf, requests } = setUp()
+  blocks.put([block('gone')])
+  const reading = readAgain()
+  edit('a', 'while reading')
+  await pass()
+  await requests[1]!.answer()
+  const rows = [block('a', { value: 'old' }), block('b', { value: 'missed' }), { _meta: { guid: 'x' } }, null]
+  await requests[0]!.answer(rows)
+  await reading
+  expect([valueOf('a'), valueOf('b'), [...blocks.records.keys()]]).toEqual(['while reading', 'missed', ['a', 'b']])
+})
+
+test('who may not edit changes nothing', async () => {
+  const { edit, drafts, valueOf, requests } = setUp(false)
+  expect(edit('a', 1)).toBe(false)
+  expect(await drafts.storeAction(block('new'))).toBeUndefined()
+  await pass(1000)
+  expect([valueOf('a'), requests.length]).toEqual([undefined, 0])
+})
+
+test('a new block is shown as the cluster answered it, without the _meta that it was copied from', async () => {
+  const { drafts, blocks, requests } = setUp()
+  const made = drafts.storeAction({ ...block('old'), position: undefined, group: 'custom', searchvalue: 'x' })
+  await pass(0)
+  const sent = { position: [50_000, 50_000], default_value: 'x', blueprint_guid: 'bp', active: false }
+  expect(requests[0]!.body).toMatchObject(sent)
+  expect(Object.keys(requests[0]!.body)).not.toContain('_meta')
+  const unsaved = { type: 'value_default', is_created: true }
+  await requests[0]!.answer({ _meta: { guid: 'new' }, type: 'value_default', unsaved })
+  expect(await made).toBe(blocks.records.get('new'))
+  expect(blocks.records.get('new')).toMatchObject({ is_created: true, in_pins: [] })
+})
+
+test('the cluster hears how large a block is while nobody has selected it, also of a new one', async () => {
+  const { drafts, edit, requests, selection, shapes, types } = setUp()
+  const in_pins = [
+    { id: 'a', type: 'a', hide_unused: true },
+    { id: 'b', type: 'b' },
+  ]
+  Object.assign(types.types, { value_default: type([], [], { in_pins }) })
+  const { width, height } = shapes.of('a')
+  selection.select(['a'])
+  edit('a', 1)
+  await pass()
+  void drafts.storeAction({ type: 'value_default' })
+  await pass(0)
+  expect(shapes.of('a').height).toBeGreaterThan(height)
+  const size = { placeholder_width: Math.round(width), placeholder_height: Math.round(height) }
+  expect(requests.map(({ body }) => body)).toMatchObject([[size], size])
+})
+
+test('a block whose creation got no answer is looked for before it is made again', async () => {
+  const { drafts, requests } = setUp()
+  const stored = (guid: string) => block(guid, { is_created: true, modified_user: 'me', position: [32, 64] })
+  const made = drafts.storeAction({ type: 'value_default', position: [32, 64] })
+  await pass(0)
+  await requests[0]!.fail(new NoAnswerError())
+  await pass()
+  expect(requests[1]!.path).toBe('blueprintactions/search')
+  await requests[1]!.answer([stored('a'), { ...stored('other'), position: [0, 0] }, stored('new')])
+  expect([(await made)?._meta.guid, requests.length]).toEqual(['new', 2])
+})
+
+test('a creation that is carried out after it was asked for again leaves no second block', async () => {
+  const { drafts, blocks, hear, requests } = setUp()
+  const made = (guid: string) => block(guid, { is_created: true, modified_user: 'me', position: [32, 64] })
+  const ask = async () => {
+    const asked = drafts.storeAction({ type: 'value_default', position: [32, 64] })
+    await pass(0)
+    return asked
+  }
+  const first = ask()
+  await pass(0)
+  await requests[0]!.fail(new NoAnswerError())
+  await pass()
+  await requests[1]!.answer([])
+  await requests[2]!.answer(made('new'))
+  await first
+  // One more of the same, on purpose.
+  const second = ask()
+  await pass(0)
+  await hear('created', 'mine', made('other'))
+  await requests[3]!.answer(made('other'))
+  await second
+  await hear('created', 'mine', made('late'))
+  await pass()
+  expect(requests.slice(4).map(({ body }) => body)).toMatchObject([[{ _meta: { guid: 'late' }, is_removed: true }]])
+  await hear('created', 'mine', made('not asked for here'))
+  const standing = [...blocks.records.values()].filter(({ is_removed }) => !is_removed)
+  expect(standing.map(({ _meta }) => _meta.guid).slice(3)).toEqual(['new', 'other', 'not asked for here'])
+})
+
+test('of two that come of one request, the one stays with which the operator has gone on', async () => {
+  const { drafts, blocks, edit, hear, requests, undo } = setUp()
+  const made = (guid: string) => block(guid, { is_created: true, modified_user: 'me', position: [32, 64] })
+  const asked = drafts.storeAction({ type: 'value_default', position: [32, 64] })
+  await pass(0)
+  await requests[0]!.fail(new NoAnswerError())
+  await pass()
+  await requests[1]!.answer([])
+  await hear('created', 'mine', made('late'))
+  edit('late', 'typed')
+  await hear('created', 'mine', made('new'))
+  await requests[2]!.answer(made('new'))
+  expect((await asked)?.value).toBe('typed')
+  expect([blocks.records.get('new')!.is_removed, blocks.records.get('late')!.is_removed]).toEqual([true, undefined])
+  undo.undoRecent()
+  expect(blocks.records.get('late')!.is_removed).toBe(true)
+})
+
+test('a refused block is told in words, what the cluster says as text', async () => {
+  const { drafts, requests, notices } = setUp()
+  const made = drafts.storeAction({ type: 'value_default' }).catch((error: Error) => error.message)
+  await pass(0)
+  const validation_errors = [{ code: 'missing_selector', path: '<img>' }]
+  await requests[0]!.fail(Object.assign(refusal(), { items: undefined, validation_errors }))
+  expect([await made, notices]).toEqual([
+    'VALIDATION_FAILED',
+    ['<strong>The block could not be added</strong><br />This block still needs its &lt;img&gt; picked.'],
+  ])
+})
+
+test('the blueprint is switched on with the blocks that start it, then saved; a refusal changes nothing', async () => {
+  const { drafts, blocks, state, requests, notices } = setUp()
+  const save = vi.fn()
+  drafts.onSwitched(save)
+  state.buttonActivationEvents = ['starts']
+  blocks.put([block('a', { type: 'starts' })])
+  void drafts.activate()
+  await requests[0]!.fail(new Error('INSUFFICIENT_PERMISSIONS'))
+  expect([state.blueprint?.active, notices.length]).toEqual([undefined, 1])
+
+  void drafts.activate()
+  await requests[1]!.fail(new NoAnswerError())
+  // The first request may have done it, or not.
+  await requests[2]!.answer()
+  const areActive = ['a', 'b'].map((guid) => blocks.records.get(guid)!.active)
+  expect([state.blueprint?.active, areActive]).toEqual([true, [true, undefined]])
+  await pass(300)
+  expect([save.mock.calls.length, notices.at(-1)]).toEqual([1, 'Activated'])
+})
+
+test("the blueprint's summary is written when it is another, and again when that failed", async () => {
+  const { drafts, blocks, state, requests } = setUp()
+  await drafts.updateBlueprint()
+  expect(requests).toHaveLength(0)
+  const fields = (...names: string[]) => names.map((field) => ({ field, type: 'value' }))
+  const page = { type: 'uicomponent_page', event: 'shop', bp_fields: fields('z', '') }
+  blocks.put([
+    block('a', { ...page, storages: ['orders', ''] }),
+    block('b', { ...page, bp_fields: fields('B') }),
+    block('c', { type: 'on_startup_register_uri_get', event: '/orders' }),
+  ])
+  const info = { urls: ['shop'], fields: ['B', 'z'], events: ['/orders'], storages: ['orders'] }
+  void drafts.updateBlueprint()
+  await requests[0]!.fail(new Error('INTERNAL_ERROR'))
+  void drafts.updateBlueprint()
+  expect(requests[1]!.body).toEqual([{ type: 'set.field', key: 'info', value: info }])
+  await requests[1]!.answer({ _meta: { guid: 'bp' }, info })
+  expect(state.blueprint).toMatchObject({ info, tags: [] })
+  await drafts.updateBlueprint()
+  expect(requests).toHaveLength(2)
+})
+
+test('undo takes back the last step, but not what a colleague has changed since', async () => {
+  const { edit, undo, valueOf, hear, requests, notices } = setUp()
+  edit('a', 1)
+  edit('a', 2)
+  undo.undoRecent()
+  expect(valueOf('a')).toBe(1)
+  undo.redoRecent()
+  expect(valueOf('a')).toBe(2)
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'system', block('a', { value: 'theirs' }))
+  undo.undoRecent()
+  expect(valueOf('a')).toBe('theirs')
+  expect(notices.at(-1)).toContain('changed since')
+})
+
+test('one undo passes over all that others have changed since, and takes back nothing older unasked', async () => {
+  const { edit, undo, valueOf, hear, requests, notices } = setUp()
+  for (const value of [1, 2]) edit('b', value)
+  for (const value of [1, 2, 3]) edit('a', value)
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'system', block('a', { value: 'restored' }))
+  const before = notices.length
+  undo.undoRecent()
+  expect([valueOf('a'), valueOf('b'), notices.length - before]).toEqual(['restored', 2, 1])
+  undo.undoRecent()
+  expect([valueOf('b'), notices.length - before]).toEqual([1, 1])
+})
+
+test.each([
+  ['while the blocks are being read', { isLoading: true }, []],
+  ['where they could not be read', { loadError: 'The cluster did not answer.' }, []],
+  ['on an older copy', { servingFromCache: true }, [block('a')]],
+])('undo %s loses no step', (_, behind, shown) => {
+  const { blocks, edit, state, undo, valueOf } = setUp()
+  edit('a', 1)
+  edit('a', 2)
+  const newest = blocks.records.get('a')!
+  blocks.remove(['a'])
+  blocks.put(shown)
+  Object.assign(state, behind)
+  undo.undoRecent()
+  blocks.put([newest])
+  Object.assign(state, { isLoading: false, loadError: '', servingFromCache: false })
+  undo.undoRecent()
+  expect(valueOf('a')).toBe(1)
+})
+
+test('undo removes a wire from both blocks, and leaves what a colleague did to another pin', async () => {
+  const { drafts, blocks, undo, hear, requests } = setUp()
+  const [a, b] = [blocks.records.get('a')!, blocks.records.get('b')!]
+  const joined = [
+    { ...a, out_pins: [wire('b', 'o', 'i')] },
+    { ...b, in_pins: [wire('a', 'o', 'i')] },
+  ]
+  drafts.updateActions(joined, { kind: 'connect', description: 'Connected actions' })
+  await pass()
+  await requests[0]!.answer()
+  const in_pins = [wire('a', 'o', 'i'), { in_id: 'x', value: 1 }]
+  await hear('updated', 'theirs', { ...blocks.records.get('b')!, in_pins })
+  undo.undoRecent()
+  expect([blocks.records.get('a')!.out_pins, blocks.records.get('b')!.in_pins]).toEqual([[], in_pins.slice(1)])
+})
+
+test('a modal whose first attribute is taken back is as it was saved, without markup of its own', () => {
+  const { drafts, blocks, journal } = setUp()
+  const saved = block('a', { type: 'uicomponent_modal', outlet: 'details' })
+  journal.savePoint.put(saved)
+  blocks.put([{ ...saved, html: '<div title="A"></div>', attributes: [{ key: 'title', value: 'A' }] }])
+  drafts.updateActionWithData({ ...saved, html: '<div></div>', elements: ['main'], custom_pins: [] })
+  expect(blocks.records.get('a')).toEqual(saved)
+})
+
+test('whose edit replaces what a colleague has set meanwhile hears whose it was, and so does the colleague', async () => {
+  const { drafts, edit, hear, notices, said } = setUp()
+  for (const guid of ['a', 'b', 'c']) edit(guid, 'mine')
+  const by = { modified_user: 'ines' }
+  await hear('updated', 'theirs', block('a', { value: 'theirs', ...by }), block('b', { label: 'theirs', ...by }))
+  await hear('updated', 'theirs', block('c', { value: 'mine', ...by }))
+  expect(notices).toEqual([expect.stringMatching(/replaced what ines .* “theirs”/)])
+  expect(said).toMatchObject([
+    { event: 'edit-replaced', message: { to: 'ines', blocks: [{ guid: 'a', was: 'theirs' }] } },
+  ])
+
+  const lost = ['mine', 'mine too'].map((was, at) => ({ guid: 'ab'[at], was }))
+  const message = { blocks: lost, kind: 'overridden', username: 'ines', firstname: 'Ines', lastname: 'Duarte' }
+  for (const to of ['me', 'tomas']) drafts.broadcastReplaced({ message: { ...message, to } })
+  expect(notices.slice(1)).toEqual([
+    expect.stringMatching(/^Ines Duarte replaced what you .* 1 more .* “mine”, “mine too”/),
+  ])
+  // The notice goes before a long text is read.
+  expect(drafts.validation.dropped).toMatchObject(lost)
+})
+
+test('so do both after a write without an answer, of what that has brought to the cluster nobody', async () => {
+  const { edit, hear, notices, requests } = setUp()
+  const by = { modified_user: 'ines' }
+  for (const value of ['older', 'mine']) {
+    for (const guid of ['a', 'b']) edit(guid, value)
+    await pass()
+    await requests.at(-1)!.fail(new NoAnswerError())
+  }
+  await hear('updated', 'theirs', block('a', { value: 'theirs', ...by }))
+  await hear('updated', 'theirs', block('b', { value: 'older', label: 'theirs', ...by }))
+  expect(notices).toEqual([expect.stringMatching(/replaced what ines .* “theirs”/)])
+})
+
+test("a colleague's text that gives way is no longer seen as being typed", async () => {
+  const { blocks, edit, hear } = setUp()
+  edit('a', 'mine')
+  const changed: unknown[] = []
+  blocks.onChange((changes) => void changed.push(...changes.map(({ guid, after }) => [guid, after?.value])))
+  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+  expect(changed).toEqual([['a', 'mine']])
+})
+
+test('who ends typing hears whose text came meanwhile, but not of one that was there before', async () => {
+  const { blocks, drafts, hear, notices } = setUp()
+  const draft = block('c', { value: 'draft', modified_user: 'ines' })
+  blocks.put([draft])
+  await hear('undo', 'theirs', block('c', { value: 'saved' }))
+  drafts.updateActionWithData({ ...blocks.records.get('c')!, value: 'mine' }, { begun: draft })
+  const begun = blocks.records.get('a')!
+  const theirs = { value: 'theirs', modified_user: 'ines' }
+  await hear('updated', 'theirs', block('a', theirs), block('b', theirs))
+  drafts.updateActionWithData({ ...blocks.records.get('b')!, value: 'mine' }, { begun: blocks.records.get('b') })
+  expect(notices).toEqual([])
+  // Of another field than the one that gives way.
+  await hear('updated', 'theirs', block('a', { ...theirs, label: 'Named', modified_user: 'tomas' }))
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, value: 'mine' }, { begun })
+  expect(notices).toEqual([expect.stringMatching(/replaced what ines .* “theirs”/)])
+})
+
+test('who has removed a block hears that a colleague who still edited it brought it back', async () => {
+  const { blocks, hear, notices } = setUp()
+  blocks.put([block('a', { is_removed: true, modified_user: 'me' })])
+  await hear('removed', 'system', block('a'))
+  await hear('updated', 'theirs', block('a', { label: 'Needed', modified_user: 'ines' }))
+  expect([notices, blocks.records.has('a')]).toEqual([[expect.stringContaining('ines works on “Needed”')], true])
+})
+
+test('who keeps a block that a colleague has removed hears that its wires are gone', async () => {
+  const { blocks, edit, hear, journal, notices } = setUp()
+  const wired = block('a', { out_pins: [wire('b', 'o', 'i')] })
+  journal.savePoint.put(wired)
+  blocks.put([wired])
+  await hear('updated', 'theirs', block('a', { is_removed: true, modified_user: 'ines' }))
+  edit('a', 1)
+  // This one is edited in the moment in which it is removed.
+  blocks.put([block('b', { out_pins: [wire('c', 'o', 'i')] })])
+  edit('b', 1)
+  await hear('updated', 'theirs', block('b', { is_removed: true, modified_user: 'tomas' }))
+  expect(notices).toEqual(
+    ['ines', 'tomas'].map((who) => expect.stringMatching(`${who} had removed .* without its wires`)),
+  )
+})
+
+test('an edit keeps a block that a colleague has removed, and to undo the edit removes nothing', async () => {
+  const { blocks, edit, undo, hear, requests, notices } = setUp()
+  await hear('updated', 'theirs', block('a', { is_removed: true, modified_user: 'ines' }))
+  edit('a', 1)
+  await pass()
+  expect(requests[0]!.body[0]).not.toHaveProperty('is_removed')
+  expect(notices).toEqual(['ines had removed “value_default”. Your edit keeps it.'])
+  undo.undoRecent()
+  expect(blocks.records.get('a')!.is_removed).toBeUndefined()
+})
+
+test('a wire to a block that has gone is taken out by whoever has work at its other end', async () => {
+  const { blocks, drafts, hear, requests } = setUp()
+  drafts.updateActions([
+    block('a', { out_pins: [wire('b', 'o', 'i')] }),
+    block('b', { in_pins: [wire('a', 'o', 'i')] }),
+  ])
+  await pass()
+  await requests[0]!.answer()
+  await hear('removed', 'theirs', block('b'))
+  await pass()
+  expect([blocks.records.get('a')!.out_pins, requests.at(-1)!.body]).toMatchObject([[], [{ out_pins: [] }]])
+})
+
+test('of two wires that were drawn to one pin in the same moment only one is left, on both of its blocks', async () => {
+  const { blocks, drafts, hear, requests } = setUp()
+  const wired = (from: string, modified_user?: string) => [
+    block(from, { out_pins: [wire('c', 'o', 'i')], modified_user }),
+    block('c', { in_pins: [wire(from, 'o', 'i')], modified_user }),
+  ]
+  drafts.updateActions(wired('a'))
+  await hear('updated', 'theirs', ...wired('b', 'ines'))
+  await pass()
+  await requests[0]!.answer()
+  await pass(1000)
+  const pinsOf = (guid: string) => ['in_pins', 'out_pins'].map((side) => blocks.records.get(guid)![side])
+  expect(['a', 'b', 'c'].map(pinsOf)).toMatchObject([
+    [[], [{}]],
+    [[], []],
+    [[{ action_guid: 'a' }], []],
+  ])
+  expect(requests.at(-1)!.body).toMatchObject([{ _meta: { guid: 'b' }, out_pins: [] }])
+})
+
+test('a wire that one takes off while another brings it back is on both of its blocks or on none', async () => {
+  const { blocks, edit, hear, requests } = setUp()
+  const old = [block('b', { out_pins: [wire('c', 'o', 'old')] }), block('c', { out_pins: [wire('b', 'o', 'old')] })]
+  blocks.put([block('a', { out_pins: [wire('b', 'o', 'i')] }), ...old])
+  edit('a', 1)
+  await hear('updated', 'theirs', block('b', { in_pins: [wire('a', 'o', 'i')], modified_user: 'ines' }))
+  await hear('updated', 'theirs', block('b', { modified_user: 'ines' }))
+  await pass()
+  await requests[0]!.answer()
+  await pass(2000)
+  expect(['a', 'c'].map((guid) => blocks.records.get(guid)!.out_pins.length)).toEqual([0, 1])
+  expect(requests.at(-1)!.body).toMatchObject([{ _meta: { guid: 'a' }, out_pins: [] }])
+})
+
+test('an edit takes back nothing that only some colleagues had heard of', async () => {
+  const { blocks, edit, hear, requests } = setUp()
+  const [ines, tomas] = [{ modified_user: 'ines' }, { modified_user: 'tomas' }]
+  await hear('updated', 'of ines', block('a', { note: 'hers', ...ines }))
+  edit('a', 1)
+  // Sent before he heard of her.
+  await hear('updated', 'of tomas', block('a', { other: 'his', ...tomas }))
+  expect(blocks.records.get('a')).toMatchObject({ value: 1, note: 'hers', other: 'his' })
+  await pass()
+  await requests[0]!.answer()
+  // The canvas has his alone again, and then comes what he made of both.
+  await hear('updated', 'of ines', block('b', { note: 'hers', ...ines }))
+  await hear('updated', 'of tomas', block('b', { other: 'his', ...tomas }))
+  edit('b', 2)
+  await hear('updated', 'of ines', block('b', { note: 'hers', third: 'hers too', ...ines }))
+  expect(blocks.records.get('b')).toMatchObject({ value: 2, note: 'hers', other: 'his', third: 'hers too' })
+})
+
+test('what a lost connection has cost comes back with the colleague who still has it', async () => {
+  const { blocks, drafts, edit, hear, readAgain } = setUp()
+  const tomas = { other: 'his', modified_user: 'tomas' }
+  await hear('updated', 'of ines', block('a', { note: 'hers', modified_user: 'ines' }))
+  // He had sent it before he heard of her, and couldn't send it again.
+  const rows = [block('a', tomas), block('b'), block('c')] as unknown as Awaited<ReturnType<typeof getActions>>
+  await readAgain(drafts.readBetweenWrites(async () => rows))
+  edit('a', 1)
+  await hear('updated', 'of tomas, connected again', block('a', { ...tomas, note: 'hers' }))
+  expect(blocks.records.get('a')).toMatchObject({ value: 1, note: 'hers', other: 'his' })
+})
+
+test('nor does it bring back what was reset a moment ago', async () => {
+  const { blocks, edit, hear } = setUp()
+  await hear('updated', 'of tomas', block('a', { note: 'his', modified_user: 'tomas' }))
+  await hear('undo', 'of ines', block('a'))
+  edit('a', 1)
+  await hear('updated', 'of ines', block('a', { other: 'hers', modified_user: 'ines' }))
+  expect(blocks.records.get('a')).toMatchObject({ value: 1, other: 'hers' })
+  expect(blocks.records.get('a')).not.toHaveProperty('note')
+})
+
+test("what a colleague did to a block that is written from here is signed with the operator's name", async () => {
+  const { blocks, edit, hear, journal } = setUp()
+  journal.savePoint.put(block('a'))
+  edit('a', 1)
+  edit('a', undefined)
+  await hear('updated', 'theirs', block('a', { note: 'hers', modified_user: 'ines' }))
+  expect(blocks.records.get('a')).toMatchObject({ note: 'hers', modified_user: 'me' })
+})
+
+test('work from before this page is nobody’s once it is taken back', async () => {
+  const { drafts, edit, readAgain, requests } = setUp()
+  const stored = { ...block('a', { value: 'saved' }), unsaved: block('a', { value: 'draft', modified_user: 'me' }) }
+  await readAgain(drafts.readBetweenWrites(() => Promise.resolve([stored] as never)))
+  edit('a', 'saved')
+  await pass()
+  expect(requests[0]!.body).toEqual([block('a', { value: 'saved', ...SIZE })])
+})
+
+test('a reset brings back no wire to a block that was removed since', async () => {
+  const { blocks, drafts, hear, requests } = setUp()
+  drafts.updateActionWithData(block('b', { is_removed: true }))
+  await hear('undo', 'theirs', block('a', { out_pins: [wire('b', 'o', 'i')] }))
+  expect(['a', 'b'].map((guid) => blocks.records.get(guid))).toMatchObject([{ out_pins: [] }, { in_pins: [] }])
+  await pass()
+  expect(requests.at(-1)!.body).toMatchObject([{ is_removed: true }, { out_pins: [] }])
+})
+
+test('where a colleague has saved half of what is reset, the wires fit again', async () => {
+  const { blocks, hear, requests } = setUp()
+  const toB = { out_pins: [wire('b', 'o', 'i')] }
+  blocks.put([block('c', { in_pins: [wire('a', 'o', 'i')] })])
+  await hear('undo', 'mine', block('a', { out_pins: [wire('gone', 'o', 'i'), ...toB.out_pins] }))
+  const fitting = [toB, { in_pins: [{ action_guid: 'a' }] }, { in_pins: [] }]
+  expect(['a', 'b', 'c'].map((guid) => blocks.records.get(guid))).toMatchObject(fitting)
+  await pass()
+  expect(requests.at(-1)!.body).toHaveLength(3)
+})
+
+test('what was reset or removed while there was no connection is told once the blocks are read again', async () => {
+  const { drafts, edit, journal, requests, notices } = setUp()
+  for (const guid of ['a', 'b', 'c']) journal.savePoint.put(block(guid))
+  for (const guid of ['a', 'b', 'c']) edit(guid, 'mine')
+  await pass()
+  await requests[0]!.answer()
+  await drafts.readBetweenWrites(async () => [block('a'), block('b', { value: 'mine', label: 'saved with more' })])
+  expect(notices).toEqual([expect.stringMatching(/no connection “value_default” and 1 more was/)])
+  expect(drafts.validation.dropped.map(({ guid }) => guid)).toEqual(['a', 'c'])
+})
+
+test('a block that was added while the blocks were read again is not missing from them', async () => {
+  const { drafts, blocks, notices } = setUp()
+  await drafts.readBetweenWrites(async () => {
+    const rows = [...blocks.records.values()]
+    blocks.put([block('new', { is_created: true, modified_user: 'me' })])
+    return rows
+  })
+  expect(notices).toEqual([])
+})
+
+test('what colleagues removed, or used, while there was no connection goes on as with one', async () => {
+  const { blocks, drafts, edit, notices, requests, said } = setUp()
+  const toC = { out_pins: [wire('c', 'o', 'i')] }
+  blocks.put(['a', 'b', 'd'].map((guid) => block(guid, toC)))
+  edit('a', 'from the train')
+  const removed = { is_removed: true, out_pins: [] }
+  drafts.updateActions(['b', 'd'].map((guid) => ({ ...blocks.records.get(guid)!, ...removed })))
+  const used = block('b', { ...toC, label: 'Needed', modified_user: 'tomas' })
+  await drafts.readBetweenWrites(async () => [used, block('c')])
+  await requests[0]!.answer([savedBy('tomas', 'c'), savedBy('ines', 'a')])
+  await pass()
+  expect(requests[1]!.body).toMatchObject([
+    { _meta: { guid: 'a' }, value: 'from the train', out_pins: [] },
+    { _meta: { guid: 'b' }, label: 'Needed' },
+  ])
+  for (const copy of requests[1]!.body) expect(copy.is_removed).toBeFalsy()
+  expect(blocks.records.has('d')).toBe(false)
+  expect(notices.toSorted()).toEqual([
+    expect.stringMatching(/^ines had removed .* without its wires/),
+    expect.stringMatching(/^tomas works on “Needed”, which you had removed/),
+  ])
+  expect(said).toMatchObject([{ message: { to: 'tomas', kind: 'bare', blocks: [{ guid: 'b' }] } }])
+})
+
+test('without a connection no block is added, and the operator hears it', async () => {
+  const { drafts, hub, notices, requests } = setUp()
+  hub.emit('connection:state', 'closed')
+  expect(await drafts.storeAction({ type: 'value_default' })).toBeUndefined()
+  expect([requests, notices]).toEqual([[], [expect.stringContaining('with a connection')]])
+  hub.emit('connection:state', 'open')
+  void drafts.storeAction({ type: 'value_default' })
+  await pass(0)
+  expect([requests.length, drafts.isLosing()]).toEqual([1, false])
+  hub.emit('connection:state', 'closed')
+  expect(drafts.isLosing()).toBe(true)
+})
+
+test('a colleague resets the neighbour of a block with work of mine: their wire is on both of them again', async () => {
+  const { blocks, hear, edit, requests } = setUp()
+  const joined = [
+    block('a', { out_pins: [wire('b', 'o', 'i')] }),
+    block('b', { in_pins: [wire('a', 'o', 'i')] }),
+  ] as const
+  blocks.put(joined)
+  await hear(
+    'updated',
+    'theirs',
+    block('a', { modified_user: 'ines' }),
+    block('b', { is_removed: true, modified_user: 'ines' }),
+  )
+  edit('b', 'needed')
+  await pass()
+  await requests[0]!.answer()
+  await hear('undo', 'theirs', joined[0])
+  expect(blocks.records.get('b')).toMatchObject({ value: 'needed', in_pins: joined[1].in_pins })
+  await hear('undo', 'theirs', block('a'))
+  expect(blocks.records.get('b')!.in_pins).toEqual([])
+})
+
+test('what is added bit by bit is one step: it goes with all its wires, unless others have worked on it', async () => {
+  const { blocks, drafts, undo, hear, requests } = setUp()
+  const step = { description: 'Pasted 2 actions' }
+  for (const guid of ['x', 'y']) {
+    const made = drafts.storeAction({ type: 'value_default' }, step)
+    await pass(0)
+    await requests
+      .at(-1)!
+      .answer({ ...block(guid), unsaved: { ...block(guid), is_created: true, modified_user: 'me' } })
+    await made
+  }
+  const [x, y] = ['x', 'y'].map((guid) => blocks.records.get(guid)!) as [ActionRecord, ActionRecord]
+  const toX = { ...y, in_pins: [wire('x', 'o', 'i')] }
+  drafts.updateActions([{ ...x, out_pins: [wire('y', 'o', 'i')] }, toX], { step })
+  await pass()
+  await requests.at(-1)!.answer()
+  const standing = () => [...blocks.records.values()].flatMap(({ _meta, is_removed }) => (is_removed ? [] : _meta.guid))
+
+  undo.undoRecent()
+  expect([standing(), blocks.records.get('x')!.out_pins]).toEqual([['a', 'b', 'c'], []])
+  undo.redoRecent()
+  expect([standing(), blocks.records.get('y')!.in_pins]).toEqual([['a', 'b', 'c', 'x', 'y'], toX.in_pins])
+
+  await pass()
+  await requests.at(-1)!.answer()
+  await hear('updated', 'theirs', { ...blocks.records.get('y')!, label: 'Used', modified_user: 'ines' })
+  const { modified_user: _, is_created: _created, ...saved } = blocks.records.get('y')!
+  await hear('updated', 'system', saved as ActionRecord)
+  undo.undoRecent()
+  expect([standing(), blocks.records.get('y')!.in_pins]).toEqual([['a', 'b', 'c', 'y'], []])
+})
+
+/** Two blocks that were asked for together, at places of their own. */
+async function pasteTwo() {
+  const page = setUp()
+  const places = [
+    [32, 64],
+    [32, 320],
+  ] as const
+  const made = (guid: string, place: 0 | 1) =>
+    block(guid, { is_created: true, modified_user: 'me', position: places[place] })
+  const wanted = places.map((position) => ({ type: 'value_default', position }))
+  const count = vi.fn()
+  const asked = page.drafts.storeActions(wanted, { description: 'Pasted 2 actions' }, count)
+  await pass(0)
+  const standing = () =>
+    [...page.blocks.records.values()].flatMap(({ _meta, is_removed }) => (is_removed ? [] : _meta.guid)).slice(3)
+  return { ...page, asked, count, made, standing }
+}
+
+test('blocks that were asked for together come together, one is refused, and one undo takes them back', async () => {
+  const { asked, hear, made, notices, requests, standing, undo } = await pasteTwo()
+  await hear('created', 'mine', made('x', 0))
+  await requests[0]!.answer(made('x', 0))
+  expect(standing()).toEqual([])
+  await requests[1]!.fail(new Error('INVALID_BODY'))
+  expect((await asked).map((one) => one?._meta.guid)).toEqual(['x', undefined])
+  expect([standing(), notices]).toEqual([['x'], [expect.stringContaining('1 of 2 blocks could not be added')]])
+  undo.undoRecent()
+  expect(standing()).toEqual([])
+})
+
+test('when the connection is cut among them, one look at the cluster tells which are there', async () => {
+  const { asked, hear, made, requests, standing } = await pasteTwo()
+  for (const request of requests.slice(0, 2)) void request.fail(new NoAnswerError())
+  await pass()
+  expect(requests.slice(2).map(({ path }) => path)).toEqual(['blueprintactions/search'])
+  await requests[2]!.answer([made('x', 0)])
+  await requests[3]!.answer(made('y', 1))
+  expect((await asked).map((one) => one?._meta.guid)).toEqual(['x', 'y'])
+  // The first request for it comes after all.
+  await hear('created', 'mine', made('late', 1))
+  expect([standing(), requests.length]).toEqual([['x', 'y'], 4])
+})
+
+test('undo takes back what is still being made, not what was done before; a reset takes what it has met', async () => {
+  const { asked, count, edit, hear, made, requests, standing, undo, valueOf } = await pasteTwo()
+  edit('a', 1)
+  undo.undoRecent()
+  expect(valueOf('a')).toBeUndefined()
+  undo.undoRecent()
+  expect(await asked).toEqual([undefined, undefined])
+  await requests[0]!.answer(made('x', 0))
+  await hear('removed', 'mine', made('y', 1))
+  await requests[1]!.answer(made('y', 1))
+  await pass()
+  expect([standing(), count.mock.calls]).toEqual([[], []])
+  const written = requests.at(-1)!.body.filter(({ is_removed }) => is_removed)
+  expect(written.map(({ _meta }) => _meta.guid)).toEqual(['x'])
+})

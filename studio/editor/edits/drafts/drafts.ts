@@ -1,0 +1,172 @@
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
+import { askToLeave } from '#core/dialogs/question'
+import { LEAVING, type LeavingReason } from '#libs/leaving'
+import { reactive, watch } from 'vue'
+import type { Foundation } from '../../ground/foundation'
+import type { Journal } from '../journal/journal'
+import { createLifetime } from '../../ground/lifetime'
+import type { ActionRecord } from '../../model/records'
+import { createActivation } from './activation'
+import { createAskedBlocks } from './asked-blocks'
+import { createAuthors } from './authors'
+import { createBlueprintInfo } from './blueprint-info'
+import { createBroadcasts } from './broadcasts'
+import { createChangedElsewhere } from './changed-elsewhere'
+import { createColleagueNews } from './colleague-news'
+import { createContestedPins } from './contested-pins'
+import { createEdits } from './edits'
+import { createFollowDefinitions } from './follow-definitions'
+import { createHeldBlocks } from './held-blocks'
+import { createKeptEdits } from './kept-edits'
+import { createLateWrites } from './late-writes'
+import { createLeftWork } from './left-work'
+import { createPutBack } from './put-back'
+import { createStoreAction } from './store-action'
+import { createTypedTexts } from './typed-texts'
+import { emptyValidationState, heldGuids, refusedGuids } from './validation-state'
+import { createWrites } from './writes'
+
+export type DraftsOptions = Foundation & { journal: Pick<Journal, 'next' | 'record' | 'isAsSaved' | 'savePoint'> }
+
+/** The room between the canvas and the cluster: it keeps the two alike, and knows nothing of how blocks are drawn. */
+export function createDrafts(options: DraftsOptions) {
+  const { blocks, hub, isReadOnly, notify, state, userId, username } = options
+  const lifetime = createLifetime()
+  const [host, user] = [ClusterRest.customHost, userId()]
+  /** What one user did is never written in the name of another. */
+  const isAtHome = () => ClusterRest.customHost === host && userId() === user
+  let isOpen = true
+  let isConnected = ClusterSocket.state !== 'closed'
+
+  const validation = reactive(emptyValidationState())
+  const kept = createKeptEdits({
+    ...{ host, user, username: username(), blueprint: () => state.blueprint?._meta.guid },
+    sender: () => options.cluster.websocket_id,
+  })
+  const late = createLateWrites({ state, kept })
+  lifetime.own(blocks.onChange(late.follow))
+  const authors = createAuthors(options)
+  const news = createColleagueNews({ ...options, validation })
+  const left = createLeftWork({ ...options, authors, news })
+  const writes = createWrites({ ...options, validation, kept, late, news, isAtHome, isConnected: () => isConnected })
+  const edits = createEdits({ ...options, ...writes, authors, news })
+  const typedTexts = createTypedTexts({ ...options, ...edits, host, user, isOpen: () => isOpen })
+  const askedBlocks = createAskedBlocks({ ...options, ...edits, kept, writes })
+  const held = createHeldBlocks({ ...options, validation, writes })
+  const changedElsewhere = createChangedElsewhere(options)
+  const broadcasts = createBroadcasts({
+    ...{ ...options, ...edits, ...held, validation, writes, late, authors, news, changedElsewhere },
+    ...{ askedBlocks, lifetime },
+  })
+  const activation = createActivation({ ...options, ...edits })
+  const storing = createStoreAction({
+    ...{ ...options, ...edits, askedBlocks, isAtHome, isConnected: () => isConnected, isOpen: () => isOpen },
+  })
+  const forgetSettled = (_: unknown, before: readonly string[]) =>
+    kept.forget(before.filter((guid) => !writes.isPending(guid)))
+  lifetime.own(watch(() => heldGuids(validation), forgetSettled))
+  lifetime.own(authors.dispose)
+  lifetime.own(askedBlocks.dispose)
+  lifetime.own(createFollowDefinitions({ ...options, writes }).dispose)
+  lifetime.own(createContestedPins({ ...options, ...edits, ...writes }).dispose)
+
+  let name = username()
+  /** Once the operator is renamed the cluster saves nothing that was written under the earlier name: it goes again. */
+  function followName(): void {
+    const earlier = name
+    if (username() === earlier || isReadOnly.value || !isAtHome()) return
+    name = username()
+    authors.rename(earlier, name)
+    const own = [...blocks.records.values()].filter(({ modified_user: by }) => by === earlier || by === name)
+    const changes = own.map((before) => ({ before, after: { ...before, modified_user: name } }))
+    blocks.put(changes.map(({ after }) => after))
+    writes.queueChanges(changes)
+  }
+  lifetime.follow(hub, 'user', followName)
+
+  lifetime.follow(hub, 'connection:socket:changed', broadcasts.noteSocket)
+  lifetime.follow(hub, 'bp:restore:started', broadcasts.noteOwnRestore)
+
+  /** Refused changes are asked about; what only waits for a connection comes back, where this device keeps it. */
+  function beforeUnload(event: BeforeUnloadEvent): void {
+    writes.flush()
+    const reason = reasonToStay()
+    if (!reason) return
+    event.preventDefault()
+    event.returnValue = reason
+  }
+  function reasonToStay(): LeavingReason | undefined {
+    if (isOpen && refusedGuids(validation).length) return 'refused'
+    // Held for no fault of theirs: they come back when the cluster takes them.
+    const isLosingHeld = isOpen && validation.held.size > 0 && !kept.isKept()
+    // Of many new blocks the wires would be missing, too.
+    if (isLosingHeld || isLosing() || askedBlocks.isAskingMany()) return 'unsent'
+    return isOpen && state.isSwitching ? 'switching' : undefined
+  }
+  /** Some edits are in this window only, and go with it. */
+  const isLosing = () =>
+    !(isConnected && !writes.hasSessionEnded()) && (askedBlocks.isAsking() || (writes.hasUnsent() && !kept.isKept()))
+  /** Lasts until the last edits have gone, or can't. */
+  const leaving = createLifetime()
+  leaving.follow(hub, 'connection:state', (state) => void (isConnected = state === 'open'))
+  leaving.listen(window, 'beforeunload', beforeUnload)
+  leaving.listen(window, 'pagehide', writes.flush)
+  leaving.listen(window, 'pagehide', left.leave)
+  lifetime.own(async () => {
+    isOpen = false
+    left.leave()
+    await storing.finishAdding()
+    const { size } = validation.held
+    const title = state.blueprint?.title
+    const where = title ? `“${title}”` : 'the blueprint you left'
+    // What can't go now is left to the next visit, which knows what others did meanwhile.
+    const isSent = (await writes.sendLast()) || writes.hasSessionEnded()
+    leaving.dispose()
+    await typedTexts.closeTyped()
+    const more = (await kept.close()) ? ' They come back when you open it again.' : ''
+    if (validation.held.size > size || !isSent)
+      notify({ text: `Your last changes to ${where} could not be saved.${more}`, tone: 'red' })
+  })
+
+  return {
+    ...edits,
+    ...writes,
+    ...held,
+    ...activation,
+    ...broadcasts,
+    async readBetweenWrites<Rows extends readonly unknown[]>(read: () => Promise<Rows>): Promise<Rows> {
+      let asked: ReadonlyMap<string, ActionRecord> = new Map()
+      const rows = await writes.readBetweenWrites((shown) => {
+        asked = shown
+        return read()
+      })
+      options.journal.savePoint.noteRead(rows)
+      broadcasts.noteRead(rows, asked)
+      return rows
+    },
+    othersIn: authors.othersIn,
+    broadcastReplaced: news.hearReplaced,
+    broadcastRemoved: news.hearRemoved,
+    broadcastRestored: news.hearRestored,
+    ...createPutBack({
+      ...{ ...options, ...edits, ...news, askedBlocks, kept, late, left },
+      ...{ noteGone: broadcasts.noteGone, isOpen: () => isOpen },
+    }),
+    validation,
+    isLosing,
+    /** Asks while the blueprint is being switched. Once that is done nothing keeps the operator. */
+    async mayLeave(): Promise<boolean> {
+      const { text, title } = LEAVING.switching
+      return !state.isSwitching || askToLeave(text, title, () => state.isSwitching)
+    },
+    /** The operator leaves without them, knowingly. */
+    giveUpRefused: (): void => kept.forget(refusedGuids(validation)),
+    ...storing,
+    ...typedTexts,
+    updateBlueprint: createBlueprintInfo(options),
+    dispose: lifetime.dispose,
+  }
+}
+
+export type Drafts = ReturnType<typeof createDrafts>

@@ -1,0 +1,104 @@
+import type { Foundation } from '../../ground/foundation'
+import type { EditKind, Journal, Step } from '../journal/journal'
+import { withResultsOf } from '../../model/component-blocks'
+import type { ActionRecord, Position } from '../../model/records'
+import { wiredGuids } from '../../model/wires'
+import type { Authors } from './authors'
+import { newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
+import { replacedValues } from './join-edits'
+import type { Writes } from './writes'
+
+export type EditsOptions = Pick<Foundation, 'blocks' | 'components' | 'state' | 'username' | 'mayEdit'> & {
+  journal: Pick<Journal, 'record' | 'isAsSaved' | 'savePoint'>
+  queueChanges: Writes['queueChanges']
+  authors: Pick<Authors, 'authorOf' | 'giverOf'>
+  news: Pick<ColleagueNews, 'tellAll'>
+}
+
+export interface EditOptions {
+  kind?: EditKind
+  /** What the step is called beside undo; by default it says what was done to which fields. */
+  description?: string
+  step?: Step
+  /** The block as the operator saw it when they began to type. */
+  begun?: ActionRecord
+  /** Undo and redo themselves are no steps. */
+  skipUndo?: boolean
+}
+
+/** The one way in which the operator's changes reach the canvas, the undo journal and the cluster. */
+export function createEdits(options: EditsOptions) {
+  const { blocks, components, state, username, mayEdit, journal, queueChanges, authors, news } = options
+  const isRemovedByOther = ({ is_removed, modified_user: by }: ActionRecord) => is_removed && by && by !== username()
+
+  /** A block that is again as it was saved is nobody's change, and the cluster drops its draft. */
+  function signed(edited: ActionRecord): ActionRecord {
+    const { modified_user: _, ...block } = edited
+    if (!journal.isAsSaved(block)) return { ...block, modified_user: username() }
+    return withResultsOf(journal.savePoint.savedCopy(block._meta.guid)!, block)
+  }
+
+  /** The removal took its wires off the blocks at their other ends too. */
+  function newsOfKept({ _meta: { guid }, modified_user: who }: ActionRecord): News {
+    const saved = journal.savePoint.savedCopy(guid)
+    return { kind: saved && wiredGuids(saved).length ? 'bare' : 'kept', who }
+  }
+
+  /**
+   * All of the blocks or none, as one step to undo. Answers whether the change was made. A block that a colleague has
+   * removed and not saved can be used by everybody else: whoever edits it keeps it, and both hear of it.
+   */
+  function updateActions(changed: readonly ActionRecord[], options: EditOptions = {}): boolean {
+    const { kind = 'update', description, step, begun, skipUndo = false } = options
+    if (!changed.length || !mayEdit()) return false
+    const changes = changed.flatMap((block) => {
+      const before = blocks.records.get(block._meta.guid)
+      if (!before) return []
+      const kept = isRemovedByOther(before) ? withoutRemoval(block) : block
+      return [{ before, after: signed(components.rebuilt(kept, before)) }]
+    })
+    // A block that has gone meanwhile would leave the others with half of the change.
+    if (changes.length < changed.length) return false
+    blocks.put(changes.map(({ after }) => after))
+    queueChanges(changes)
+    const kept = changes.flatMap(({ before }) => (isRemovedByOther(before) ? before : []))
+    // Undoing the edit must not bring back the colleague's removal.
+    const done = changes.map(({ before, after }) => ({
+      before: kept.includes(before) ? withoutRemoval(before) : before,
+      after,
+    }))
+    if (!skipUndo) journal.record({ kind, description, step, changes: done })
+    news.tellAll(new Map(kept.map((block) => [block._meta.guid, newsOfKept(block)])))
+    const typed = begun && changes.find(({ after }) => after._meta.guid === begun._meta.guid)
+    if (typed && authors.authorOf(typed.before) !== null) {
+      const replacedIn = (copy: ActionRecord) => replacedValues(begun, typed.after, copy)
+      const replaced = newsOfReplaced(authors.giverOf(typed.before, replacedIn), replacedIn(typed.before))
+      news.tellAll(new Map([[begun._meta.guid, replaced]]))
+    }
+    return true
+  }
+
+  return {
+    signed,
+    updateActions,
+    /** Takes an edited copy of a block. What follows from the record (pins, wires, size) follows by itself. */
+    updateActionWithData: (block: ActionRecord, options?: EditOptions): boolean => updateActions([block], options),
+
+    updateActionPositionBulk(positions: ReadonlyMap<string, Position>): boolean {
+      const snap = (value: number) => Math.round(Math.round(value) / state.grid_size) * state.grid_size
+      const moved = [...positions].flatMap(([guid, [top, left]]) => {
+        const block = blocks.records.get(guid)
+        return block ? [{ ...block, position: [snap(top), snap(left)] as const }] : []
+      })
+      const description = moved.length > 1 ? `Moved ${moved.length} actions` : 'Moved action'
+      return updateActions(moved, { kind: 'move', description })
+    },
+  }
+}
+
+function withoutRemoval(block: ActionRecord): ActionRecord {
+  const { is_removed: _, ...kept } = block
+  return kept as ActionRecord
+}
+
+export type Edits = ReturnType<typeof createEdits>

@@ -1,0 +1,45 @@
+import type { Foundation } from '../../ground/foundation'
+import { isSameWork } from '../journal/fields'
+import type { ActionRecord } from '../../model/records'
+import { fittedTo, wiredGuids, withoutWiresTo } from '../../model/wires'
+import type { Edits } from './edits'
+
+export type FitWiresOptions = Pick<Foundation, 'blocks' | 'username'> & Pick<Edits, 'updateActions'>
+
+/**
+ * A block that was reset, or is gone, changed without its neighbours. A wire that is left on one block only would hold
+ * up every later edit of that one: whoever has work in it makes it fit. Where that is nobody, it is whoever has reset the
+ * other one: a colleague has saved half of what was reset.
+ */
+export const createFitWires = ({ blocks, username, updateActions }: FitWiresOptions) =>
+  /** A block that is gone comes without its pins. `isOwnDoing`: the operator has reset them. */
+  function fitWires(changed: readonly ActionRecord[], isOwnDoing: boolean): void {
+    if (!changed.length) return
+    const others = new Map(changed.map((other) => [other._meta.guid, other]))
+    function isOwn(guid: string): boolean {
+      const block = blocks.records.get(guid)
+      return block !== undefined && (block.modified_user ?? (isOwnDoing && username())) === username()
+    }
+    const pairs: [own: string, other: string][] = []
+    for (const other of changed)
+      for (const guid of wiredGuids(other)) if (isOwn(guid)) pairs.push([guid, other._meta.guid])
+    for (const [guid, block] of blocks.records)
+      if (isOwn(guid)) for (const other of wiredGuids(block)) if (others.has(other)) pairs.push([guid, other])
+
+    const fitted = new Map<string, ActionRecord>()
+    const now = (guid: string) => fitted.get(guid) ?? blocks.records.get(guid)
+    function fit(block: ActionRecord, to: ActionRecord): void {
+      const next = fittedTo(to, block)
+      if (!isSameWork(block, next)) fitted.set(block._meta.guid, next)
+    }
+    for (const block of isOwnDoing ? changed : []) {
+      const missing = wiredGuids(block).filter((guid) => !blocks.records.has(guid))
+      if (missing.length) fitted.set(block._meta.guid, withoutWiresTo(new Set(missing), block))
+    }
+    for (const [guid, other] of pairs) {
+      if (!now(guid)!.is_removed) fit(now(guid)!, now(other) ?? others.get(other)!)
+      // Where the own block is removed, or its pin has another wire by now, the other loses its end of the old one.
+      if (now(other)) fit(now(other)!, now(guid)!)
+    }
+    updateActions([...fitted.values()], { skipUndo: true })
+  }

@@ -1,0 +1,86 @@
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { scopedStorageKey } from '#core/window/scoped-storage'
+import { isObject } from '#libs/values'
+import type { Foundation } from '../../ground/foundation'
+import { isSameValue } from '../journal/fields'
+import type { Journal } from '../journal/journal'
+import { settingsOf } from '../../model/component-blocks'
+import type { Authors } from './authors'
+import { SOMEBODY, type ColleagueNews, type News } from './colleague-news'
+
+type LeftWorkOptions = Pick<Foundation, 'blocks' | 'isReadOnly' | 'state' | 'username'> & {
+  journal: Pick<Journal, 'savePoint'>
+  authors: Pick<Authors, 'hasOwnWork'>
+  news: Pick<ColleagueNews, 'validationName'>
+}
+
+interface Left {
+  readonly name: string
+  /** The fields that were changed, as they were before. */
+  readonly before: Readonly<Record<string, unknown>>
+}
+
+/** Remembers the unsaved work with which the operator leaves, so that the next opening can tell what became of it. */
+export function createLeftWork(
+  { blocks, isReadOnly, state, username, journal, authors, news }: LeftWorkOptions,
+  storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
+) {
+  let left: Readonly<Record<string, Left>> | undefined
+  // By the time the page is left, the operator may have signed out.
+  const [host, user] = [ClusterRest.customHost, username()]
+  const key = () => scopedStorageKey(host, `bp_left_${user}_${state.blueprint!._meta.guid}`)
+
+  function recall(): Readonly<Record<string, Left>> {
+    try {
+      const stored: unknown = JSON.parse(storage.getItem(key()) ?? '{}')
+      const isLeft = (row: unknown) => isObject(row) && isObject(row.before)
+      return isObject(stored) && Object.values(stored).every(isLeft) ? (stored as Record<string, Left>) : {}
+    } catch {
+      return {}
+    }
+  }
+
+  function newsOfLeft(guid: string, { name, before }: Left): News | null {
+    const block = blocks.records.get(guid)
+    if (!block) {
+      if ('is_removed' in before) return null
+      return 'type' in before ? { kind: 'away', who: SOMEBODY, name } : { kind: 'gone', name }
+    }
+    const settings = settingsOf(block)
+    const isBack = Object.entries(before).some(([field, value]) => isSameValue(settings[field] ?? null, value))
+    return isBack && block.modified_user !== user ? { kind: 'away', who: SOMEBODY } : null
+  }
+
+  return {
+    nameOf: (guid: string): string | undefined => left?.[guid]?.name,
+
+    /** Once, when the blocks are as the cluster has them. */
+    newsSince(): ReadonlyMap<string, News | null> {
+      // What runs in production shows nobody's unsaved work.
+      if (left || !state.blueprint || isReadOnly.value) return new Map()
+      left = recall()
+      return new Map(Object.entries(left).map(([guid, work]) => [guid, newsOfLeft(guid, work)]))
+    },
+
+    leave(): void {
+      if (!left || !state.blueprint || state.timelineMode) return
+      const own = [...blocks.records.values()].filter(({ _meta }) => authors.hasOwnWork(_meta.guid))
+      const changes = new Map(
+        journal.savePoint.operationsOn(own).map((operation) => [operation.actionGuid, operation.changes]),
+      )
+      const work = own.map(({ _meta: { guid } }): [string, Left] => {
+        const fields = (changes.get(guid) ?? []).map(({ key, previousValue }) => [key, previousValue ?? null])
+        // Of a draft that was there before this page, only an earlier one knows the saved state.
+        const earlier = journal.savePoint.savedCopy(guid) ? {} : left![guid]?.before
+        return [guid, { name: news.validationName(guid), before: { ...Object.fromEntries(fields), ...earlier } }]
+      })
+      try {
+        storage.setItem(key(), JSON.stringify(Object.fromEntries(work)))
+      } catch {
+        // Not stored: the next opening says nothing of it.
+      }
+    },
+  }
+}
+
+export type LeftWork = ReturnType<typeof createLeftWork>

@@ -1,0 +1,30 @@
+import { NoAnswerError } from '#core/cluster/cluster-rest'
+import type { Eventhub } from '#core/events/eventhub'
+import type { Lifetime } from '../../ground/lifetime'
+
+/** Whether the window can reach its cluster, for whoever wants to wait until it can. */
+export function createConnection(hub: Pick<Eventhub, 'on' | 'off'>, lifetime: Lifetime) {
+  let isOffline = false
+  const waiting: (() => void)[] = []
+
+  function follow(state: string): void {
+    isOffline = state !== 'open'
+    if (!isOffline) for (const goOn of waiting.splice(0)) goOn()
+  }
+  lifetime.follow(hub, 'connection:state', follow)
+
+  return {
+    isOffline: () => isOffline,
+    open: () => new Promise<void>((resolve) => (isOffline ? waiting.push(resolve) : resolve())),
+  }
+}
+
+export type Connection = ReturnType<typeof createConnection>
+
+/** An answer that comes later is no answer. */
+export function within<T>(ms: number, answer: Promise<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new NoAnswerError()), ms)
+    answer.then(resolve, reject).finally(() => clearTimeout(timer))
+  })
+}

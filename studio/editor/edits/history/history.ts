@@ -1,0 +1,59 @@
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { watch } from 'vue'
+import { createConsoleFeed } from './console-feed'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../../ground/foundation'
+import { createLifetime } from '../../ground/lifetime'
+import BPFooter from './BPFooter.vue'
+import { createChangedActions } from './changed-actions'
+import { createConnection } from './connection'
+import type { Journal } from '../journal/journal'
+import { keepJournal } from '../journal/keep-journal'
+import { createReset } from './reset'
+import { createSave } from './save'
+import { createUndo } from './undo'
+
+type HistoryOptions = Foundation & { journal: Journal; drafts: Drafts }
+
+/** The room of what becomes of the operator's changes once they are made: undone, saved or reset. */
+export function createHistory(options: HistoryOptions) {
+  const { blocks, canEdit, hub, isReadOnly, journal, drafts, panels, state } = options
+  const lifetime = createLifetime()
+  lifetime.own(blocks.onChange(journal.savePoint.follow))
+
+  const changes = createChangedActions(options)
+  const connection = createConnection(hub, lifetime)
+  lifetime.own(changes.dispose)
+
+  const { save, saveOnly, savingActions } = createSave({ ...options, changes, connection })
+  const { reset, resettingActions } = createReset({ ...options, changes })
+  lifetime.own(drafts.onSwitched(saveOnly))
+
+  const host = ClusterRest.customHost
+  const keep = (blueprintGuid = '') => {
+    if (!blueprintGuid || isReadOnly.value) return
+    const stop = keepJournal(journal, { host, blueprintGuid })
+    // A paste that is still on its way when the page is left is a step too.
+    lifetime.own(() => void drafts.finishAdding().then(stop))
+  }
+  lifetime.own(watch(() => state.blueprint?._meta.guid, keep))
+
+  const { selfChangedActions } = changes
+  const consoleFeed = createConsoleFeed(options)
+  const isAtWork = () => savingActions.value || consoleFeed.consoleMessageCount.value > 0
+  const hasUse = () => selfChangedActions.size > 0 || isAtWork() || journal.revisionState.canRedo
+  // Not fetched when it is first shown: that may be offline.
+  panels.push({
+    component: BPFooter,
+    shown: () => canEdit() && !state.isLoading && hasUse(),
+  })
+
+  return {
+    ...createUndo(options),
+    ...{ save, savingActions, reset, resettingActions },
+    ...{ changedActions: changes.changedActions, selfChangedActions, consoleFeed },
+    dispose: lifetime.dispose,
+  }
+}
+
+export type History = ReturnType<typeof createHistory>

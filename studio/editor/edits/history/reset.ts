@@ -1,0 +1,66 @@
+import { counted } from '#components/format/texts'
+import { isNoAnswer, NoAnswerError } from '#core/cluster/cluster-rest'
+import { isObject, messageOf } from '#libs/values'
+import { shallowRef } from 'vue'
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../../ground/foundation'
+import type { ActionRecord } from '../../model/records'
+import type { People } from '../../ground/people'
+import type { ChangedActions } from './changed-actions'
+import type { Journal } from '../journal/journal'
+
+export type ResetOptions = Pick<Foundation, 'blocks' | 'cluster' | 'mayEdit' | 'notify' | 'state'> & {
+  journal: Pick<Journal, 'savePoint' | 'clear'>
+  drafts: Pick<Drafts, 'beginReset' | 'drain' | 'isPending' | 'resetHeldBlocks' | 'updateBlueprint' | 'validation'>
+  changes: ChangedActions
+}
+
+/** Throws the operator's drafts away. */
+export function createReset(options: ResetOptions) {
+  const { blocks, cluster, mayEdit, notify, state, journal, drafts, changes } = options
+  const resettingActions = shallowRef(false)
+
+  async function reset(): Promise<void> {
+    const hasWork = changes.selfChangedActions.size > 0 || drafts.validation.held.size > 0
+    if (resettingActions.value || !state.blueprint || !hasWork || !mayEdit()) return
+    resettingActions.value = true
+    try {
+      // What is still to be written would come back after the reset.
+      if (!(await drafts.drain())) throw new NoAnswerError()
+      const own = [...changes.selfChangedActions].flatMap((guid) => blocks.records.get(guid) ?? [])
+      const path = `blueprintactions/unsaved/${encodeURIComponent(state.blueprint._meta.guid)}`
+      drafts.beginReset()
+      const answer = await cluster.request('DELETE', path, { body: { user: 'me' } })
+      if (isObject(answer) && answer.error) throw new Error(String(answer.error))
+      putBack(own)
+      await drafts.resetHeldBlocks()
+      journal.clear()
+      void drafts.updateBlueprint()
+    } catch (error) {
+      const reason = isNoAnswer(error) ? 'Kelm did not answer.' : messageOf(error) || 'unknown error'
+      notify({ title: 'Error', text: `Could not reset changes: ${reason}`, tone: 'red', seconds: 4 })
+    } finally {
+      resettingActions.value = false
+    }
+  }
+
+  /** At once where the saved state is known here. The cluster's broadcast follows for all blocks. */
+  function putBack(own: readonly ActionRecord[]): void {
+    const untouched = own
+      .filter(({ _meta }) => !drafts.isPending(_meta.guid))
+      .filter((block) => blocks.records.get(block._meta.guid) === block)
+    const saved = untouched.flatMap(({ _meta }) => journal.savePoint.savedCopy(_meta.guid) ?? [])
+    const isKnown = new Set(saved.map(({ _meta }) => _meta.guid))
+    blocks.put(saved)
+    const neverSaved = untouched.filter(({ _meta, is_created }) => is_created && !isKnown.has(_meta.guid))
+    blocks.remove(neverSaved.map(({ _meta }) => _meta.guid))
+  }
+
+  return { reset, resettingActions }
+}
+
+/** Whose work goes with the operator's own: a draft is reset and saved whole, whoever had a hand in it. */
+export function othersWork(others: ReadonlyMap<string, number>, { nameOf }: Pick<People, 'nameOf'>): string {
+  const whose = [...others].map(([user, count]) => `by ${nameOf(user)} on ${counted(count, 'block')}`)
+  return whose.join(', ')
+}

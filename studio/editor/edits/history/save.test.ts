@@ -1,0 +1,187 @@
+import { NoAnswerError } from '#core/cluster/cluster-rest'
+import { createEventhub } from '#core/events/eventhub'
+import { createNotify } from '#core/notices/notify'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ref } from 'vue'
+import { createBlocks } from '../../ground/blocks'
+import { emptyValidationState, setMark } from '../drafts/validation-state'
+import { createLifetime } from '../../ground/lifetime'
+import { createPeople } from '../../ground/people'
+import { block } from '../../ground/test-blocks'
+import { createChangedActions } from './changed-actions'
+import { createConnection } from './connection'
+import { createJournal } from '../journal/journal'
+import { createSave, notSavedText } from './save'
+
+/** A cluster that answers a save when the test says so. */
+function setUp({ held = [] as string[], canSave = true, timelineMode = false } = {}) {
+  const hub = createEventhub()
+  const notices: string[] = []
+  hub.on('notifications:open', ({ body }) => void notices.push(String(body)))
+  const blocks = createBlocks()
+  const journal = createJournal()
+  blocks.onChange(journal.savePoint.follow)
+  const changes = createChangedActions({ blocks, username: () => 'me' })
+  const asked: { guids: string[]; answer(result?: unknown): void; fail(error: Error): void }[] = []
+  const cluster = {
+    request: (_method: string, _path: string, { body }: { body: { guids: string[] } }) =>
+      new Promise((answer, fail) => asked.push({ guids: body.guids, answer: (result = {}) => answer(result), fail })),
+  }
+  const validation = emptyValidationState()
+  for (const guid of held) {
+    validation.held.add(guid)
+    setMark(validation, guid, 'red', [])
+  }
+  const drafts = {
+    drain: async () => true,
+    isPending: (guid: string) => held.includes(guid),
+    othersIn: (guids: Iterable<string>) => new Map([...guids].includes('shared') ? [['ines', 1]] : []),
+    updateBlueprint: async () => {},
+    validation,
+  }
+  const { save } = createSave({
+    ...{ blocks, changes, hub, journal, canSave: () => canSave, isReadOnly: ref(timelineMode) as never },
+    ...{ connection: createConnection(hub, createLifetime()), notify: createNotify(hub), people: createPeople() },
+    cluster: cluster as never,
+    drafts: drafts as never,
+    state: { timelineMode, blueprint: { _meta: { guid: 'bp' }, tags: [] } } as never,
+  })
+  const put = (guid: string, modified_user?: string, value?: unknown) =>
+    blocks.put([block(guid, { ...(modified_user && { modified_user }), value })])
+  return { asked, blocks, hub, notices, put, save, own: () => [...changes.selfChangedActions] }
+}
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
+
+test('a save without an answer is sent again with what was changed meanwhile; its late answer is nothing', async () => {
+  const { asked, put, save, notices, own } = setUp()
+  put('a', 'me', 1)
+  const saving = save()
+  void save()
+  await pass(9_999)
+  expect(asked.map(({ guids }) => guids)).toEqual([['a']])
+  put('a', 'me', 2)
+  put('b', 'me')
+  await pass(1)
+  expect(asked[1]?.guids).toEqual(['a', 'b'])
+  asked[0]!.answer({ failed: { b: 'full' } })
+  await pass()
+  expect([own(), notices]).toEqual([['a', 'b'], []])
+  put('b', 'me', 'newer')
+  asked[1]!.answer()
+  await saving
+  expect([own(), notices]).toEqual([['b'], ['Successfully saved']])
+})
+
+test('what a colleague has taken over meanwhile is not saved with the second attempt', async () => {
+  const { asked, blocks, put, save } = setUp()
+  put('a', 'me')
+  put('b', 'me')
+  const saving = save()
+  await pass()
+  put('b', 'ines')
+  await pass(10_000)
+  expect(asked[1]?.guids).toEqual(['a'])
+  asked[1]!.answer()
+  await saving
+  expect(blocks.records.get('b')?.modified_user).toBe('ines')
+})
+
+test('a cluster that never answers ends the save, and the changes are still there', async () => {
+  const { asked, put, save, notices, own } = setUp()
+  put('a', 'me')
+  void save()
+  await pass(60_000)
+  expect([asked.length, own(), notices]).toEqual([3, ['a'], [expect.stringContaining('Your changes are still here.')]])
+})
+
+test('a save waits for the connection, however long, and is not refused by its own predecessor', async () => {
+  const { asked, hub, put, save, notices } = setUp()
+  put('a', 'me')
+  const saving = save()
+  await pass()
+  asked[0]!.fail(new NoAnswerError())
+  hub.emit('connection:state', 'closed')
+  await pass(600_000)
+  expect(asked).toHaveLength(1)
+  hub.emit('connection:state', 'open')
+  await pass()
+  asked[1]!.fail(new Error('DRAFT_LOCKED'))
+  await pass(10_000)
+  asked[2]!.answer()
+  await saving
+  expect(notices).toEqual(['Successfully saved'])
+})
+
+test('a save that takes work of a colleague along says whose', async () => {
+  const { asked, put, save, notices } = setUp()
+  put('shared', 'me')
+  const saving = save()
+  await pass()
+  asked[0]!.answer()
+  await saving
+  expect(notices).toEqual([expect.stringContaining('by ines on 1 block')])
+})
+
+test('what was made and removed again is nothing to save, and goes along with the next change', async () => {
+  const { asked, blocks, put, save, notices, own } = setUp()
+  for (const [guid, modified_user] of Object.entries({ mine: 'me', hers: 'ines' }))
+    blocks.put([block(guid, { modified_user, is_created: true, is_removed: true })])
+  await save()
+  expect([own(), asked, notices]).toEqual([[], [], []])
+  put('a', 'me')
+  const saving = save()
+  await pass()
+  expect(asked[0]?.guids).toEqual(['a', 'mine'])
+  asked[0]!.answer()
+  await saving
+  expect([...blocks.records.keys()]).toEqual(['hers', 'a'])
+})
+
+test('only what the cluster stored counts as saved', async () => {
+  const { asked, blocks, put, save, notices, own } = setUp({ held: ['held'] })
+  for (const guid of ['a', 'held', 'full']) put(guid, 'me')
+  blocks.put([block('gone', { modified_user: 'me', is_removed: true })])
+  const saving = save()
+  await pass()
+  asked[0]!.answer({ failed: { full: 'message=No room' } })
+  await saving
+  expect([own(), blocks.records.has('gone')]).toEqual([['held', 'full'], false])
+  expect(notices[0]).toContain('1 block was not saved because Kelm refused it')
+})
+
+test.each([
+  [['me'], 'DRAFT_CHANGED', 'Could not save changes: the blueprint changed while it was being saved. Try again.'],
+  [['me'], 'toString', 'Could not save changes: Kelm did not accept the save. Your changes are still here.'],
+  [['ines'], '', 'the 1 pending change belongs to another user, who has to save it.'],
+  [['ines', 'ines'], '', 'the 2 pending changes belong to another user, who has to save them.'],
+])('changes of %j, refused with "%s": %s', async (users, code, notice) => {
+  const { asked, put, save, notices } = setUp()
+  users.forEach((user, index) => put(String(index), user))
+  const saving = save()
+  await pass()
+  asked[0]?.fail(new Error(code))
+  await saving
+  expect(notices).toEqual([expect.stringContaining(notice)])
+})
+
+test.each([
+  ['without the right', { canSave: false }, 'permissions'],
+  ['in the timeline', { timelineMode: true }, 'Close it to save'],
+])('%s nothing is sent, and the operator hears why', async (_, options, reason) => {
+  const { asked, put, save, notices } = setUp(options)
+  put('a', 'me')
+  await save()
+  expect([asked.length, notices]).toEqual([0, [expect.stringContaining(reason)]])
+})
+
+test('an error of the cluster is not called a refusal', () => {
+  const validation = emptyValidationState()
+  for (const guid of ['a', 'b', 'c']) validation.held.add(guid)
+  expect(notSavedText(validation, 0)).toMatch(/^Saved. 3 blocks were not saved because Kelm has an error/)
+  expect(notSavedText({ ...validation, isForbidden: true }, 0)).toMatch(/because your account may not change/)
+  setMark(validation, 'a', 'red', [])
+  expect(notSavedText(validation, 0)).toMatch(/1 block was .* refused it.* 2 blocks were .* has an error/)
+})

@@ -1,0 +1,149 @@
+import { counted } from '#components/format/texts'
+import { isNoAnswer, NoAnswerError } from '#core/cluster/cluster-rest'
+import { isObject } from '#libs/values'
+import { shallowRef } from 'vue'
+import type { Drafts } from '../drafts/drafts'
+import { faultlessGuids, refusedGuids, type ValidationState } from '../drafts/validation-state'
+import type { Foundation } from '../../ground/foundation'
+import type { ActionRecord } from '../../model/records'
+import type { ChangedActions } from './changed-actions'
+import { within, type Connection } from './connection'
+import type { Journal } from '../journal/journal'
+import { othersWork } from './reset'
+import { refusalCode, saveRefusalText } from './refusal-text'
+import { revisionRecord } from './revision-record'
+
+export type SaveOptions = Pick<
+  Foundation,
+  'blocks' | 'canSave' | 'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'people' | 'state'
+> & {
+  journal: Pick<Journal, 'savePoint'>
+  drafts: Pick<Drafts, 'drain' | 'isPending' | 'othersIn' | 'updateBlueprint' | 'validation'>
+  changes: ChangedActions
+  connection: Connection
+}
+
+const ANSWER_MS = 10_000
+/** How long a notice stands. */
+const SHOWN_S = 4
+const TRIES = 3
+const IN_THE_PAST = 'The timeline shows earlier saves. Close it to save your changes.'
+const READ_ONLY = 'This view only shows the blueprint. There is nothing to save here.'
+const NO_RIGHT = 'You need Kelm Production Developer permissions to save blueprints.'
+
+/** Makes the operator's drafts the saved blueprint. */
+export function createSave(options: SaveOptions) {
+  const { blocks, canSave, cluster, hub, isReadOnly, notify, people, state, journal, drafts, connection } = options
+  const { changedActions, selfChangedActions, takenBackActions } = options.changes
+  const savingActions = shallowRef(false)
+
+  const info = (text: string) => notify({ text, tone: 'yellow', seconds: SHOWN_S })
+
+  /** All that was changed here, or only these blocks. */
+  async function saveOnly(wanted?: readonly string[]): Promise<void> {
+    if (savingActions.value || !state.blueprint) return
+    if (isReadOnly.value) return info(state.timelineMode ? IN_THE_PAST : READ_ONLY)
+    if (!canSave()) return notify({ title: 'Insufficient permissions', text: NO_RIGHT, tone: 'red', seconds: SHOWN_S })
+    savingActions.value = true
+    try {
+      await saveChanges(`blueprintactions/unsaved/${encodeURIComponent(state.blueprint._meta.guid)}`, wanted)
+    } catch (error) {
+      const text = `Could not save changes: ${saveRefusalText(error)}`
+      notify({ title: 'Error', text, tone: 'red', seconds: SHOWN_S })
+    } finally {
+      savingActions.value = false
+    }
+  }
+
+  /** A save without an answer is asked for again, with what was changed meanwhile. Saving twice does no harm. */
+  async function saveChanges(path: string, wanted?: readonly string[]): Promise<void> {
+    const changed = () => [...selfChangedActions].filter((guid) => !wanted || wanted.includes(guid))
+    const recordsOf = (list: Iterable<string>) => [...list].flatMap((guid) => blocks.records.get(guid) ?? [])
+    let guids: readonly string[] = []
+    for (let triesLeft = TRIES; triesLeft;) {
+      await connection.open()
+      const isRetry = guids.length > 0
+      try {
+        if (!(await drafts.drain())) throw new NoAnswerError()
+        guids = [...new Set([...guids, ...changed()])].filter((guid) => !isTheirs(guid))
+        if (!guids.length) return void (wanted || sayNothingToSave())
+        const own = recordsOf(changed())
+        const takenBack = recordsOf(wanted ? [] : takenBackActions)
+        // What the cluster doesn't have yet, or refuses to take, this save can't settle.
+        const sent = [...own, ...takenBack].filter(({ _meta }) => !drafts.isPending(_meta.guid))
+        const operations = journal.savePoint.operationsOn(own).map((operation) => {
+          const others = [...drafts.othersIn([operation.actionGuid]).keys()].map(people.nameOf)
+          return others.length ? { ...operation, others } : operation
+        })
+        const revisions = operations.length ? [revisionRecord(operations)] : []
+        const others = othersWork(drafts.othersIn(sent.map(({ _meta }) => _meta.guid)), people)
+        hub.emit('bp:save:started')
+        const all = [...new Set([...guids, ...sent.map(({ _meta }) => _meta.guid)])]
+        const request = cluster.request('POST', path, { body: { guids: all, commit_message: '', revisions } })
+        return settle(sent, others, await within(ANSWER_MS, request))
+      } catch (error) {
+        // The save that seems to be somebody else's is the one that was asked for first.
+        const isOwnLock = isRetry && refusalCode(error) === 'DRAFT_LOCKED'
+        if (!isNoAnswer(error) && !isOwnLock) throw error
+        if (isOwnLock) await new Promise((resolve) => setTimeout(resolve, ANSWER_MS))
+        if (!connection.isOffline()) triesLeft--
+      }
+    }
+    throw new NoAnswerError()
+  }
+
+  const isTheirs = (guid: string) => changedActions.has(guid) && !selfChangedActions.has(guid)
+
+  function sayNothingToSave(): void {
+    const { size } = changedActions
+    const [belongs, them] = size === 1 ? ['change belongs', 'it'] : ['changes belong', 'them']
+    if (!size) return
+    const whose = `${belongs} to another user, who has to save ${them}`
+    info(`Nothing of yours to save: the ${size} pending ${whose}.`)
+  }
+
+  function settle(sent: readonly ActionRecord[], others: string, answer: unknown): void {
+    const { change_doc, failed } = isObject(answer) ? answer : {}
+    const notStored = isObject(failed) ? failed : {}
+    markSaved(sent.filter(({ _meta }) => !Object.hasOwn(notStored, _meta.guid)))
+    if (isObject(change_doc)) hub.emit('bp:save:completed', change_doc)
+    void drafts.updateBlueprint()
+    const problem = notSavedText(drafts.validation, Object.keys(notStored).length)
+    if (problem) info(problem)
+    else if (others) notify({ text: `Saved. Unsaved changes to the same blocks went along: ${others}.`, tone: 'green' })
+    else notify({ text: 'Successfully saved', tone: 'green', seconds: SHOWN_S })
+  }
+
+  /** An edit made since the save was sent stays an unsaved one. */
+  function markSaved(sent: readonly ActionRecord[]): void {
+    const settled: ActionRecord[] = []
+    const removed: string[] = []
+    for (const block of sent) {
+      const { guid } = block._meta
+      const current = blocks.records.get(guid)
+      // No unsaved work: the cluster's broadcast of the save was faster.
+      if (!current?.modified_user) continue
+      const { modified_user: _user, is_created: _created, is_removed, ...saved } = block
+      if (current !== block) journal.savePoint.put(saved)
+      else if (is_removed) removed.push(guid)
+      else settled.push(saved)
+    }
+    blocks.put(settled)
+    blocks.remove(removed)
+  }
+
+  return { save: () => saveOnly(), saveOnly, savingActions }
+}
+
+export function notSavedText(validation: ValidationState, unstored: number): string {
+  const [refused, failed] = [refusedGuids(validation).length, faultlessGuids(validation).length]
+  const why = validation.isForbidden ? 'your account may not change blueprints any more' : 'Kelm has an error'
+  const texts = [
+    refused === 1 && '1 block was not saved because Kelm refused it. It is marked on the canvas.',
+    refused > 1 && `${refused} blocks were not saved because Kelm refused them. They are marked on the canvas.`,
+    failed === 1 && `1 block was not saved because ${why}. Your change is still here: save again later.`,
+    failed > 1 && `${failed} blocks were not saved because ${why}. They are still here: save again later.`,
+  ].filter(Boolean)
+  if (texts.length) return ['Saved.', ...texts].join(' ')
+  return unstored ? `Saved, except ${counted(unstored, 'block')} Kelm could not store.` : ''
+}

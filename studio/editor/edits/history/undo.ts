@@ -1,0 +1,58 @@
+import type { Drafts } from '../drafts/drafts'
+import type { Foundation } from '../../ground/foundation'
+import type { Journal } from '../journal/journal'
+import { reversed, takeBack } from '../journal/take-back'
+import type { ActionRecord } from '../../model/records'
+import { wiredGuids, withoutWiresTo } from '../../model/wires'
+
+type UndoOptions = Pick<Foundation, 'blocks' | 'mayEdit' | 'notify' | 'state'> & {
+  journal: Pick<Journal, 'next' | 'move'>
+  drafts: Pick<Drafts, 'giveUpAdding' | 'othersIn' | 'updateActions'>
+}
+
+/** Takes steps back and does them again, as edits like any other. */
+export function createUndo({ blocks, mayEdit, notify, state, journal, drafts }: UndoOptions) {
+  const isShared = (guid: string) => drafts.othersIn([guid]).size > 0
+
+  /** What a step did may be missing only because the newest blocks are not here yet. */
+  const isBehind = (): boolean => state.isLoading || state.servingFromCache || state.loadError !== ''
+
+  /** A block that goes takes its wires along, also those that were made since. */
+  function withoutLooseWires(changed: readonly ActionRecord[]): readonly ActionRecord[] {
+    const isGoing = ({ _meta, is_removed }: ActionRecord) => is_removed && !blocks.records.get(_meta.guid)?.is_removed
+    const gone = new Set(changed.filter(isGoing).map(({ _meta }) => _meta.guid))
+    const next = new Map(changed.map((block) => [block._meta.guid, block]))
+    for (const [guid, block] of gone.size ? blocks.records : []) {
+      const now = next.get(guid) ?? block
+      const wired = wiredGuids(now)
+      if (gone.has(guid)) next.set(guid, withoutWiresTo(new Set(wired), now))
+      else if (wired.some((other) => gone.has(other))) next.set(guid, withoutWiresTo(gone, now))
+    }
+    return [...next.values()]
+  }
+
+  /** Steps of which nothing stands any more are passed over at once, but what lies behind them needs another press. */
+  function apply(direction: 'undo' | 'redo'): void {
+    if (direction === 'undo' && drafts.giveUpAdding()) return
+    let step = journal.next(direction)
+    if (!step || !mayEdit()) return
+    let isStale = false
+    while (step) {
+      const operations = direction === 'undo' ? step.operations : step.operations.map(reversed)
+      const { blocks: taken, stale } = takeBack(operations, blocks.records, isShared)
+      if (stale.size && isBehind()) return notify({ text: 'This waits for the newest blocks.', tone: 'yellow' })
+      const changed = withoutLooseWires(taken)
+      if (changed.length && isStale) break
+      const { description } = step
+      if (changed.length && !drafts.updateActions(changed, { description, skipUndo: true })) return
+      journal.move(direction)
+      isStale = stale.size > 0
+      step = changed.length ? undefined : journal.next(direction)
+    }
+    if (isStale) notify({ text: 'Some of it was changed since, and stays as it is.', tone: 'yellow' })
+  }
+
+  return { undoRecent: () => apply('undo'), redoRecent: () => apply('redo') }
+}
+
+export type Undo = ReturnType<typeof createUndo>

@@ -1,0 +1,166 @@
+import { shallowReactive } from 'vue'
+import { createListeners } from '../../ground/listeners'
+import type { ActionRecord } from '../../model/records'
+import { describeOperations } from './descriptions'
+import { diffFields, type FieldChange } from './fields'
+import { createSavePoint } from './save-point'
+
+export type EditKind = 'create' | 'delete' | 'update' | 'move' | 'connect'
+
+/** What the operator did at once and the page does bit by bit: all edits that carry it are one step to undo. */
+export interface Step {
+  readonly description: string
+}
+
+/** One thing that the operator did, whatever number of blocks it changed. */
+export interface Edit {
+  readonly kind: EditKind
+  /** Shown beside undo; by default it says what was done to which fields. */
+  readonly description?: string
+  /** In place of a step of its own. */
+  readonly step?: Step
+  /** One may be of a kind of its own. */
+  readonly changes: readonly { readonly before: ActionRecord; readonly after: ActionRecord; readonly kind?: EditKind }[]
+}
+
+export interface RevisionOperation {
+  readonly type: EditKind
+  readonly actionGuid: string
+  readonly changes: readonly FieldChange[]
+  /** Whose unsaved changes of the block went along with a save. */
+  readonly others?: readonly string[]
+  /** A new block as it was then: what differs later, and was no step here, is others' work. */
+  readonly made?: ActionRecord
+}
+
+/** One step to undo. */
+export interface RevisionTransaction {
+  readonly id: string
+  /** Milliseconds. */
+  readonly timestamp: number
+  readonly description: string
+  readonly operations: readonly RevisionOperation[]
+}
+
+export interface JournalContent {
+  /** Oldest first. */
+  readonly transactions: readonly RevisionTransaction[]
+  /** The step that undo takes back next; those after it can be done again. */
+  readonly currentIndex: number
+}
+
+const LIMIT = 100
+const EMPTY: JournalContent = { transactions: [], currentIndex: -1 }
+
+/** What the operator did, and what of it is saved. It changes no block: `history/undo.ts` does. */
+export function createJournal() {
+  let content = EMPTY
+  /** As it was last recorded. */
+  const begun = new WeakMap<Step, RevisionTransaction>()
+  const changed = createListeners<[]>()
+  const savePoint = createSavePoint()
+  const revisionState = shallowReactive({
+    canUndo: false,
+    canRedo: false,
+    undoDescription: null as string | null,
+    redoDescription: null as string | null,
+  })
+
+  function become(next: JournalContent): void {
+    content = next
+    const [undo, redo] = [0, 1].map((ahead) => next.transactions[next.currentIndex + ahead])
+    Object.assign(revisionState, {
+      canUndo: Boolean(undo),
+      canRedo: Boolean(redo),
+      undoDescription: undo?.description ?? null,
+      redoDescription: redo?.description ?? null,
+    })
+    changed.tell()
+  }
+
+  /** What was undone can't be done again once something new was done. */
+  const inForce = ({ transactions, currentIndex }: JournalContent) => transactions.slice(0, currentIndex + 1)
+
+  function becomeNewest(transactions: readonly RevisionTransaction[], currentIndex: number): void {
+    const dropped = Math.max(0, transactions.length - LIMIT)
+    become({ transactions: transactions.slice(dropped), currentIndex: currentIndex - dropped })
+  }
+
+  return {
+    revisionState: revisionState as Readonly<typeof revisionState>,
+    savePoint,
+    isAsSaved: savePoint.isAsSaved,
+
+    record({ kind, description, changes, step: whole }: Edit): void {
+      const operations = changes
+        .map(({ before, after, kind: type = kind }) => ({
+          type,
+          actionGuid: after._meta.guid,
+          changes: diffFields(before, after),
+          ...(type === 'create' && { made: after }),
+        }))
+        .filter((operation) => operation.changes.length)
+      if (!operations.length) return
+      const steps = inForce(content)
+      const id = crypto.randomUUID()
+      const earlier = whole && begun.get(whole)
+      const at = earlier ? steps.indexOf(earlier) : -1
+      const step =
+        earlier && at >= 0
+          ? { ...earlier, id, operations: joinOperations(earlier.operations, operations) }
+          : {
+              id,
+              // The database gives the steps back in this order.
+              timestamp: Math.max(Date.now(), (steps.at(-1)?.timestamp ?? 0) + 1),
+              description: whole?.description ?? description ?? describeOperations(operations),
+              operations,
+            }
+      if (whole) begun.set(whole, step)
+      if (at >= 0) becomeNewest(steps.with(at, step), steps.length - 1)
+      else becomeNewest([...steps, step], steps.length)
+    },
+
+    /** The step to take back or to do again. */
+    next: (direction: 'undo' | 'redo'): RevisionTransaction | undefined =>
+      content.transactions[direction === 'undo' ? content.currentIndex : content.currentIndex + 1],
+
+    /** That step was taken. */
+    move(direction: 'undo' | 'redo'): void {
+      become({ ...content, currentIndex: content.currentIndex + (direction === 'undo' ? -1 : 1) })
+    },
+
+    clear: (): void => become(EMPTY),
+
+    /** What was done here before the page was loaded; the steps of this page come after it. */
+    restore(earlier: JournalContent): void {
+      if (!content.transactions.length) return become(earlier)
+      const known = new Set(content.transactions.map(({ id }) => id))
+      const before = inForce(earlier).filter(({ id }) => !known.has(id))
+      becomeNewest([...before, ...content.transactions], before.length + content.currentIndex)
+    },
+
+    content: () => content,
+    onChange: changed.add,
+  }
+}
+
+/** Of each field the first value before and the last one after. */
+function joinOperations(
+  before: readonly RevisionOperation[],
+  more: readonly RevisionOperation[],
+): readonly RevisionOperation[] {
+  const joined = new Map(before.map((operation) => [operation.actionGuid, operation]))
+  for (const operation of more) {
+    const earlier = joined.get(operation.actionGuid)
+    const changes = new Map(earlier?.changes.map((change) => [change.key, change]))
+    for (const change of operation.changes)
+      changes.set(change.key, {
+        ...change,
+        ...(changes.has(change.key) && { previousValue: changes.get(change.key)!.previousValue }),
+      })
+    joined.set(operation.actionGuid, { ...(earlier ?? operation), changes: [...changes.values()] })
+  }
+  return [...joined.values()]
+}
+
+export type Journal = ReturnType<typeof createJournal>

@@ -1,0 +1,92 @@
+import { isObject } from '#libs/values'
+import { settingsOf, withResultsOf } from '../../model/component-blocks'
+import type { ActionRecord } from '../../model/records'
+import { diffFields, isSameValue, isWorkOn, type FieldChange } from './fields'
+import { createPinsBack, isPinList, isWiring } from './pins-back'
+
+export interface Changed {
+  readonly actionGuid: string
+  readonly changes: readonly FieldChange[]
+  readonly made?: ActionRecord
+}
+
+const isAboutPins = ({ key }: FieldChange) => key.endsWith('pins')
+
+/**
+ * The blocks with a step's changes taken back, as far as they still stand. A field that somebody changed since stays as
+ * it is, and so does each wire, on both of its blocks. Where the block was removed, all its wires stay. A new block stays
+ * once others have worked on it. `stale` are the blocks of which something stays.
+ */
+export function takeBack(
+  operations: readonly Changed[],
+  whole: ReadonlyMap<string, ActionRecord>,
+  isShared: (guid: string) => boolean = () => false,
+) {
+  const records = new Map(
+    operations.flatMap(({ actionGuid: guid }) => (whole.has(guid) ? [[guid, settingsOf(whole.get(guid)!)]] : [])),
+  )
+  function isNeeded({ actionGuid, changes, made }: Changed): boolean {
+    if (!changes.some(({ key, previousValue }) => key === 'is_removed' && previousValue === true)) return false
+    const block = records.get(actionGuid)
+    const left = made && { ...made, ...Object.fromEntries(changes.map(({ key, newValue }) => [key, newValue])) }
+    return isShared(actionGuid) || (left && block ? isWorkOn(left, block) : false)
+  }
+  const stands = (block: ActionRecord | undefined, { key, newValue }: FieldChange) =>
+    block !== undefined && isSameValue(block[key], newValue)
+  const stuck = new Set<string>()
+  for (const operation of operations) {
+    const { actionGuid, changes } = operation
+    const block = records.get(actionGuid)
+    // A removed block can still be edited, but not wired.
+    const isRemovedSince =
+      block?.is_removed && changes.some(isWiring) && !changes.some(({ key }) => key === 'is_removed')
+    const pins = changes.filter((change) => isAboutPins(change) && !isPinList(change))
+    const areChanged = !block || !pins.every((change) => stands(block, change))
+    if (isNeeded(operation) || isRemovedSince || areChanged) stuck.add(actionGuid)
+  }
+  const pinsBack = createPinsBack(operations, records, stuck)
+
+  const stale = new Set<string>()
+  const blocks = operations.flatMap((operation) => {
+    const { actionGuid, changes } = operation
+    const block = records.get(actionGuid)
+    const isFree = (change: FieldChange) => (isAboutPins(change) ? !stuck.has(actionGuid) : stands(block, change))
+    const free = isNeeded(operation) ? [] : changes.filter(isFree)
+    if (free.length < changes.length) stale.add(actionGuid)
+    if (!block) return []
+    const fields: Record<string, unknown> = { ...block }
+    for (const change of free) {
+      const { key, previousValue } = change
+      const { pins, isWhole } = isPinList(change) ? pinsBack(block, change) : { pins: undefined, isWhole: true }
+      if (!isWhole) stale.add(actionGuid)
+      if (previousValue === undefined && !pins?.length) delete fields[key]
+      else fields[key] = pins ?? previousValue
+    }
+    const changed = fields as unknown as ActionRecord
+    return diffFields(block, changed).length ? [withResultsOf(whole.get(actionGuid)!, changed)] : []
+  })
+  return { blocks, stale }
+}
+
+/** The same changes the other way round: taking these back does the step again. */
+export const reversed = ({ actionGuid, changes }: Changed): Changed => ({
+  actionGuid,
+  changes: changes.map(({ key, ...values }) => ({
+    key,
+    previousValue: values.newValue,
+    newValue: values.previousValue,
+  })),
+})
+
+/** For what was stored. Pins that are no list would take the whole canvas down. */
+export function isOperation(row: unknown): row is Changed {
+  if (!isObject(row) || typeof row.actionGuid !== 'string' || !Array.isArray(row.changes)) return false
+  const { made } = row
+  if (made !== undefined && !(isObject(made) && [made.in_pins, made.out_pins].every(Array.isArray))) return false
+  return row.changes.every((change) => {
+    if (!isObject(change) || typeof change.key !== 'string') return false
+    const { key, previousValue, newValue } = change
+    const isRead = (list: unknown) => Array.isArray(list) || (list === undefined && !isWiring({ key }))
+    return !isPinList({ key }) || [previousValue, newValue].every(isRead)
+  })
+}

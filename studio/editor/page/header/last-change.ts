@@ -1,0 +1,87 @@
+import { numberOf } from '#components/format/row'
+import { counted } from '#components/format/texts'
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { Format } from '#core/text/format'
+import { scopedStorageKey } from '#core/window/scoped-storage'
+import { Utils } from '#core/utils'
+import { isObject } from '#libs/values'
+import { onBeforeUnmount, shallowRef, type ShallowRef } from 'vue'
+import type { BlockChange } from '../../ground/blocks'
+import type { Foundation } from '../../ground/foundation'
+import { createLifetime } from '../../ground/lifetime'
+
+type ChangeRecord = Record<string, unknown>
+
+const REFRESH_MS = 60_000
+/** Blocks that are saved together come one after another. */
+const SETTLED_MS = 500
+const RECENT_SECONDS = 12 * 60 * 60
+const FIELDS = ['created_by', 'actions_deleted', 'actions_modified', 'actions_created', 'revisions']
+
+const createdAt = (record: ChangeRecord | null): number =>
+  isObject(record?._meta) ? numberOf(record._meta.created) : 0
+
+/** "Joost Verhagen • 3 changes • 12 minutes ago", with the parts that are known. */
+export function lastModifiedText(record: ChangeRecord | null, nowSeconds = Date.now() / 1000): string {
+  if (!isObject(record?._meta)) return ''
+  const { actions_created, actions_modified, actions_deleted, revisions } = record
+  const blocks = [actions_created, actions_modified, actions_deleted].reduce<number>((sum, n) => sum + numberOf(n), 0)
+  const count = blocks || (Array.isArray(revisions) ? revisions.length : 0)
+  const at = createdAt(record)
+  const when = at && (nowSeconds - at < RECENT_SECONDS ? Format.dateHuman(at) : Format.dateCustom(at, 'MMM D, YYYY'))
+  const parts = [Utils.getCreatedByName(record), count && counted(count, 'change'), when]
+  return parts.filter(Boolean).join(' • ')
+}
+
+/** Who saved the blueprint last. One's own save counts at once, even before the cluster lists it. */
+export function useLastChange(
+  guid: string,
+  { blocks, cluster, hub }: Pick<Foundation, 'blocks' | 'cluster' | 'hub'>,
+): ShallowRef<string> {
+  const text = shallowRef('')
+  const key = scopedStorageKey(ClusterRest.customHost, `bp_last_modified_${guid}`)
+  const lifetime = createLifetime()
+
+  function ownSave(): ChangeRecord | null {
+    try {
+      const stored: unknown = JSON.parse(sessionStorage.getItem(key) ?? 'null')
+      return isObject(stored) ? stored : null
+    } catch {
+      return null
+    }
+  }
+
+  async function refresh(): Promise<void> {
+    if (document.hidden) return
+    const must = [{ term: { 'blueprint_guid.keyword': { value: guid } } }]
+    const order = { sort: { '_meta.created': 'desc' }, fields: FIELDS }
+    const body = { limit: 1, request_cache: false, bool: { must }, ...order }
+    const answer = await cluster.request('POST', 'blueprintchanges/search', { body }).catch(() => null)
+    if (!Array.isArray(answer)) return
+    const newest: ChangeRecord | null = isObject(answer[0]) ? answer[0] : null
+    const own = ownSave()
+    const isOwnNewer = createdAt(own) > createdAt(newest)
+    if (own && !isOwnNewer) sessionStorage.removeItem(key)
+    text.value = lastModifiedText(isOwnNewer ? own : newest)
+  }
+
+  lifetime.follow(hub, 'bp:save:completed', (record) => {
+    sessionStorage.setItem(key, JSON.stringify(record))
+    text.value = lastModifiedText(record)
+  })
+  // A draft that is none any more: most often a colleague has saved.
+  let cancel = () => {}
+  const isSettled = ({ before, after }: BlockChange) => before?.modified_user && !after?.modified_user
+  function follow(changes: readonly BlockChange[]): void {
+    if (!changes.some(isSettled)) return
+    cancel()
+    cancel = lifetime.after(SETTLED_MS, () => void refresh())
+  }
+  lifetime.own(blocks.onChange(follow))
+  lifetime.listen(document, 'visibilitychange', refresh)
+  const timer = setInterval(refresh, REFRESH_MS)
+  lifetime.own(() => clearInterval(timer))
+  onBeforeUnmount(lifetime.dispose)
+  void refresh()
+  return text
+}

@@ -1,0 +1,48 @@
+import type { Canvas } from '../../canvas/canvas'
+import type { Foundation } from '../../ground/foundation'
+import type { ActionRecord, PinEnd } from '../../model/records'
+import type { Point } from '../../model/wire-path'
+import type { Pickers } from '../../pickers/pickers'
+import { freePlace, HEAD } from '../../canvas/wiring/free-place'
+
+export interface AddByKeyOptions extends Pick<Foundation, 'blocks' | 'selection' | 'shapes' | 'state'> {
+  canvas: {
+    camera: Pick<Canvas['camera'], 'toCanvas'>
+    scene: Pick<Canvas['scene'], 'blocksIn'>
+    stage: Pick<Canvas['stage'], 'size'>
+  }
+  popups: { addBlock: Pick<Pickers['addBlock'], 'requestFlow'> }
+}
+
+/** To the next block: on the right from the block's right edge, on the left from its left one. */
+const [AFTER, BEFORE] = [140, 300]
+
+/**
+ * Offers a block for a pin. Without one it goes on behind the selected block, from its first free way out; after a
+ * value, which has none, behind the block that uses it.
+ */
+export function createAddByKey({ blocks, selection, shapes, state, canvas, popups }: AddByKeyOptions) {
+  const wayOut = (action: ActionRecord): PinEnd | null => {
+    const pin = shapes.of(action._meta.guid).out.find(({ type, connected }) => type === 'flow' && !connected)
+    return pin ? { action, pin, method: 'out', type: pin.type } : null
+  }
+
+  return function addByKey(end: PinEnd | null = null): void {
+    const { addBlock } = popups
+    const { width, height } = canvas.stage.size
+    const [only = ''] = selection.activeActions.size === 1 ? selection.activeActions : []
+    // Undo leaves a block selected whose making it takes back.
+    const standing = blocks.records.get(only)
+    const selected = standing?.is_removed ? undefined : standing
+    const users = selected?.out_pins.flatMap(({ action_guid = '' }) => blocks.records.get(action_guid) ?? []) ?? []
+    const from = end ?? [selected, ...users].flatMap((block) => (block && wayOut(block)) ?? [])[0] ?? null
+    const action = from?.action ?? selected
+    const free = (at: Point) => freePlace(canvas.scene, at, state.grid_size)
+    if (!action?.position)
+      return addBlock.requestFlow(null, free(canvas.camera.toCanvas({ x: width / 2, y: height / 2 })))
+
+    const [top, left] = action.position
+    const x = from?.method === 'in' ? left - BEFORE : left + shapes.of(action._meta.guid).width + AFTER
+    addBlock.requestFlow(from, free({ x, y: top + HEAD.y }), 0, action._meta.guid)
+  }
+}

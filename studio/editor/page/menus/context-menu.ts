@@ -1,0 +1,45 @@
+import type { Eventhub } from '#core/events/eventhub'
+import { shallowRef, type Component } from 'vue'
+import type { Lifetime } from '../../ground/lifetime'
+
+export interface MenuItem {
+  readonly text?: string
+  /** In place of the text. */
+  readonly translate?: string
+  /** An icon, or the class of one. */
+  readonly icon?: string | Component
+  readonly fn?: (...args: never[]) => unknown
+  /** What the operation gets before the click. */
+  readonly args?: readonly unknown[]
+  readonly value?: string
+  readonly shortcut?: string
+}
+
+export type MenuEntry = MenuItem | { readonly header: string }
+export type MenuGroups = readonly (readonly MenuEntry[])[]
+
+export interface OpenMenu {
+  readonly groups: MenuGroups
+  /** In the window. */
+  readonly x: number
+  readonly y: number
+}
+
+/** Whoever wants a menu at the pointer asks for it with "contextmenu:open". */
+export function createContextMenu(hub: Pick<Eventhub, 'on' | 'off'>, lifetime: Lifetime) {
+  const contextMenu = shallowRef<OpenMenu | null>(null)
+
+  function setStore({ clientX, clientY, ctrlKey }: MouseEvent, groups: MenuGroups, offsetX = 0, offsetY = 0): void {
+    // With Ctrl the browser shows its own.
+    if (!ctrlKey) contextMenu.value = { groups, x: clientX + offsetX, y: clientY + offsetY }
+  }
+  lifetime.follow(hub, 'contextmenu:open', setStore)
+
+  return { contextMenu }
+}
+
+const MARGIN = 8
+
+/** Right of and below the point, or on its other side where the window ends. */
+export const menuPlace = (point: number, size: number, end: number): number =>
+  point + size + MARGIN > end ? Math.max(MARGIN, point - size) : point

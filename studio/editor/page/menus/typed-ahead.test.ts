@@ -1,0 +1,118 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createLifetime } from '../../ground/lifetime'
+import { createTypedAhead } from './typed-ahead'
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  document.execCommand = () => true
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+/** What the operator does: keys, a block that comes or fails, and time that goes by. */
+async function play(steps: string): Promise<string> {
+  document.body.innerHTML = '<i tabindex="0"></i><form role="dialog"><input /></form>'
+  const lifetime = createLifetime()
+  const commands: string[] = []
+  let settle = (_guid: string | null | void) => {}
+  let settled = Promise.resolve()
+  let isDue = false
+  let isDrawn = true
+  let draw = () => {}
+  const { waitFor } = createTypedAhead({
+    lifetime,
+    notify: () => void commands.push('told'),
+    selection: { activeActions: new Set(), select() {} },
+    isDue: () => isDue,
+    isDrawn: () => isDrawn,
+    isDragging: () => false,
+    settled: () => settled,
+    focusValue() {},
+  })
+  function pressed({ key }: KeyboardEvent): void {
+    commands.push(key)
+    if (key === 'Enter') (document.activeElement as HTMLElement).blur()
+  }
+  lifetime.listen(window, 'keydown', pressed, { capture: true })
+  const acts: Record<string, () => unknown> = {
+    choose: () => waitFor(new Promise((resolve) => (settle = resolve))),
+    comes: () => settle('guid'),
+    fails: () => settle(null),
+    pasted: () => settle(),
+    slow() {
+      isDue = true
+      vi.stubGlobal('requestAnimationFrame', (next: () => void) => setTimeout(next, 1000))
+    },
+    field() {
+      isDue = false
+      document.querySelector('input')!.focus()
+    },
+    undrawn() {
+      isDrawn = false
+      settled = new Promise((resolve) => (draw = resolve))
+    },
+    drawn() {
+      isDrawn = true
+      commands.push('drawn')
+      draw()
+    },
+    pin: () => document.querySelector('i')!.focus(),
+    drag: () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true })),
+    drop() {
+      // The canvas opens a list for the wire.
+      document.body.addEventListener('pointerup', () => document.querySelector('input')!.focus(), { once: true })
+      document.body.dispatchEvent(new Event('pointerup', { bubbles: true }))
+    },
+    pause: () => vi.advanceTimersByTimeAsync(400),
+  }
+  for (const step of steps.split(' ')) {
+    if (acts[step]) await acts[step]()
+    else
+      document.activeElement!.dispatchEvent(
+        new KeyboardEvent('keydown', { key: step.replace('_', ' '), bubbles: true }),
+      )
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  lifetime.dispose()
+  return commands.join(' ')
+}
+
+it.each([
+  ['for a block without a field letters mean nothing', 'choose h comes e l pause m', 'told m'],
+  ['nor do they when it was there first', 'choose comes h Backspace e pause', 'told'],
+  ['what ends a text ends that', 'choose comes h e Tab Enter', 'told Tab Enter'],
+  [
+    'a value gets its keys however late it is there',
+    'choose slow comes 4 Enter pause pause pause pause field',
+    '4 Enter',
+  ],
+  ['other keys are for the block that has come', 'choose Delete comes Enter', 'Delete Enter'],
+  [
+    'of a block that fails nothing is left, and none is added to the one before',
+    'choose a fails Tab Enter b Enter pause',
+    'told',
+  ],
+  ['once the operator has seen that, keys are commands again', 'choose fails Enter pause Enter', 'told Enter'],
+  ['they are at once for who has waited for it', 'choose fails pause Enter', 'Enter'],
+  ['a search that found nothing can be corrected at once', 'choose fails field Backspace b', 'Backspace b'],
+  ['what was meant for its block stays out of it', 'choose fails field a Backspace b pause', 'told'],
+  ['from a field Tab waits for no other block', 'choose undrawn field Tab comes', 'Tab'],
+  [
+    'from the canvas it waits for its block to be drawn, and so do the keys after it',
+    'undrawn Tab Enter drawn',
+    'drawn Tab Enter',
+  ],
+  [
+    'also when what the block asked for is done',
+    'choose undrawn field Enter Tab Enter comes drawn',
+    'Enter drawn Tab Enter',
+  ],
+  ['a pin takes the space bar, and no letters', 'choose comes pin Enter a pause pin _', 'Enter told  '],
+  ['the list that the mouse has opened meanwhile has its keys', 'choose a drag fails drop b', 'told b'],
+  ['after a paste letters are commands', 'choose g pasted l', 'g l'],
+])('%s: %s', async (_, steps, commands) => {
+  expect(await play(steps)).toBe(commands)
+})

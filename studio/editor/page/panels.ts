@@ -1,0 +1,63 @@
+import { onFirst } from '#core/dialogs/late-dialog'
+import { defineAsyncComponent, h } from 'vue'
+import type { Canvas } from '../canvas/canvas'
+import type { Foundation } from '../ground/foundation'
+import { createLifetime } from '../ground/lifetime'
+import type { Loading } from '../canvas/loading/loading'
+import type { Pickers } from '../pickers/pickers'
+import { createCopyLink, type CopyLinkOptions } from './header/copy-link'
+import LoadFailure from './LoadFailure.vue'
+import LoadingOverlay from './LoadingOverlay.vue'
+import { createPerformanceTip } from './performance-tip'
+import PinTooltip from './PinTooltip.vue'
+
+type PanelsOptions = Pick<Foundation, 'panels' | 'state' | 'isReadOnly' | 'helptext' | 'hub'> &
+  CopyLinkOptions & {
+    canvas: Pick<Canvas, 'layers'>
+    loading: Pick<Loading, 'reload'>
+    popups: Pick<Pickers, 'isChoosing'>
+  }
+
+/** The room of the bars, dialogs and notices around the canvas. */
+export function createPanels(options: PanelsOptions) {
+  const { panels, state, isReadOnly, helptext, hub, canvas, loading, popups } = options
+  const lifetime = createLifetime()
+  // The application's menu asks for it too, also while another header stands in the place of the usual one.
+  lifetime.follow(hub, 'bp:copy-link', createCopyLink(options))
+  canvas.layers.push(PinTooltip)
+  createPerformanceTip({ panels, state })
+  panels.push(
+    { component: LoadingOverlay, shown: () => state.isLoading },
+    {
+      component: () =>
+        h(LoadFailure, { title: "This blueprint can't be shown", reason: state.loadError, onAgain: loading.reload }),
+      shown: () => state.loadError,
+    },
+    { component: defineAsyncComponent(() => import('./OfflineBanner.vue')), shown: () => state.servingFromCache },
+    {
+      component: defineAsyncComponent(() => import('./HelpText.vue')),
+      shown: () => helptext.value && !popups.isChoosing(),
+    },
+    {
+      component: onFirst('bp:deactivate-modal', () => import('./deactivate/DeactivateModal.vue'), { hub }),
+      shown: () => !isReadOnly.value,
+    },
+    {
+      component: defineAsyncComponent(() => import('./remove/RemoveBlueprintModal.vue')),
+      shown: () => state.removeModalActive && state.blueprint && !isReadOnly.value,
+    },
+    {
+      component: defineAsyncComponent(() => import('./tags/AddTagsModal.vue')),
+      shown: () => state.openTagsModalActive && state.blueprint && !isReadOnly.value,
+    },
+    {
+      component: onFirst('bp:historymodal', () => import('./block-history/BlockHistory.vue'), { hub }),
+      shown: () => true,
+    },
+    {
+      component: defineAsyncComponent(() => import('./title/TitleModal.vue')),
+      shown: () => state.blueprintTitleModal && !isReadOnly.value,
+    },
+  )
+  return { dispose: lifetime.dispose }
+}

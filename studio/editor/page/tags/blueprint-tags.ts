@@ -1,0 +1,141 @@
+import { deleting, Refused } from '#components/form/refusal'
+import { saveBesideOthers } from '#components/form/save-beside-others'
+import type { Foundation } from '../../ground/foundation'
+import { getBlueprint } from '../../canvas/loading/blueprint-record'
+import type { BlueprintRecord, RecordMeta } from '../../model/records'
+
+export interface BlueprintTag {
+  readonly _meta?: RecordMeta
+  readonly name?: string
+  /** A kind of block, whose colour it has, or any other colour. */
+  readonly color?: string
+}
+
+const PATH = '_system/blueprinttags'
+/** So many are listed of those that a search finds. */
+const MOST = 50
+
+const listOf = (answer: unknown) => (Array.isArray(answer) ? answer.filter(Boolean) : []) as readonly BlueprintTag[]
+export const guidOf = ({ _meta }: BlueprintTag): string => _meta?.guid ?? ''
+
+/** The tags of the open blueprint, and those of its cluster. */
+export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluster' | 'state'>) {
+  const { guid } = state.blueprint!._meta
+  const address = `blueprints/apply/${encodeURIComponent(guid)}`
+  const tagPath = (tag: BlueprintTag) => `${PATH}/${encodeURIComponent(guidOf(tag))}`
+  const own = (): readonly BlueprintTag[] => state.blueprint?.tags ?? []
+  const isOn = (tag: BlueprintTag): boolean => own().some((other) => guidOf(other) === guidOf(tag))
+
+  async function search(...must: readonly object[]): Promise<readonly BlueprintTag[]> {
+    const body = { sort: { 'name.keyword': 'desc' }, bool: { must }, limit: MOST }
+    return listOf(await cluster.request('POST', `${PATH}/search`, { body }))
+  }
+
+  /** The one of just that name comes last, after all that only begin with it. Unlisted it would be made again. */
+  async function searchName(name: string): Promise<readonly BlueprintTag[]> {
+    const found = await search({
+      simple_query_string: {
+        query: `${name}*`,
+        fields: ['name'],
+        analyze_wildcard: true,
+        default_operator: 'and',
+      },
+    })
+    if (found.length < MOST || found.some((tag) => tag.name === name)) return found
+    return [...(await search({ term: { 'name.keyword': { value: name } } })), ...found]
+  }
+
+  function show(tags: readonly BlueprintTag[]): void {
+    if (state.blueprint?._meta.guid === guid) state.blueprint = { ...state.blueprint, tags } as BlueprintRecord
+  }
+
+  /** What was changed here and is not known to have stayed, by guid; null for a tag that was taken off. */
+  const changed = new Map<string, BlueprintTag | null>()
+  /** The tags before that. */
+  let known = own()
+  let newest: Promise<void>
+
+  function withChanges(tags: readonly BlueprintTag[]): readonly BlueprintTag[] {
+    const now = new Map([...tags.map((tag) => [guidOf(tag), tag] as const), ...changed])
+    return [...now.values()].filter((tag) => tag !== null)
+  }
+  const lacksChanges = (tags: readonly BlueprintTag[]) =>
+    [...changed].some(([guid, tag]) => tags.some((other) => guidOf(other) === guid) === (tag === null))
+
+  /**
+   * It shows at once, and is laid over the list as the cluster has it now: others put tags on too. Who did so at the same
+   * moment may have taken it back; nobody waits until that is known.
+   */
+  function change(tag: BlueprintTag, isOn = true): Promise<void> {
+    if (!changed.size) known = own()
+    changed.set(guidOf(tag), isOn ? tag : null)
+    show(withChanges(own()))
+    const turn = new Promise<void>((resolve, reject) => {
+      function giveBack(error: unknown): void {
+        changed.delete(guidOf(tag))
+        show(withChanges(known))
+        reject(error)
+      }
+      const saved = saveBesideOthers<readonly BlueprintTag[]>({
+        read: async () => (await getBlueprint(cluster, guid, false)).tags,
+        newerIn: () => [],
+        async write(tags) {
+          const value = withChanges(tags)
+          await cluster.request('PUT', address, { body: [{ type: 'set.field', key: 'tags', value }] })
+          show(withChanges(value))
+          resolve()
+        },
+        isUndone: (tags) => turn === newest && lacksChanges(tags),
+      })
+      saved.then(
+        (tags = own()) => {
+          if (turn !== newest) return
+          changed.clear()
+          show(tags)
+        },
+        // A later change takes this one along.
+        (error: unknown) => (turn === newest ? giveBack(error) : newest.then(resolve, giveBack)),
+      )
+    })
+    return (newest = turn)
+  }
+
+  return {
+    own,
+    isOn,
+
+    /** Those of the blueprint are there also where the cluster lists others. */
+    async find(text: string): Promise<readonly BlueprintTag[]> {
+      const found = text ? await searchName(text.toLowerCase()) : listOf(await cluster.request('GET', `${PATH}/search`))
+      const isListed = (tag: BlueprintTag) => found.some((other) => guidOf(other) === guidOf(tag))
+      return [...found, ...own().filter((tag) => !isListed(tag))]
+    },
+
+    toggle: (tag: BlueprintTag): Promise<void> => change(tag, !isOn(tag)),
+
+    async create(text: string): Promise<BlueprintTag> {
+      const body = { blueprint_guid: guid, name: text.toLowerCase() }
+      const tag = (await cluster.request('POST', PATH, { body })) as BlueprintTag
+      await change(tag)
+      return tag
+    },
+
+    /** The blueprint has a copy of the tag, which changes with it. */
+    async save(tag: BlueprintTag): Promise<void> {
+      const body = (['name', 'color'] as const).map((key) => ({ type: 'set.field', key, value: tag[key] }))
+      await cluster.request('PUT', tagPath(tag), { body })
+      if (isOn(tag)) await change(tag)
+    },
+
+    async remove(tag: BlueprintTag): Promise<void> {
+      const term = { 'tags._meta.guid': { value: guidOf(tag) } }
+      const count = Number(
+        await cluster.request('POST', 'blueprints/search', { body: { bool: { must: [{ term }] }, count: true } }),
+      )
+      // Without a number nothing is known.
+      if (count !== 0)
+        throw new Refused(`Cannot delete "${tag.name ?? 'N/A'}", ${count || 'some'} blueprint(s) are using this tag.`)
+      await deleting(() => cluster.request('DELETE', tagPath(tag)))
+    },
+  }
+}

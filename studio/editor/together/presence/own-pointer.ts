@@ -1,0 +1,53 @@
+import type { Canvas } from '../../canvas/canvas'
+import type { Lifetime } from '../../ground/lifetime'
+import type { Wiring } from '../../canvas/wiring/wiring'
+import type { Channel } from './channel'
+import { createPace } from './pace'
+
+export interface OwnPointerOptions {
+  canvas: Pick<Canvas, 'band' | 'camera' | 'gestures' | 'pointer' | 'stage'>
+  wiring: Pick<Wiring, 'dragged'>
+  channel: Pick<Channel, 'tellOthers' | 'hasCompany'>
+  lifetime: Lifetime
+}
+
+const PACE_MS = 50
+
+/** Where this window's pointer is, and what it holds, as the others are told. */
+export function createOwnPointer({ canvas, wiring, channel, lifetime }: OwnPointerOptions) {
+  const { band, camera, gestures, pointer, stage } = canvas
+  let agent = false
+  /** The last press was on the head of a block. */
+  let isOnHead = false
+
+  gestures.unshift(({ event, head }) => {
+    isOnHead = head !== null && event.button === 0
+    return null
+  })
+
+  const pace = createPace(PACE_MS, () => {
+    const mouse = pointer.last?.point
+    if (!mouse || !channel.hasCompany()) return
+    const { x: left, y: top } = camera.toCanvas({ x: 0, y: 0 })
+    const { zoom } = camera.view
+    channel.tellOthers('user-position-update', {
+      ...{ left, top, width: stage.size.width / zoom, height: stage.size.height / zoom },
+      ...{ position: camera.getPosition(), mouse, agent },
+      dragging: pointer.isHeld && !wiring.dragged.value && !band.value,
+    })
+  })
+  lifetime.own(pointer.onMove(pace.ask))
+  lifetime.own(pace.rest)
+
+  return {
+    get agent(): boolean {
+      return agent
+    },
+    drivenByAgent(isDriven: boolean): void {
+      agent = isDriven
+      pace.now()
+    },
+    /** It holds something that is to go somewhere: a block, a wire or a rubber band. */
+    isCarrying: (): boolean => pointer.isHeld && (isOnHead || wiring.dragged.value !== null || band.value !== null),
+  }
+}

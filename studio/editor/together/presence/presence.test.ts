@@ -1,0 +1,147 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { block } from '../../ground/test-blocks'
+import { openCluster } from './test-windows'
+import { getUserColorByGuid } from './user-color'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000)
+
+test('each user has a colour, also the one whose number has no positive counterpart', () => {
+  const palette = ['a', 'b', 'c']
+  // Their numbers are 97 and -2147483648.
+  expect(['a', 'polygenelubricants'].map((guid) => getUserColorByGuid(guid, palette))).toEqual(['b', 'c'])
+})
+
+test('who is alone tells nobody where the pointer is', async () => {
+  const { openWindow, calls } = openCluster()
+  const one = openWindow('one')
+  await pass(1)
+  one.point(1, 2)
+  expect(calls).toEqual(['one join', 'one user-position-update', 'one list'])
+  const two = openWindow('two')
+  await pass(1)
+  one.point(3, 4)
+  expect([one.people(), two.people()]).toEqual([
+    ['one', 'two'],
+    ['one', 'two'],
+  ])
+  expect(two.presence.pointers.marks.has(one.id())).toBe(true)
+})
+
+test('who is renamed hears of it within half a minute', async () => {
+  const { openWindow } = openCluster()
+  const [one, two] = [openWindow('one'), openWindow('two')]
+  await pass(1)
+  one.rename('first')
+  await pass(30)
+  expect([one.names.at(-1), two.names.at(-1)]).toEqual(['first', 'two'])
+})
+
+test('whoever goes away leaves after half a minute, says nothing more, and is back at once', async () => {
+  const { openWindow, calls } = openCluster()
+  const [one, two] = [openWindow('one'), openWindow('two')]
+  await pass(1)
+  const stay = setInterval(() => two.point(0, 0), 5000)
+  await pass(115)
+  expect([two.people(), calls.filter((call) => call === 'one leave').length]).toEqual([['two'], 1])
+  calls.length = 0
+  await pass(60)
+  expect([calls.filter((call) => call.startsWith('one')), two.people()]).toEqual([[], ['two']])
+  one.point(5, 5)
+  await pass(1)
+  expect([one.people(), two.people()]).toEqual([
+    ['one', 'two'],
+    ['one', 'two'],
+  ])
+  one.presence.dispose()
+  await pass(60)
+  expect([two.people(), calls.at(-1)?.startsWith('two')]).toEqual([['two'], true])
+  clearInterval(stay)
+})
+
+test('a lost connection leaves no ghost: neither with the others nor, under its old name, in the window itself', async () => {
+  const { openWindow } = openCluster([block('a')])
+  const [one, two] = [openWindow('one'), openWindow('two')]
+  await pass(1)
+  const stay = setInterval(() => [one, two].forEach(({ point }) => point(0, 0)), 5000)
+  one.point(1, 1)
+  one.tell('flow', { x: 1, y: 2, search: 'mail' })
+  one.tell('user-typing', { guid: 'a', value: 'half a' })
+  expect(two.presence.typedInto('a')).toBe('half a')
+  const lost = one.id()
+  one.lose()
+  await pass(45)
+  // The cluster still lists the window, and is asked every half minute.
+  expect([two.people(), two.presence.typedInto('a'), two.presence.pointers.marks.has(lost)]).toEqual([
+    ['two'],
+    undefined,
+    false,
+  ])
+  one.connect()
+  await pass(45)
+  expect([one.people(), two.people()]).toEqual([
+    ['one', 'two'],
+    ['one', 'two'],
+  ])
+  // Both at once: neither hears that the other's old connection is gone.
+  for (const { lose } of [one, two]) lose({ isNoticed: true })
+  for (const { connect } of [one, two]) connect()
+  await pass(1)
+  expect([one.people(), two.people()]).toEqual([
+    ['one', 'two'],
+    ['one', 'two'],
+  ])
+  clearInterval(stay)
+})
+
+test('what another window says changes no record, whatever it names', async () => {
+  const before = block('a', { value: 'stored' })
+  const { openWindow } = openCluster([before])
+  const [one, two] = [openWindow('one'), openWindow('two')]
+  await pass(1)
+  for (const set_in_field of ['value', '_meta', '__proto__', 'type'])
+    for (const guid of ['a', '__proto__', 'constructor'])
+      two.tell('user-typing', { guid, set_in_field, value: 'theirs' })
+  expect([one.blocks.records.get('a'), one.presence.typedInto('a')]).toEqual([before, 'theirs'])
+  expect(['__proto__', 'constructor'].map(one.presence.typedInto)).toEqual([undefined, undefined])
+  expect(Object.keys(Object.prototype)).toEqual([])
+  // The finished text takes over.
+  one.blocks.put([{ ...before, value: 'finished' }])
+  expect(one.presence.typedInto('a')).toBeUndefined()
+  // Some of it can come after that, from a slow cluster.
+  two.tell('user-typing', { guid: 'a', value: 'finish' })
+  await pass(20)
+  expect(one.presence.typedInto('a')).toBeUndefined()
+})
+
+test('two markers make one sound, and each is gone after 15 seconds', async () => {
+  const sounds: string[] = []
+  vi.stubGlobal(
+    'Audio',
+    class {
+      currentTime = 0
+      play = async () => void sounds.push('play')
+      pause = () => sounds.push('pause')
+    },
+  )
+  const { openWindow } = openCluster()
+  const one = openWindow('one')
+  await pass(1)
+  one.presence.addMarker({ x: 7, y: 8 })
+  await pass(5)
+  one.presence.addMarker({ x: 7, y: 8 })
+  expect(one.presence.markers.value.map(({ x, y, username }) => [x, y, username])).toEqual([
+    [7, 8, 'one'],
+    [7, 8, 'one'],
+  ])
+  await pass(11)
+  expect([one.presence.markers.value.length, sounds.length, sounds.at(-1)]).toEqual([1, 8, 'pause'])
+  await pass(5)
+  expect(one.presence.markers.value).toEqual([])
+})

@@ -1,0 +1,129 @@
+import { createChannels } from '#core/cluster/channels'
+import { createEventhub } from '#core/events/eventhub'
+import type { UserRecord } from '#core/session/auth'
+import { shallowReactive, shallowRef } from 'vue'
+import { createBlocks } from '../../ground/blocks'
+import { createCamera } from '../../canvas/camera'
+import type { Moment } from '../../canvas/pointer'
+import { createListeners } from '../../ground/listeners'
+import { createPeople } from '../../ground/people'
+import type { ActionRecord } from '../../model/records'
+import { createPresence } from './presence'
+
+type Message = Record<string, unknown>
+
+/** A cluster that only relays, and any number of editor windows on its one blueprint. */
+export function openCluster(records: readonly ActionRecord[] = []) {
+  const hubs = new Map<string, ReturnType<typeof createEventhub>>()
+  const people = new Map<string, Message>()
+  const members = new Map<string, Message>()
+  const calls: string[] = []
+  let connections = 0
+
+  function relay(from: string, event: string, message: object = {}): void {
+    const item = { event, websocket_id: from, message: { ...message, ...people.get(from), websocket_id: from } }
+    for (const hub of hubs.values()) hub.emit('broadcast', item)
+  }
+
+  function openWindow(username: string) {
+    const hub = createEventhub()
+    const { followChannel } = createChannels({
+      hub,
+      socket: { subscribe: async () => {}, unsubscribe: async () => {} },
+    })
+    const user: UserRecord = {
+      username,
+      firstname: username.toUpperCase(),
+      lastname: 'X',
+      _meta: { guid: `guid-${username}` },
+    }
+    const link = { isConnected: false, websocket_id: '' }
+    /** As the cluster has called the operator of late. */
+    const names: unknown[] = []
+    const blocks = createBlocks()
+    blocks.put(records)
+
+    async function request(method: string, path: string, { body }: { body?: Message } = {}): Promise<unknown> {
+      const { websocket_id: id } = link
+      const what = path.split('/')[path.includes('/users/') ? 2 : 1]!
+      calls.push(`${username} ${what === 'realtime' ? String(body!.event) : what}`)
+      if (what === 'list') return { members: [...members.values()] }
+      if (what === 'join')
+        members.set(id, { ...people.get(id), websocket_id: id, _meta: { updated: Date.now() / 1000 } })
+      if (what === 'leave') members.delete(id)
+      relay(
+        id,
+        what === 'realtime' ? String(body!.event) : `user-${what === 'join' ? 'joined' : 'left'}`,
+        body?.message as object,
+      )
+      return {}
+    }
+
+    function connect(): void {
+      const before = link.websocket_id
+      const id = (link.websocket_id = `socket${++connections}`)
+      link.isConnected = true
+      hubs.set(id, hub)
+      people.set(id, { user_guid: user._meta!.guid, name: `${user.firstname} X`, username, firstname: user.firstname })
+      hub.emit('connection:socket:changed', before || undefined, id)
+    }
+
+    const state = shallowReactive({
+      blueprint: { _meta: { guid: 'bp' } },
+      isLoading: true,
+      loadError: '',
+      is_canvas: false,
+    })
+    const moved = createListeners<[at: Moment]>()
+    const pointer = { last: null as Moment | null, isHeld: false, onMove: moved.add }
+    const stage = { size: { width: 1600, height: 900, ratio: 1 }, redraw() {} }
+    const canvas = { camera: createCamera(), pointer, stage, scene: { blocks: new Map() }, band: shallowRef(null) }
+    const popups = { addBlock: { flow: shallowRef(null), pickerState: shallowRef(null) } }
+    const cluster = {
+      request,
+      get websocket_id() {
+        return link.websocket_id
+      },
+    }
+    connect()
+    const presence = createPresence(
+      {
+        ...{
+          cluster,
+          hub,
+          state,
+          blocks,
+          people: createPeople(),
+          popups,
+          colors: () => ({}),
+          shapes: {},
+          wiring: { dragged: shallowRef(null) },
+        },
+        canvas: { ...canvas, gestures: [], overlays: [], layers: [] },
+      } as never,
+      {
+        ...{ user: () => user, isConnected: () => link.isConnected, followChannel },
+        noteName: (member) => void names.push(member.username),
+      },
+    )
+    state.isLoading = false
+
+    return {
+      ...{ presence, blocks, connect, popups, names, id: () => link.websocket_id },
+      rename: (name: string) => void Object.assign(people.get(link.websocket_id)!, { username: name }),
+      tell: (event: string, message: object) => relay(link.websocket_id, event, message),
+      people: () => presence.activeUsersList.value.map(({ username }) => username).sort(),
+      point(x: number, y: number): void {
+        pointer.last = { point: { x, y }, place: { x, y }, event: new Event('pointermove') as PointerEvent }
+        moved.tell(pointer.last)
+      },
+      /** The connection is gone. The others don't hear of it, nor does the cluster unless it notices. */
+      lose({ isNoticed = false } = {}): void {
+        if (isNoticed) members.delete(link.websocket_id)
+        link.isConnected = false
+        hubs.delete(link.websocket_id)
+      },
+    }
+  }
+  return { openWindow, calls }
+}

@@ -1,0 +1,28 @@
+import { shallowReactive, shallowRef } from 'vue'
+import type { Foundation } from '../../ground/foundation'
+import { createLifetime } from '../../ground/lifetime'
+import { SECTIONS, type Section } from './sections'
+
+/** Whether the list of what the blueprint holds is open, and what the operator finds again when it opens once more. */
+export function createExplorer({ hub }: Pick<Foundation, 'hub'>) {
+  const lifetime = createLifetime()
+  const active = shallowRef(false)
+  const memory = {
+    searchQuery: shallowRef(''),
+    folded: shallowReactive(new Set<Section>(SECTIONS.filter(({ isFoldedFirst }) => isFoldedFirst))),
+    /** The block that was gone to last. */
+    activeItem: shallowRef(''),
+  }
+
+  function toggleMenu(): void {
+    active.value = !active.value
+    if (active.value) hub.emit('bp:menu:close')
+  }
+  const setInactive = (): void => void (active.value = false)
+
+  lifetime.follow(hub, 'bp:explorer:toggle', toggleMenu)
+  lifetime.follow(hub, 'bp:explorer:close', setInactive)
+  return { active, memory, toggleMenu, setInactive, dispose: lifetime.dispose }
+}
+
+export type Explorer = ReturnType<typeof createExplorer>

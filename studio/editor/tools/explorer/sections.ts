@@ -1,0 +1,155 @@
+import { folded } from '#libs/letters'
+import { PAGE_TYPES } from '#core/blueprints/page-types'
+import { textOf } from '#libs/values'
+import {
+  AppWindow,
+  ArchiveRestore,
+  Files,
+  FilePen,
+  FilePlus2,
+  FileX2,
+  Globe,
+  History,
+  Lock,
+  Plug,
+  Radio,
+  SquareFunction,
+  TriangleAlert,
+} from '@lucide/vue'
+import type { Component } from 'vue'
+import { wiredStorages, WRITERS } from '../../model/document-events'
+import { methodOf, pathOf } from '../../model/endpoints'
+import type { ActionRecord, ActionTypeDefinition } from '../../model/records'
+
+/** How a block reads in its section. */
+export interface RowWords {
+  readonly text: string
+  readonly icon?: Component
+  readonly method?: string
+  /** What it does with what `text` names. */
+  readonly verb?: string
+  /** What the row has no room for. */
+  readonly tip?: string
+}
+
+interface Judged {
+  readonly block: ActionRecord
+  /** None: the cluster doesn't know the type. */
+  readonly definition: ActionTypeDefinition | undefined
+  /** The cluster holds something against it. */
+  readonly isMarked: boolean
+}
+
+export interface Section {
+  readonly key: string
+  readonly title: string
+  readonly icon: Component
+  /** Something needs attention: listed also when there is nothing. */
+  readonly warns?: true
+  readonly isFoldedFirst?: true
+  holds(judged: Judged): boolean
+  words(block: ActionRecord, blocks: Blocks): RowWords
+}
+
+type Blocks = ReadonlyMap<string, ActionRecord>
+
+const FUNCTIONS = ['trigger_function', 'trigger_custom_function', 'state_trigger_custom_function']
+const WRITING = new Set<string>(Object.values(WRITERS).flat())
+
+/** What a block writes into: the storages that are wired to it now, or those that it names itself. */
+const storagesOf = (block: ActionRecord, blocks: Blocks): readonly string[] =>
+  (WRITING.has(block.type) && wiredStorages(block, blocks)) || block.storages || []
+
+/** The first that the type contains. */
+const VERBS: readonly (readonly [part: string, verb: string, icon: Component])[] = [
+  ['update_documents', 'Update many:', FilePen],
+  ['update', 'Update:', FilePen],
+  ['create', 'Create:', FilePlus2],
+  ['remove_documents', 'Remove many:', FileX2],
+  ['remove', 'Remove:', FileX2],
+  ['restore', 'Restore:', ArchiveRestore],
+]
+
+/** In this order. A block can stand in several. */
+export const SECTIONS: readonly Section[] = [
+  {
+    ...{ key: 'invalid', title: 'Issues', icon: TriangleAlert, warns: true },
+    holds: ({ isMarked }) => isMarked,
+    words: ({ type }) => ({ icon: TriangleAlert, text: type }),
+  },
+  {
+    ...{ key: 'deprecated', title: 'Deprecated', icon: History, warns: true, isFoldedFirst: true },
+    holds: ({ block, definition }) => (definition ? definition.deprecated === true : block.type !== 'group'),
+    words: ({ type }) => ({ icon: History, text: type }),
+  },
+  {
+    ...{ key: 'api', title: 'Endpoints', icon: Plug },
+    holds: ({ block, definition }) => definition !== undefined && block.type.startsWith('on_startup_'),
+    words: (block, blocks) => ({ method: methodOf(block.type), text: pathOf(block, blocks) || '/' }),
+  },
+  {
+    ...{ key: 'pages', title: 'Pages', icon: AppWindow },
+    holds: ({ block }) => PAGE_TYPES.includes(block.type),
+    words: ({ event }) => ({ text: event || 'Unnamed' }),
+  },
+  {
+    ...{ key: 'trigger_event', title: 'Events', icon: Radio, isFoldedFirst: true },
+    holds: ({ block }) => block.type === 'storage_event',
+    words: ({ event, storages }) => ({
+      text: event || 'Unnamed',
+      tip: [event, storages?.join(', ')].filter(Boolean).join(': '),
+    }),
+  },
+  {
+    ...{ key: 'functions', title: 'Functions', icon: SquareFunction, isFoldedFirst: true },
+    holds: ({ block }) => FUNCTIONS.includes(block.type),
+    words: ({ event, is_public }) => ({ icon: is_public ? Globe : Lock, text: event || 'Unnamed' }),
+  },
+  {
+    ...{ key: 'document_actions', title: 'Documents', icon: Files, isFoldedFirst: true },
+    holds: ({ block }) => WRITING.has(block.type),
+    words(block, blocks) {
+      const [, verb, icon] = VERBS.find(([part]) => block.type.includes(part)) ?? []
+      return { icon, verb, text: storagesOf(block, blocks).join(', ') || '?' }
+    },
+  },
+]
+
+/** A block with what is searched for it, in small letters. */
+interface Entry {
+  readonly block: ActionRecord
+  readonly name: string
+  readonly storages: string
+}
+export type Entries = ReadonlyMap<Section, readonly Entry[]>
+
+export function sortIntoSections(
+  blocks: Blocks,
+  types: Readonly<Record<string, ActionTypeDefinition>>,
+  marked: ReadonlySet<string>,
+): Entries {
+  const entries = new Map(SECTIONS.map((section) => [section, [] as Entry[]]))
+  for (const block of blocks.values()) {
+    const judged = { block, definition: types[block.type], isMarked: marked.has(block._meta.guid) }
+    const name = folded(textOf(block.event) || block.type)
+    const entry = { block, name, storages: folded(storagesOf(block, blocks).join(' ')) }
+    for (const [section, held] of entries) if (section.holds(judged)) held.push(entry)
+  }
+  for (const held of entries.values()) held.sort((one, other) => one.name.localeCompare(other.name))
+  return entries
+}
+
+export interface ListedSection {
+  readonly section: Section
+  readonly blocks: readonly ActionRecord[]
+}
+
+/** What is listed while `typed` stands in the search field. */
+export function listed(entries: Entries, typed: string): ListedSection[] {
+  const wanted = folded(typed)
+  return [...entries].flatMap(([section, held]) => {
+    const found = held.filter(({ name, storages }) => name.includes(wanted) || storages.includes(wanted))
+    const isListed = found.length > 0 || (section.warns && !wanted)
+    return isListed ? { section, blocks: found.map(({ block }) => block) } : []
+  })
+}

@@ -1,0 +1,33 @@
+import type { Canvas } from '../../canvas/canvas'
+import type { Lifetime } from '../../ground/lifetime'
+
+export interface PressesOptions {
+  canvas: Pick<Canvas, 'gestures'> & {
+    camera: Pick<Canvas['camera'], 'toCanvas'>
+    scene: Pick<Canvas['scene'], 'blockAt'>
+  }
+  lifetime: Lifetime
+  cancelLayoutPreview(): void
+  isBusy(): boolean
+}
+
+/** The operator may look around in a preview; whoever reaches for a block wants the canvas as it is. */
+export function followPresses({ canvas, lifetime, cancelLayoutPreview, isBusy }: PressesOptions): void {
+  function isOnBlock({ target, clientX, clientY }: PointerEvent): boolean {
+    const main = target instanceof Element ? target.closest('.main-print') : null
+    if (!main) return false
+    if ((target as Element).closest('[bp-action-guid]')) return true
+    const { left, top } = main.getBoundingClientRect()
+    // Far out the blocks are painted, and have no elements.
+    return canvas.scene.blockAt(canvas.camera.toCanvas({ x: clientX - left, y: clientY - top })) !== null
+  }
+
+  lifetime.listen<PointerEvent>(
+    window,
+    'pointerdown',
+    (event) => void ((event.button === 2 || isOnBlock(event)) && cancelLayoutPreview()),
+    { capture: true },
+  )
+  // A block that is moved while the cluster lays it out would be put back.
+  canvas.gestures.unshift(({ head }) => (head && isBusy() ? { move() {}, release() {} } : null))
+}

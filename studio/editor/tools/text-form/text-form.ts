@@ -1,0 +1,75 @@
+import { askToLeave } from '#core/dialogs/question'
+import { messageOf } from '#libs/values'
+import { defineAsyncComponent, shallowRef, watch } from 'vue'
+import type { Drafts } from '../../edits/drafts/drafts'
+import { TEXT_IS_BACK } from '../../edits/drafts/typed-texts'
+import type { Foundation } from '../../ground/foundation'
+import type { Journal } from '../../edits/journal/journal'
+import { createLifetime } from '../../ground/lifetime'
+import type { Loading } from '../../canvas/loading/loading'
+
+export type TextFormOptions = Pick<Foundation, 'blocks' | 'hub' | 'notify' | 'panels' | 'state' | 'username'> & {
+  drafts: Pick<Drafts, 'typedBefore'>
+  journal: Pick<Journal, 'record'>
+  loading: Pick<Loading, 'refresh'>
+}
+
+/** Where a text that outlives a crash is kept. */
+export const SOURCE = 'source'
+
+const BpSourceView = defineAsyncComponent(() => import('./BpSourceView.vue'))
+
+/** Which of its two views the page shows: the canvas, or the blueprint as text. */
+export function createTextForm(options: TextFormOptions) {
+  const { blocks, drafts, hub, journal, notify, panels, state, username, loading } = options
+  const viewMode = shallowRef<'canvas' | 'code'>('canvas')
+  /** An edited text survives a visit to the canvas. */
+  const sourceViewMounted = shallowRef(false)
+  /** It differs from the blueprint, and is nowhere else. */
+  const isEdited = shallowRef(false)
+  const lifetime = createLifetime()
+  // Whoever shows a block means the canvas.
+  lifetime.follow(hub, 'bp:view:search_make_item_active', () => void (viewMode.value = 'canvas'))
+  panels.push({ component: BpSourceView, shown: () => sourceViewMounted.value && state.blueprint })
+
+  function setViewMode(mode: 'canvas' | 'code'): void {
+    viewMode.value = mode
+    if (mode === 'code') sourceViewMounted.value = true
+  }
+  function showBefore(typed: unknown): void {
+    if (!typed || sourceViewMounted.value) return
+    setViewMode('code')
+    notify(TEXT_IS_BACK)
+  }
+  lifetime.own(watch(() => drafts.typedBefore.get(SOURCE), showBefore))
+
+  return {
+    viewMode,
+    isEdited,
+    dispose: lifetime.dispose,
+    setViewMode,
+
+    mayLeave: async (): Promise<boolean> =>
+      !isEdited.value ||
+      askToLeave('Its changes are not staged to the canvas yet, and are lost if you leave.', 'Leave the edited text?'),
+
+    /** What the cluster then changes for the operator is one step to undo. */
+    staging(description: string): () => Promise<void> {
+      const before = new Map(blocks.records)
+      return async () => {
+        try {
+          await loading.refresh()
+        } catch (error) {
+          return notify({ text: `The canvas could not be read again: ${messageOf(error)}`, tone: 'red' })
+        }
+        const own = [...blocks.records.values()].filter((block) => block.modified_user === username())
+        const changes = own.map((after) => {
+          const known = before.get(after._meta.guid)
+          const kind = known ? (after.is_removed ? 'delete' : 'update') : 'create'
+          return { before: known ?? { ...after, is_removed: true }, after, kind } as const
+        })
+        journal.record({ kind: 'update', description, changes })
+      }
+    },
+  }
+}

@@ -1,0 +1,135 @@
+// @vitest-environment happy-dom
+import { createEventhub } from '#core/events/eventhub'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createDrafts } from '../../edits/drafts/drafts'
+import { createJournal } from '../../edits/journal/journal'
+import type { ActionRecord } from '../../model/records'
+import { block } from '../../ground/test-blocks'
+import { testGround } from '../../ground/test-ground'
+import { describeSave, readSaves } from './saves'
+import { createTimeline } from './timeline'
+
+const change = (actionGuid: string, key: string, previousValue?: unknown) => ({
+  actionGuid,
+  changes: [{ key, previousValue }],
+})
+const save = (created: number, operations: object[], counts = {}) => ({
+  _meta: { guid: `save ${created}`, created },
+  created_by: { user: { firstname: 'Ines', lastname: 'Duarte' } },
+  revisions: [{ timestamp: created * 1000, operations: JSON.stringify(operations), ...counts }],
+})
+
+/** The newest first, as they are asked for. */
+const SAVES = [
+  save(30, [change('a', 'value', 'two'), change('a', 'value', 'two and a half'), change('gone', 'value', 1)]),
+  save(20, [change('a', 'value', 'one'), change('b', 'label')]),
+  { _meta: { guid: 'deploy', created: 15 }, revisions: [] },
+  save(10, [change('b', 'value', 'never shown')]),
+]
+
+let dispose: () => void
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => {
+  dispose()
+  vi.useRealTimers()
+})
+
+function setUp(records: unknown = SAVES) {
+  const hub = createEventhub()
+  const heard: [path: string, body: unknown][] = []
+  const refused = new Set<string>()
+  async function request(_method: string, path: string, { body }: { body?: unknown } = {}) {
+    heard.push([path, body])
+    if (path === 'blueprintchanges/search') return records
+    const items = (body as ActionRecord[]).flatMap(({ _meta }, index) =>
+      refused.has(_meta.guid) ? { guid: _meta.guid, index, errors: [{ path: 'value', code: 'required' }] } : [],
+    )
+    if (items.length) throw Object.assign(new Error('VALIDATION_FAILED'), { error: 'VALIDATION_FAILED', items })
+    return { updated: 1 }
+  }
+  const ground = testGround({ cluster: { request }, hub, coreVersion: 200100 })
+  const { blocks, state } = ground
+  const journal = createJournal()
+  blocks.onChange(journal.savePoint.follow)
+  const drafts = createDrafts({ ...ground, journal })
+  const refresh = vi.fn(async () => {})
+  const timeline = createTimeline({ ...ground, drafts, layout: { closeLayoutBar() {} }, loading: { refresh } })
+  dispose = () => (timeline.dispose(), drafts.dispose())
+  state.blueprint = { _meta: { guid: 'bp' }, tags: [] }
+  blocks.put([block('a', { value: 'three' }), block('b', { value: 0, label: 'B' })])
+
+  const edit = (guid: string, value: unknown) => drafts.updateActionWithData({ ...blocks.records.get(guid)!, value })
+  const shown = () => [...blocks.records.values()].map(({ value, label }) => [value, label].join('')).join(' ')
+  const notices: string[] = []
+  hub.on('notifications:open', ({ body }) => notices.push(String(body)))
+  return { ...ground, ...timeline, drafts, edit, heard, journal, notices, refresh, refused, shown }
+}
+
+test('takes back save after save, and returns to the canvas of today', async () => {
+  const { blocks, shown, journal, heard, refresh, state, ...timeline } = setUp()
+  const { timelineRevisions, timelineCurrentIndex } = timeline
+  await timeline.openTimeline()
+  expect(heard[0]![1]).toMatchObject({ limit: 500, sort: { '_meta.created': 'desc' } })
+  expect([timelineRevisions.value.length, timelineCurrentIndex.value, shown()]).toEqual([3, 2, 'three 0B'])
+
+  const steps = [1, 0, 2, 0].map((index) => (timeline.timelineSeek(index), shown()))
+  expect(steps).toEqual(['two 0B', 'one 0B', 'three 0B', 'one 0B'])
+  timeline.timelinePrevious()
+  expect(timelineCurrentIndex.value).toBe(0)
+
+  // A colleague goes on working.
+  blocks.put([block('b', { value: 5, label: 'B' }), block('c', { value: 'new' })])
+  timeline.timelineNext()
+  expect(shown()).toBe('two 5B new')
+  window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
+  expect([shown(), state.timelineMode, refresh.mock.calls.length]).toEqual(['three 5B new', false, 1])
+  expect(heard).toHaveLength(1)
+  // What counts as saved is what is saved today.
+  expect(journal.isAsSaved(blocks.records.get('a')!)).toBe(true)
+  expect(journal.isAsSaved(block('a', { value: 'one' }))).toBe(false)
+})
+
+test('first sends what was changed, and comes back with what the cluster refused', async () => {
+  const { drafts, edit, heard, refused, shown, openTimeline, timelineSeek, closeTimeline } = setUp()
+  refused.add('b')
+  edit('a', 'mine')
+  edit('b', 'refused')
+  await openTimeline()
+  expect(heard.at(-1)).toEqual(['blueprintactions/bulkunsaved', [expect.objectContaining({ value: 'mine' })]])
+  expect([drafts.hasUnsent(), drafts.isPending('b')]).toEqual([false, true])
+
+  const { length } = heard
+  timelineSeek(0)
+  expect(edit('a', 'too late')).toBe(false)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([shown(), heard.length]).toEqual(['one refusedB', length])
+  await closeTimeline()
+  expect([shown(), drafts.isPending('b')]).toEqual(['mine refusedB', true])
+})
+
+test('plays one save a second and stops at the last', async () => {
+  const { openTimeline, timelineSeek, timelineTogglePlay, timelineCurrentIndex, timelineIsPlaying } = setUp()
+  await openTimeline()
+  timelineSeek(0)
+  timelineTogglePlay()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect([timelineCurrentIndex.value, timelineIsPlaying.value]).toEqual([2, true])
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([timelineCurrentIndex.value, timelineIsPlaying.value]).toEqual([2, false])
+})
+
+test.each([
+  [[], 'No revision history found for this blueprint'],
+  [[{ revisions: [] }], 'No revision data found in history'],
+])('leaves the canvas alone when there is nothing to show: %j', async (records, notice) => {
+  const { notices, openTimeline, state } = setUp(records)
+  await openTimeline()
+  expect([notices, state.timelineMode]).toEqual([[notice], false])
+})
+
+test('describes a save by what it did, or by how often', () => {
+  const revision = { operations: 'no JSON', actions_created: 2, actions_deleted: 1 }
+  const saves = [[revision], [{}], [{}, {}, {}]].flatMap((revisions) => readSaves([{ revisions }], () => {}))
+  const texts = saves.map(describeSave)
+  expect(texts).toEqual(['2 created, 1 deleted', '1 change', '3 changes'])
+})

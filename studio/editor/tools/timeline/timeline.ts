@@ -1,0 +1,172 @@
+import { Logger } from '#core/events/logger'
+import { keyboardHeld } from '#core/window/desktop'
+import { Utils } from '#core/utils'
+import { computed, defineAsyncComponent, h, shallowRef } from 'vue'
+import type { BlockChange } from '../../ground/blocks'
+import type { Drafts } from '../../edits/drafts/drafts'
+import type { Foundation } from '../../ground/foundation'
+import type { Layout } from '../layout/layout'
+import { createLifetime } from '../../ground/lifetime'
+import type { Loading } from '../../canvas/loading/loading'
+import type { ActionRecord } from '../../model/records'
+import { blocksBefore } from './past'
+import { describeSave, readSaves, type TimelineEntry } from './saves'
+
+export type TimelineOptions = Pick<
+  Foundation,
+  'blocks' | 'cluster' | 'components' | 'hub' | 'isReadOnly' | 'notify' | 'panels' | 'state'
+> & {
+  drafts: Pick<Drafts, 'drain' | 'hasUnsent'>
+  layout: Pick<Layout, 'closeLayoutBar'>
+  loading: Pick<Loading, 'refresh'>
+}
+
+const MOST = 500
+const STEP_MS = 1000
+/** How long a notice stands. */
+const SHOWN_S = 4
+
+const TimelineHeader = defineAsyncComponent(() => import('./TimelineHeader.vue'))
+const TimelineControls = defineAsyncComponent(() => import('./TimelineControls.vue'))
+const log = new Logger('BlueprintView')
+
+/** Shows on the canvas what the blueprint was like after each of its saves. */
+export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state, ...options }: TimelineOptions) {
+  const { components, drafts, layout, loading, notify } = options
+  const lifetime = createLifetime()
+  const timelineRevisions = shallowRef<readonly TimelineEntry[]>([])
+  const timelineCurrentIndex = shallowRef(0)
+  const timelineIsPlaying = shallowRef(false)
+  const current = computed(() => timelineRevisions.value[timelineCurrentIndex.value])
+
+  /** The canvas of today. Nobody edits it meanwhile, but others may. */
+  const today = new Map<string, ActionRecord>()
+  let isShowing = false
+  let isOpening = false
+  let isGone = false
+  let timer: ReturnType<typeof setInterval> | undefined
+
+  function show(records: readonly ActionRecord[]): void {
+    isShowing = true
+    blocks.put(records)
+    isShowing = false
+  }
+
+  function followOthers(changes: readonly BlockChange[]): void {
+    if (!state.timelineMode || isShowing) return
+    for (const { guid, after } of changes) {
+      if (after) today.set(guid, after)
+      else today.delete(guid)
+    }
+  }
+  lifetime.own(blocks.onChange(followOthers))
+
+  async function readTimeline(guid: string): Promise<void> {
+    const must = [{ term: { 'blueprint_guid.keyword': { value: guid } } }, { exists: { field: 'revisions' } }]
+    // The newest: from there on back everything can be shown.
+    const body = { limit: MOST, bool: { must }, sort: { '_meta.created': 'desc' } }
+    const answer = await cluster.request('POST', 'blueprintchanges/search', { body })
+    if (!Array.isArray(answer) || !answer.length)
+      return notify({ text: 'No revision history found for this blueprint', tone: 'yellow', seconds: SHOWN_S })
+    const saves = readSaves(answer, (error) => log.warn('Failed to parse revision operations:', error))
+    if (!saves.length) return notify({ text: 'No revision data found in history', tone: 'yellow', seconds: SHOWN_S })
+
+    // No edit may be left to send: writes take blocks from the canvas, which is about to show the past.
+    do {
+      if (!(await drafts.drain())) throw new Error('The last changes could not be sent')
+    } while (drafts.hasUnsent())
+    if (isGone || isReadOnly.value) return
+    layout.closeLayoutBar()
+    for (const [name, block] of blocks.records) today.set(name, block)
+    timelineRevisions.value = saves
+    timelineCurrentIndex.value = saves.length - 1
+    state.timelineMode = true
+  }
+
+  async function openTimeline(): Promise<void> {
+    const guid = state.blueprint?._meta.guid
+    if (!guid || isOpening || isReadOnly.value) return
+    isOpening = true
+    try {
+      await readTimeline(guid)
+    } catch (error) {
+      log.error('Failed to load timeline revisions:', error)
+      notify({ text: 'Failed to load revision history', tone: 'red', seconds: SHOWN_S })
+    }
+    isOpening = false
+  }
+
+  function pause(): void {
+    clearInterval(timer)
+    timelineIsPlaying.value = false
+  }
+
+  async function closeTimeline(): Promise<void> {
+    if (!state.timelineMode) return
+    pause()
+    // Also what is only here: changes that the cluster refused.
+    show([...today.values()])
+    today.clear()
+    state.timelineMode = false
+    timelineRevisions.value = []
+    timelineCurrentIndex.value = 0
+    // What came from others is on the canvas already; this is for what the connection missed.
+    await loading.refresh().catch((error) => log.warn('Could not read the blocks again:', error))
+  }
+
+  function timelineSeek(index: number): void {
+    if (!timelineRevisions.value[index]) return
+    timelineCurrentIndex.value = index
+    const past = blocksBefore(timelineRevisions.value.slice(index + 1), today)
+    show(past.map((block) => components.rebuilt(block, today.get(block._meta.guid))))
+  }
+  const timelinePrevious = (): void => timelineSeek(timelineCurrentIndex.value - 1)
+  const timelineNext = (): void => timelineSeek(timelineCurrentIndex.value + 1)
+
+  function timelineTogglePlay(): void {
+    if (timelineIsPlaying.value) return pause()
+    timelineIsPlaying.value = true
+    timer = setInterval(() => {
+      if (timelineCurrentIndex.value < timelineRevisions.value.length - 1) timelineNext()
+      else pause()
+    }, STEP_MS)
+  }
+
+  /** It has the key before the canvas; what was opened above it, or beside it, has it first. */
+  function keydown(event: KeyboardEvent): void {
+    const isOthers = event.target instanceof Element && event.target.closest('[aria-modal="true"], .explorer')
+    if (event.key !== 'Escape' || !state.timelineMode || keyboardHeld() || isOthers) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    void closeTimeline()
+  }
+  lifetime.listen(window, 'keydown', keydown, { capture: true })
+  lifetime.follow(hub, 'bp:timeline:open', openTimeline)
+  lifetime.own(() => {
+    isGone = true
+    pause()
+  })
+
+  const header = () => h(TimelineHeader, { currentRevision: current.value, onClose: closeTimeline })
+  const controls = () =>
+    h(TimelineControls, {
+      currentIndex: timelineCurrentIndex.value,
+      totalRevisions: timelineRevisions.value.length,
+      isPlaying: timelineIsPlaying.value,
+      currentDescription: describeSave(current.value),
+      createdBy: current.value && Utils.getCreatedByName(current.value),
+      onPrevious: timelinePrevious,
+      onNext: timelineNext,
+      onTogglePlay: timelineTogglePlay,
+      onSeek: timelineSeek,
+    })
+  for (const component of [header, controls]) panels.push({ component, shown: () => state.timelineMode })
+
+  return {
+    ...{ timelineRevisions, timelineCurrentIndex, timelineIsPlaying },
+    ...{ openTimeline, closeTimeline, timelinePrevious, timelineNext, timelineSeek, timelineTogglePlay },
+    dispose: lifetime.dispose,
+  }
+}
+
+export type Timeline = ReturnType<typeof createTimeline>

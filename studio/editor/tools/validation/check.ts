@@ -1,0 +1,75 @@
+import { Logger } from '#core/events/logger'
+import { messageOf } from '#libs/values'
+import { findingsFromValidateResult } from '../../model/findings'
+import { markChecked, type ValidationState } from '../../edits/drafts/validation-state'
+import { cleanForWrite } from '../../model/read-block'
+import type { Foundation } from '../../ground/foundation'
+import { isMissingEndpoint } from '../../ground/refusal-code'
+import { isRemoved } from '../layout/records'
+import type { ActionRecord } from '../../model/records'
+
+export type CheckOptions = Pick<Foundation, 'blocks'> & {
+  cluster: Pick<Foundation['cluster'], 'request'>
+  validation: ValidationState
+  /** The operator may change the blueprint, and is still here. */
+  isAllowed(): boolean
+}
+
+const BATCH = 200
+
+const log = new Logger('BlueprintView')
+
+/** Clusters from before the check say so in several ways. */
+const isMissing = (error: unknown) => isMissingEndpoint(error) || messageOf(error) === 'API_UNKNOWN'
+
+/** Asks the cluster whether it would take the blocks today, and marks those that it wouldn't. */
+export function createCheck({ blocks, cluster, validation, isAllowed }: CheckOptions) {
+  /** Null: every block. */
+  let waiting: Set<string> | null = new Set()
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  /** Calls within the delay make one check, after the delay of the last. */
+  function scheduleValidationCheck(guids: readonly string[] | null, delay = 0): void {
+    waiting = waiting && guids && new Set([...waiting, ...guids])
+    clearTimeout(timer)
+    timer = setTimeout(() => {
+      const taken = waiting
+      waiting = new Set()
+      void runValidationCheck(taken)
+    }, delay)
+  }
+
+  async function runValidationCheck(guids: ReadonlySet<string> | null): Promise<void> {
+    const isAsked = (block: ActionRecord) => !isRemoved(block) && (!guids || guids.has(block._meta.guid))
+    const asked = [...blocks.records.values()].filter(isAsked)
+    for (let start = 0; start < asked.length && isAllowed(); start += BATCH) {
+      const batch = asked.slice(start, start + BATCH)
+      try {
+        const path = 'blueprintactions/validate?mode=update'
+        const reply = await cluster.request('POST', path, { body: batch.map(cleanForWrite) })
+        if (isAllowed()) take(reply, batch)
+      } catch (error) {
+        if (isMissing(error)) return
+        log.warn('The validation check failed for', batch.length, 'block(s):', messageOf(error))
+      }
+    }
+  }
+
+  function take(reply: unknown, batch: readonly ActionRecord[]): void {
+    const current = batch.filter((block) => blocks.records.get(block._meta.guid) === block)
+    markChecked(
+      validation,
+      current.map(({ _meta }) => _meta.guid),
+      findingsFromValidateResult(reply, batch),
+    )
+    // The answer is about another block than the one that is there now.
+    const changed = batch.flatMap(({ _meta: { guid } }, index) =>
+      blocks.records.has(guid) && blocks.records.get(guid) !== batch[index] ? guid : [],
+    )
+    if (changed.length) scheduleValidationCheck(changed, 2000)
+  }
+
+  return { scheduleValidationCheck, runValidationCheck, dispose: () => clearTimeout(timer) }
+}
+
+export type Check = ReturnType<typeof createCheck>

@@ -1,0 +1,194 @@
+import { counted } from '#components/format/texts'
+import { askToLeave, isLedAway } from '#core/dialogs/question'
+import { LEAVING } from '#libs/leaving'
+import { shallowRef } from 'vue'
+import type { Drafts } from '../../edits/drafts/drafts'
+import { isGone } from '../../edits/drafts/held-blocks'
+import { notifyRefusal } from '../../edits/drafts/refusal-notice'
+import { heldGroupMembers, refusedGuids, settleWritten } from '../../edits/drafts/validation-state'
+import type { Foundation } from '../../ground/foundation'
+import type { Check } from './check'
+import { fixProposals, nameOf, restoreProposal, type FixProposal } from './fix-proposals'
+import type { ValidationContext } from '../../model/words'
+
+export type PreviewIntent = 'fix' | 'fix-all' | 'restore' | 'leave'
+
+/** What the dialog shows before anything changes. */
+export interface PreviewState {
+  readonly intent: PreviewIntent
+  readonly guids: readonly string[]
+  readonly proposals: readonly FixProposal[]
+  readonly title: string
+}
+
+export type PreviewOptions = Pick<Foundation, 'blocks' | 'notify' | 'types'> & {
+  drafts: Pick<
+    Drafts,
+    | 'drain'
+    | 'giveUpRefused'
+    | 'hasSessionEnded'
+    | 'isLosing'
+    | 'isOnItsWay'
+    | 'readCoreVersion'
+    | 'sendBulkUpdate'
+    | 'updateActions'
+    | 'validation'
+  >
+  context: ValidationContext
+  isAllowed(): boolean
+} & Pick<Check, 'scheduleValidationCheck'>
+
+/** Longer than a write takes; without a connection the operator may still go on. */
+const LAST_EDITS_MS = 2000
+const CHECK_MS = 300
+
+/** Repairs and put-backs: first shown, then, if all is still as it was shown, done. */
+export function createPreview(options: PreviewOptions) {
+  const { blocks, notify, types, drafts, context, isAllowed, scheduleValidationCheck } = options
+  const { validation } = drafts
+  const preview = shallowRef<PreviewState | null>(null)
+  /** Whoever wants to leave waits for it. */
+  let leave: ((isLeaving: boolean) => void) | null = null
+  let leaveConfirmed = false
+  let latest = {}
+
+  /** A repair may give the block another type, whose definition isn't here yet. */
+  const loadTypes = ({ proposals }: PreviewState): Promise<unknown> =>
+    types.loadTypesFromCache(proposals.flatMap(({ changes }) => changes.map(({ after }) => after.type))).catch(() => {})
+
+  function show(next: PreviewState | null): void {
+    latest = {}
+    leave?.(false)
+    leave = null
+    preview.value = next
+  }
+
+  function titleOf(verb: 'Fix' | 'Put back', guids: readonly string[]): string {
+    return guids.length === 1 ? `${verb} “${nameOf(guids[0]!, context)}”` : `${verb} ${guids.length} blocks`
+  }
+
+  function fixesOf(intent: 'fix' | 'fix-all', guids: readonly string[]): PreviewState | null {
+    const findings = guids.flatMap((guid) => validation.marks.get(guid)?.findings ?? [])
+    const proposals = fixProposals(findings, context)
+    const changed = new Set(proposals.flatMap(({ changes }) => changes.map(({ guid }) => guid)))
+    return changed.size ? { intent, guids, proposals, title: titleOf('Fix', [...changed]) } : null
+  }
+
+  function previewFix(intent: 'fix' | 'fix-all', guid: string | null): void {
+    const next = fixesOf(intent, intent === 'fix' ? [guid ?? ''] : [...validation.marks.keys()])
+    if (next) show(next)
+  }
+
+  async function previewRestore(guid: string): Promise<void> {
+    const asked = (latest = {})
+    const guids = heldGroupMembers(validation, guid)
+    try {
+      const versions = await Promise.all(guids.map((member) => drafts.readCoreVersion(member)))
+      if (latest !== asked || !validation.held.has(guid)) return
+      const proposals = guids.flatMap((member, index) => {
+        const [shown, version] = [blocks.records.get(member), versions[index]]
+        return shown && version ? restoreProposal(shown, version, nameOf(member, context)) : []
+      })
+      if (proposals.length) show({ intent: 'restore', guids, proposals, title: titleOf('Put back', guids) })
+    } catch (error) {
+      notifyRefusal(notify, error, 'The saved version could not be read')
+    }
+  }
+
+  /** The blocks that are still held and as they were when the dialog opened go back to what the cluster has. */
+  function restore({ guids, proposals }: PreviewState): void {
+    const versions = proposals
+      .flatMap(({ changes }) => changes)
+      .filter(({ guid, before }) => blocks.records.get(guid) === before)
+      .filter(({ guid }) => validation.held.has(guid) && !drafts.isOnItsWay(guid))
+      .map(({ after }) => after)
+    blocks.put(versions)
+    settleWritten(validation, versions, [])
+    scheduleValidationCheck(guids, CHECK_MS)
+  }
+
+  /** A wire to a block that is only missing here is no wire too many. */
+  async function areGone(guids: readonly string[]): Promise<boolean> {
+    for (const guid of new Set(guids)) {
+      try {
+        await drafts.readCoreVersion(guid)
+        notifyRefusal(notify, null, 'Nothing was changed: the block that wire points at exists after all')
+        return false
+      } catch (error) {
+        if (isGone(error)) continue
+        notifyRefusal(notify, error, 'Nothing was changed: the block that wire points at could not be checked')
+        return false
+      }
+    }
+    return true
+  }
+
+  async function fix(shown: PreviewState, intent: 'fix' | 'fix-all'): Promise<void> {
+    const areSafe = await areGone(shown.proposals.flatMap(({ recheck }) => recheck))
+    await loadTypes(shown)
+    if (preview.value !== shown) return
+    if (!areSafe) return show(null)
+    if (!isAllowed()) return
+    const isSame = afterwards(fixesOf(intent, shown.guids)) === afterwards(shown)
+    show(null)
+    // The operator sees what would change now.
+    if (!isSame) return previewFix(intent, shown.guids[0]!)
+
+    const changes = shown.proposals.flatMap((proposal) => proposal.changes)
+    const changed = new Map(changes.map(({ guid, after }) => [guid, after]))
+    const what = changed.size === 1 ? changes[0]!.name : `${changed.size} blocks`
+    if (!drafts.updateActions([...changed.values()], { description: `Fix ${what}` })) return
+    await drafts.sendBulkUpdate()
+    scheduleValidationCheck([...changed.keys()], CHECK_MS)
+  }
+
+  return {
+    preview,
+
+    async openValidationPreview(guid: string | null, intent: 'fix' | 'fix-all' | 'restore' = 'fix'): Promise<void> {
+      if (intent !== 'restore') previewFix(intent, guid)
+      else if (guid) await previewRestore(guid)
+    },
+
+    closeValidationPreview: (): void => show(null),
+
+    async applyValidationPreview(): Promise<void> {
+      const shown = preview.value
+      if (shown?.intent === 'leave') {
+        leaveConfirmed = true
+        drafts.giveUpRefused()
+        leave?.(true)
+        leave = null
+        return show(null)
+      }
+      if (!shown || !isAllowed()) return
+      if (shown.intent !== 'restore') return fix(shown, shown.intent)
+      show(null)
+      restore(shown)
+    },
+
+    /** Asks the operator when refused changes would be lost. The last edits may be refused too. */
+    async mayLeave(): Promise<boolean> {
+      await Promise.race([drafts.drain(), new Promise((resolve) => setTimeout(resolve, LAST_EDITS_MS))])
+      const guids = refusedGuids(validation)
+      if (!guids.length && drafts.isLosing()) return askToLeave(LEAVING.unsent.text, LEAVING.unsent.title)
+      // Whoever has to sign in again finds them here afterwards.
+      if (leaveConfirmed || !guids.length || drafts.hasSessionEnded()) return true
+      if (isLedAway()) return false
+      const changes = guids.map((guid) => {
+        const before = blocks.records.get(guid) ?? { _meta: { guid }, type: '', in_pins: [], out_pins: [] }
+        const lines = [['Its change is lost if you leave']]
+        return { guid, name: nameOf(guid, context), before, after: before, lines }
+      })
+      const title = counted(guids.length, 'block was not saved', 'blocks were not saved')
+      show({ intent: 'leave', guids, title, proposals: [{ id: 'leave', changes, recheck: [] }] })
+      return new Promise((resolve) => (leave = resolve))
+    },
+  }
+}
+
+/** What the blocks would be: the same text, the same change. */
+const afterwards = (state: PreviewState | null): string =>
+  JSON.stringify(state?.proposals.map(({ changes }) => changes.map(({ after }) => after)))
+
+export type Preview = ReturnType<typeof createPreview>

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { makeFinding } from '../../model/findings'
+import { emptyValidationState, setMark } from '../../edits/drafts/validation-state'
+import { validationCounts, validationRows, validationSummary } from './summary'
+
+const found = (...grades: ('error' | 'choice')[]) => grades.map((grade) => makeFinding({ grade, source: 'shape' }))
+
+test('says the worst in one line, and lists the worst first', () => {
+  const state = emptyValidationState()
+  const summary = () => validationSummary(validationCounts(state))
+  const said = [summary()]
+  state.dropped.push({ guid: 'd', name: 'Gone', by: 'ines' })
+  said.push(summary())
+  setMark(state, 'c', 'amber', found('choice'))
+  said.push(summary())
+  setMark(state, 'o', 'amber', found('choice', 'error'))
+  setMark(state, 'p', 'amber', found('error'))
+  said.push(summary())
+  setMark(state, 'h', 'red', found('error'))
+  state.held.add('h')
+  said.push(summary())
+  state.unreadable = true
+  said.push(summary())
+  expect(said).toEqual([
+    '',
+    '1 change was dropped',
+    '1 wire needs a look',
+    '2 old blocks need updating',
+    '1 block could not be saved',
+    'Changes could not be saved',
+  ])
+  expect(validationRows(state).map(({ kind, guid }) => `${kind} ${guid}`)).toEqual([
+    ...['held h', 'choice c', 'old o', 'old p', 'dropped d'],
+  ])
+})

@@ -1,0 +1,62 @@
+import type { ValidationFinding } from '../../model/findings'
+import type { BlockMark, ValidationState } from '../../edits/drafts/validation-state'
+
+export interface ValidationCounts {
+  readonly held: number
+  readonly unreadable: boolean
+  /** Stored blocks that would be refused today. */
+  readonly old: number
+  /** Stored blocks whose wiring needs a look. */
+  readonly choice: number
+  readonly dropped: number
+}
+
+type RowKind = 'held' | 'choice' | 'old' | 'dropped'
+
+export interface ValidationRow {
+  readonly kind: RowKind
+  readonly guid: string
+  readonly findings: readonly ValidationFinding[]
+  /** Of a change that gave way to somebody else's: what the block was called then, whose that was, and the lost text. */
+  readonly name?: string
+  readonly by?: string
+  readonly was?: string
+}
+
+/** The parts of the list, in their order. */
+export const SECTION_LABELS: readonly { readonly kind: RowKind; readonly label: string; readonly dot: string }[] = [
+  { kind: 'held', label: 'Not saved', dot: 'var(--bad-solid)' },
+  { kind: 'choice', label: 'Needs a look', dot: 'var(--info-solid)' },
+  { kind: 'old', label: 'Old blocks', dot: 'var(--warn-solid)' },
+  { kind: 'dropped', label: 'Changed elsewhere', dot: 'var(--text-faint)' },
+]
+
+export const isChoice = ({ findings }: BlockMark): boolean => findings.every(({ grade }) => grade === 'choice')
+
+const kindOf = (mark: BlockMark): RowKind => (mark.tone === 'red' ? 'held' : isChoice(mark) ? 'choice' : 'old')
+
+export function validationCounts({ marks, held, unreadable, dropped }: ValidationState): ValidationCounts {
+  const kinds = [...marks.values()].map(kindOf)
+  const count = (kind: RowKind) => kinds.filter((one) => one === kind).length
+  return { held: held.size, unreadable, old: count('old'), choice: count('choice'), dropped: dropped.length }
+}
+
+const countPhrase = (count: number, one: string, more: string) => `${count} ${count === 1 ? one : more}`
+
+/** In one line, the worst first; empty when there is nothing to say. */
+export function validationSummary({ held, unreadable, old, choice, dropped }: ValidationCounts): string {
+  if (unreadable) return 'Changes could not be saved'
+  if (held) return countPhrase(held, 'block could not be saved', 'blocks could not be saved')
+  if (old) return countPhrase(old, 'old block needs updating', 'old blocks need updating')
+  if (choice) return countPhrase(choice, 'wire needs a look', 'wires need a look')
+  return dropped ? countPhrase(dropped, 'change was dropped', 'changes were dropped') : ''
+}
+
+export function validationRows({ marks, dropped }: ValidationState): ValidationRow[] {
+  const marked = [...marks].map(([guid, mark]) => ({ kind: kindOf(mark), guid, findings: mark.findings }))
+  return SECTION_LABELS.flatMap(({ kind }) =>
+    kind === 'dropped'
+      ? dropped.map((note) => ({ kind, ...note, findings: [] }))
+      : marked.filter((row) => row.kind === kind),
+  )
+}

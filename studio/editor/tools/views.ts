@@ -1,0 +1,19 @@
+import type { Foundation } from '../ground/foundation'
+import { createLifetime } from '../ground/lifetime'
+import { createSnapshots, type SnapshotsOptions } from './snapshots/snapshots'
+import { createTextForm, type TextFormOptions } from './text-form/text-form'
+import { createTimeline, type TimelineOptions } from './timeline/timeline'
+
+type ViewsOptions = Foundation & SnapshotsOptions & TextFormOptions & TimelineOptions
+
+/** The blueprint seen otherwise than as the canvas of now: as it was, and as text. */
+export function createViews(options: ViewsOptions) {
+  const lifetime = createLifetime()
+  const textForm = createTextForm(options)
+  const timeline = createTimeline(options)
+  const snapshots = createSnapshots(options)
+  for (const { dispose } of [textForm, timeline, snapshots]) lifetime.own(dispose)
+  return { textForm, timeline, snapshots, dispose: lifetime.dispose }
+}
+
+export type Views = ReturnType<typeof createViews>
