@@ -17,6 +17,7 @@ const ROOMS = [
   ['host/desktop', ['libs', 'runtime/types', 'host/lib', 'host/clusters', 'host/agents']],
   ['studio/core', ['libs']],
   ['studio/components', ['libs', 'studio/core']],
+  ['studio/frame', ['libs', 'studio/core', 'studio/components']],
   ...wingsOf(WINGS).map((wing, floor) => [
     wing,
     ['libs', 'studio/core', 'studio/components', 'studio/editor/use-editor', ...wingsOf(WINGS.slice(0, floor))],

@@ -1,5 +1,5 @@
 import '#core/cluster/cluster-socket'
-import { askFirst, resumeSession } from '#core/sign-in/resume'
+import { askFirst, resumeSession } from './frame/sign-in/resume'
 import { ensureStorage } from '#core/window/window-storage'
 import { askAhead } from './editor/canvas/loading/ahead'
 

@@ -1,4 +1,4 @@
-import type { Pages } from '#core/routes'
+import type { Pages } from './frame/routes'
 
 /** What each page of the route table is loaded from. A page that isn't listed shows that it is not built yet. */
 export const pages: Pages = {

@@ -1,7 +1,7 @@
 import type axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { createRoutes } from '../studio/core/routes'
+import { createRoutes } from '../studio/frame/routes'
 import { pages } from '../studio/pages'
 import { startEditors } from './support/editors'
 import { cleanUp } from './support/studio'

@@ -1,6 +1,6 @@
 import type { ClusterBranding } from '#libs/cluster-branding'
 import type { SessionRecord } from '#libs/records'
-import type { AccentSize } from '../user-settings/accent-size'
+import type { AccentSize } from '../window/accent-size'
 import type { UserRecord } from '../session/auth'
 import type { BroadcastMessage } from '../cluster/cluster-socket'
 import type { JsonModalRequest } from '../dialogs/JsonModal.vue'

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest'
 import { createApp, nextTick } from 'vue'
 import { createEventhub } from '../events/eventhub'
-import NotificationMessages from './NotificationMessages.vue'
+import NotificationMessages from '../../frame/notices/NotificationMessages.vue'
 import { createNotify, notify, type Notice } from './notify'
 
 test.each<Notice['tone']>(['green', 'yellow', 'red', 'blue', 'deactivated'])(

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp, nextTick, type App } from 'vue'
 import { eventhub } from '../events/eventhub'
 import { html } from '../text/html'
-import NotificationMessages from './NotificationMessages.vue'
+import NotificationMessages from '../../frame/notices/NotificationMessages.vue'
 import type { NotificationRequest } from './toasts'
 
 let app: App

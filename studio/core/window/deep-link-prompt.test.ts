@@ -3,7 +3,7 @@ import { createMemoryHistory } from 'vue-router'
 import { expect, it, vi } from 'vitest'
 import { askToOpen } from './deep-link-prompt'
 import type { Question } from '../dialogs/question'
-import { createStudioRouter } from '../router'
+import { createStudioRouter } from '../../frame/router'
 
 const router = createStudioRouter({}, createMemoryHistory())
 

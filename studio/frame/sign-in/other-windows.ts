@@ -1,0 +1,83 @@
+import type { SessionRecord } from '#libs/records'
+import { messageOf } from '#libs/values'
+import { AnotherUserError, Auth } from '#core/session/auth'
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { eventhub } from '#core/events/eventhub'
+import { Logger } from '#core/events/logger'
+import { goTo } from '#core/window/navigation'
+import { notify } from '#core/notices/notify'
+import { leaveBecause } from '#core/dialogs/question'
+import type { StudioEvents } from '#core/events/studio-events'
+import { leaveSignInNotice } from '#core/session/sign-in-notice'
+
+type Session = StudioEvents['session:ended'][0]
+/** A new session comes with its token: storage may still show this window the old one. */
+type News = (SessionRecord & { what: 'saved' }) | (Session & { what: 'ended' })
+
+const log = new Logger('Signin')
+
+const SIGNED_OUT = {
+  title: 'You signed out in another window',
+  text: 'Your changes here are not saved yet. To keep them, stay, sign in again in a new window, then save here.',
+}
+
+/** A user signs in to a cluster, and out of it, for all of their windows. Answers what stops that. */
+export function followOtherWindows(): () => void {
+  const channel = new BroadcastChannel('kelm-sessions')
+  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+  const tell = (news: News) => channel.postMessage(news)
+  const tellSaved = (session: SessionRecord) => tell({ what: 'saved', ...session })
+  const tellEnded = (session: Session) => tell({ what: 'ended', ...session })
+  eventhub.on('session:saved', tellSaved)
+  eventhub.on('session:ended', tellEnded)
+
+  channel.addEventListener('message', ({ data }: MessageEvent<News>) => {
+    const { host, username } = data
+    const { user } = Auth
+    // They may have been renamed.
+    const isSame = username === user?.username || ('user' in data && data.user === Auth.idOf(user))
+    if (!isSame || host.toLowerCase() !== ClusterRest.customHost.toLowerCase()) return
+    if (data.what === 'ended') void leave(host)
+    else renew(data).catch((error: unknown) => log.warn('Could not take over the new session:', messageOf(error)))
+  })
+
+  return () => {
+    eventhub.off('session:saved', tellSaved)
+    eventhub.off('session:ended', tellEnded)
+    channel.close()
+  }
+}
+
+/** The older token may have ended, with work in this window that isn't saved. */
+async function renew({ host, token }: SessionRecord): Promise<void> {
+  const isSuspended = !Auth.authenticated
+  const { user } = Auth
+  Auth.setAccesstoken(token, host)
+  try {
+    await Auth.getUser(user)
+  } catch (error) {
+    if (error instanceof AnotherUserError) return stayBehind(host)
+    throw error
+  }
+  if (isSuspended) notify({ text: 'You are signed in again, and can save your changes.', tone: 'green' })
+}
+
+/** What stands on the page is the earlier cluster's, and must not get into this one. */
+function stayBehind(host: string): void {
+  Auth.suspend()
+  notify({
+    id: 'another-cluster',
+    title: `Another cluster answers at ${host} now`,
+    text: 'This page is of the one before it, and nothing here can be saved. Copy what you need, then click here to go on.',
+    tone: 'red',
+    seconds: 0,
+    click: () => location.reload(),
+  })
+}
+
+async function leave(host: string): Promise<void> {
+  // First off the page: what can still be sent is sent.
+  if (!(await leaveBecause(SIGNED_OUT, () => goTo('/')))) return Auth.suspend()
+  leaveSignInNotice(`You signed out of ${host} in another window.`)
+  Auth.leave()
+}
