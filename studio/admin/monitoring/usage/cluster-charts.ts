@@ -1,5 +1,5 @@
 import type { SeriesDescription } from '#components/chart/series'
-import type { Metric } from '../../dashboards/cluster-stats'
+import type { Metric } from '../cluster-stats'
 
 export interface UsageChart {
   id: string

@@ -1,5 +1,5 @@
 import { chartColor } from '#components/chart/series'
-import { HOUR, MINUTE, secondsFromNow, type ClusterStatsQuery, type Metric } from '../../dashboards/cluster-stats'
+import { HOUR, MINUTE, secondsFromNow, type ClusterStatsQuery, type Metric } from '../cluster-stats'
 
 export interface ChartGroup {
   title: string

@@ -1,6 +1,6 @@
 import { Format } from '#core/text/format'
 import dayjs from 'dayjs'
-import { DAY, HOUR, secondsFromNow, type ClusterStatsQuery, type Metric } from '../../dashboards/cluster-stats'
+import { DAY, HOUR, secondsFromNow, type ClusterStatsQuery, type Metric } from '../cluster-stats'
 
 export const PRESETS = ['7d', '30d', '90d', 'ytd'] as const
 export type Preset = (typeof PRESETS)[number]

@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { statsNote, type StatsNote } from '../../dashboards/cluster-stats'
+import { statsNote, type StatsNote } from '../cluster-stats'
 
 /** Why a page's statistics can't be read: the first reason stays until the page is left. */
 export function useStatsNote(kind: 'Memory' | 'Usage') {

@@ -1,7 +1,7 @@
 import { Auth } from '#core/session/auth'
 import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { isObject } from '#libs/values'
-import type { Request } from '../cluster-stats'
+import type { Request } from '../monitoring/cluster-stats'
 
 /** What the cluster can give back to an account that took its own Cluster Admin away. */
 export interface RestorePlan {

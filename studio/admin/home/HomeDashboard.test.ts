@@ -5,7 +5,7 @@ import { eventhub } from '#core/events/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, type App } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
-import { restorePlanStore } from './home/restore-plan'
+import { restorePlanStore } from './restore-plan'
 import HomeDashboard from './HomeDashboard.vue'
 
 type Answer = unknown | ((body: never) => unknown)

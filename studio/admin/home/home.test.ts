@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { statsNote } from '../cluster-stats'
+import { statsNote } from '../monitoring/cluster-stats'
 import { createHomeRequests } from './requests'
 import { createRestorePlanStore } from './restore-plan'
 import { incompleteFields, label, refusalText } from './restore-texts'

@@ -1,7 +1,7 @@
 import { listOf, numberOf, recordsIn, valueAt, type Row } from '#components/format/row'
 import { textOf } from '#libs/values'
 import type { StatsBucket } from '#components/chart/series'
-import { createClusterStats, DAY, secondsFromNow, type Metric, type Request } from '../cluster-stats'
+import { createClusterStats, DAY, secondsFromNow, type Metric, type Request } from '../monitoring/cluster-stats'
 
 /** A blueprint that somebody worked on. */
 export interface Activity {
