@@ -13,7 +13,7 @@ export function createEvents<Events extends object>(report: (error: unknown) => 
     },
 
     emit<K extends Name>(name: K, ...[payload]: Events[K] extends void ? [] : [Events[K]]): void {
-      for (const listener of [...(listeners.get(name) ?? [])]) {
+      for (const listener of Array.from(listeners.get(name) ?? [])) {
         try {
           listener(payload as never)
         } catch (error) {

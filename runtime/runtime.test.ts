@@ -431,7 +431,9 @@ test('the plus sign is one key to the menu, wherever the keyboard has it', async
 test('the menu has its keys on every keyboard', async () => {
   const done: string[] = []
   const items = ['Mod+N', 'Mod+6', 'Mod+0', 'Mod+-'].map((keys) => ({
-    ...{ label: keys, accelerator: keys, click: () => void done.push(keys) },
+    label: keys,
+    accelerator: keys,
+    click: () => void done.push(keys),
   }))
   studio.runtime.menus.setApplicationMenu([{ label: 'File', submenu: items }])
   await open('/a/home', {}, { '/a/home': '<input autofocus>' })

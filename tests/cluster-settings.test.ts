@@ -41,7 +41,9 @@ it('keeps what two people change in the settings at the same time, in one list t
 
   expect(await stored()).toEqual({
     ...settings,
-    ...{ cluster_name: 'Halden', timezone: 'Asia/Tokyo', threats_blocking_whitelist: '10.1.0.0/16,10.2.0.0/16' },
+    cluster_name: 'Halden',
+    timezone: 'Asia/Tokyo',
+    threats_blocking_whitelist: '10.1.0.0/16,10.2.0.0/16',
   })
   // What the colleague has set is seen here too, and is nobody's change.
   expect(await own!.getByLabel('Timezone').inputValue()).toBe('Asia/Tokyo')

@@ -151,6 +151,8 @@ it('every kind of value is stored as the page takes it', async () => {
   await page.keyboard.press('Enter')
   await page.getByRole('dialog', { name: 'Attributes' }).waitFor({ state: 'detached' })
   expect(await entries(page, text)).toEqual({
-    ...{ value: expect.stringMatching(/^\d{4}-W\d\d$/), required: 'true', 'data-size': '12' },
+    value: expect.stringMatching(/^\d{4}-W\d\d$/),
+    required: 'true',
+    'data-size': '12',
   })
 })

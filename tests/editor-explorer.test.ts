@@ -82,8 +82,11 @@ it('a blueprint is removed once it is off and nobody calls it, lets go of what w
   const [called] = await blueprint.stored()
   const { guid } = called!._meta
   const caller = await editors.asDemo('blueprintactions', {
-    ...{ type: 'function_custom_execute', position: [0, 0], in_pins: [], out_pins: [] },
-    ...{ blueprint_guid: await editors.guidOf('Order intake') },
+    type: 'function_custom_execute',
+    position: [0, 0],
+    in_pins: [],
+    out_pins: [],
+    blueprint_guid: await editors.guidOf('Order intake'),
     function: { _meta: { guid }, event: 'called', blueprint_guid: blueprint.guid },
   })
 
@@ -96,7 +99,9 @@ it('a blueprint is removed once it is off and nobody calls it, lets go of what w
   await editors.asDemo('blueprintactions/bulkunsaved', [{ ...caller, is_removed: true }], 'PUT')
   await editors.asDemo(`blueprintactions/unsaved/${caller.blueprint_guid}`, { guids: [caller._meta.guid] })
   await editors.control('fail', {
-    ...{ method: 'PUT', path: 'blueprintactions/bulkunsaved', code: 'VALIDATION_FAILED' },
+    method: 'PUT',
+    path: 'blueprintactions/bulkunsaved',
+    code: 'VALIDATION_FAILED',
     fields: { items: [{ index: 0, errors: [{ code: 'invalid_pin' }] }] },
   })
   await page.evaluate((guid) => {

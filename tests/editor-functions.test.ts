@@ -45,7 +45,9 @@ it('a new function comes by keyboard alone, wired with its return, and goes with
   await page.evaluate(settle)
   const made = await standing()
   expect(made.map(({ type }) => type).slice(before)).toEqual([
-    ...['trigger_custom_function', 'uicomponent_foreach_return', 'object_field_getter_multiple'],
+    'trigger_custom_function',
+    'uicomponent_foreach_return',
+    'object_field_getter_multiple',
   ])
   expect(brokenWires(made)).toEqual([])
 

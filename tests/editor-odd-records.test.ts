@@ -31,7 +31,8 @@ it('blocks that a script has stored oddly are drawn, and stay as they are while 
   await page.evaluate(settle)
 
   const rows: { _meta: { guid: string }; unsaved: object }[] = await editors.asDemo('blueprintactions/search', {
-    ...{ term: { blueprint_guid: guid }, limit: 5000 },
+    term: { blueprint_guid: guid },
+    limit: 5000,
   })
   const drafts = new Map(rows.map(({ _meta, unsaved }) => [_meta.guid, unsaved]))
   expect([...drafts.values()].filter((draft) => !('note' in draft))).toEqual([])

@@ -39,7 +39,12 @@ it('makes a public page that answers, and keeps what was typed for the next one'
   await page.getByText('Your dashboard is live.').waitFor()
   const { calls } = await cluster.calls()
   expect(calls.findLast(({ path }) => path.endsWith('homeassist/dashboard'))!.body).toEqual({
-    ...{ uri: 'house', title: 'Home', group_by: 'room', graph_hours: 24, show_unadopted: true, show_graphs: true },
+    uri: 'house',
+    title: 'Home',
+    group_by: 'room',
+    graph_hours: 24,
+    show_unadopted: true,
+    show_graphs: true,
   })
   expect(await (await fetch(`http://${cluster.host}:8000/house`)).text()).toContain('Home')
 

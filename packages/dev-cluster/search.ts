@@ -9,10 +9,25 @@ import { columnsOf, firstInOrder, sortKeysOf } from './search/order'
 import { picked } from './search/pick'
 
 const KEYS = [
-  ...['bool', 'term', 'term_not', 'term_should', 'exists', 'include_removed', 'sort', 'limit', 'offset', 'scroll'],
-  ...['fields', 'include_hits', 'count', 'aggs'],
+  'bool',
+  'term',
+  'term_not',
+  'term_should',
+  'exists',
+  'include_removed',
+  'sort',
+  'limit',
+  'offset',
+  'scroll',
+  'fields',
+  'include_hits',
+  'count',
+  'aggs',
   // Sent by pages, without effect on what matches.
-  ...['match_all', 'constant_score', 'request_cache', 'disable_cache'],
+  'match_all',
+  'constant_score',
+  'request_cache',
+  'disable_cache',
 ]
 
 /** Real clusters cap their lists too; a page that forgets `limit` shall show it here. */

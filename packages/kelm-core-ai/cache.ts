@@ -114,11 +114,15 @@ export function createCache({ dir, indexPath }: { dir?: string; indexPath?: stri
     async search(query: string, { category, limit }: { category?: string; limit: number }): Promise<Found[]> {
       await current()
       const found = index.search(query, {
-        ...{ prefix: true, fuzzy: (word: string) => word.length > 4 && 0.2, boost: BOOST },
+        prefix: true,
+        fuzzy: (word: string) => word.length > 4 && 0.2,
+        boost: BOOST,
         filter: (result: SearchResult) => !category || result.category === category,
       })
       return found.slice(0, limit).map(({ id, title, category, match }) => ({
-        ...{ guid: id, title, category },
+        guid: id,
+        title,
+        category,
         why: reasonOf(match),
       }))
     },
@@ -156,7 +160,10 @@ function digestOf({ guid, title, category, updated, actions }: CacheRecord): Dig
   ]
   const words = texts(({ label, name, value }) => [label, name, value]).map((text) => text.slice(0, 100))
   return {
-    ...{ guid, title: String(title ?? ''), category: String(category ?? ''), updated },
+    guid,
+    title: String(title ?? ''),
+    category: String(category ?? ''),
+    updated,
     calls: texts(({ event, function: called }) => [event, (called as { event?: string } | null)?.event]).join(' '),
     storages: texts(({ storages }) => (Array.isArray(storages) ? storages : [])).join(' '),
     words: [

@@ -173,7 +173,8 @@ export async function stage(
 
   const touched = copies.flatMap((copy, i) => known.get(keyOf(copy, i)) ?? [])
   await claim(workshop, blueprint, {
-    ...{ touched, argument: 'replace_existing_wip' },
+    touched,
+    argument: 'replace_existing_wip',
     mayReplace: options.replace_existing_wip,
   })
   if (!options.accept_strays) refuseStrays(rows, copies, keyOf)
@@ -203,7 +204,8 @@ export async function stage(
       const { _meta, modified_user, ...fields } = { ...(before ? fieldsOf(before) : bare(copy, record)), ...copy }
       return {
         ...fields,
-        ...{ in_pins: wired(fields.in_pins), out_pins: wired(fields.out_pins) },
+        in_pins: wired(fields.in_pins),
+        out_pins: wired(fields.out_pins),
         // An agent's draft without a signature ends where it equals the saved block again.
         modified_user: isOwnAgentAuthor(modified_user, username) ? undefined : modified_user,
         _meta: { guid, update_hash: _meta?.update_hash ?? hashes.get(guid) },
@@ -235,7 +237,8 @@ export async function settle(workshop: Workshop, blueprint: string, created: Ite
 
 async function placeNew({ cluster, memory }: Workshop, blueprint: string, own: ReadonlySet<string>): Promise<void> {
   const { update_hashes = {} } = await cluster.write<Written>('POST', `blueprintactions/layout/${blueprint}`, {
-    ...{ query: { agent: 1 }, body: { unpositioned: true } },
+    query: { agent: 1 },
+    body: { unpositioned: true },
   })
   const placed = Object.entries(update_hashes).filter(([guid]) => own.has(guid))
   await memory.addStaged(blueprint, Object.fromEntries(placed))
@@ -307,7 +310,9 @@ export async function endDrafts(
   }
   if (back.length > 0) {
     await cluster.write('PUT', 'blueprintactions/bulkunsaved', {
-      ...{ query: { guarded: AS_AGENT.guarded }, body: back, expects: 'updated' },
+      query: { guarded: AS_AGENT.guarded },
+      body: back,
+      expects: 'updated',
     })
   }
   const ended = rows.map(guidOf)
@@ -319,5 +324,6 @@ export async function endDrafts(
 /** Ends drafts of the agent; `expected` holds the cluster to what was read of them. */
 export const drop = (cluster: Cluster, blueprint: string, guids?: string[], expected?: Record<string, string>) =>
   cluster.write('DELETE', `blueprintactions/unsaved/${blueprint}`, {
-    ...{ query: { agent: 1 }, body: { user: 'me', guids, expected_update_hashes: expected } },
+    query: { agent: 1 },
+    body: { user: 'me', guids, expected_update_hashes: expected },
   })

@@ -71,7 +71,10 @@ export function buildTools(client: KelmClient, options: ToolSetOptions = {}, env
   const memory = createMemory({ statePath, undoDir }, byHand)
 
   const workshopFor = (signal?: AbortSignal): Workshop => ({
-    ...{ cluster: clusterFor(client, signal), memory, cache, signal },
+    cluster: clusterFor(client, signal),
+    memory,
+    cache,
+    signal,
     openCanvas: options.canvasOpener,
     tools: () => tools,
   })

@@ -22,7 +22,13 @@ const CALL_IN_OTHER_ORDER = Buffer.from(
 test('reads and writes messages as other programs on the bus do', () => {
   const body = [[[-2, 'clicked', variant('a{sv}', { é: variant('ay', Buffer.of(1, 2)) }), 5]], true, -9n]
   const message = {
-    ...{ kind: CALL, flags: 0, serial: 3, path: '/x', interface: 'a.b', member: 'Go', destination: 'a.b' },
+    kind: CALL,
+    flags: 0,
+    serial: 3,
+    path: '/x',
+    interface: 'a.b',
+    member: 'Go',
+    destination: 'a.b',
     signature: 'a(isvu)bx',
     body,
   }

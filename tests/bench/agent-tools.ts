@@ -22,8 +22,11 @@ it('search over the cached blueprints of a large cluster', async () => {
     const title = `${word(i)} ${word(i / 10)} ${i}`
     const actions = Array.from({ length: 30 }, (_, n) => ({
       _meta: { guid: `${n}`, updated: i },
-      ...{ type: n ? 'value_default' : 'on_startup_register_uri_get', event: n ? undefined : `${word(i + 3)}/${i}` },
-      ...{ label: `${word(i + n)} ${n}`, value: `${word(n)} text ${i}`, storages: [`${word(i + 1)}s`] },
+      type: n ? 'value_default' : 'on_startup_register_uri_get',
+      event: n ? undefined : `${word(i + 3)}/${i}`,
+      label: `${word(i + n)} ${n}`,
+      value: `${word(n)} text ${i}`,
+      storages: [`${word(i + 1)}s`],
     }))
     writeFileSync(join(flows, `${guid}.json`), JSON.stringify({ guid, title, category: 'api', updated: i, actions }))
   }

@@ -74,7 +74,8 @@ function rebuild(elements: number): number[] {
   const names = Array.from({ length: elements - 1 }, (_, index) => `part${index}`)
   const own = names.map((element) => `<p bp-element="${element}"><b>text</b></p>`)
   const definition: ActionTypeDefinition = {
-    ...{ type: 'component_large', html: `<div bp-element="main">${own.join('')}</div>` },
+    type: 'component_large',
+    html: `<div bp-element="main">${own.join('')}</div>`,
     contents: names.map((element) => ({ content: element, element, type: 'value' })),
   }
   Object.assign(types.types, { component_large: definition })

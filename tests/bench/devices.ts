@@ -22,10 +22,19 @@ afterAll(cleanUp)
 
 /** Each report says another temperature, by which the page's text is found again. */
 const device = (i: number, report = 0) => ({
-  ...{ id: `zigbee-${i}`, native_id: `0x${i}`, name: `Sensor ${i}`, room: `Hall ${i % 20}`, adapter: 'zigbee' },
-  ...{ manufacturer: 'Nordlicht', model: 'Climate S3', type: 'sensor', adopted: true, available: i % 40 > 0 },
+  id: `zigbee-${i}`,
+  native_id: `0x${i}`,
+  name: `Sensor ${i}`,
+  room: `Hall ${i % 20}`,
+  adapter: 'zigbee',
+  manufacturer: 'Nordlicht',
+  model: 'Climate S3',
+  type: 'sensor',
+  adopted: true,
+  available: i % 40 > 0,
   capabilities: ['temperature', 'humidity', 'battery'],
-  ...{ state: { temperature: report, humidity: 40, battery: 8 + (i % 90) }, last_seen: Math.floor(Date.now() / 1000) },
+  state: { temperature: report, humidity: 40, battery: 8 + (i % 90) },
+  last_seen: Math.floor(Date.now() / 1000),
 })
 
 it('devices that report all the time', { timeout: (MINUTES + 3) * 60_000 }, async () => {

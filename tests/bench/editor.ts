@@ -135,8 +135,14 @@ it('blueprint editor', async () => {
 })
 
 const VIEW = [
-  ...['zoomOriginX', 'zoomOriginY', 'zoomOffsetX', 'zoomOffsetY'],
-  ...['lastZoomX', 'lastZoomY', 'xBlueprint', 'yBlueprint'],
+  'zoomOriginX',
+  'zoomOriginY',
+  'zoomOffsetX',
+  'zoomOffsetY',
+  'lastZoomX',
+  'lastZoomY',
+  'xBlueprint',
+  'yBlueprint',
 ]
 
 /** Half the distance between blocks, and long wires: every third block changes places with one far away. */

@@ -20,9 +20,17 @@ function keptJobs(): string {
   for (const state of ['executing', 'failed', 'scheduled', 'executed'] as const) {
     for (let i = 0; i < JOBS; i++) {
       jobs.seed({
-        ...{ state, service: 'blueprints', request: 'run-function', from: 'blueprint', created_by_host: 'node-1' },
-        ...{ run_on: store.ago(i), running_time: i, running: state === 'executing', claimed: true },
-        ...{ metadata: { queue_title: `Mail an order confirmation ${i}` }, raw_payload: JSON.stringify(input) },
+        state,
+        service: 'blueprints',
+        request: 'run-function',
+        from: 'blueprint',
+        created_by_host: 'node-1',
+        run_on: store.ago(i),
+        running_time: i,
+        running: state === 'executing',
+        claimed: true,
+        metadata: { queue_title: `Mail an order confirmation ${i}` },
+        raw_payload: JSON.stringify(input),
       })
     }
   }

@@ -32,8 +32,12 @@ afterAll(cleanUp)
 /** Each asks another endpoint. */
 const requests = () =>
   Array.from({ length: ENDPOINTS }, (_, i) => ({
-    ...{ method: i % 3 ? 'get' : 'post', uri: `/1/api/orders/${i}/lines`, status_code: 200, duration: i },
-    ...{ ip_country: COUNTRIES[i % COUNTRIES.length], _meta: { created: Date.now() / 1000 - 80 * i } },
+    method: i % 3 ? 'get' : 'post',
+    uri: `/1/api/orders/${i}/lines`,
+    status_code: 200,
+    duration: i,
+    ip_country: COUNTRIES[i % COUNTRIES.length],
+    _meta: { created: Date.now() / 1000 - 80 * i },
   }))
 
 it('filter of the traffic insights', async () => {

@@ -38,7 +38,9 @@ export function serveEditors() {
       const hub = createEventhub()
       const token = await tokenFor(server.url, username)
       const cluster = createClusterSocket({
-        ...{ hub, open: openTransport, rest: { customHost: address, ready: async () => {} } },
+        hub,
+        open: openTransport,
+        rest: { customHost: address, ready: async () => {} },
         auth: {
           access_token: token,
           authenticated: true,

@@ -27,7 +27,10 @@ export async function startRenders(cluster: Awaited<ReturnType<typeof startClust
   const events = createEvents<never>(console.error)
   const dataFile = (name: string) => join(dataDir, name)
   const { cache, vault, openVault, sync } = createClusters({
-    ...{ runtime, bridge, events, dataFile },
+    runtime,
+    bridge,
+    events,
+    dataFile,
     isStudioUrl: isAppSchemeUrl,
     releaseWindow: () => false,
   })

@@ -58,8 +58,13 @@ async function render(changed: Partial<typeof steps> = {}) {
 test('draws the cached blocks in a window that nobody sees', async () => {
   const { result, made, asked } = await render()
   expect(result).toEqual({
-    ...{ data: 'AQID', mimeType: 'image/png', width: 1600, height: 1000 },
-    ...{ blueprint: 'g', title: 'Mail', actions: 2 },
+    data: 'AQID',
+    mimeType: 'image/png',
+    width: 1600,
+    height: 1000,
+    blueprint: 'g',
+    title: 'Mail',
+    actions: 2,
   })
   expect(made[0]!.page.loads).toEqual(['kelm-studio://app/a/blueprints/view/canvas'])
   expect([made[0]!.options.hidden, made[0]!.destroyed]).toEqual([true, true])

@@ -14,8 +14,10 @@ const PNG = { png: new Uint8Array([1, 2, 3]), width: 800, height: 600 }
 const PICTURE = { data: 'AQID', mimeType: 'image/png', width: 800, height: 600 }
 const request = { cluster: 'A.example', blueprint: null, target: null, fit: true, select: false }
 const onCanvas = (blueprint: string): CanvasState => ({
-  ...{ path: `/a.example/blueprints/view/${blueprint}`, host: 'a.example' },
-  ...{ blueprint, canvasReady: true },
+  path: `/a.example/blueprints/view/${blueprint}`,
+  host: 'a.example',
+  blueprint,
+  canvasReady: true,
 })
 const ELSEWHERE: CanvasState = { path: '/a.example/home', host: null, blueprint: null, canvasReady: false }
 

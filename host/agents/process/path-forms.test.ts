@@ -17,8 +17,24 @@ it.each([
 ])('%s has the form %s', (path, form) => expect(windowsForm(path)).toBe(form))
 
 it.each([
-  ...['', 'C:\\a\0b', 7, 'C:', 'C:x', '\\x', 'x\\y', '/tmp/x', '/cd/x', '/c:/x', '\\\\server', '\\\\server\\'],
-  ...['\\\\.\\C:\\x', '\\\\.srv\\share', '\\\\?\\C:', '\\\\?\\c:/x', '\\\\?\\Volume{1}\\x', '\\\\?\\GLOBALROOT\\x'],
+  '',
+  'C:\\a\0b',
+  7,
+  'C:',
+  'C:x',
+  '\\x',
+  'x\\y',
+  '/tmp/x',
+  '/cd/x',
+  '/c:/x',
+  '\\\\server',
+  '\\\\server\\',
+  '\\\\.\\C:\\x',
+  '\\\\.srv\\share',
+  '\\\\?\\C:',
+  '\\\\?\\c:/x',
+  '\\\\?\\Volume{1}\\x',
+  '\\\\?\\GLOBALROOT\\x',
   '//?/C:/x',
 ])('%j has no form', (path) => expect(windowsForm(path)).toBeNull())
 

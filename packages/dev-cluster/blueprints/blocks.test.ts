@@ -220,7 +220,8 @@ describe('a save', () => {
       actions_created: 1,
       actions_modified: 2,
       actions_deleted: 0,
-      ...{ created_by: { user: { username: 'demo' } }, action_guids: [guids[0], guids[1], guids[3]] },
+      created_by: { user: { username: 'demo' } },
+      action_guids: [guids[0], guids[1], guids[3]],
       revisions: [
         { id: 'r1', timestamp: 7, operations: '[]', actions_created: 1, actions_modified: 2, actions_deleted: 0 },
       ],

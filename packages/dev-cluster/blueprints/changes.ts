@@ -61,10 +61,17 @@ export function changeOf(
   change: Partial<Change> & Pick<Change, 'changes_id'>,
 ): Change {
   return {
-    ...{ type: 'updated', blueprint_guid: blueprint.guid, blueprint_title: blueprint.title, message: '' },
+    type: 'updated',
+    blueprint_guid: blueprint.guid,
+    blueprint_title: blueprint.title,
+    message: '',
     created_by: { user: personOf(user), user_guid: user._meta.guid },
-    ...{ action_guids: [], actions_created: 0, actions_modified: 0, actions_deleted: 0 },
-    ...{ noticeable_changes: [], revisions: [] },
+    action_guids: [],
+    actions_created: 0,
+    actions_modified: 0,
+    actions_deleted: 0,
+    noticeable_changes: [],
+    revisions: [],
     ...change,
   }
 }

@@ -60,8 +60,13 @@ function workingCopy(body: Draft): Draft {
 
 /** Written by the cluster itself, or measured while a block is drawn: no work of anybody's. */
 const NO_CONTENT = new Set([
-  ...['blueprint_guid', 'blueprint_title', 'searchresults', 'is_created'],
-  ...['placeholder_width', 'placeholder_height', 'min_width'],
+  'blueprint_guid',
+  'blueprint_title',
+  'searchresults',
+  'is_created',
+  'placeholder_width',
+  'placeholder_height',
+  'min_width',
 ])
 
 function content(block: BlockFields): Record<string, unknown> {

@@ -27,13 +27,16 @@ const shapes: [string, BlockFields, object[]][] = [
   [
     'a wire to a pin by its label, and one to no pin at all',
     {
-      ...{ type: 'function_search', in_pins: [wire('query'), wire('gone')] },
+      type: 'function_search',
+      in_pins: [wire('query'), wire('gone')],
       out_pins: [{ ...wire('flow'), out_id: 'Not found' }],
     },
     [
       { path: 'in_pins[1].in_id', code: 'unknown_pin', allowed: ['flow', 'storage', 'query'] },
       {
-        ...{ path: 'out_pins[0].out_id', code: 'unknown_pin', did_you_mean: 'not_found' },
+        path: 'out_pins[0].out_id',
+        code: 'unknown_pin',
+        did_you_mean: 'not_found',
         message: expect.stringContaining('display state'),
       },
     ],

@@ -112,7 +112,12 @@ export function wiringFindings(
     const wires = (copy.in_pins ?? []).filter((entry) => entry?.action_guid)
     const sourceOf = (wire?: PinEntry) => find(wire?.action_guid ?? '')?.type
     const issue = (reason: string, wire: PinEntry, target = wire.action_guid!): GraphIssue => ({
-      ...{ guid: guidOf(copy), index, reason, pin: String(wire.in_id ?? ''), target, wire },
+      guid: guidOf(copy),
+      index,
+      reason,
+      pin: String(wire.in_id ?? ''),
+      target,
+      wire,
     })
     const seed = copy.type === 'value_guid' ? wires.find(({ in_id }) => in_id === 'seed') : undefined
     const setting = copy.type === 'condition_equals' && wires.find((wire) => sourceOf(wire) === 'value_system_setting')

@@ -83,8 +83,13 @@ export function danglingWires(blocks: readonly WrittenBlock[], exists: (guid: st
       wiresOf(block, pin)
         .filter(({ wire }) => !exists(wire.action_guid!))
         .map(({ wire }) => ({
-          ...{ guid: guidOf(block), index, reason: 'dangling_action_guid', pin },
-          ...{ target: wire.action_guid!, wire, severity: 'error' as const },
+          guid: guidOf(block),
+          index,
+          reason: 'dangling_action_guid',
+          pin,
+          target: wire.action_guid!,
+          wire,
+          severity: 'error' as const,
         })),
     ),
   )

@@ -14,16 +14,24 @@ export interface Capability {
 
 const recorded = { record: true }
 const alarm = (label: string): Capability => ({
-  ...{ kind: 'alarm', label, binary: true, chart: 'step' },
+  kind: 'alarm',
+  label,
+  binary: true,
+  chart: 'step',
   ...recorded,
 })
 const measure = (label: string, unit: string, decimals: number, more: Partial<Capability> = {}): Capability => ({
-  ...{ kind: 'measure', label, unit, decimals },
+  kind: 'measure',
+  label,
+  unit,
+  decimals,
   ...recorded,
   ...more,
 })
 const state = (label: string, more: Partial<Capability> = {}): Capability => ({
-  ...{ kind: 'state', label, chart: 'step' },
+  kind: 'state',
+  label,
+  chart: 'step',
   ...more,
 })
 const PERCENT = { unit: '%', decimals: 0, min: 0, max: 100 }

@@ -34,7 +34,7 @@ export function withFirstPlaces<T extends Item>(
     }
   }
 
-  for (const guid of [...placed.keys()]) placeNeighbours(guid)
+  for (const guid of Array.from(placed.keys())) placeNeighbours(guid)
   for (const guid of placeless) {
     if (placed.has(guid)) continue
     placed.set(guid, { ...sizes.get(guid)!, ...corner })

@@ -5,8 +5,13 @@ import { collection, recordIn, type Resource } from '../routes'
 
 /** Types whose blocks give a blueprint something to switch on and off. */
 const EVENTS = [
-  ...['schedule_repeating_event', 'storage_event', 'email_event', 'system_event_startup'],
-  ...['state_page', 'web_page', 'uicomponent_page'],
+  'schedule_repeating_event',
+  'storage_event',
+  'email_event',
+  'system_event_startup',
+  'state_page',
+  'web_page',
+  'uicomponent_page',
   ...['get', 'post', 'put', 'patch', 'delete', 'file'].map((method) => `on_startup_register_uri_${method}`),
 ]
 

@@ -133,7 +133,8 @@ describe('block types', () => {
 
   /** What the add-block picker sends for a wire dragged from an out-pin. */
   const dragged = (text: string, pin: string) => ({
-    ...{ limit: 10, constant_score: true },
+    limit: 10,
+    constant_score: true,
     bool: {
       should: [{ term: { 'first_in_pin_type.keyword': { value: pin, boost: 10 } } }],
       must_not: [{ term: { deprecated: { value: true } } }, { prefix: { 'type.keyword': 'component_' } }],

@@ -17,7 +17,10 @@ const FOUND_AFTER = 5_000
 const NEW_DEVICES = [
   { manufacturer: 'Ohmwerk', model: 'Plug 10', type: 'switch', profile: 'plug', capabilities: ['power'] },
   {
-    ...{ manufacturer: 'Nordlicht', model: 'Motion S2', type: 'sensor', profile: 'motion' },
+    manufacturer: 'Nordlicht',
+    model: 'Motion S2',
+    type: 'sensor',
+    profile: 'motion',
     capabilities: ['occupancy', 'illuminance', 'battery'],
   },
 ]

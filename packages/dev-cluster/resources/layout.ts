@@ -38,7 +38,8 @@ export const layout: Resource = (cluster) => {
     return canvasOf(records.all(), blueprint, user.username).map((one) => ({
       ...one,
       isForeign: one.isForeign || isHeld(one),
-      ...{ type: byName.get(one.block.type!), measure: sizes[one.guid] },
+      type: byName.get(one.block.type!),
+      measure: sizes[one.guid],
     }))
   }
 

@@ -20,9 +20,14 @@ export const oauth: Resource = (cluster) => {
         .all()
         .filter((type) => type.oauth)
         .map(({ type }) => ({
-          ...{ type, client_id: `kelm-${type.split('_')[0]}`, appid: 'halden-moss', scope: 'labels' },
-          ...{ redirect_uri: `${origins.studio}/oauth`, response_type: 'code' },
-          ...{ is_signin_method: false, connection_type: type.split('_')[0] },
+          type,
+          client_id: `kelm-${type.split('_')[0]}`,
+          appid: 'halden-moss',
+          scope: 'labels',
+          redirect_uri: `${origins.studio}/oauth`,
+          response_type: 'code',
+          is_signin_method: false,
+          connection_type: type.split('_')[0],
         })),
     'POST blueprintactions/connect/oauth': (call) => {
       requirePermission(call.user, 'setting_edit_blueprints')

@@ -34,7 +34,8 @@ async function heard() {
 
 it('names who sends what, whoever the message says it is from, and forgets a window that is gone', async () => {
   const told = (event: string) => ({
-    ...{ event, websocket_id: tomas!.id },
+    event,
+    websocket_id: tomas!.id,
     message: expect.objectContaining({ websocket_id: tomas!.id, username: 'tomas' }),
   })
   await tomas!.request('POST', `blueprintactions/users/join/${guid}`)

@@ -23,7 +23,9 @@ export interface ProviderType {
 }
 
 const field = (name: string, label: string, more: Partial<ProviderField> = {}): ProviderField => ({
-  ...{ name, label, kind: 'text' },
+  name,
+  label,
+  kind: 'text',
   ...more,
 })
 const secret = (name: string, label: string, more: Partial<ProviderField> = {}) =>

@@ -37,9 +37,17 @@ export const queue: Resource = ({ store, traffic }) => {
     }
     for (const { _meta } of own.slice(0, 1 - REGULAR_KEPT)) jobs.forget(_meta.guid)
     jobs.create({
-      ...{ state: 'executing', service: 'local_devices', request: 'read-all', from: 'scheduler' },
-      ...{ created_by_host: 'node-1', hostname: 'node-1', run_on: store.seconds(), running: true, claimed: true },
-      ...{ metadata: { queue_title: REGULAR }, raw_payload: '{"group":"shelves"}' },
+      state: 'executing',
+      service: 'local_devices',
+      request: 'read-all',
+      from: 'scheduler',
+      created_by_host: 'node-1',
+      hostname: 'node-1',
+      run_on: store.seconds(),
+      running: true,
+      claimed: true,
+      metadata: { queue_title: REGULAR },
+      raw_payload: '{"group":"shelves"}',
     })
   }
   traffic.every(() => TURN_MS, takeTurn)

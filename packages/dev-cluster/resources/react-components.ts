@@ -64,7 +64,11 @@ export function deployReactComponent(cluster: Cluster, guid: string): void {
 }
 
 const blockTypeOf = ({ name, description, component_inpins }: ReactComponent) => ({
-  ...{ group: 'state', base_group: 'state', name, text: name, info: description },
+  group: 'state',
+  base_group: 'state',
+  name,
+  text: name,
+  info: description,
   in_pins: component_inpins.map(({ id, name: state, type }) => ({ id, type, state, required: false, optional: true })),
   out_pins: [{ id: 'state', type: 'state', state: 'state' }],
 })

@@ -184,7 +184,8 @@ it('runs drafts in simulation, what is saved in production, with the values that
   // The smallest order is 25 as saved, and 30 in a draft.
   expect(draft).toMatchObject({ 'number_default.number': 30, note: 'Answered with status 422.' })
   expect(saved).toMatchObject({
-    ...{ 'number_default.number': 25, 'object_field_getter_multiple.number': 'A-1' },
+    'number_default.number': 25,
+    'object_field_getter_multiple.number': 'A-1',
     'function_create_document.object': { number: 'A-1', status: 'new' },
     note: 'Answered with status 201. Stored: 2 documents.',
   })

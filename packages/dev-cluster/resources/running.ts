@@ -41,11 +41,20 @@ export const running: Resource = (cluster) => {
       const ended = status_code === 200 ? 'finished' : 'was stopped'
       logs.write(status_code === 200 ? 'info' : 'error', 'BP Run', `${title} ${ended} in ${Math.round(duration)} ms`)
       requests.create({
-        ...{ method: 'post', uri: `/1/api/v1/${path}`, uri_querystring_data: '{}', status_code },
-        ...{ duration: Math.round(duration), duration_us: Math.round(duration * 1000) },
-        ...{ type: call.websocketId === 'system' ? 'http' : 'ws', host: order.node || SERVING_NODE },
-        ...{ request_host: profile.host, ip: call.ip, user_guid: call.user._meta.guid },
-        ...{ websocket_id: call.websocketId, headers: '[]', request_body: JSON.stringify(call.body) },
+        method: 'post',
+        uri: `/1/api/v1/${path}`,
+        uri_querystring_data: '{}',
+        status_code,
+        duration: Math.round(duration),
+        duration_us: Math.round(duration * 1000),
+        type: call.websocketId === 'system' ? 'http' : 'ws',
+        host: order.node || SERVING_NODE,
+        request_host: profile.host,
+        ip: call.ip,
+        user_guid: call.user._meta.guid,
+        websocket_id: call.websocketId,
+        headers: '[]',
+        request_body: JSON.stringify(call.body),
       })
     }
   }

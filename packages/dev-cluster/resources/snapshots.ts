@@ -85,7 +85,9 @@ export const snapshots: Resource = (cluster) => {
         const message = `Back to the snapshot ${snapshot.label ? `"${snapshot.label}"` : 'without a label'}`
         const now = { id: store.random(`restore ${_meta.guid} ${store.writes}`).hex(16), timestamp: cluster.now() }
         actions.record(_meta.guid, call.user, {
-          ...{ message, noticeable_changes, ...counts },
+          message,
+          noticeable_changes,
+          ...counts,
           action_guids: all.map(({ data }) => data._meta.guid),
           revisions: [{ ...now, description: message, operations, ...counts }],
         })

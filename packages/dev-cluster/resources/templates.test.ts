@@ -21,7 +21,9 @@ it('a file that is written again stays on its pages, and names who wrote it', as
   const body = { type: 'script', name: 'photo', value: 'x', template: file.template_guid }
   const pages = file.load_on_page_guids
   expect(await ask('PUT', path, body, 'tomas')).toMatchObject({
-    ...{ name: 'photo', load_on_page_guids: pages, load_on_pages: [{ event: expect.any(String) }] },
+    name: 'photo',
+    load_on_page_guids: pages,
+    load_on_pages: [{ event: expect.any(String) }],
     last_modified_by: { username: 'tomas' },
   })
   await ask('PUT', `${path}/pages`, { load_on_page_guids: [] })

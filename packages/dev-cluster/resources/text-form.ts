@@ -99,7 +99,9 @@ export const textForm: Resource = (cluster) => {
       const { source, lock } = exportText(blocks, { title, defaults: defaultsOf(blueprint), positions })
       const json_chars = JSON.stringify(blocks.map(({ block }) => block)).length
       return {
-        ...{ source, lock, source_view: call.query.view === 'staged' ? 'staged' : 'saved' },
+        source,
+        lock,
+        source_view: call.query.view === 'staged' ? 'staged' : 'saved',
         update_hashes: Object.fromEntries(blocks.map(({ guid, record }) => [guid, record._meta.update_hash])),
         stats: { nodes: blocks.length, json_chars, source_chars: source.length },
         warnings: [],

@@ -75,7 +75,11 @@ export function createRuns(cluster: Cluster, documents: Documents) {
     const turns = createTurns(LONGEST, ended.signal)
     let answered: number | undefined
     const world: World = {
-      ...{ user, documents, log: createConsole(), live: production, now: store.seconds },
+      user,
+      documents,
+      log: createConsole(),
+      live: production,
+      now: store.seconds,
       scopes: scopesOf(
         user,
         groups.all().filter((group) => group.user_guids.includes(user._meta.guid)),
@@ -99,16 +103,23 @@ export function createRuns(cluster: Cluster, documents: Documents) {
       const flow = await start(unit, 'connection' in given ? { ...given, connection: world.connection } : given)
       const took = Math.round(1000 * (performance.now() - began - (turns.waited - waited))) / 1000
       paths.push({
-        ...{ simulation_id, precompiled: constants(), execution_time: took },
-        ...{ flow: [...flow.wires], values: valueSetOf(flow, true) },
+        simulation_id,
+        precompiled: constants(),
+        execution_time: took,
+        flow: [...flow.wires],
+        values: valueSetOf(flow, true),
       })
       const cause = causeOf(unit)
       const { headers, params, query, body } = world.connection
       const web = cause.origin === 'http'
       captures.push({
-        ...{ blueprint_guid: unit.blueprint, action_guid: guid, ...cause },
+        blueprint_guid: unit.blueprint,
+        action_guid: guid,
+        ...cause,
         ...(flow.fault !== undefined && { error: flow.fault }),
-        ...{ username: user.username, user_guid: user._meta.guid, duration_ms: took },
+        username: user.username,
+        user_guid: user._meta.guid,
+        duration_ms: took,
         request: web ? { headers, params, query, body } : { headers: {}, params: {}, query: {}, body: given },
       })
     }

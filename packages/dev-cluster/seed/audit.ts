@@ -52,7 +52,9 @@ export function seedAudit({ store, users }: Cluster): void {
       ...(['blocked_outbound_request', 30 * HOUR, null] as const),
       {
         ...call,
-        ...{ host: MARKUP, url: `https://${MARKUP}/`, resolved_ip: '10.0.0.12' },
+        host: MARKUP,
+        url: `https://${MARKUP}/`,
+        resolved_ip: '10.0.0.12',
         resolution: 'Ask the owner of this address for its public name.',
       },
     ],
@@ -69,7 +71,9 @@ export function seedAudit({ store, users }: Cluster): void {
       ...(['blocked_outbound_request', 7 * HOUR, null] as const),
       {
         ...call,
-        ...{ host: 'scales.warehouse.internal', url: 'http://scales.warehouse.internal/weight', count: 214 },
+        host: 'scales.warehouse.internal',
+        url: 'http://scales.warehouse.internal/weight',
+        count: 214,
         allowlist_entries: ['scales.warehouse.internal', '10.0.0.0/24'],
       },
     ],

@@ -13,14 +13,10 @@ const MONTHS_18 = 548 * DAY
 const TOOLS = ['Spade', 'Fork', 'Rake', 'Hoe', 'Trowel', 'Shears', 'Saw', 'Axe', 'Broom', 'Hose', 'Barrow', 'Gloves']
 const CUSTOMERS = ['De Groene Hof', 'Tuinland Noord', 'Garten Weber', 'Jardin Lemaire', 'Moss & Daughters', 'Hofje 12']
 const PLACES = [
-  ...[
-    { country: 'NL', city: 'Delft', postcode: '2611' },
-    { country: 'NL', city: 'Zwolle', postcode: '8011' },
-  ],
-  ...[
-    { country: 'DE', city: 'Kleve', postcode: '47533' },
-    { country: 'BE', city: 'Gent', postcode: '9000' },
-  ],
+  { country: 'NL', city: 'Delft', postcode: '2611' },
+  { country: 'NL', city: 'Zwolle', postcode: '8011' },
+  { country: 'DE', city: 'Kleve', postcode: '47533' },
+  { country: 'BE', city: 'Gent', postcode: '9000' },
 ]
 const BRANDS = ['own', 'garden', 'tools']
 const REASONS = ['Broken', 'Too heavy', 'Ordered twice']
@@ -51,8 +47,16 @@ const CONTENTS: Record<string, [count: number, make: (one: One) => Fields]> = {
       const total = lines.reduce((sum, line) => sum + line.quantity * line.price, 0)
       const status = one.random.pick(['new', 'packed', 'shipped', 'shipped', 'shipped', 'returned'])
       return {
-        ...{ number: order(one.i), ...customer(one), status, currency: 'EUR', total: Math.round(total * 100) / 100 },
-        ...{ quantity: lines.length, lines, paid: one.random() > 0.1, urgent: one.random() > 0.9, ordered_at: one.at },
+        number: order(one.i),
+        ...customer(one),
+        status,
+        currency: 'EUR',
+        total: Math.round(total * 100) / 100,
+        quantity: lines.length,
+        lines,
+        paid: one.random() > 0.1,
+        urgent: one.random() > 0.9,
+        ordered_at: one.at,
         ...(status !== 'new' && { shipped_at: one.at + one.random.int(4, 60) * HOUR }),
       }
     },
@@ -67,16 +71,24 @@ const CONTENTS: Record<string, [count: number, make: (one: One) => Fields]> = {
   invoices: [
     5_000,
     (one) => ({
-      ...{ number: `F-${20_000 + one.i}`, invoice: { number: order(one.i) }, ...customer(one), currency: 'EUR' },
-      ...{ total: euros(one.random, 900), due_at: one.at + 30 * DAY, paid: one.random() > 0.2 },
+      number: `F-${20_000 + one.i}`,
+      invoice: { number: order(one.i) },
+      ...customer(one),
+      currency: 'EUR',
+      total: euros(one.random, 900),
+      due_at: one.at + 30 * DAY,
+      paid: one.random() > 0.2,
     }),
   ],
   returns: [812, (one) => ({ number: order(one.i * 6), ...customer(one), note: one.random.pick(REASONS) })],
   parcels: [
     5_000,
     ({ i, at, random }) => ({
-      ...{ number: order(i), carrier: random.pick(CARRIERS), tracking: random.hex(12) },
-      ...{ shipped_at: at, weight: euros(random, 25) },
+      number: order(i),
+      carrier: random.pick(CARRIERS),
+      tracking: random.hex(12),
+      shipped_at: at,
+      weight: euros(random, 25),
     }),
   ],
   suppliers: [96, ({ i }) => ({ name: `Supplier ${i + 1}`, brand: BRANDS[i % 3] })],

@@ -1,29 +1,38 @@
 // What the cluster's home automation can connect to, and what it is connected to.
 
 const field = (id: string, label: string, type = 'text', more: object = {}) => ({
-  ...{ id, label, type, required: false },
+  id,
+  label,
+  type,
+  required: false,
   ...more,
 })
 const needed = { required: true }
 
 export const CATALOG = [
   {
-    ...{ type: 'unifi', label: 'UniFi Protect & Access', icon: 'fa-shield-halved', auth: 'fields' },
+    type: 'unifi',
+    label: 'UniFi Protect & Access',
+    icon: 'fa-shield-halved',
+    auth: 'fields',
     blurb: 'Doors, cameras, sensors and floodlights from a local UniFi console.',
     sections: [
       {
-        ...{ id: 'api', label: 'API keys' },
+        id: 'api',
+        label: 'API keys',
         blurb: 'Reads Protect and Access: cameras, doors, sensors, lights and chimes.',
       },
       {
-        ...{ id: 'local', label: 'Local console account' },
+        id: 'local',
+        label: 'Local console account',
         blurb:
           'Leaving this empty is a normal setup, not an unfinished one. An API key only reads Protect; a console account also surfaces fobs, sirens, speakers, bridges and link stations, and turns the air-quality puck from a device that measures nothing into one reporting CO2, AQI, PM2.5, temperature and humidity.',
       },
     ],
     fields: [
       field('host', 'Console address', 'host', {
-        ...{ ...needed, placeholder: '192.168.1.2' },
+        ...needed,
+        placeholder: '192.168.1.2',
         help: 'Give the console a DHCP reservation first. This address has to stay put.',
       }),
       field('protect_key', 'Protect API key', 'secret', {
@@ -42,7 +51,10 @@ export const CATALOG = [
     ],
   },
   {
-    ...{ type: 'zigbee', label: 'Zigbee (Zigbee2MQTT)', icon: 'fa-circle-nodes', auth: 'fields' },
+    type: 'zigbee',
+    label: 'Zigbee (Zigbee2MQTT)',
+    icon: 'fa-circle-nodes',
+    auth: 'fields',
     blurb: 'Sensors, buttons, plugs and lights over a local Zigbee radio.',
     fields: [
       field('broker', 'MQTT broker', 'host', { ...needed, placeholder: 'localhost:1883' }),
@@ -52,7 +64,10 @@ export const CATALOG = [
     ],
   },
   {
-    ...{ type: 'hue', label: 'Philips Hue bridge', icon: 'fa-lightbulb', auth: 'fields' },
+    type: 'hue',
+    label: 'Philips Hue bridge',
+    icon: 'fa-lightbulb',
+    auth: 'fields',
     blurb: 'Lights and accessories from a Hue bridge on the LAN.',
     fields: [
       field('host', 'Bridge address', 'host', { ...needed, placeholder: '192.168.1.3' }),
@@ -63,7 +78,10 @@ export const CATALOG = [
     ],
   },
   {
-    ...{ type: 'daikin_cloud', label: 'Daikin (Onecta cloud)', icon: 'fa-fan', auth: 'oauth' },
+    type: 'daikin_cloud',
+    label: 'Daikin (Onecta cloud)',
+    icon: 'fa-fan',
+    auth: 'oauth',
     blurb: 'Air conditioners through your Daikin account. Needs the internet to be up.',
     fields: [
       field('client_id', 'Client ID', 'text', {
@@ -74,7 +92,9 @@ export const CATALOG = [
     ],
   },
   {
-    ...{ type: 'matter', label: 'Matter / Thread', auth: 'fields' },
+    type: 'matter',
+    label: 'Matter / Thread',
+    auth: 'fields',
     blurb: 'Plugs, locks and sensors behind a Thread border router.',
     fields: [
       field('host', 'Border router', 'host', { ...needed, placeholder: '192.168.1.4' }),
@@ -88,20 +108,43 @@ export const CATALOG = [
 /** "__set__" stands for a secret that the cluster keeps to itself. */
 export const INTEGRATIONS = [
   {
-    ...{ id: 'zigbee-1', type: 'zigbee', name: 'Warehouse radio', status: 'connected', detail: '', device_count: 9 },
-    ...{ managed_by: 'config', config: { broker: 'localhost:1883', password: '__set__' } },
+    id: 'zigbee-1',
+    type: 'zigbee',
+    name: 'Warehouse radio',
+    status: 'connected',
+    detail: '',
+    device_count: 9,
+    managed_by: 'config',
+    config: { broker: 'localhost:1883', password: '__set__' },
   },
   {
-    ...{ id: 'hue-1', type: 'hue', name: 'Hall lights', status: 'connected', detail: '', device_count: 4 },
-    ...{ managed_by: 'ui', config: { host: '192.168.1.3', app_key: '__set__' } },
+    id: 'hue-1',
+    type: 'hue',
+    name: 'Hall lights',
+    status: 'connected',
+    detail: '',
+    device_count: 4,
+    managed_by: 'ui',
+    config: { host: '192.168.1.3', app_key: '__set__' },
   },
   {
-    ...{ id: 'unifi-1', type: 'unifi', name: 'Yard cameras', status: 'disabled', detail: '', device_count: 0 },
-    ...{ managed_by: 'ui', config: { host: '192.168.1.2', protect_key: '__set__' } },
+    id: 'unifi-1',
+    type: 'unifi',
+    name: 'Yard cameras',
+    status: 'disabled',
+    detail: '',
+    device_count: 0,
+    managed_by: 'ui',
+    config: { host: '192.168.1.2', protect_key: '__set__' },
   },
   {
-    ...{ id: 'daikin-1', type: 'daikin_cloud', name: 'Hall climate', status: 'unauthorized', device_count: 1 },
-    ...{ managed_by: 'ui', detail: 'Waiting for the sign-in' },
+    id: 'daikin-1',
+    type: 'daikin_cloud',
+    name: 'Hall climate',
+    status: 'unauthorized',
+    device_count: 1,
+    managed_by: 'ui',
+    detail: 'Waiting for the sign-in',
     config: { client_id: 'halden', client_secret: '__set__' },
   },
 ]

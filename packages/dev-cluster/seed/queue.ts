@@ -26,9 +26,17 @@ export function seedQueue({ store }: Cluster): void {
   const seed = (state: Job['state'], queue_title: string, ago: number, payload: object, more: Partial<Job> = {}) =>
     jobs.seed(
       {
-        ...{ state, service: 'blueprints', request: 'run-function', from: 'blueprint', created_by_host: 'node-1' },
-        ...{ hostname: 'node-2', run_on: store.ago(ago), running: state === 'executing', claimed: state !== 'pending' },
-        ...{ metadata: { queue_title }, raw_payload: JSON.stringify(payload) },
+        state,
+        service: 'blueprints',
+        request: 'run-function',
+        from: 'blueprint',
+        created_by_host: 'node-1',
+        hostname: 'node-2',
+        run_on: store.ago(ago),
+        running: state === 'executing',
+        claimed: state !== 'pending',
+        metadata: { queue_title },
+        raw_payload: JSON.stringify(payload),
         ...more,
       },
       { created: store.ago(Math.max(ago, 0) + 30) },

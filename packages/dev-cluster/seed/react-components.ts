@@ -19,8 +19,10 @@ export function seedReactComponents({ store }: Cluster): void {
   const title = { id: 'title', name: 'Title', type: 'value' }
   records.seed(
     {
-      ...{ name: 'OrderOverview', description: 'The last orders of a customer, folded up until they are pressed.' },
-      ...{ component_identifier: 'order_overview', component_code: code('{title} {open && children}') },
+      name: 'OrderOverview',
+      description: 'The last orders of a customer, folded up until they are pressed.',
+      component_identifier: 'order_overview',
+      component_code: code('{title} {open && children}'),
       component_inpins: [title, { id: 'orders', name: 'Orders', type: 'array' }],
       last_deploy: store.ago(20 * DAY),
     },
@@ -28,8 +30,10 @@ export function seedReactComponents({ store }: Cluster): void {
   )
   records.seed(
     {
-      ...{ name: 'StockChart', description: 'How much of a product was there over the last weeks.' },
-      ...{ component_identifier: 'stock_chart', component_code: code('{title}') },
+      name: 'StockChart',
+      description: 'How much of a product was there over the last weeks.',
+      component_identifier: 'stock_chart',
+      component_code: code('{title}'),
       component_inpins: [title, { id: 'weeks', name: 'Weeks', type: 'number' }],
     },
     { created: store.ago(8 * DAY) },

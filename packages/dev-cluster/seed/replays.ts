@@ -35,8 +35,12 @@ export function seedReplays({ store, users }: Cluster): void {
     const who = user && { username: user.username, user_guid: user._meta.guid }
     captures.seed(
       {
-        ...{ blueprint_guid: unit.blueprint, action_guid: unit.guid, ...cause, ...who },
-        ...{ duration_ms: random.int(300, 90_000) / 1000, request },
+        blueprint_guid: unit.blueprint,
+        action_guid: unit.guid,
+        ...cause,
+        ...who,
+        duration_ms: random.int(300, 90_000) / 1000,
+        request,
         ...(i === TRUNCATED && { truncated: true }),
         ...(i === FAILED && { error: 'The storage did not answer in time.' }),
       },

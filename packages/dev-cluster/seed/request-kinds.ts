@@ -32,7 +32,10 @@ export interface Kind {
 export type Shares<T> = readonly (readonly [share: number, one: T])[]
 
 const place = (ip_country: string, ip_city: string, net: string, ip_continent = 'EU'): Place => ({
-  ...{ ip_country, ip_city, ip_continent, net },
+  ip_country,
+  ip_city,
+  ip_continent,
+  net,
 })
 export const OFFICE = place('NL', 'Delft', '203.0.113.4')
 export const CUSTOMERS: Shares<Place> = [
@@ -46,19 +49,30 @@ export const CUSTOMERS: Shares<Place> = [
 ]
 
 const FIREFOX = {
-  ...{ browser: 'Firefox', browser_version: '146.0', device_os: 'Linux', is_desktop: true },
+  browser: 'Firefox',
+  browser_version: '146.0',
+  device_os: 'Linux',
+  is_desktop: true,
   user_agent: 'Mozilla/5.0 (X11; Linux x86_64; rv:146.0) Gecko/20100101 Firefox/146.0',
 }
 const CHROME = {
-  ...{ browser: 'Chrome', browser_version: '143.0', device_os: 'Windows', is_desktop: true },
+  browser: 'Chrome',
+  browser_version: '143.0',
+  device_os: 'Windows',
+  is_desktop: true,
   user_agent: 'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 Chrome/143.0.0.0 Safari/537.36',
 }
 const PHONE = {
-  ...{ browser: 'Safari', browser_version: '26.1', device_os: 'iOS', is_mobile: true },
+  browser: 'Safari',
+  browser_version: '26.1',
+  device_os: 'iOS',
+  is_mobile: true,
   user_agent: 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_7 like Mac OS X) AppleWebKit/605.1.15 Version/26.1 Mobile',
 }
 const SCANNER = {
-  ...{ application: 'Warehouse Scanner', device_os: 'Android', is_tablet: true },
+  application: 'Warehouse Scanner',
+  device_os: 'Android',
+  is_tablet: true,
   user_agent: 'HaldenMossScanner/2.8 (Android 15)',
 }
 const SHOP = { application: 'Halden & Moss Shop', user_agent: 'HaldenMossShop/4.2' }
@@ -85,7 +99,8 @@ const scan: Kind['sends'] = ({ random }) => ({ sku: sku(random), quantity: rando
 
 /** What the shop writes as a total depends on the customer's country. */
 const order: Kind['sends'] = ({ from: { ip_country: country, ip_city: city }, random }) => ({
-  ...{ number: `HM-${random.int(104_000, 104_999)}`, customer: `Garden Centre ${city}` },
+  number: `HM-${random.int(104_000, 104_999)}`,
+  customer: `Garden Centre ${city}`,
   address: { street: `Kade ${random.int(1, 90)}`, city, country },
   ...(country === 'DK'
     ? { currency: 'DKK', total: '1.249,00' }
@@ -95,7 +110,10 @@ const order: Kind['sends'] = ({ from: { ip_country: country, ip_city: city }, ra
 
 export const ORDERS: Kind = { ...shop, method: 'post', uri: INCIDENT.uri, ms: 210, sends: order, status: 201 }
 const SIGN_IN: Kind = {
-  ...{ ...portal, method: 'post', uri: '/login', ms: 190 },
+  ...portal,
+  method: 'post',
+  uri: '/login',
+  ms: 190,
   sends: ({ user }) => ({ username: user?.username, password: '**hidden**' }),
 }
 

@@ -25,7 +25,9 @@ it.each([
 
   const orders = { uri: INCIDENT.uri, method: INCIDENT.method }
   const rows: { ip_country: string; status_code: number; _meta: { created: number } }[] = await find({
-    ...{ term: orders, sort: { '_meta.created': 'asc' }, limit: -1 },
+    term: orders,
+    sort: { '_meta.created': 'asc' },
+    limit: -1,
   })
   const affected = rows.filter(({ ip_country }) => ip_country === INCIDENT.country.toUpperCase())
   const first = affected.findIndex(({ status_code }, i) => status_code === 500 && affected[i + 1]?.status_code === 500)

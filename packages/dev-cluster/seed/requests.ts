@@ -66,19 +66,37 @@ function requestsUntil(now: number, { store, users, profile }: Cluster): Entry[]
     const ip = `${net}${random.int(0, 9)}`
     const client = random.pick(kind.clients)
     const headers = {
-      ...{ accept: 'application/json', ...(user && { authorization: '**hidden**', cookie: '**hidden**' }) },
-      ...{ 'content-type': 'application/json', 'user-agent': client.user_agent, 'x-forwarded-for': ip },
+      accept: 'application/json',
+      ...(user && { authorization: '**hidden**', cookie: '**hidden**' }),
+      'content-type': 'application/json',
+      'user-agent': client.user_agent,
+      'x-forwarded-for': ip,
     }
     return {
-      ...{ method: kind.method, uri, status_code, duration: Math.round(ms), duration_us: Math.round(ms * 1000) },
+      method: kind.method,
+      uri,
+      status_code,
+      duration: Math.round(ms),
+      duration_us: Math.round(ms * 1000),
       uri_querystring_data: JSON.stringify(Object.fromEntries(new URLSearchParams(uri.split('?')[1]))),
-      ...{ type: kind.socket ? 'ws' : 'http', request_host: profile.host, request_size: 380 + body.length },
-      ...{ host, thread: `go-${random.int(1, 4)}`, ip, ...location },
-      ...{ is_bot: false, is_ai: false, is_desktop: false, is_mobile: false, is_tablet: false, ...client },
+      type: kind.socket ? 'ws' : 'http',
+      request_host: profile.host,
+      request_size: 380 + body.length,
+      host,
+      thread: `go-${random.int(1, 4)}`,
+      ip,
+      ...location,
+      is_bot: false,
+      is_ai: false,
+      is_desktop: false,
+      is_mobile: false,
+      is_tablet: false,
+      ...client,
       ...(user && { user_guid: user._meta.guid }),
       ...(kind.socket && { websocket_id: random.hex(16) }),
       headers: JSON.stringify(Object.entries(headers).map(([key, value]) => ({ key, value }))),
-      ...{ request_body: body, response_body: { body: JSON.stringify(answer) } },
+      request_body: body,
+      response_body: { body: JSON.stringify(answer) },
     }
   }
 
@@ -100,7 +118,8 @@ function requestsUntil(now: number, { store, users, profile }: Cluster): Entry[]
     ...between(ALL - LAST_DAY - earlier, now - 30 * DAY, now - DAY),
     ...between(LAST_DAY - (FAILURES - earlier) - odd.length - LAST_HOUR, now - DAY + MINUTE, now - HOUR),
     ...between(LAST_HOUR, now - HOUR + MINUTE, now),
-    ...[...failures, ...odd],
+    ...failures,
+    ...odd,
   ]
   return moments
     .toSorted((a, b) => a.at - b.at)

@@ -57,7 +57,11 @@ export function seedTemplateFiles({ store, users }: Cluster): void {
   const file = { template_guid: portal, load_on_page_guids: [] }
   files.seed(
     {
-      ...{ ...file, type: 'script', name: 'profile-photo', value: SCRIPT, last_modified_by: robin },
+      ...file,
+      type: 'script',
+      name: 'profile-photo',
+      value: SCRIPT,
+      last_modified_by: robin,
       load_on_page_guids: pages.slice(0, 1).map(({ _meta }) => _meta.guid),
     },
     { created: store.ago(20 * MINUTE) },
@@ -79,8 +83,12 @@ export function seedTemplateFiles({ store, users }: Cluster): void {
     .find(({ type }) => type === block_type)!
   uiComponentsOf(store).seed(
     {
-      ...{ name: 'OrderCard', group: 'Orders', html: String(card.html), block_type },
-      ...{ template_guid: named('Back office'), last_modified_by: ines },
+      name: 'OrderCard',
+      group: 'Orders',
+      html: String(card.html),
+      block_type,
+      template_guid: named('Back office'),
+      last_modified_by: ines,
     },
     { created: store.ago(12 * DAY) },
   )

@@ -21,8 +21,20 @@ export interface ExportOptions {
 
 /** The text has these fields elsewhere, or leaves them out because they are measured or follow from the blueprint. */
 const NO_SETTING = new Set([
-  ...['_meta', 'unsaved', 'searchresults', 'type', 'position', 'in_pins', 'out_pins', 'blueprint_guid'],
-  ...['blueprint_title', 'is_created', 'is_removed', 'placeholder_width', 'placeholder_height', 'min_width'],
+  '_meta',
+  'unsaved',
+  'searchresults',
+  'type',
+  'position',
+  'in_pins',
+  'out_pins',
+  'blueprint_guid',
+  'blueprint_title',
+  'is_created',
+  'is_removed',
+  'placeholder_width',
+  'placeholder_height',
+  'min_width',
 ])
 export const isSetting = (key: string): boolean => !NO_SETTING.has(key) && !/^(?:_|modified_)/.test(key)
 
@@ -56,7 +68,9 @@ export function exportText(blocks: readonly TextBlock[], { title, defaults, posi
     })
     return {
       block: {
-        ...{ name: here, type: String(block.type), settings: Object.fromEntries(settings) },
+        name: here,
+        type: String(block.type),
+        settings: Object.fromEntries(settings),
         ...(positions && top !== undefined && left !== undefined && { xy: [left, top] }),
       },
       wires: [...ins, ...outs],

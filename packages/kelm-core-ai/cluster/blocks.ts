@@ -117,8 +117,21 @@ export const isWire = (pin: Wire | null): pin is Wire & { action_guid: string } 
 
 /** What an author sets on a block. The rest is measured, kept by the cluster, or said by wires. */
 const NO_SETTING = new Set([
-  ...['type', 'position', 'in_pins', 'out_pins', 'active', 'blueprint_guid', 'blueprint_title', 'is_created'],
-  ...['is_removed', 'searchresults', 'placeholder_width', 'placeholder_height', 'min_width', 'width', 'height'],
+  'type',
+  'position',
+  'in_pins',
+  'out_pins',
+  'active',
+  'blueprint_guid',
+  'blueprint_title',
+  'is_created',
+  'is_removed',
+  'searchresults',
+  'placeholder_width',
+  'placeholder_height',
+  'min_width',
+  'width',
+  'height',
 ])
 
 export const settingsOf = (block: Fields): Fields =>

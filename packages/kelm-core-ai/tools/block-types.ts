@@ -82,7 +82,8 @@ export const blockTypeTools = [
       const found = await cluster.read<BlockType[]>('POST', 'blueprintactiontypes/types', { body: { types: asked } })
       const schemas = found.map(({ in_pins = [], out_pins = [], ...schema }) => ({
         ...Object.fromEntries(Object.entries(schema).filter(([key]) => !DRAWING.test(key))),
-        ...{ in_pins, out_pins },
+        in_pins,
+        out_pins,
       }))
       const unknown = asked.filter((one) => !found.some((schema) => schema.type === one))
       return { schemas, ...(unknown.length > 0 && { unknown }) }

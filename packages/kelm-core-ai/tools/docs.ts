@@ -69,7 +69,9 @@ export const docTools = [
           ? folders.some((folder) => path.startsWith(`${folder}/`) || path === folder)
           : !path.startsWith(CUSTOMERS)
       const found = index.search(query, {
-        ...{ prefix: true, fuzzy: 0.2, boost: { title: 4, headings: 2 } },
+        prefix: true,
+        fuzzy: 0.2,
+        boost: { title: 4, headings: 2 },
         filter: ({ id }) => isAsked(String(id)),
       })
       const documents = found.slice(0, limit).map(({ id, terms }) => {

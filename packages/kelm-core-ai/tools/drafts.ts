@@ -141,7 +141,8 @@ export const draftTools = [
         skipped_foreign: string[]
         update_hashes?: Record<string, string>
       }>('POST', `blueprintactions/layout/${blueprintGuid}`, {
-        ...{ query: { agent: 1 }, body: { mode, ...(others.length > 0 && { scope }) } },
+        query: { agent: 1 },
+        body: { mode, ...(others.length > 0 && { scope }) },
         expects: 'positions',
       })
       await memory.addStaged(blueprintGuid, answer.update_hashes ?? {})

@@ -68,7 +68,9 @@ export const flowTools = [
           const given = Object.fromEntries(constants.map((pin) => [String(pin.in_id), pin.value]))
           const set = { ...settingsInWords(block), ...given }
           return {
-            ...{ name: nameOf(guidOf(row)), guid: guidOf(row), type: block.type },
+            name: nameOf(guidOf(row)),
+            guid: guidOf(row),
+            type: block.type,
             ...(Object.keys(set).length > 0 && { set }),
             wires: (wires.get(guidOf(row)) ?? []).map(({ out_id, to, in_id }) => `${out_id} -> ${nameOf(to)}.${in_id}`),
             ...(row.unsaved && { draft_of: row.unsaved.modified_user }),
@@ -153,9 +155,14 @@ export const flowTools = [
       )
       const changes = results.map((one) => ({
         at: new Date(one._meta.created * 1000).toISOString(),
-        ...{ blueprint: one.blueprint_guid, title: one.blueprint_title, type: one.type, message: one.message },
+        blueprint: one.blueprint_guid,
+        title: one.blueprint_title,
+        type: one.type,
+        message: one.message,
         by: one.created_by?.user?.username,
-        ...{ created: one.actions_created, modified: one.actions_modified, removed: one.actions_deleted },
+        created: one.actions_created,
+        modified: one.actions_modified,
+        removed: one.actions_deleted,
       }))
       return { changes, total: hits }
     },

@@ -51,7 +51,8 @@ async function publish(
     .write<Save>('POST', `blueprintactions/unsaved/${blueprint}`, {
       body: {
         guids: guidsOfAll,
-        ...{ commit_message: message, revisions: [] },
+        commit_message: message,
+        revisions: [],
         expected_update_hashes: { ...hashesOf(rows), ...expected },
       },
       expects: 'change_doc',
@@ -102,8 +103,14 @@ function notCommitted(error: unknown): never {
 }
 
 const PLACE = new Set([
-  ...['position', 'width', 'height', 'placeholder_width', 'placeholder_height', 'min_width'],
-  ...['modified_user', 'blueprint_title'],
+  'position',
+  'width',
+  'height',
+  'placeholder_width',
+  'placeholder_height',
+  'min_width',
+  'modified_user',
+  'blueprint_title',
 ])
 
 /** Only the place on the canvas is new. */

@@ -28,7 +28,10 @@ export const snapshotTools = [
       const { cluster } = workshop
       const path = `blueprints/snapshots/${blueprintGuid}`
       const shown = ({ _meta, action_count, created_by, ...one }: Snapshot) => ({
-        ...{ guid: _meta.guid, label: one.label, blocks: action_count, by: created_by?.user?.username },
+        guid: _meta.guid,
+        label: one.label,
+        blocks: action_count,
+        by: created_by?.user?.username,
         at: new Date(_meta.created * 1000).toISOString(),
       })
       if (action === 'create') {
@@ -54,7 +57,8 @@ export const snapshotTools = [
       const others = staged
         .filter((one) => !one.mine || Object.hasOwn(byHand, one.guid))
         .map(({ guid: block, name, modified_user }) => ({
-          ...{ name, modified_user: byHand[block]?.modified_user ?? modified_user },
+          name,
+          modified_user: byHand[block]?.modified_user ?? modified_user,
         }))
       if (others.length > 0) {
         throw new Refusal(

@@ -125,7 +125,8 @@ export const sourceTools = [
       }
       const touched = new Set([...diff.update, ...diff.remove].map(({ guid: block }) => block))
       await claim(workshop, blueprint, {
-        ...{ touched: rows.filter((row) => touched.has(guidOf(row))), argument: 'replace_draft' },
+        touched: rows.filter((row) => touched.has(guidOf(row))),
+        argument: 'replace_draft',
         mayReplace: replace_draft,
       })
       if (!accept_strays) refuseStrays(body.source, lock, diff, rows)

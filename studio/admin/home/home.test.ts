@@ -32,7 +32,10 @@ test('the restore plan is asked for once, and again for another account', async 
 
 test('what the restore card says', () => {
   expect(['*', 'is_root_user', 'setting_redis_keys', 'manage_node_settings'].map(label)).toEqual([
-    ...['All access (wildcard scope)', 'Cluster Admin', 'redis keys', 'manage node settings'],
+    'All access (wildcard scope)',
+    'Cluster Admin',
+    'redis keys',
+    'manage node settings',
   ])
   expect(refusalText({ error: 'REFUSED', reason: 'ALREADY_CLUSTER_ADMIN' })).toMatch(/^This account already has/)
   expect(refusalText({ error: 'ODD' })).toBe('The settings could not be restored (ODD).')

@@ -26,7 +26,9 @@ export function draftOf(record: Row): SettingDraft {
 
 /** What counts as a change; without a new value it says null. */
 export const collectSetting = ({ label, description, is_secure, value, known }: SettingDraft) => ({
-  ...{ label: textOf(label), description: textOf(description), is_secure },
+  label: textOf(label),
+  description: textOf(description),
+  is_secure,
   value: value === known ? null : value,
 })
 export type SettingFields = ReturnType<typeof collectSetting>

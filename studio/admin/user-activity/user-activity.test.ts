@@ -49,7 +49,7 @@ test.each([
 
 test('bars are measured by the longest one, or by what the operator wants', () => {
   expect([percentageOf(0, 60), percentageOf(60, 0), percentageOf(1, 3), percentageOf(7200, 3600)]).toEqual([
-    ...[0, 0, 33.3, 200],
+    0, 0, 33.3, 200,
   ])
   expect([200, 100, 99.9, 75, 50, 49.9].map(toneOf)).toEqual(['ok', 'ok', 'info', 'info', 'warn', 'bad'])
   expect([averageOf([]), averageOf([0, 60, 120])]).toEqual([0, 90])

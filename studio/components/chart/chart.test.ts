@@ -112,9 +112,7 @@ test.each([
 
 test('the axis for bytes is round in their own units', () => {
   const MB = 1024 ** 2
-  expect(scaleFor([41 * MB], 'bytes').ticks.map((tick) => formatValue(tick, ' B'))).toEqual([
-    ...['0 B', '20 MB', '40 MB'],
-  ])
+  expect(scaleFor([41 * MB], 'bytes').ticks.map((tick) => formatValue(tick, ' B'))).toEqual(['0 B', '20 MB', '40 MB'])
 })
 
 test('between two counts the axis has nothing', () => {
@@ -213,7 +211,7 @@ test('times below a chart are round on the clock, also when the clocks change', 
   const times = (hours: number, most: number) =>
     roundTimes(from, from + hours * 3_600_000, most).map((time) => `${time.getDate()}/${time.getHours()}`)
   // That night has no hour from two to three.
-  expect(times(24, 8)).toEqual([...['28/15', '28/18', '28/21', '29/0', '29/3', '29/6', '29/9', '29/12', '29/15']])
+  expect(times(24, 8)).toEqual(['28/15', '28/18', '28/21', '29/0', '29/3', '29/6', '29/9', '29/12', '29/15'])
   expect(times(7 * 24, 8)).toEqual(['29/0', '30/0', '31/0', '1/0', '2/0', '3/0', '4/0'])
   expect(times(30 * 24, 9).every((time) => time.endsWith('/0'))).toBe(true)
   vi.unstubAllEnvs()

@@ -23,7 +23,9 @@ function open(props: Record<string, unknown>): EditorView {
 it('hands a text back with the line ends that it came with', () => {
   const handed: string[] = []
   const view = open({
-    ...{ lang: 'html', value: '<p>\r\none</p>\n', emitOnChange: true },
+    lang: 'html',
+    value: '<p>\r\none</p>\n',
+    emitOnChange: true,
     onSave: (text: string) => handed.push(text),
   })
   view.dispatch({ changes: { from: 0, insert: 'a' } })

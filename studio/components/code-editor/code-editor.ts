@@ -68,7 +68,8 @@ export function createCodeEditor(options: CodeEditorOptions) {
   const speech = new Compartment()
   const accessOf = (isReadOnly = false) => EditorState.readOnly.of(isReadOnly)
   const bindings = Object.entries(commands).map(([key, command]) => ({
-    ...{ key, preventDefault: true },
+    key,
+    preventDefault: true,
     run: () => (command(), true),
   }))
   const view = new EditorView({
@@ -77,8 +78,12 @@ export function createCodeEditor(options: CodeEditorOptions) {
     extensions: [
       Prec.highest(keymap.of([escapeBeforeCompletions, ...bindings])),
       setup.of(basicSetup),
-      ...[keymap.of([indentWithTab]), search({ top: true })],
-      ...[speech.of(language), look.of(theme), frame, access.of(accessOf(options.isReadOnly))],
+      keymap.of([indentWithTab]),
+      search({ top: true }),
+      speech.of(language),
+      look.of(theme),
+      frame,
+      access.of(accessOf(options.isReadOnly)),
       // In a dialog it has the keyboard first, and Tab comes back to it.
       EditorView.contentAttributes.of({ 'aria-label': label, 'data-autofocus': '', tabindex: '0' }),
       EditorView.updateListener.of(({ docChanged }) => docChanged && changed()),

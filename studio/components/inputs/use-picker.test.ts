@@ -14,7 +14,8 @@ function open() {
       search: (text, show) =>
         new Promise<void>((resolve, fail) =>
           searches.push({
-            ...{ text, fail },
+            text,
+            fail,
             show: (...rows) => void show(rows),
             end(...rows) {
               show(rows)

@@ -120,7 +120,15 @@ export function usePicker<Row, Found = readonly Row[]>({
   })
 
   return {
-    ...{ text, answer, rows, isFound, isPicking, hasFailed, list, look, typed },
+    text,
+    answer,
+    rows,
+    isFound,
+    isPicking,
+    hasFailed,
+    list,
+    look,
+    typed,
     keydown: (event: KeyboardEvent): void =>
       // The way on to the next setting is open when the row is chosen.
       list.keydown(event, { Enter: enter, ...(isPicking.value && { Tab() {} }) }),

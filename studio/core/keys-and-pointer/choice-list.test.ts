@@ -27,7 +27,7 @@ function show(first: readonly string[], options: Partial<ChoiceListOptions<strin
   return {
     async go(way: string): Promise<void> {
       for (const step of way.split(' ').filter(Boolean)) {
-        if (step.startsWith('=')) rows.value = [...step.slice(1)]
+        if (step.startsWith('=')) rows.value = Array.from(step.slice(1))
         else if (steps[step]) steps[step]()
         else row(step).dispatchEvent(new PointerEvent('pointermove'))
         await nextTick()

@@ -97,7 +97,8 @@ export function useChoiceList<Row>({
     get drawn() {
       return drawn.value
     },
-    ...{ mark, step },
+    mark,
+    step,
 
     /** Up and down go from row to row; `keys` are what else the owner does. */
     keydown(event: KeyboardEvent, keys: Keys = {}): void {

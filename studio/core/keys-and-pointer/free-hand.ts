@@ -10,7 +10,7 @@ function follow({ buttons }: PointerEvent): void {
 
 function runWaiting(): void {
   if (isHolding) return
-  for (const task of [...waiting]) if (waiting.delete(task)) task()
+  for (const task of Array.from(waiting)) if (waiting.delete(task)) task()
 }
 
 /** Watches what the operator holds with the mouse or a finger. */

@@ -5,7 +5,9 @@ import { createKeptTexts, type KeptTexts } from './kept-texts'
 /** What the signed-in user types on a page, and has typed there before. */
 export const textsOn = (page: string): KeptTexts =>
   createKeptTexts({
-    ...{ host: ClusterRest.customHost, user: Auth.idOf(Auth.user), username: Auth.user?.username ?? '' },
+    host: ClusterRest.customHost,
+    user: Auth.idOf(Auth.user),
+    username: Auth.user?.username ?? '',
     page: () => page,
   })
 

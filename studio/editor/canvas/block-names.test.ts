@@ -112,7 +112,11 @@ it('leaves a gap in front of another flow', () => {
 function paintNames(blocks: DrawnBlock[], zoom: number) {
   const filled: { left: number; right: number; color: unknown }[] = []
   const brush = {
-    ...{ save() {}, scale() {}, restore() {}, fillText() {}, fillStyle: '' as unknown },
+    save() {},
+    scale() {},
+    restore() {},
+    fillText() {},
+    fillStyle: '' as unknown,
     measureText: (text: string) => ({ width: widthOf(text) }),
     fillRect: (left: number, _top: number, width: number) =>
       filled.push({ left, right: left + width, color: brush.fillStyle }),

@@ -120,8 +120,10 @@ function createPlaces() {
 
 const titlesIn = (frames: readonly DrawnBlock[], zoom: number): Box[] =>
   titlesOf(frames, zoom).map(({ box: { left, top, right, bottom } }) => ({
-    ...{ left: left * zoom, top: top * zoom },
-    ...{ right: right * zoom, bottom: bottom * zoom },
+    left: left * zoom,
+    top: top * zoom,
+    right: right * zoom,
+    bottom: bottom * zoom,
   }))
 
 /**

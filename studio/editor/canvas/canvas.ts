@@ -115,7 +115,14 @@ export function createCanvas(options: CanvasOptions) {
   lifetime.own(selection.onChange(noteSelected))
 
   return {
-    ...{ camera, elements, scene, stage, pointer, view, focusAction, preFocusElementCheck },
+    camera,
+    elements,
+    scene,
+    stage,
+    pointer,
+    view,
+    focusAction,
+    preFocusElementCheck,
     canvasSettled: createSettled({ camera, elements, scene, stage }),
     band: rubberBand.band,
     recentSelectionGrid: rubberBand.recentSelectionGrid,

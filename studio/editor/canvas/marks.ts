@@ -47,7 +47,7 @@ export function createMarks<Mark extends string>(
     /** These blocks carry the mark, and no others. */
     mark(mark: Mark, guids: Iterable<string>): void {
       const [now, next] = [marked.get(mark)!, new Set(guids)]
-      for (const guid of [...now]) if (!next.has(guid)) now.delete(guid)
+      for (const guid of Array.from(now)) if (!next.has(guid)) now.delete(guid)
       for (const guid of next) now.add(guid)
       stage.redraw()
     },

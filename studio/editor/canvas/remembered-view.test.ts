@@ -13,7 +13,8 @@ function open(bounds: Box | null, query = '', stored: Record<string, string> = {
     setItem: (key: string, text: string) => void (stored[key] = text),
   }
   const view = createRememberedView({
-    ...{ camera, storage },
+    camera,
+    storage,
     scene: {
       bounds: () => bounds,
       frames: new Set(blocks.filter(({ record }) => record.type === 'group')),
@@ -86,7 +87,11 @@ test.each([
   const frame = { ...elsewhere!, x: 0, y: 0, record: { type: 'group', in_pins: [], out_pins: [] } }
   const blocks = [
     { ...frame, guid: 'frame', shape: { width: 40_000, height: 9000 } } as never,
-    ...[block('note', 0, 0, [], []), block('later start', 200, 9000, [], flow), elsewhere!, next!, start!],
+    block('note', 0, 0, [], []),
+    block('later start', 200, 9000, [], flow),
+    elsewhere!,
+    next!,
+    start!,
   ]
   const { view } = open({ left: 0, top: 0, right: 90_000, bottom: 90_000 }, '', {}, blocks).camera
   expect(view.zoom).toBeCloseTo(zoom, 1)

@@ -15,7 +15,10 @@ function setUp() {
   })
   const raised = new Set<string>()
   const scene = createScene({
-    ...{ blocks, shapes, changed() {}, moved() {} },
+    blocks,
+    shapes,
+    changed() {},
+    moved() {},
     isGone: ({ label }) => label === 'gone',
     isRaised: (guid) => raised.has(guid),
   })

@@ -257,8 +257,10 @@ export const fromBelow = (one: Stacked, other: Stacked): number =>
 
 /** What a block takes of the canvas. */
 export const boxOf = ({ x, y, shape }: DrawnBlock): Box => ({
-  ...{ left: x, top: y },
-  ...{ right: x + shape.width, bottom: y + shape.height },
+  left: x,
+  top: y,
+  right: x + shape.width,
+  bottom: y + shape.height,
 })
 
 /** The smallest box around all; none around nothing. */

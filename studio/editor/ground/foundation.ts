@@ -67,25 +67,23 @@ export function createFoundation(options: EditorOptions) {
   })
 
   return {
-    ...{
-      cluster,
-      hub,
-      colors,
-      coreVersion,
-      state,
-      isReadOnly,
-      username,
-      /** Stays the same when the user is renamed. */
-      userId: (): string => auth.idOf(auth.user),
-      canEdit,
-      notify,
-      people,
-      types,
-      blocks,
-      components,
-      selection,
-      shapes,
-    },
+    cluster,
+    hub,
+    colors,
+    coreVersion,
+    state,
+    isReadOnly,
+    username,
+    /** Stays the same when the user is renamed. */
+    userId: (): string => auth.idOf(auth.user),
+    canEdit,
+    notify,
+    people,
+    types,
+    blocks,
+    components,
+    selection,
+    shapes,
     ...help,
     /** Rooms add theirs. */
     panels: shallowReactive<Panel[]>([]),

@@ -33,7 +33,7 @@ export function createSelection() {
     select: (guids: Iterable<string>) =>
       change(() => {
         const wanted = new Set(guids)
-        for (const guid of [...selected]) if (!wanted.has(guid)) activeActions.delete(guid)
+        for (const guid of Array.from(selected)) if (!wanted.has(guid)) activeActions.delete(guid)
         for (const guid of wanted) activeActions.add(guid)
       }),
 

@@ -20,7 +20,11 @@ export const testGround = ({
   coreVersion = '?',
 }: Ground) =>
   createFoundation({
-    ...{ cluster: cluster as EditorOptions['cluster'], hub, auth: { user, idOf: Auth.idOf, hasAccessTo: mayEdit } },
-    ...{ colors: () => ({}), coreVersion: async () => coreVersion, embedPreview: false },
+    cluster: cluster as EditorOptions['cluster'],
+    hub,
+    auth: { user, idOf: Auth.idOf, hasAccessTo: mayEdit },
+    colors: () => ({}),
+    coreVersion: async () => coreVersion,
+    embedPreview: false,
     textWidth: (text) => 7 * text.length,
   })

@@ -77,7 +77,10 @@ export function blockShape(context: PinContext & SettingContext, textWidth: Text
   const head = headShape(context, textWidth)
   const body = bodyShape(context, textWidth)
   const sized = (width: number, height: number): BlockShape => ({
-    ...{ ...head, ...body, width, height },
+    ...head,
+    ...body,
+    width,
+    height,
     fromAfar: titleFromAfar(context, head.title, width, textWidth),
   })
   if (block.type === 'group') return sized(block.width || 50, block.height || 50)

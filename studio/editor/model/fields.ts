@@ -125,7 +125,9 @@ export function updateFieldfunctions(block: ActionRecord, wiredTo: WiredTo): Act
   const user = wiredTo(block, 'fieldfunctions')?.type ?? ''
   const replaced = REPLACED[user]
   const custom_pins = block.bp_fields.map(({ field, type }) => ({
-    ...{ id: field, state: field, type: 'inpinfunction' },
+    id: field,
+    state: field,
+    type: 'inpinfunction',
     ...(replaced && { custom_in_pins: replaced }),
     custom_function_required_pins: REQUIRED[user]?.(type) ?? [],
   }))

@@ -7,10 +7,7 @@ const KINDS: Readonly<Record<Exclude<FileIcon, 'file'>, readonly string[]>> = {
   pdf: ['application/pdf'],
   image: ['image/png', 'image/ttf', 'image/webp', 'image/svg+xml', 'image/jpeg', 'image/gif', 'image/bitmap'],
   word: ['application/msword', 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'],
-  excel: [
-    ...['application/vnd.ms-excel', 'text/csv'],
-    'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
-  ],
+  excel: ['application/vnd.ms-excel', 'text/csv', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'],
   powerpoint: [
     'application/vnd.ms-powerpoint',
     'application/vnd.openxmlformats-officedocument.presentationml.presentation',

@@ -46,9 +46,16 @@ const textOr = <T>(value: unknown, other: T): string | T => (typeof value === 's
 export function makeFinding(raw: Raw & Pick<ValidationFinding, 'grade' | 'source'>): ValidationFinding {
   const { grade, source, index, allowed, message } = raw
   return {
-    ...{ grade, source, code: textOr(raw.code, 'unknown'), wire: raw.wire || null },
-    ...{ guid: textOr(raw.guid, null), key: textOr(raw.key, null), path: textOr(raw.path, null) },
-    ...{ pin: textOr(raw.pin, null), target: textOr(raw.target, null), didYouMean: textOr(raw.didYouMean, null) },
+    grade,
+    source,
+    code: textOr(raw.code, 'unknown'),
+    wire: raw.wire || null,
+    guid: textOr(raw.guid, null),
+    key: textOr(raw.key, null),
+    path: textOr(raw.path, null),
+    pin: textOr(raw.pin, null),
+    target: textOr(raw.target, null),
+    didYouMean: textOr(raw.didYouMean, null),
     conflict: textOr(raw.conflict, null),
     index: Number.isInteger(index) ? (index as number) : null,
     allowed: Array.isArray(allowed) ? allowed.map(String) : null,

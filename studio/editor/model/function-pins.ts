@@ -113,8 +113,10 @@ function demandsOn(block: ActionRecord, { records, typeOf }: Scenery): Demand[] 
     if (!source || !CALLING_WIRES.includes(entry.type)) return []
     const named = (pins: readonly PinDef[] | undefined, id: unknown) => pins?.find((pin) => String(pin?.id) === id)
     const shown = getPinsAtAction(side, {
-      ...{ block: source, definition: typeOf(source.type) ?? {} },
-      ...{ coreVersion: 0, active: false },
+      block: source,
+      definition: typeOf(source.type) ?? {},
+      coreVersion: 0,
+      active: false,
     })
     const speaking = [
       named(source.pre_custom_out_pins, entry.out_id),

@@ -13,7 +13,13 @@ test.each<[typed: Partial<NewPin>, id: string, label: string]>([
 ])('a new pin of %o is %s', (typed, id, state) => {
   const pin = newPin({ id: '', label: '', type: 'number', ...typed }, 1_700_000_000)
   expect(pin).toEqual({
-    ...{ id, state, type: 'number', description: null, required: true, optional: false, add_to_function: true },
+    id,
+    state,
+    type: 'number',
+    description: null,
+    required: true,
+    optional: false,
+    add_to_function: true,
   })
 })
 
@@ -40,10 +46,16 @@ function wired(changed: readonly ActionRecord[], id: string) {
 }
 
 const remembered = (action_guid: string, in_id: string, method = 'out') => ({
-  ...{ action_guid, in_id, out_id: 'total', method, type: 'value' },
+  action_guid,
+  in_id,
+  out_id: 'total',
+  method,
+  type: 'value',
 })
 const far = (guid: string, method: Side, id: string, fields: Partial<ActionRecord> = {}): PinEnd => ({
-  ...{ action: block(guid, fields), method, pin: { id, type: 'value', state: 'Total' } },
+  action: block(guid, fields),
+  method,
+  pin: { id, type: 'value', state: 'Total' },
 })
 
 test('a pin made for a wire gets a free name, that wire, and those that the block remembers of it', () => {
@@ -53,16 +65,18 @@ test('a pin made for a wire gets a free name, that wire, and those that the bloc
   const own = block('own', {
     custom_out_pins: pins('sum'),
     remember_disconnected_pins: [
-      ...[remembered('b', 'x'), remembered('full', 'x'), remembered('gone', 'x')],
-      ...[remembered('b', 'y', 'in'), { ...remembered('b', 'x'), out_id: 'sum' }],
+      remembered('b', 'x'),
+      remembered('full', 'x'),
+      remembered('gone', 'x'),
+      remembered('b', 'y', 'in'),
+      { ...remembered('b', 'x'), out_id: 'sum' },
     ],
   })
   const context = {
-    ...{ records: new Map(others.map(({ action }) => [action._meta.guid, action])), typeOf: () => undefined },
-    ...{
-      username: 'me',
-      endAt: ({ guid }: { guid: string }) => others.find(({ action }) => action._meta.guid === guid),
-    },
+    records: new Map(others.map(({ action }) => [action._meta.guid, action])),
+    typeOf: () => undefined,
+    username: 'me',
+    endAt: ({ guid }: { guid: string }) => others.find(({ action }) => action._meta.guid === guid),
   }
   const pin = newPin(pinForWire(dragged, own, {}))
   const changed = withWires(onBlock(own, 'out', pin), [dragged], {
@@ -90,7 +104,9 @@ test('an edit of a pin leaves what somebody else has changed meanwhile', () => {
   expect(withWords(theirs, { ...read, label: '' }, read)).toEqual(theirs)
   expect(withWords(theirs, { ...read, label: 'New', required: false }, read)).toEqual({
     ...theirs,
-    ...{ state: 'New', required: false, optional: true },
+    state: 'New',
+    required: false,
+    optional: true,
   })
   expect(withWords(pin, { ...read, description: '' }, read).description).toBe('')
 })

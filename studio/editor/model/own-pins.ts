@@ -31,8 +31,13 @@ export function hasPin(block: ActionRecord, definition: ActionTypeDefinition, si
 
 /** Without a name it is called after the time, in seconds. */
 export const newPin = ({ id, label, type }: NewPin, now = Math.floor(Date.now() / 1000)): PinDef => ({
-  ...{ id: idOf(id) || String(now), state: (label || id).trim().toLowerCase(), type },
-  ...{ description: null, required: true, optional: false, add_to_function: true },
+  id: idOf(id) || String(now),
+  state: (label || id).trim().toLowerCase(),
+  type,
+  description: null,
+  required: true,
+  optional: false,
+  add_to_function: true,
 })
 
 /** The pin that a block makes for a wire, named after the pin that it comes from. */
@@ -46,7 +51,8 @@ export function pinForWire({ pin, method }: PinEnd, block: ActionRecord, definit
 
 /** A new pin, on a copy of its block that has it. */
 export const onBlock = (block: ActionRecord, method: Side, pin: PinDef): PinEnd => ({
-  ...{ method, pin },
+  method,
+  pin,
   action: { ...block, ...withOwnPins(method, [...ownPins(block, method), pin]) },
 })
 
@@ -95,7 +101,9 @@ export interface PinWords {
 }
 
 export const wordsOf = ({ state = '', description, required = false }: PinDef): PinWords => ({
-  ...{ label: state, description: textOf(description), required },
+  label: state,
+  description: textOf(description),
+  required,
 })
 
 /** Only what was changed since the words were read: somebody else may have changed the others. */

@@ -47,7 +47,8 @@ test.each([
   const context = {
     block: block('a', { in_pins: [{ ...wire('gone', 'o', 'i'), out_state: 'field Total' }] }),
     definition: { in_pins: [pin] },
-    ...{ coreVersion: 0, active: false },
+    coreVersion: 0,
+    active: false,
   }
   expect(pinText(getPinsAtAction('in', context)[0]!)).toEqual(text)
 })

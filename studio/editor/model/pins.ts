@@ -260,12 +260,19 @@ const FIELD_PINS: Record<string, (ref: FieldRef, base: PinDef, isShown: Held) =>
     return [
       { type: 'value', id: `${field}_description`, state: `${state}: description`, info: DESCRIPTION, ...optional },
       {
-        ...{ type: 'array', type_subtype: 'value', ...optional },
-        ...{ id: `${field}_options`, state: `${state}: options`, info: OPTIONS },
+        type: 'array',
+        type_subtype: 'value',
+        ...optional,
+        id: `${field}_options`,
+        state: `${state}: options`,
+        info: OPTIONS,
       },
       {
-        ...{ type: 'anthropicschema', ...optional },
-        ...{ id: `${field}_items`, state: `${state}: item template`, info: ITEMS },
+        type: 'anthropicschema',
+        ...optional,
+        id: `${field}_items`,
+        state: `${state}: item template`,
+        info: ITEMS,
       },
     ].slice(0, holdsRecords ? 3 : 2)
   },

@@ -14,7 +14,10 @@ test('a block is its draft with the stored _meta, without what no canvas could s
   const odd = { position: [1, 1e20], width: -300, height: 1e9 }
   const draft = { _meta: { guid: 'older' }, type: 'value_default', in_pins, ...odd }
   expect(readBlock({ _meta, type: 'value_default', label: 'saved', unsaved: draft })).toEqual({
-    ...{ _meta, type: 'value_default', in_pins: [{ in_id: 'limit', value: null }], out_pins: [] },
+    _meta,
+    type: 'value_default',
+    in_pins: [{ in_id: 'limit', value: null }],
+    out_pins: [],
     _unread: odd,
   })
 })
@@ -63,7 +66,10 @@ test.each<[what: string, stored: object, edit: Edit, written: object]>([
 ])('what cannot be read goes back as it was after an edit of %s', (_, stored, edit, written) => {
   const block = readBlock({ _meta, type: 'value_default', ...stored })!
   expect(storedBlock({ ...block, ...edit(block) })).toEqual({
-    ...{ _meta, type: 'value_default', in_pins: [], out_pins: [] },
+    _meta,
+    type: 'value_default',
+    in_pins: [],
+    out_pins: [],
     ...written,
   })
 })

@@ -24,8 +24,11 @@ describe('settings lines', () => {
     [
       'on_startup_register_uri_put',
       {
-        ...{ enable_rate_limit: true, rate_limit_max_requests: 60, rate_limit_timeframe: 5 },
-        ...{ enable_throttle: true, throttle_type: 'ip' },
+        enable_rate_limit: true,
+        rate_limit_max_requests: 60,
+        rate_limit_timeframe: 5,
+        enable_throttle: true,
+        throttle_type: 'ip',
       },
       {},
       ['- no url given', '- v1', '60 in 5 seconds', 'Throttle / lock with type ip', 'copy url'],

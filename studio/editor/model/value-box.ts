@@ -27,7 +27,9 @@ export function valueBox(
   const at = type === 'value_default_dynamic' || pins[side] ? 'below' : side
   if (isClass || TEXTS.includes(type) || /_(define|use)_reference/.test(type))
     return {
-      ...{ kind: 'text', field: 'value', at },
+      kind: 'text',
+      field: 'value',
+      at,
       width: Math.max(190, block.width || 200),
       height: Math.max(LINE, block.height || 0),
     }

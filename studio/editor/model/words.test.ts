@@ -106,6 +106,10 @@ test.each<[code: string, found: Partial<ValidationFinding>, title: string, detai
 
 test('the sentence about a field of another kind is found anywhere in the message', () => {
   expect(parseFieldMappingConflict(`Failed. ${conflict}`)).toEqual({
-    ...{ field: 'label', mappedAs: 'text', storage: 'blocks', got: 'a list', at: 'unsaved.label' },
+    field: 'label',
+    mappedAs: 'text',
+    storage: 'blocks',
+    got: 'a list',
+    at: 'unsaved.label',
   })
 })

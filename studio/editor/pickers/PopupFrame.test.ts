@@ -60,7 +60,9 @@ it.each([
       h(PopupFrame, { heading: 'Name', 'data-popup': 'name' }, { default: field }),
     ]),
   ).provide(EDITOR, {
-    ...{ drafts, popups: { open: new Map() }, username: () => 'demo' },
+    drafts,
+    popups: { open: new Map() },
+    username: () => 'demo',
     blocks: { records: new Map([['a', block('a')]]) },
     notify: (notice: Notice) => told.push(notice),
   } as unknown as Editor)

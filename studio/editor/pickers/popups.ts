@@ -85,6 +85,7 @@ export function createPopups(options: PopupsOptions) {
     /** The component of each popup type. Rooms above add theirs. */
     table,
     open: open as ReadonlyMap<string, ReadonlyMap<string, unknown>>,
-    ...{ togglePopup, askInTurn },
+    togglePopup,
+    askInTurn,
   }
 }

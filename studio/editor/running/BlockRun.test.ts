@@ -11,7 +11,10 @@ import BlockRun from './BlockRun.vue'
 test('a value ends before the next block, also when that comes closer', async () => {
   const blocks = createBlocks()
   const shapes = createShapes({
-    ...{ blocks, coreVersion: () => 0, isAlone: () => false, textWidth: () => 0 },
+    blocks,
+    coreVersion: () => 0,
+    isAlone: () => false,
+    textWidth: () => 0,
     typeOf: () => type(['value'], ['value']),
   })
   const scene = createScene({ blocks, shapes, changed() {}, moved() {} })

@@ -16,7 +16,9 @@ function setUp() {
   })
   const notify = vi.fn()
   const engine = createRun({
-    ...{ notify, drafts: { drain }, clock: () => 40 },
+    notify,
+    drafts: { drain },
+    clock: () => 40,
     state: { blueprint: { _meta: { guid: 'bp' } } } as never,
     cluster: { request, websocket_id: '' } as never,
     runSettings: { settings, checkSimulating: () => ({ _meta: { guid: 'start' } }), runRequest: () => ({}) } as never,
@@ -34,7 +36,7 @@ function setUp() {
     answers[at]!.resolve({ paths })
     await settle()
   }
-  return { ...{ steps, answers, settings, drain, notify, engine, settle, start, answer }, run: engine.run }
+  return { steps, answers, settings, drain, notify, engine, settle, start, answer, run: engine.run }
 }
 
 test('drafts are written first, and the last path names the session', async () => {

@@ -127,7 +127,11 @@ export function createRun(options: RunOptions) {
   }
 
   return {
-    ...{ run, simulate, startBlock, startSimulating, stopSimulating },
+    run,
+    simulate,
+    startBlock,
+    startSimulating,
+    stopSimulating,
 
     restartSimulating(): void {
       if (!startBlock()) return

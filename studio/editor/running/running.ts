@@ -57,7 +57,10 @@ export function createRunning(options: RunningOptions) {
   }
 
   const engine = createRun({
-    ...{ ...options, runSettings, performance, draw },
+    ...options,
+    runSettings,
+    performance,
+    draw,
     clear: iterations.clear,
     clock: () => globalThis.performance.now(),
   })
@@ -130,8 +133,19 @@ export function createRunning(options: RunningOptions) {
   const { choosing, places, getSimulationData } = iterations
 
   return {
-    ...{ run, simulate, startSimulating, stopSimulating, restartSimulating, replayTrafficEvent, mayLeave },
-    ...{ ...runSettings, ...performance, choosing, places, getSimulationData, checked },
+    run,
+    simulate,
+    startSimulating,
+    stopSimulating,
+    restartSimulating,
+    replayTrafficEvent,
+    mayLeave,
+    ...runSettings,
+    ...performance,
+    choosing,
+    places,
+    getSimulationData,
+    checked,
     ...createOpenValue({ ...options, values, openWindow }),
     /** What each block shows of the run, by guid. */
     shownValues: values.shown,

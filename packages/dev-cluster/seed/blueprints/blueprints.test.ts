@@ -23,13 +23,18 @@ describe('the first blueprints', () => {
     const sizes = new Map<string, number>()
     for (const { title } of ofEvery(site)) sizes.set(title, (sizes.get(title) ?? 0) + 1)
     expect(Object.fromEntries(sizes)).toMatchObject({
-      ...{ 'Order intake': 34, 'Invoice mail': 9, 'Return labels': 14, 'Stock sync': 28, 'Price rules': 61 },
+      'Order intake': 34,
+      'Invoice mail': 9,
+      'Return labels': 14,
+      'Stock sync': 28,
+      'Price rules': 61,
       'Customer portal': 51,
       'Shared functions': 40,
       'Warehouse scanner': 150,
       'Night reports': 22,
       Checkout: 420,
-      ...{ 'Load test 2000': 2000, 'Block museum': all(site, 'blueprintactiontypes').length },
+      'Load test 2000': 2000,
+      'Block museum': all(site, 'blueprintactiontypes').length,
     })
   })
 
@@ -66,7 +71,9 @@ describe('the first blueprints', () => {
 
   it('lie apart from each other, and whole inside their frames', () => {
     const box = ({ position: [top, left] = [0, 0], ...block }: Block) => ({
-      ...{ top, left, frame: block.type === 'group' },
+      top,
+      left,
+      frame: block.type === 'group',
       bottom: top + Number(block.height ?? block.placeholder_height),
       right: left + Number(block.width ?? block.placeholder_width),
     })
@@ -105,9 +112,19 @@ it('has saves with every kind of change, and the one that began the trouble of l
   const saves = all<Change>(site, 'blueprintchanges')
   expect(new Set(saves.flatMap((save) => save.noticeable_changes.map(({ type }) => type)))).toEqual(
     new Set([
-      ...['changed_in_pins', 'changed_out_pins', 'changed_fields', 'changed_storages', 'changed_scopes'],
-      ...['changed_value', 'changed_array', 'changed_field_type', 'active_state', 'removed_action'],
-      ...['added_page', 'removed_validation', 'renamed'],
+      'changed_in_pins',
+      'changed_out_pins',
+      'changed_fields',
+      'changed_storages',
+      'changed_scopes',
+      'changed_value',
+      'changed_array',
+      'changed_field_type',
+      'active_state',
+      'removed_action',
+      'added_page',
+      'removed_validation',
+      'renamed',
     ]),
   )
   const cause = saves.findLast(({ blueprint_title }) => blueprint_title === INCIDENT.blueprint)!

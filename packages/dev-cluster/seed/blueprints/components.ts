@@ -37,7 +37,10 @@ const defaults = (entries: unknown) =>
   ((entries ?? []) as Entry[])
     .filter(({ value }) => value !== undefined)
     .map(({ element, key, value }) => ({
-      ...{ element, key, exposed: false, custom: false },
+      element,
+      key,
+      exposed: false,
+      custom: false,
       ...(typeof value === 'string' ? { type: 'value', value } : { type: 'stringified', value: JSON.stringify(value) }),
     }))
 
@@ -77,7 +80,10 @@ export function componentFields(
     }),
   )
   const places = [...html.matchAll(/\{\{ (bp-(value|number)-(\w+)) \}\}/g)].map(([, id = '', type = '', state]) => ({
-    ...{ id, state, type, ...optional },
+    id,
+    state,
+    type,
+    ...optional,
   }))
   const free = tags
     .flatMap((tag) => markIn(tag, 'element') ?? [])
@@ -95,14 +101,18 @@ export function componentFields(
     ? fields.map((state) => ({ id: `co-${state}`, state, type: 'fieldvalidation', ...optional }))
     : []
   return {
-    ...{ sub_type: component.type, component_name: component.name },
-    ...{ attributes: defaults(component.attributes), styling: defaults(component.styling) },
+    sub_type: component.type,
+    component_name: component.name,
+    attributes: defaults(component.attributes),
+    styling: defaults(component.styling),
     ...(content_pins.length > 0 && { content_pins }),
     custom_pins: [...events, ...places, ...free.flatMap((name) => looks(name)), ...shown, ...checks],
     custom_out_pins: content_pins
       .filter(({ type }) => type === 'array')
       .map(({ content }) => ({
-        ...{ id: `foreach-${content}`, state: `Foreach: ${content}`, type: 'execute_function' },
+        id: `foreach-${content}`,
+        state: `Foreach: ${content}`,
+        type: 'execute_function',
         custom_function_required_pins: [{ type: 'object', state: 'object', id: 'value' }],
       })),
   }

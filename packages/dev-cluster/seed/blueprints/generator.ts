@@ -224,9 +224,12 @@ export function blueprintOf(plan: Part, home: Home, library: Library, random: Ra
     Object.assign(start.block, { function_return_pins, function_return_guids: returns.map(({ guid }) => guid) })
     functions.set(String(original_event), {
       _meta: { guid: start.guid, entity: 1 },
-      ...{ event: String(event), is_public: is_public === true },
-      ...{ blueprint_guid: home.guid, blueprint_title: home.title },
-      ...{ custom_out_pins: custom_out_pins as Pin[], function_return_pins },
+      event: String(event),
+      is_public: is_public === true,
+      blueprint_guid: home.guid,
+      blueprint_title: home.title,
+      custom_out_pins: custom_out_pins as Pin[],
+      function_return_pins,
     })
   }
 
@@ -252,11 +255,27 @@ const byGuid = ({ places, ...size }: Placed<Node>): Placed<string> => ({
 })
 
 const BUTTONS = [
-  ...['choose_function', 'choose_functions_max', 'choose_state_function', 'choose_modal', 'choose_scopes'],
-  ...['choose_system_setting', 'requires_translation', 'requires_outlet', 'requires_class', 'custom_values'],
-  ...['require_storage_selector', 'require_device_selector', 'require_redis_key_selector'],
-  ...['require_page_selector', 'require_api_selector', 'require_custom_component_selector'],
-  ...['field_selector', 'scope_selector', 'type_selector', 'validation_selector', 'variable_selector'],
+  'choose_function',
+  'choose_functions_max',
+  'choose_state_function',
+  'choose_modal',
+  'choose_scopes',
+  'choose_system_setting',
+  'requires_translation',
+  'requires_outlet',
+  'requires_class',
+  'custom_values',
+  'require_storage_selector',
+  'require_device_selector',
+  'require_redis_key_selector',
+  'require_page_selector',
+  'require_api_selector',
+  'require_custom_component_selector',
+  'field_selector',
+  'scope_selector',
+  'type_selector',
+  'validation_selector',
+  'variable_selector',
 ]
 
 /** Buttons that all blocks of a group have. */

@@ -139,7 +139,10 @@ export function historyOf(blocks: Blocks, times: readonly number[], random: Rand
       const description = 'Changes since last save'
       const operations = JSON.stringify(edits.map(operationOf))
       return {
-        ...{ changes_id: random.hex(16), action_guids: guids, ...counts, noticeable_changes },
+        changes_id: random.hex(16),
+        action_guids: guids,
+        ...counts,
+        noticeable_changes,
         revisions: [{ id: random.hex(16), timestamp: time * 1000, description, operations, ...counts }],
       }
     })

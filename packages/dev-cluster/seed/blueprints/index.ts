@@ -72,7 +72,10 @@ export function seedBlueprints(cluster: Cluster): void {
 
     blueprints.seed(
       {
-        ...{ title, namespace, short_id: past.hex(8), active },
+        title,
+        namespace,
+        short_id: past.hex(8),
+        active,
         ...(removed !== undefined && { in_trash: true }),
         ...(!plan.bare && { info: infoOf([...all.values()]) }),
         ...(profile.info.flags.has_bp_deploy && { last_deploy: updated - DAY }),
@@ -96,7 +99,8 @@ export function seedBlueprints(cluster: Cluster): void {
       .filter((change) => change._meta.created > store.ago(14 * DAY))
       .sort((a, b) => b._meta.created - a._meta.created)
       .map((change) => ({
-        ...{ guid: change.blueprint_guid, title: change.blueprint_title },
+        guid: change.blueprint_guid,
+        title: change.blueprint_title,
         last_time: change._meta.created,
       }))
     if (seen.length === 0) continue
@@ -111,7 +115,12 @@ function seedDefaults({ store }: Cluster, functions: ReadonlyMap<string, Functio
   const called = { default_function_guid: _meta.guid, default_function_name: event }
   templatesOf(store).seed(
     {
-      ...{ name: 'Order page', type: 'uistate', login: false, stylesheet: '', script: '', csp: {} },
+      name: 'Order page',
+      type: 'uistate',
+      login: false,
+      stylesheet: '',
+      script: '',
+      csp: {},
       html: STATE_PAGE.replace('</main>', '<p>{{{ inpins.amount }}} {{ inpins.note }}</p></main>'),
       in_pins: [
         { id: 'title', type: 'value', default_value: 'Your order' },

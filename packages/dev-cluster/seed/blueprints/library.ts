@@ -84,7 +84,9 @@ export function seedLibrary(
     const statistics = {
       doc_size_in_bytes: doc_count * random.int(400, 2_400),
       memory_total_in_bytes: random.int(1, 40) * MEGABYTE,
-      ...{ cache_hit_count: doc_count * 3, cache_miss_count: random.int(0, doc_count), active_shards: 1 },
+      cache_hit_count: doc_count * 3,
+      cache_miss_count: random.int(0, doc_count),
+      active_shards: 1,
     }
     const storage = { name, dynamic: name !== 'scans', options: {}, doc_count, ...statistics, ...more }
     storages.seed(storage, { created: created + i * 19 * DAY })

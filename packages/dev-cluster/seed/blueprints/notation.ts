@@ -31,7 +31,11 @@ function typeIn(line: string, group: string, extras: Extras): BlockType {
   const { pins: pinExtras = {}, ...extra } = extras[type] ?? {}
   const [ins = '', outs = ''] = pins.split('->')
   return {
-    ...{ type, group, base_group: group.split(':')[0], name: text, text },
+    type,
+    group,
+    base_group: group.split(':')[0],
+    name: text,
+    text,
     ...(info && { info }),
     in_pins: pinsIn(ins, pinExtras),
     out_pins: pinsIn(outs, pinExtras),

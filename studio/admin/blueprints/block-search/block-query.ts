@@ -17,9 +17,27 @@ export interface BlockQuery {
 }
 
 export const FIELDS: readonly string[] = [
-  ...['_meta.guid.keyword', 'blueprint_guid', 'bp_field', 'bp_fields.field', 'default_value', 'event', 'fields'],
-  ...['function._meta.guid', 'function.event', 'in_pins.action_guid', 'l10n.url', 'label', 'out_pins.action_guid'],
-  ...['outlet', 'scopes', 'storages', 'styling.key', 'system_setting_key', 'template_guid', 'type', 'value'],
+  '_meta.guid.keyword',
+  'blueprint_guid',
+  'bp_field',
+  'bp_fields.field',
+  'default_value',
+  'event',
+  'fields',
+  'function._meta.guid',
+  'function.event',
+  'in_pins.action_guid',
+  'l10n.url',
+  'label',
+  'out_pins.action_guid',
+  'outlet',
+  'scopes',
+  'storages',
+  'styling.key',
+  'system_setting_key',
+  'template_guid',
+  'type',
+  'value',
   'redis_key',
 ]
 export const MORE_FIELDS: readonly string[] = [...FIELDS, 'original_event', 'custom_pins.state']

@@ -76,7 +76,9 @@ export function createLiveTail({ open, nextFrame }: LiveTailOptions) {
   return {
     tail,
     shown: view.shown,
-    ...{ start, stop, selectNode },
+    start,
+    stop,
+    selectNode,
 
     /** What was shown stays. */
     filter(by: Partial<Pick<typeof tail, 'level' | 'labels' | 'otherLabels'>>): void {

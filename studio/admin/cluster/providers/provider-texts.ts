@@ -120,7 +120,14 @@ export const PROVIDER_SIGNALS: readonly SignalRule[] = [
 
 /** Facts that tell providers apart, and say nothing about their health. */
 export const PROVIDER_IDENTITY_KEYS: ReadonlySet<string> = new Set([
-  ...['account', 'business', 'server', 'server_id', 'version', 'nodes', 'health', 'cluster_name'],
+  'account',
+  'business',
+  'server',
+  'server_id',
+  'version',
+  'nodes',
+  'health',
+  'cluster_name',
 ])
 
 /** By type, the block whose provider pin takes one. */

@@ -91,7 +91,11 @@ test.each([
 
 test('the name of an SMS sender is letters and digits', () => {
   expect(['', undefined, 'YourApp1', 'Your App', 'Your-App', 'Zoë'].map(isOriginatorInvalid)).toEqual([
-    ...[false, false, false],
-    ...[true, true, true],
+    false,
+    false,
+    false,
+    true,
+    true,
+    true,
   ])
 })

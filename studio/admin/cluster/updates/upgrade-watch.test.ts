@@ -84,7 +84,11 @@ function play({ says, takes = { status: 'UPGRADE_REQUESTED' } }: Story) {
   const go = () => void (moment = { ...OLD, ...(moments.length > 1 ? moments.shift() : moments[0]) })
   go()
   return {
-    ...{ watch, calls, outage, pass, go },
+    watch,
+    calls,
+    outage,
+    pass,
+    go,
     answer: (given: unknown) => answer(given),
     /** The nodes are told late; the answer lets them go. */
     holdNodes() {

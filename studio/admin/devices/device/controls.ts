@@ -17,25 +17,34 @@ const only = (capability: string) => (value: string | number) => [[capability, v
 
 export const CONTROLS: readonly Control[] = [
   {
-    ...{ capability: 'brightness', label: () => 'Brightness', first: 0, range: { min: 0, max: 100, step: 1 } },
+    capability: 'brightness',
+    label: () => 'Brightness',
+    first: 0,
+    range: { min: 0, max: 100, step: 1 },
     commands: (value) => [
       ['power', Number(value) > 0],
       ['brightness', value],
     ],
   },
   {
-    ...{ capability: 'color_temp', label: () => 'Warmth (kelvin)', first: 2700 },
+    capability: 'color_temp',
+    label: () => 'Warmth (kelvin)',
+    first: 2700,
     range: { min: 2200, max: 6500, step: 100 },
     commands: only('color_temp'),
   },
   { capability: 'color_hex', label: () => 'Colour', first: '#ffffff', commands: only('color_hex') },
   {
-    ...{ capability: 'hvac_mode', label: () => 'Mode', first: '' },
+    capability: 'hvac_mode',
+    label: () => 'Mode',
+    first: '',
     options: ['off', 'auto', 'cool', 'heat', 'dry', 'fan'],
     commands: only('hvac_mode'),
   },
   {
-    ...{ capability: 'target_temperature', label: (value) => `Target ${value} °C`, first: 21 },
+    capability: 'target_temperature',
+    label: (value) => `Target ${value} °C`,
+    first: 21,
     range: { min: 16, max: 30, step: 0.5 },
     commands: only('target_temperature'),
   },

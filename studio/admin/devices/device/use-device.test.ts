@@ -42,7 +42,8 @@ test('a device that is found while its page waits is there', async () => {
   open()
   await vi.waitFor(() => expect(page.isNotFound).toBe(true))
   eventhub.emit('broadcast', {
-    ...{ channel_id: 'homeassistdevices:updates:lamp', event: 'homeassist_device' },
+    channel_id: 'homeassistdevices:updates:lamp',
+    event: 'homeassist_device',
     message: { device: { id: 'lamp' } },
   })
   await vi.waitFor(() => expect(page.record).toMatchObject({ value: lamp, error: null }))

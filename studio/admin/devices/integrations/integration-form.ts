@@ -33,7 +33,8 @@ export function fieldSections({ fields, sections = [] }: IntegrationDefinition):
   const groups = [
     { fields: fields.filter(({ section }) => !section) },
     ...sections.map(({ id, label, blurb }) => ({
-      ...{ label, blurb },
+      label,
+      blurb,
       fields: fields.filter(({ section }) => section === id),
     })),
     { fields: fields.filter(({ section }) => section && !known.has(section)) },

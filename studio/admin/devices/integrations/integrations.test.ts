@@ -25,11 +25,16 @@ test.each<[unknown, string]>([
 })
 
 const field = (id: string, type: IntegrationField['type'], more: Partial<IntegrationField> = {}) => ({
-  ...{ id, type, label: id },
+  id,
+  type,
+  label: id,
   ...more,
 })
 const BRIDGE: IntegrationDefinition = {
-  ...{ type: 'hue', label: 'Light bridge', blurb: '', auth: 'fields' },
+  type: 'hue',
+  label: 'Light bridge',
+  blurb: '',
+  auth: 'fields',
   sections: [
     { id: 'more', label: 'More' },
     { id: 'unused', label: 'Unused' },

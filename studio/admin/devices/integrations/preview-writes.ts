@@ -14,17 +14,34 @@ const KINDS: Readonly<Record<string, { label: string; signsIn?: true }>> = {
 const UNREACHABLE = 'connect: no route to host'
 const SAMPLES: readonly IntegrationRecord[] = [
   {
-    ...{ id: 'unifi-1', type: 'unifi', name: 'Office console', status: 'connected', detail: '', device_count: 20 },
-    ...{ managed_by: 'ui', config: { host: '192.168.1.2', protect_key: HELD, access_key: HELD } },
+    id: 'unifi-1',
+    type: 'unifi',
+    name: 'Office console',
+    status: 'connected',
+    detail: '',
+    device_count: 20,
+    managed_by: 'ui',
+    config: { host: '192.168.1.2', protect_key: HELD, access_key: HELD },
   },
   {
-    ...{ id: 'hue-1', type: 'hue', name: 'Hue bridge', status: 'error', device_count: 0 },
+    id: 'hue-1',
+    type: 'hue',
+    name: 'Hue bridge',
+    status: 'error',
+    device_count: 0,
     detail: `dial tcp 192.168.1.3:443: ${UNREACHABLE}`,
-    ...{ managed_by: 'ui', config: { host: '192.168.1.3', app_key: HELD } },
+    managed_by: 'ui',
+    config: { host: '192.168.1.3', app_key: HELD },
   },
   {
-    ...{ id: 'zigbee-cfg', type: 'zigbee', name: 'Zigbee radio', status: 'connected', detail: '', device_count: 14 },
-    ...{ managed_by: 'config', config: { broker: 'localhost:1883', base_topic: 'zigbee2mqtt', password: HELD } },
+    id: 'zigbee-cfg',
+    type: 'zigbee',
+    name: 'Zigbee radio',
+    status: 'connected',
+    detail: '',
+    device_count: 14,
+    managed_by: 'config',
+    config: { broker: 'localhost:1883', base_topic: 'zigbee2mqtt', password: HELD },
   },
 ]
 
@@ -82,7 +99,11 @@ export function createPreviewWrites(wait = pause) {
       }
       const kind = Object.hasOwn(KINDS, type) ? KINDS[type] : undefined
       const record: IntegrationRecord = {
-        ...{ id: `${type}-new-${++made}`, type, name: name || (kind?.label ?? type), detail: '', managed_by: 'ui' },
+        id: `${type}-new-${++made}`,
+        type,
+        name: name || (kind?.label ?? type),
+        detail: '',
+        managed_by: 'ui',
         ...(kind?.signsIn ? { status: 'unauthorized', device_count: 0 } : { status: 'connected', device_count: 3 }),
         config: { ...config },
       }

@@ -124,7 +124,15 @@ export function useIntegrationDialog({ integration, saved, service = integration
   })
 
   return {
-    ...{ stage, catalog, definition, name, typed, busy, error, authorizeUrl, polls },
+    stage,
+    catalog,
+    definition,
+    name,
+    typed,
+    busy,
+    error,
+    authorizeUrl,
+    polls,
     isComplete: computed(() => definition.value !== null && isComplete(definition.value, typed.value)),
     /** What is typed and not sent. */
     unsent: (): LeftIntegration | undefined =>

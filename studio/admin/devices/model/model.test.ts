@@ -57,10 +57,15 @@ test('chips say what counts, and nothing about values that are not there', () =>
   const chips = (state: object) =>
     stateChips(device('a', { state })).map(({ label, tone }) => `${label} ${tone}`.trim())
   expect(chips({ battery: 9.6, water_leak: false, smoke: 1, power: true, temperature: 4.25, contact: false })).toEqual([
-    ...['Closed', 'smoke detected is-danger', 'On is-on', '4.3 °C', '10% is-danger'],
+    'Closed',
+    'smoke detected is-danger',
+    'On is-on',
+    '4.3 °C',
+    '10% is-danger',
   ])
   expect(chips({ temperature: null, hvac_mode: '', humidity: 'n/a', battery: 20, unknown: 5 })).toEqual([
-    ...['n/a', '20% ha-muted'],
+    'n/a',
+    '20% ha-muted',
   ])
 })
 

@@ -42,7 +42,8 @@ afterEach(() => {
 const open = (): Home => scope.run(() => useHome({ onReport }))!
 const report = (id: string, state: object, more: object = {}) =>
   eventhub.emit('broadcast', {
-    ...{ channel_id: 'homeassistdevices:updates:all', event: 'homeassist_device' },
+    channel_id: 'homeassistdevices:updates:all',
+    event: 'homeassist_device',
     message: { device: device(id, { state }), capability: 'power', value: true, changed: true, at: 1, ...more },
   })
 const stateOf = (home: Home, id: string) => home.devices.find((one) => one.id === id)?.state

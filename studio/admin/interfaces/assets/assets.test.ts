@@ -70,8 +70,13 @@ test('directories between those with files, and the newest file below each', () 
   const now = Math.floor(Date.now() / 1000)
   const bucket = (key: string, ago: number) => ({ key, modified: { value: now - ago } })
   const buckets = [
-    ...[bucket('/', 0), bucket('', 0), bucket('/public/b.c/deep', 86_400), bucket('/public/b.c/deep/er', 7200)],
-    ...[bucket('/public/constructor', -600), bucket('/public/Z', -7200), bucket('/public/b', 60)],
+    bucket('/', 0),
+    bucket('', 0),
+    bucket('/public/b.c/deep', 86_400),
+    bucket('/public/b.c/deep/er', 7200),
+    bucket('/public/constructor', -600),
+    bucket('/public/Z', -7200),
+    bucket('/public/b', 60),
     bucket('/public/../c', 0),
   ]
   const directories = readDirectories({ directories: { buckets } })

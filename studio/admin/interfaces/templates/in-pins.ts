@@ -56,7 +56,11 @@ export function pinsToStore(template: Row, changed: Defaults): TemplateInPin[] {
 
 const PINS = ['custom_out_pins', 'function_return_pins', 'event_pins']
 const FIELDS = [
-  ...['name', 'event', 'unsaved.event', 'blueprint_guid', 'blueprint_title'],
+  'name',
+  'event',
+  'unsaved.event',
+  'blueprint_guid',
+  'blueprint_title',
   ...PINS.flatMap((name) => [name, `unsaved.${name}`]),
   'pre_custom_out_pins',
 ]

@@ -13,15 +13,23 @@ export interface TemplateType {
 /** The kinds of templates that can be made, in the order in which they are offered. */
 export const TEMPLATE_TYPES: readonly TemplateType[] = [
   {
-    ...{ type: 'web', title: 'Web Template', icon: CodeXml, needs: 'webPages' },
+    type: 'web',
+    title: 'Web Template',
+    icon: CodeXml,
+    needs: 'webPages',
     description: 'Layouts and shared partials for web pages',
   },
   {
-    ...{ type: 'uistate', title: 'UI State Template', icon: Layers },
+    type: 'uistate',
+    title: 'UI State Template',
+    icon: Layers,
     description: 'Front-end state applications templates',
   },
   {
-    ...{ type: 'ui', title: 'UI Component Template', icon: PanelsTopLeft, needs: 'uiComponents' },
+    type: 'ui',
+    title: 'UI Component Template',
+    icon: PanelsTopLeft,
+    needs: 'uiComponents',
     description: 'Front-end uicomponent applications templates',
   },
   { type: 'login', title: 'Login Template', icon: LogIn, description: 'Customize authentication interfaces' },

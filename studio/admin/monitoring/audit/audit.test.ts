@@ -19,7 +19,10 @@ test.each<[string, Row, string[]]>([
   [
     'a blocked address, with what to allow',
     entry('blocked_outbound_request', {
-      ...{ host: 'h.internal', action_type: 'call', action_guid: 'a', blueprint_guid: 'b' },
+      host: 'h.internal',
+      action_type: 'call',
+      action_guid: 'a',
+      blueprint_guid: 'b',
       allowlist_entries: ['h.internal', '10.0.0.1'],
     }),
     [

@@ -17,11 +17,15 @@ const METHODS: Readonly<Record<string, string>> = {
 
 const none = html``
 const node = (width: string): TableColumn => ({
-  ...{ name: 'node', as: 'Node', width },
+  name: 'node',
+  as: 'Node',
+  width,
   render: (value) => muted(value) || none,
 })
 const time = (as: string, width: string): TableColumn => ({
-  ...{ name: '_meta.created', as, width },
+  name: '_meta.created',
+  as,
+  width,
   render: (seconds) => (numberOf(seconds) ? html`${Format.dateTime(numberOf(seconds))}` : none),
 })
 
@@ -63,8 +67,18 @@ export const auditLog: TableProps = {
   defaultSort: '_meta.created:desc',
   searchConfig: { fields: logFields },
   searchFields: [
-    ...['event^5', 'name', 'username', 'type', 'node'],
-    ...['data.host', 'data.url', 'data.reason', 'data.storage', 'data.ip', 'data.username', 'payload'],
+    'event^5',
+    'name',
+    'username',
+    'type',
+    'node',
+    'data.host',
+    'data.url',
+    'data.reason',
+    'data.storage',
+    'data.ip',
+    'data.username',
+    'payload',
   ],
   columns: [
     { name: 'event', as: 'Event', width: '68%', render: (_, entry, host) => eventCell(entry, host) || none },
@@ -83,7 +97,10 @@ export const auditedRequests: TableProps = {
   searchFields: ['method', 'url', 'host', 'action_guid', 'blueprint_guid', 'action_type', 'node'],
   columns: [
     {
-      ...{ name: 'method', as: 'Method', width: '8%', convert: 'audited-request-method' },
+      name: 'method',
+      as: 'Method',
+      width: '8%',
+      convert: 'audited-request-method',
       render(value) {
         const method = textOf(value)
         return method ? html`<bdi class="badge ${METHODS[method]}">${method}</bdi>` : none
@@ -91,7 +108,9 @@ export const auditedRequests: TableProps = {
     },
     { name: 'url', as: 'Destination', width: '44%', render: (_, entry) => destinationCell(entry) || none },
     {
-      ...{ name: 'action_type', as: 'Block', width: '16%' },
+      name: 'action_type',
+      as: 'Block',
+      width: '16%',
       render: (type, entry, host) => (textOf(type) && blockReference(entry, host)) || none,
     },
     node('12%'),

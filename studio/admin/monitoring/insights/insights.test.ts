@@ -3,7 +3,11 @@ import { applyFilters, formatDuration, formatNumber, getDurationClass, processRe
 
 const NOW = Date.UTC(2027, 0, 2, 12, 30) / 1000
 const request = (method: string | undefined, uri: string | undefined, more: object = {}, hoursAgo = 0.5) => ({
-  ...{ method, uri, status_code: 200, duration: 10, _meta: { created: NOW - hoursAgo * 3600 } },
+  method,
+  uri,
+  status_code: 200,
+  duration: 10,
+  _meta: { created: NOW - hoursAgo * 3600 },
   ...more,
 })
 

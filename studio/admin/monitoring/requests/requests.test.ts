@@ -54,7 +54,12 @@ it.each([
 
 it('writes sizes as short as they can be', () => {
   expect([undefined, 0, 1023, 1024, 1536, 1_048_576].map(facts.formatBytes)).toEqual([
-    ...['', '0 B', '1023 B', '1 KB', '1.5 KB', '1 MB'],
+    '',
+    '0 B',
+    '1023 B',
+    '1 KB',
+    '1.5 KB',
+    '1 MB',
   ])
 })
 
@@ -74,7 +79,12 @@ it.each([
 
 it('tells who a user is, and no secret', () => {
   const user = {
-    ...{ username: 'ines', salt: 'x', password: 'x', email: '', is_active: false, last_activity_date: 0 },
+    username: 'ines',
+    salt: 'x',
+    password: 'x',
+    email: '',
+    is_active: false,
+    last_activity_date: 0,
     customer_scopes: ['orders', '*'],
     settings: [
       { key: 'setting_edit_blueprints', value: 'on' },

@@ -28,7 +28,11 @@ type Words = Pick<UsageChart, 'title' | 'description' | 'emptyMessage' | 'loadin
 
 /** A chart of days, with its average. */
 const daily = (id: string, metric: Metric, dataKeys: readonly SeriesDescription[], words: Words): UsageChart => ({
-  ...{ id, metric, dataKeys, period: 'day', showAverage: true },
+  id,
+  metric,
+  dataKeys,
+  period: 'day',
+  showAverage: true,
   ...words,
 })
 

@@ -51,7 +51,11 @@ export const queryOf = (
   { back, unit, key_format }: Pick<ChartSpan, 'back' | 'unit' | 'key_format'>,
   match_labels: Record<string, string>,
 ): ClusterStatsQuery & { match_labels: Record<string, string> } => ({
-  ...{ metric, from: secondsFromNow(-back, unit), to: secondsFromNow(), key_format, match_labels },
+  metric,
+  from: secondsFromNow(-back, unit),
+  to: secondsFromNow(),
+  key_format,
+  match_labels,
 })
 
 /** The colours that every cluster's workers have; others follow. */

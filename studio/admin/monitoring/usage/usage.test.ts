@@ -50,8 +50,12 @@ const refuse = (code: string) => () => {
   throw new Error(code)
 }
 const bucket = (key: number, value: number) => ({
-  ...{ key, key_as_string: `${key}:00` },
-  ...{ total_sum: { value }, total_avg: { value }, total_max: { value }, total_min: { value } },
+  key,
+  key_as_string: `${key}:00`,
+  total_sum: { value },
+  total_avg: { value },
+  total_max: { value },
+  total_min: { value },
 })
 const series = (host: string, values: number[]) => [
   { labels: { host, worker: 'go' }, data: values.map((v, i) => bucket(i, v)) },

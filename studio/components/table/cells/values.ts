@@ -20,8 +20,13 @@ import { badge, code, faint, icon, kindStyle, type Tone } from './draw'
 const METHODS: Record<string, Tone> = { put: 'purple', delete: 'bad', get: 'info', post: 'ok' }
 const AUDITED_METHODS: Record<string, Tone> = { PUT: 'purple', DELETE: 'bad', GET: 'info', POST: 'ok' }
 const CODES: Record<string, Tone> = {
-  ...{ 200: 'ok', 201: 'info', 300: 'purple' },
-  ...{ 401: 'bad', 402: 'bad', 403: 'bad', 500: 'bad' },
+  200: 'ok',
+  201: 'info',
+  300: 'purple',
+  401: 'bad',
+  402: 'bad',
+  403: 'bad',
+  500: 'bad',
 }
 
 const STATES: Record<string, { text: string; look: string; shape: Component }> = {

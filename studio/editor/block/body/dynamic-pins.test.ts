@@ -6,7 +6,8 @@ import { block } from '../../ground/test-blocks'
 import { updateDynamicPins } from './dynamic-pins'
 
 const dynamic = block('a', {
-  ...{ type: 'value_default_dynamic', value: 'order:{id:number}' },
+  type: 'value_default_dynamic',
+  value: 'order:{id:number}',
   custom_pins: [{ id: 'dynamic-sku', type: 'value', state: 'sku' }],
 })
 

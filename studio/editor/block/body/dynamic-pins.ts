@@ -25,7 +25,9 @@ export async function updateDynamicPins(guid: string, step: Step, options: Dynam
   if (!block || block.value !== key) return
   const pins = recordsIn(isObject(answer) && answer.pins)
   const pinOf = ({ id, type }: Record<string, unknown>): PinDef => ({
-    ...{ id: `dynamic-${id}`, type: String(type), state: String(id) },
+    id: `dynamic-${id}`,
+    type: String(type),
+    state: String(id),
   })
   const custom_pins = pins.map(pinOf)
   if (JSON.stringify(custom_pins) !== JSON.stringify(block.custom_pins ?? []))

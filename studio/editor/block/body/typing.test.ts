@@ -36,8 +36,13 @@ function setUp(canEdit = true) {
   })
   const app = createApp(Body)
   const drafts = {
-    ...{ updateActionWithData, keepField() {}, dropField() {} },
-    ...{ typedBefore: new Map(), keepTyped() {}, dropTyped() {}, leaveTyped() {} },
+    updateActionWithData,
+    keepField() {},
+    dropField() {},
+    typedBefore: new Map(),
+    keepTyped() {},
+    dropTyped() {},
+    leaveTyped() {},
   }
   const presence = { typedInto() {} }
   const notify = ({ text }: Notice) => notices.push(text!)
@@ -55,7 +60,11 @@ function setUp(canEdit = true) {
     await nextTick()
   }
   return {
-    ...{ blocks, notices, writes, page, type },
+    blocks,
+    notices,
+    writes,
+    page,
+    type,
     async open(): Promise<HTMLInputElement> {
       page.querySelector<HTMLElement>('.literal')!.click()
       await nextTick()

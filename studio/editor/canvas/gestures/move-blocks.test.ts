@@ -12,7 +12,10 @@ function setUp({ canEdit = true, zoom = 1 } = {}) {
   const blocks = createBlocks()
   const selection = createSelection()
   const shapes = createShapes({
-    ...{ blocks, isAlone: () => false, coreVersion: () => 0, textWidth: () => 100 },
+    blocks,
+    isAlone: () => false,
+    coreVersion: () => 0,
+    textWidth: () => 100,
     typeOf: () => type([], []),
   })
   const scene = createScene({ blocks, shapes, changed() {}, moved() {} })
@@ -23,7 +26,8 @@ function setUp({ canEdit = true, zoom = 1 } = {}) {
   ])
   const written = new Map<string, Position>()
   const gesture = createMoveBlocks({
-    ...{ scene, selection },
+    scene,
+    selection,
     camera: { view: { x: 0, y: 0, zoom } },
     canEdit: () => canEdit,
     updateActionPositionBulk: (places) => places.forEach((place, guid) => written.set(guid, place)),

@@ -67,13 +67,11 @@ function setUp() {
     const isPending = (guid: string) => pending.includes(guid)
     const readBetweenWrites = <T>(read: () => Promise<T>) => read()
     const drafts = {
-      ...{
-        drain: async () => true,
-        isPending,
-        putBackKept: async (reading: () => Promise<unknown>) => void (await reading()),
-        putBackTyped: async () => {},
-        readBetweenWrites,
-      },
+      drain: async () => true,
+      isPending,
+      putBackKept: async (reading: () => Promise<unknown>) => void (await reading()),
+      putBackTyped: async () => {},
+      readBetweenWrites,
       validation: emptyValidationState(),
     }
     const subscribe = async (channel: string) => void cluster.heard.push(channel)

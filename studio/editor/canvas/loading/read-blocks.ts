@@ -13,9 +13,19 @@ type ReadOptions = Pick<Foundation, 'blocks' | 'cluster' | 'types' | 'isReadOnly
 
 /** Types that many edits need at once, whatever the blueprint holds. */
 const DEFAULT_TYPES = [
-  ...['object_field_getter_multiple', 'object_update_fields', 'object_new_fields', 'state_text', 'number_default'],
-  ...['float_default', 'date_currentdate', 'value_default', 'array_values_default', 'storage', 'user_current'],
-  ...['user_host_url', 'function_custom_execute'],
+  'object_field_getter_multiple',
+  'object_update_fields',
+  'object_new_fields',
+  'state_text',
+  'number_default',
+  'float_default',
+  'date_currentdate',
+  'value_default',
+  'array_values_default',
+  'storage',
+  'user_current',
+  'user_host_url',
+  'function_custom_execute',
 ]
 
 /**

@@ -44,13 +44,18 @@ function setUp() {
   requests.customHost = ClusterRest.customHost = HOST
   const nothing = async () => true
   const auth = createAuth({
-    ...{ rest: requests, hub, storage: () => sessionStorage, demoHost: '' },
+    rest: requests,
+    hub,
+    storage: () => sessionStorage,
+    demoHost: '',
     sessions: { get: async () => null, save: nothing, remove: nothing },
     clusters: { remember: async () => {}, forget: async () => {} },
     lastUsers: { note() {}, find: () => null, forget() {} },
   })
   const socket = createClusterSocket({
-    ...{ rest: requests, auth, hub },
+    rest: requests,
+    auth,
+    hub,
     page: { isAtStart: () => false, goToStart() {}, loadStart() {} },
     open(_address, events) {
       due.push(events.open)
@@ -96,7 +101,11 @@ function setUp() {
     },
     open(address: string) {
       const ground = createFoundation({
-        ...{ cluster: socket, hub, auth, colors: () => ({}), embedPreview: false },
+        cluster: socket,
+        hub,
+        auth,
+        colors: () => ({}),
+        embedPreview: false,
         coreVersion: info.getVersionNumber,
       })
       const drafts = {

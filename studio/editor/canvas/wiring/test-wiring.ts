@@ -48,7 +48,13 @@ export function setUpWiring(types: Record<string, ActionTypeDefinition>, records
     }),
   }
   const wiring = createWiring({
-    ...{ blocks, shapes, selection: createSelection(), drafts, notify, setHelpText: help, removeHelpText: vi.fn() },
+    blocks,
+    shapes,
+    selection: createSelection(),
+    drafts,
+    notify,
+    setHelpText: help,
+    removeHelpText: vi.fn(),
     state: { grid_size: 32 } as never,
     hub: hub as never,
     colors: () => ({}),
@@ -69,7 +75,16 @@ export function setUpWiring(types: Record<string, ActionTypeDefinition>, records
   })
 
   return {
-    ...{ blocks, hub, layers, scene, wiring, drafts, steps, help, notify, may },
+    blocks,
+    hub,
+    layers,
+    scene,
+    wiring,
+    drafts,
+    steps,
+    help,
+    notify,
+    may,
     isHighlighting: () => thinning.some((isShown) => isShown()),
     record: (guid: string) => blocks.records.get(guid)!,
     markOf,

@@ -67,13 +67,21 @@ export function createWiring(options: WiringOptions) {
   const join = (dragged: PinEnd, target: PinEnd): boolean =>
     [dragged, target].every(leavesRoom) && chainPins(dragged, target)
   const dragWire = createDragWire({
-    ...{ ...options, scene, redraw, endAt, chainPins: join },
+    ...options,
+    scene,
+    redraw,
+    endAt,
+    chainPins: join,
     offered: offered.tell,
     missed: missed.tell,
   })
   const connectMode = createConnectMode(options)
   const pinPress = createPinPress({
-    ...{ ...options, ...disconnect, endAt, dragWire, connectMode },
+    ...options,
+    ...disconnect,
+    endAt,
+    dragWire,
+    connectMode,
     join,
     highlight: highlight.toggle,
     explain: (end) => (end ? hub.emit('bp-action-tooltip:open', end) : hub.emit('bp-action-tooltip:close')),
@@ -96,7 +104,12 @@ export function createWiring(options: WiringOptions) {
     return !refusal
   }
   const createAction = createCreateAction({
-    ...{ ...options, ...drafts, ...types, scene, chainPins, coming },
+    ...options,
+    ...drafts,
+    ...types,
+    scene,
+    chainPins,
+    coming,
     created: created.tell,
   })
   const removeActions = createRemoveActions(options)
@@ -112,8 +125,17 @@ export function createWiring(options: WiringOptions) {
 
   return {
     addPin: createAddPin({ ...options, endAt }),
-    ...{ endAt, chainPins, connectByKey, disconnectPin, disconnectPins, clearPin, createAction, removeActions },
-    ...{ dragged, dragNearestActionGuid, resetDragging },
+    endAt,
+    chainPins,
+    connectByKey,
+    disconnectPin,
+    disconnectPins,
+    clearPin,
+    createAction,
+    removeActions,
+    dragged,
+    dragNearestActionGuid,
+    resetDragging,
     /** Draws a wire from a pin to a point, where it stays until somebody resets it. */
     drawLoose: dragWire.start,
     /** A pin that waits for another, and whether this one would do. */

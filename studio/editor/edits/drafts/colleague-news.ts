@@ -207,7 +207,9 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
   }
 
   return {
-    ...{ nameOf, validationName, tellAll },
+    nameOf,
+    validationName,
+    tellAll,
 
     hearReplaced({ message }: BroadcastMessage): void {
       if (!isObject(message) || message.to !== username() || !Array.isArray(message.blocks)) return

@@ -10,8 +10,13 @@ import { testGround } from '../../ground/test-ground'
 import { createDrafts } from './drafts'
 
 const definition = (html: string, more: Partial<ActionTypeDefinition> = {}) => ({
-  ...{ type: 'component_card', _meta: { update_hash: html }, html, attributes: [], styling: [] },
-  ...{ contents: [{ content: 'body', element: 'body' }], ...more },
+  type: 'component_card',
+  _meta: { update_hash: html },
+  html,
+  attributes: [],
+  styling: [],
+  contents: [{ content: 'body', element: 'body' }],
+  ...more,
 })
 const CARD = '<p bp-element="main"><b bp-element="body"></b></p>'
 const title = (value: string, more: object = {}) => ({ element: 'main', key: 'title', type: 'value', value, ...more })
@@ -46,7 +51,13 @@ async function setUp() {
   blocks.put([components.rebuilt(block('a', card)), block('b', { out_pins: [wire('a', 'o', 'body')] })])
   const shown = (guid = 'a') => blocks.records.get(guid)!
   return {
-    ...{ blocks, components, drafts, journal, written, shown, types },
+    blocks,
+    components,
+    drafts,
+    journal,
+    written,
+    shown,
+    types,
     edit: (fields: Partial<ActionRecord>) => drafts.updateActionWithData({ ...shown(), ...fields }),
     pins: (guid = 'a') => shown(guid).custom_pins?.map(({ id }) => id),
     undo: createUndo({ ...ground, journal, drafts }),

@@ -51,8 +51,21 @@ function setUp(mayEdit = true) {
       message: records.map((record) => ({ method, data: { blueprint_guid: 'bp', ...record } })),
     })
   return {
-    ...{ blocks, cluster, drafts, hub, journal, notices, requests, said, state, user, edit, hear },
-    ...{ selection: ground.selection, shapes: ground.shapes, types: ground.types },
+    blocks,
+    cluster,
+    drafts,
+    hub,
+    journal,
+    notices,
+    requests,
+    said,
+    state,
+    user,
+    edit,
+    hear,
+    selection: ground.selection,
+    shapes: ground.shapes,
+    types: ground.types,
     readAgain: (asked?: ReturnType<typeof getActions>) =>
       getActions('bp', { ...ground, isPending: drafts.isPending }, asked),
     undo: createUndo({ ...ground, journal, drafts }),

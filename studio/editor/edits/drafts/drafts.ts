@@ -41,7 +41,10 @@ export function createDrafts(options: DraftsOptions) {
 
   const validation = reactive(emptyValidationState())
   const kept = createKeptEdits({
-    ...{ host, user, username: username(), blueprint: () => state.blueprint?._meta.guid },
+    host,
+    user,
+    username: username(),
+    blueprint: () => state.blueprint?._meta.guid,
     sender: () => options.cluster.websocket_id,
   })
   const late = createLateWrites({ state, kept })
@@ -56,12 +59,26 @@ export function createDrafts(options: DraftsOptions) {
   const held = createHeldBlocks({ ...options, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
   const broadcasts = createBroadcasts({
-    ...{ ...options, ...edits, ...held, validation, writes, late, authors, news, changedElsewhere },
-    ...{ askedBlocks, lifetime },
+    ...options,
+    ...edits,
+    ...held,
+    validation,
+    writes,
+    late,
+    authors,
+    news,
+    changedElsewhere,
+    askedBlocks,
+    lifetime,
   })
   const activation = createActivation({ ...options, ...edits })
   const storing = createStoreAction({
-    ...{ ...options, ...edits, askedBlocks, isAtHome, isConnected: () => isConnected, isOpen: () => isOpen },
+    ...options,
+    ...edits,
+    askedBlocks,
+    isAtHome,
+    isConnected: () => isConnected,
+    isOpen: () => isOpen,
   })
   const forgetSettled = (_: unknown, before: readonly string[]) =>
     kept.forget(before.filter((guid) => !writes.isPending(guid)))
@@ -150,8 +167,15 @@ export function createDrafts(options: DraftsOptions) {
     broadcastRemoved: news.hearRemoved,
     broadcastRestored: news.hearRestored,
     ...createPutBack({
-      ...{ ...options, ...edits, ...news, askedBlocks, kept, late, left },
-      ...{ noteGone: broadcasts.noteGone, isOpen: () => isOpen },
+      ...options,
+      ...edits,
+      ...news,
+      askedBlocks,
+      kept,
+      late,
+      left,
+      noteGone: broadcasts.noteGone,
+      isOpen: () => isOpen,
     }),
     validation,
     isLosing,

@@ -164,7 +164,9 @@ test('of a paste that a crash cut short nothing stays, also what the cluster mak
   await crash()
   const next = await open([a, pasted('before', 1), pasted('x', 1), pasted('y', 2)])
   await next.drafts.broadcastUnsaved({
-    ...{ channel_id: '', event: 'guid-unsaved', websocket_id: 'mine' },
+    channel_id: '',
+    event: 'guid-unsaved',
+    websocket_id: 'mine',
     message: { method: 'created', data: pasted('late', 3) },
   } as never)
   await next.drafts.drain()

@@ -48,7 +48,9 @@ async function openWindow(username: string) {
   const close = () => (drafts.dispose(), cluster.closeConnection())
   opened.push({ close })
   return {
-    ...{ blocks, drafts, close },
+    blocks,
+    drafts,
+    close,
     guids: [...blocks.records.keys()],
     edit: (guid: string, value: unknown, field: Field = 'note') =>
       drafts.updateActionWithData({ ...blocks.records.get(guid)!, [field]: value } as ActionRecord),

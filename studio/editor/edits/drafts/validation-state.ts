@@ -39,8 +39,13 @@ type Docs = readonly ActionRecord[]
 type Findings = readonly ValidationFinding[]
 
 export const emptyValidationState = (): ValidationState => ({
-  ...{ marks: new Map(), held: new Set(), unreadable: false, isForbidden: false },
-  ...{ dropped: [], groups: new Map(), nextGroup: 1 },
+  marks: new Map(),
+  held: new Set(),
+  unreadable: false,
+  isForbidden: false,
+  dropped: [],
+  groups: new Map(),
+  nextGroup: 1,
 })
 
 export const heldGuids = ({ held }: ValidationState): string[] => [...held]

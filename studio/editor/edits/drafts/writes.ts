@@ -375,6 +375,9 @@ export type Writes = ReturnType<typeof createWrites>
 
 /** A block whose removal was saved, and so took its wires off all others. */
 const asGone = (copy: ActionRecord): ActionRecord => ({
-  ...{ ...copy, modified_user: undefined, is_removed: true },
-  ...{ in_pins: [], out_pins: [] },
+  ...copy,
+  modified_user: undefined,
+  is_removed: true,
+  in_pins: [],
+  out_pins: [],
 })

@@ -46,7 +46,9 @@ function setUp(flows: string, blocks: Record<string, Partial<ActionRecord>>) {
   }
   const get = (guid: string) => records.get(guid)!
   return {
-    ...{ get, edit, scenery },
+    get,
+    edit,
+    scenery,
     connect: (flow: string) => edit(...connect(flow)),
     change: (guid: string, fields: Partial<ActionRecord>) => edit({ ...get(guid), ...fields }),
     returned: (guid: string) => idsOf(get(guid).function_return_pins as PinDef[]),
@@ -57,14 +59,18 @@ function setUp(flows: string, blocks: Record<string, Partial<ActionRecord>>) {
 
 const trigger = { type: 'trigger_custom_function', event: 'total' }
 const calls = (guid: string, fields: Partial<ActionRecord> = {}) => ({
-  ...{ type: 'function_custom_execute', function: { _meta: { guid }, event: 'total' } },
+  type: 'function_custom_execute',
+  function: { _meta: { guid }, event: 'total' },
   ...fields,
 })
 
 /** A flow with a loop in its middle and two ends, and somebody who calls it. */
 const twoEnds = () =>
   setUp('start > if, if > step, step > if, if > one, if > other', {
-    ...{ start: trigger, if: {}, step: {}, call: calls('start') },
+    start: trigger,
+    if: {},
+    step: {},
+    call: calls('start'),
     one: { type: 'function_return', custom_pins: pins('b 10') },
     other: { type: 'function_return', custom_pins: pins('b 10') },
   })
@@ -86,7 +92,10 @@ test('what one return gives, the function gives on all of its ends and to all of
 
 test('a return joins with its pins and leaves without them, wherever the flow is cut', () => {
   const { connect, edit, get, returned, taken, given } = setUp('start > step', {
-    ...{ start: trigger, step: {}, call: calls('start'), end: { type: 'function_return', custom_pins: pins('a') } },
+    start: trigger,
+    step: {},
+    call: calls('start'),
+    end: { type: 'function_return', custom_pins: pins('a') },
   })
   connect('step > end')
   expect([returned('start'), given('call')]).toEqual(['a', 'a'])
@@ -97,7 +106,9 @@ test('a return joins with its pins and leaves without them, wherever the flow is
 
 test('functions that share a return give the same', () => {
   const { connect, change, returned } = setUp('first > end, second > own', {
-    ...{ first: trigger, second: trigger, end: { type: 'function_return', custom_pins: pins('a') } },
+    first: trigger,
+    second: trigger,
+    end: { type: 'function_return', custom_pins: pins('a') },
     own: { type: 'function_return', custom_pins: pins('b') },
   })
   connect('second > end')
@@ -107,7 +118,8 @@ test('functions that share a return give the same', () => {
 
 test('a return that draws a component has the pin for it already', () => {
   const { connect, returned, taken } = setUp('start > one', {
-    ...{ start: trigger, one: { type: 'function_return', custom_pins: pins('a') } },
+    start: trigger,
+    one: { type: 'function_return', custom_pins: pins('a') },
     draw: { type: 'uicomponent_foreach_return' },
   })
   connect('start > draw')
@@ -142,11 +154,13 @@ test('a parameter that is taken away takes the wires of its callers along', () =
 
 test('so does a returned value that is taken away, on every return of the function', () => {
   const { change, get } = setUp('start > if, if > one, if > other', {
-    ...{ start: trigger, if: {} },
+    start: trigger,
+    if: {},
     value: { out_pins: [wire('one', 'value', 'rate'), wire('other', 'value', 'rate'), wire('other', 'value', 'name')] },
     one: { type: 'function_return', custom_pins: pins('rate name'), in_pins: [wire('value', 'value', 'rate')] },
     other: {
-      ...{ type: 'function_return', custom_pins: pins('rate name') },
+      type: 'function_return',
+      custom_pins: pins('rate name'),
       in_pins: [wire('value', 'value', 'rate'), wire('value', 'value', 'name')],
     },
     call: calls('start', { out_pins: [wire('sink', 'rate', 'value'), wire('sink', 'name', 'text')] }),
@@ -178,7 +192,9 @@ test('callers show the new name of a renamed function', () => {
 /** A loop that is about to call a function. */
 function loop(called: string, loopFields: Partial<ActionRecord> = {}) {
   const world = setUp('', {
-    ...{ start: trigger, plain: calls('start'), each: { type: 'function_foreach', ...loopFields } },
+    start: trigger,
+    plain: calls('start'),
+    each: { type: 'function_foreach', ...loopFields },
     run: calls(called, { type: 'function_custom_execute_from_trigger' }),
   })
   const calling = (guid: string): WireEntry => wire(guid, 'execute_function', 'execute_function', 'execute_function')

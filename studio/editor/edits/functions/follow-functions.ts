@@ -30,8 +30,18 @@ export interface Followed {
 
 /** Fields that say something about functions. From any other nothing follows. */
 const TELLING = [
-  ...['in_pins', 'out_pins', 'custom_pins', 'custom_out_pins', 'pre_custom_out_pins', 'function_return_pins'],
-  ...['function', 'event', 'is_public', 'bp_field_type', 'bp_fields', 'tmp_pin_out'],
+  'in_pins',
+  'out_pins',
+  'custom_pins',
+  'custom_out_pins',
+  'pre_custom_out_pins',
+  'function_return_pins',
+  'function',
+  'event',
+  'is_public',
+  'bp_field_type',
+  'bp_fields',
+  'tmp_pin_out',
 ]
 
 const wiredBy = (block: ActionRecord | undefined, isMeant: (type: unknown) => boolean): string[] =>
@@ -111,7 +121,7 @@ interface News {
 function updateCallerFunctions(plan: Plan, trigger: ActionRecord, news: News): void {
   const { now, set } = plan
   const { event, function_return_pins: results = [], is_public } = trigger
-  for (const caller of [...now.records.values()]) {
+  for (const caller of Array.from(now.records.values())) {
     if (caller.function?._meta?.guid !== trigger._meta.guid || caller.is_removed) continue
     set(caller._meta.guid, {
       ...(news.parameters && event && { custom_pins: parameterPins(trigger, caller, now) }),

@@ -52,7 +52,10 @@ async function openWindow(username: string, blueprint: string) {
   windows.push({ close })
   const get = (guid: string) => blocks.records.get(guid)!
   return {
-    ...{ blocks, drafts, notices, get },
+    blocks,
+    drafts,
+    notices,
+    get,
     change: (guid: string, fields: Partial<ActionRecord>) => drafts.updateActionWithData({ ...get(guid), ...fields }),
     wire(from: string, to: string, type: string): void {
       const pin = { id: type, type }
@@ -71,7 +74,10 @@ test('two people change one function in the same moment: its pins get in step', 
   const [end] = mine.get(start).function_return_guids as string[]
   const guid = mine.get(end!).in_pins.find(({ type }) => type === 'flow')!.action_guid!
   const added = await theirs.drafts.storeAction({
-    ...{ type: 'function_return', custom_pins: [{ id: 'reason', type: 'value' }], in_pins: [], out_pins: [] },
+    type: 'function_return',
+    custom_pins: [{ id: 'reason', type: 'value' }],
+    in_pins: [],
+    out_pins: [],
   })
   await vi.waitFor(() => expect(mine.get(added!._meta.guid)).toBeDefined())
 

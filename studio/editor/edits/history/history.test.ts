@@ -32,13 +32,18 @@ async function openEditor(username: string) {
   const blocks = createBlocks()
   const { state, isReadOnly } = createState(false)
   const ground = {
-    ...{ blocks, cluster, hub, state, isReadOnly, panels: [], username: () => username, userId: () => username },
-    ...{
-      canEdit: () => true,
-      canSave: () => true,
-      mayEdit: () => true,
-      notify: ({ text }: Notice) => notices.push(text!),
-    },
+    blocks,
+    cluster,
+    hub,
+    state,
+    isReadOnly,
+    panels: [],
+    username: () => username,
+    userId: () => username,
+    canEdit: () => true,
+    canSave: () => true,
+    mayEdit: () => true,
+    notify: ({ text }: Notice) => notices.push(text!),
     types: {
       types: {},
       getAllTypeValues: () => new Map(),
@@ -71,7 +76,13 @@ async function openEditor(username: string) {
   open.push(close)
   const block = (guid: string) => blocks.records.get(guid)!
   return {
-    ...{ journal, drafts, history, notices, block, leave, close },
+    journal,
+    drafts,
+    history,
+    notices,
+    block,
+    leave,
+    close,
     guids: [...blocks.records.keys()],
     edit: (guid: string, fields: Partial<ActionRecord>) =>
       drafts.updateActionWithData({ ...block(guid), ...fields } as ActionRecord),

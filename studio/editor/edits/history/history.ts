@@ -50,8 +50,13 @@ export function createHistory(options: HistoryOptions) {
 
   return {
     ...createUndo(options),
-    ...{ save, savingActions, reset, resettingActions },
-    ...{ changedActions: changes.changedActions, selfChangedActions, consoleFeed },
+    save,
+    savingActions,
+    reset,
+    resettingActions,
+    changedActions: changes.changedActions,
+    selfChangedActions,
+    consoleFeed,
     dispose: lifetime.dispose,
   }
 }

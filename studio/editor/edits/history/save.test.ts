@@ -40,8 +40,15 @@ function setUp({ held = [] as string[], canSave = true, timelineMode = false } =
     validation,
   }
   const { save } = createSave({
-    ...{ blocks, changes, hub, journal, canSave: () => canSave, isReadOnly: ref(timelineMode) as never },
-    ...{ connection: createConnection(hub, createLifetime()), notify: createNotify(hub), people: createPeople() },
+    blocks,
+    changes,
+    hub,
+    journal,
+    canSave: () => canSave,
+    isReadOnly: ref(timelineMode) as never,
+    connection: createConnection(hub, createLifetime()),
+    notify: createNotify(hub),
+    people: createPeople(),
     cluster: cluster as never,
     drafts: drafts as never,
     state: { timelineMode, blueprint: { _meta: { guid: 'bp' }, tags: [] } } as never,

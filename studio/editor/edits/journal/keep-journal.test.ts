@@ -82,7 +82,8 @@ test.each([
   [
     'a step whose pins are no list',
     {
-      ...{ description: '', timestamp: 1 },
+      description: '',
+      timestamp: 1,
       operations: [
         { type: 'update', actionGuid: 'a', changes: [{ key: 'in_pins', previousValue: null, newValue: [] }] },
       ],

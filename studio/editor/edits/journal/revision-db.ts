@@ -19,7 +19,7 @@ export async function openRevisionDb(host: string, blueprintGuid: string) {
 
   const db = await openDB<RevisionSchema>(`blueprint-revisions-${host.toLowerCase()}`, 2, {
     upgrade(opened) {
-      for (const name of [...opened.objectStoreNames]) opened.deleteObjectStore(name)
+      for (const name of Array.from(opened.objectStoreNames)) opened.deleteObjectStore(name)
       const transactions = opened.createObjectStore('transactions', { keyPath: 'id' })
       transactions.createIndex('blueprintGuid', 'blueprintGuid')
       transactions.createIndex('timestamp', 'timestamp')

@@ -15,7 +15,7 @@ declare const build: typeof Build
 let browser: Browser
 let page: Page
 beforeAll(async () => {
-  const bundle = await rolldown({ input: 'studio/editor/components/build.ts', logLevel: 'silent' })
+  const bundle = await rolldown({ input: 'studio/editor/ground/component-blocks/build.ts', logLevel: 'silent' })
   const { output } = await bundle.generate({ format: 'iife', name: 'build' })
   browser = await launchBrowser()
   page = await browser.newPage()
@@ -55,8 +55,13 @@ const CARD: ActionTypeDefinition = {
   contents: [{ content: 'title', state: 'Title', type: 'value', element: 'title' }],
 }
 const card: Fields = {
-  ...{ _meta: { guid: GUID }, type: 'component_card', sub_type: 'component_card', outlet: 'ö' },
-  ...{ in_pins: wired('title_extended_0001'), elements: ['left'], outlet_fallback: 'left' },
+  _meta: { guid: GUID },
+  type: 'component_card',
+  sub_type: 'component_card',
+  outlet: 'ö',
+  in_pins: wired('title_extended_0001'),
+  elements: ['left'],
+  outlet_fallback: 'left',
 }
 const OUTLET = (name = '') => `bp-outlet="${md5(`ö${name}`)}"`
 const OFFERED = (name: string) =>
@@ -151,9 +156,18 @@ const cases: [name: string, action: Fields, component: ActionTypeDefinition, htm
     COLUMNS,
     null,
     [
-      ...['class-main', 'style-main', 'column', 'class-column', 'style-column', 'column_extended_0000'],
-      ...['column_duplicate_0001', 'class-column_duplicate_0001', 'style-column_duplicate_0001'],
-      ...['column_duplicate_0002', 'class-column_duplicate_0002', 'style-column_duplicate_0002'],
+      'class-main',
+      'style-main',
+      'column',
+      'class-column',
+      'style-column',
+      'column_extended_0000',
+      'column_duplicate_0001',
+      'class-column_duplicate_0001',
+      'style-column_duplicate_0001',
+      'column_duplicate_0002',
+      'class-column_duplicate_0002',
+      'style-column_duplicate_0002',
     ],
   ],
   [
@@ -168,19 +182,15 @@ const cases: [name: string, action: Fields, component: ActionTypeDefinition, htm
     {
       type: 'component_x',
       attributes: [
-        ...[
-          json('hidden', true),
-          json('disabled', false),
-          json('size', 3),
-          text('title', 'a "b" & c'),
-          text('a b', 'c'),
-        ],
-        ...[
-          text('class', ' one  two '),
-          text('lang', '', { exposed: true }),
-          text('dir', ''),
-          text('id', '{', { type: 'stringified' }),
-        ],
+        json('hidden', true),
+        json('disabled', false),
+        json('size', 3),
+        text('title', 'a "b" & c'),
+        text('a b', 'c'),
+        text('class', ' one  two '),
+        text('lang', '', { exposed: true }),
+        text('dir', ''),
+        text('id', '{', { type: 'stringified' }),
       ],
       styling: [
         text('color', 'red'),
@@ -206,11 +216,9 @@ const cases: [name: string, action: Fields, component: ActionTypeDefinition, htm
   [
     'a pin for each column of a row, and its own for what translations need',
     {
-      ...{
-        type: 'uicomponent_rowrender_return',
-        sub_type: 'component_row',
-        bp_fields: [{ field: 'total', type: 'number' }],
-      },
+      type: 'uicomponent_rowrender_return',
+      sub_type: 'component_row',
+      bp_fields: [{ field: 'total', type: 'number' }],
       custom_pins: [
         { id: 'old', type: 'value' },
         { id: 'template-name', type: 'value' },
@@ -249,7 +257,10 @@ test('a new block begins with what its component gives it, and one of another co
   }
   const fresh = await built({}, definition)
   expect(fresh).toMatchObject({
-    ...{ type: 'component_card', sub_type: 'component_card', component_name: 'Card', styling: [] },
+    type: 'component_card',
+    sub_type: 'component_card',
+    component_name: 'Card',
+    styling: [],
     attributes: [
       { key: 'title', type: 'value', value: 'Hi' },
       { key: 'size', type: 'stringified', value: '2' },

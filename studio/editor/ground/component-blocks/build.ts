@@ -8,8 +8,19 @@ type Block = Partial<ActionRecord>
 
 /** What of one component means nothing to another. */
 const OF_COMPONENT = [
-  ...['attributes', 'component_name', 'content_keys', 'content_pins', 'custom_out_pins', 'custom_pins', 'html'],
-  ...['outlet', 'outlet_fallback', 'settings', 'styling', 'sub_outlets', 'sub_type'],
+  'attributes',
+  'component_name',
+  'content_keys',
+  'content_pins',
+  'custom_out_pins',
+  'custom_pins',
+  'html',
+  'outlet',
+  'outlet_fallback',
+  'settings',
+  'styling',
+  'sub_outlets',
+  'sub_type',
 ]
 const PLAIN_TYPES = ['array', 'value', 'number', 'date']
 
@@ -29,16 +40,20 @@ function basedOn(block: Block, definition: ActionTypeDefinition): Block {
   const kept = Object.fromEntries(Object.entries(block).filter(([field]) => isMeant(field)))
   const component_name = definition.name || definition.text
   return {
-    ...{ attributes: getDefaults(definition, 'attributes'), styling: getDefaults(definition, 'styling') },
+    attributes: getDefaults(definition, 'attributes'),
+    styling: getDefaults(definition, 'styling'),
     ...kept,
-    ...{ sub_type: definition.type, ...(component_name ? { component_name } : {}) },
+    sub_type: definition.type,
+    ...(component_name ? { component_name } : {}),
   }
 }
 
 function contentPinsOf({ content_pins }: Block, { contents = [] }: ActionTypeDefinition): readonly ContentPin[] {
   if (!content_pins?.length)
     return contents.map(({ content, state, type = '' }) => ({
-      ...{ type: PLAIN_TYPES.includes(type) ? type : 'uicomponent', state, content },
+      type: PLAIN_TYPES.includes(type) ? type : 'uicomponent',
+      state,
+      content,
     }))
   const isZero = ([field, value]: [string, unknown]) => /^(extended_pins|duplicate_count)$/.test(field) && !value
   return content_pins.map((pin) => Object.fromEntries(Object.entries(pin).filter((entry) => !isZero(entry))))
@@ -55,7 +70,8 @@ export function withHeldPins<B extends Block>(block: B, definition: ActionTypeDe
   }
   const content_pins = contentPinsOf(block, definition).map((pin) => ({
     ...pin,
-    ...{ extended_pins: count(`${pin.content}_extended_`, 0), duplicate_count: count(`${pin.content}_duplicate_`, 1) },
+    extended_pins: count(`${pin.content}_extended_`, 0),
+    duplicate_count: count(`${pin.content}_duplicate_`, 1),
   }))
   const holdsMore = content_pins.some((pin) => pin.extended_pins || pin.duplicate_count)
   return holdsMore ? { ...block, content_pins } : block
@@ -78,7 +94,9 @@ export function selectComponentFallback<B extends Block>(
   if (!markup) return null
 
   const built: Record<string, unknown> = {
-    ...{ ...settings, ...componentPins(settings, component, markup), html: markup.html },
+    ...settings,
+    ...componentPins(settings, component, markup),
+    html: markup.html,
     content_pins: settings.content_pins.length ? settings.content_pins : based.content_pins,
     sub_outlets: markup.subOutlets.length ? markup.subOutlets : undefined,
     ...(isSince(coreVersion, NAMED_ELEMENTS) && { elements: [...markup.elements.keys()] }),

@@ -67,7 +67,9 @@ function contentPins(block: Partial<ActionRecord>, { elements, shownBy }: Markup
       ? []
       : lookPins(element, { offered: elements.get(element), toggle_by: isCustom ? null : content })),
     ...Array.from({ length: extended_pins }, (_, index) => ({
-      ...{ id: `${content}_extended_${zpad(index)}`, type, can_toggle: true },
+      id: `${content}_extended_${zpad(index)}`,
+      type,
+      can_toggle: true,
     })),
     ...Array.from({ length: copies }, (_, index) => {
       const [id, label] = [copyName(content, index + 1), `${state} ${index + 2}`]
@@ -91,7 +93,10 @@ export function componentPins(block: Partial<ActionRecord>, definition: ActionTy
   const isRow = type === 'uicomponent_rowrender_return'
   const pins: PinDef[] = [
     ...markup.events.map(({ kind, name, isMain }) => ({
-      ...{ id: `${isMain ? '' : 'event-'}${kind}-${name}`, state: name, type: kind, ...optional },
+      id: `${isMain ? '' : 'event-'}${kind}-${name}`,
+      state: name,
+      type: kind,
+      ...optional,
     })),
     ...placeholderPins(markup.html),
     ...(block.custom_pins ?? []).filter(isCarried),
@@ -113,7 +118,9 @@ export function componentPins(block: Partial<ActionRecord>, definition: ActionTy
   return {
     custom_pins: pins.filter(({ id }) => ids.size < ids.add(id).size),
     custom_out_pins: lists.map(({ content }) => ({
-      ...{ id: `foreach-${content}`, state: `Foreach: ${content}`, type: 'execute_function' },
+      id: `foreach-${content}`,
+      state: `Foreach: ${content}`,
+      type: 'execute_function',
       custom_function_required_pins: [{ type: 'object', state: 'object', id: 'value' }],
     })),
   }

@@ -31,7 +31,9 @@ function setUp(definitions: Record<string, number>) {
     })
   })
   return {
-    ...{ asked, request, stored },
+    asked,
+    request,
+    stored,
     visit: () => createActionTypes({ request } as never, { host: HOST, storage }),
   }
 }

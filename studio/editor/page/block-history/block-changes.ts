@@ -108,7 +108,9 @@ function journalEntry({ type, changes, others }: Row) {
     diff: told
       .filter(({ key }) => !WHO.test(key))
       .map(({ key, previousValue, newValue }) => ({
-        ...{ label: formatFieldName(key ?? ''), previous: formatValue(previousValue), current: formatValue(newValue) },
+        label: formatFieldName(key ?? ''),
+        previous: formatValue(previousValue),
+        current: formatValue(newValue),
       })),
   }
 }

@@ -14,9 +14,14 @@ test.each([
   const notify = vi.fn()
   const controls: Pick<Controls, 'commands'> = { commands: {} }
   createBlockTools({
-    ...{ blocks, notify, cluster: { request } as never, mayEdit: () => true, types: { types: {} } },
+    blocks,
+    notify,
+    cluster: { request } as never,
+    mayEdit: () => true,
+    types: { types: {} },
     drafts: { updateActionWithData: (changed) => (blocks.put([changed]), true) },
-    ...{ controls, tools: { finder: { goToFunction: vi.fn() } } },
+    controls,
+    tools: { finder: { goToFunction: vi.fn() } },
   })
   await controls.commands.undoRemoveItem!(blocks.records.get('a')!)
   expect([blocks.records.get('a')!.is_removed ?? false, notify.mock.calls.length]).toEqual([isRemoved, notices])

@@ -56,7 +56,10 @@ export function createBlockTools(options: BlockToolsOptions) {
   }
 
   Object.assign(controls.commands, {
-    ...{ uploadFile: files.clickFileInput, grantAccess: createGrantAccess(options), copyURL, undoRemoveItem },
+    uploadFile: files.clickFileInput,
+    grantAccess: createGrantAccess(options),
+    copyURL,
+    undoRemoveItem,
     visitURL: (block: ActionRecord) => void openRecordAddress(pageAddress(block)),
     openPage: (block: ActionRecord) => void openRecordAddress(stagingAddress(block)),
     goToFunction(block: ActionRecord) {

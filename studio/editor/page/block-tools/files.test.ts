@@ -48,7 +48,9 @@ test('one upload without an answer does not hold back the others', async () => {
   const blocks = createBlocks()
   blocks.put([block('files')])
   const { handleFiles } = createFiles({
-    ...{ blocks, mayEdit: () => true, lifetime: createLifetime() },
+    blocks,
+    mayEdit: () => true,
+    lifetime: createLifetime(),
     drafts: { updateActionWithData: (changed) => (blocks.put([changed]), true) },
     upload: (_, { name }) => (name === 'never' ? new Promise(() => {}) : Promise.resolve({ name })),
   })

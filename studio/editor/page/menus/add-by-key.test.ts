@@ -22,7 +22,10 @@ test.each([
   const requestFlow = vi.fn()
   const flow = { id: 'flow', type: 'flow', connected: null }
   createAddByKey({
-    ...{ blocks, selection, popups: { addBlock: { requestFlow } }, state: { grid_size: 10 } as never },
+    blocks,
+    selection,
+    popups: { addBlock: { requestFlow } },
+    state: { grid_size: 10 } as never,
     shapes: { of: (guid: string) => ({ width, out: guid === 'text' ? [] : [flow] }) } as never,
     canvas: {
       camera: { toCanvas: (point) => point },

@@ -19,7 +19,12 @@ function setUp(mayEdit = true) {
     opened.push({ texts: items!.map(({ text }) => text), x: clientX + x, y: clientY + y })
   const under = { head: null as string | null, block: null as object | null }
   createCanvasMenu({
-    ...{ blocks, selection, lifetime, canEdit: () => mayEdit, hub: { emit }, state: { grid_size: 32 } },
+    blocks,
+    selection,
+    lifetime,
+    canEdit: () => mayEdit,
+    hub: { emit },
+    state: { grid_size: 32 },
     layout: { layoutAllowed: () => false },
     canvas: {
       gestures: [],

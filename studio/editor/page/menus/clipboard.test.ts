@@ -27,7 +27,12 @@ function setUp(records: readonly ActionRecord[], options: Partial<ClipboardOptio
   )
   const updateActions = vi.fn((changed: readonly ActionRecord[]) => (blocks.put(changed), true))
   const clipboard = createClipboard({
-    ...{ blocks, selection, storage, mayEdit: () => true, notify: vi.fn(), username: () => 'me' },
+    blocks,
+    selection,
+    storage,
+    mayEdit: () => true,
+    notify: vi.fn(),
+    username: () => 'me',
     types: { types: { value_default: type([], []), refused: type([], []), old: type([], [], { deprecated: true }) } },
     cluster: { request: vi.fn(async () => ({ ...block('f'), is_public: true })) as never },
     canvas: { pointer: { last: null } },
@@ -35,7 +40,11 @@ function setUp(records: readonly ActionRecord[], options: Partial<ClipboardOptio
     ...options,
   })
   return {
-    ...{ blocks, clipboard, storeActions, updateActions, selection },
+    blocks,
+    clipboard,
+    storeActions,
+    updateActions,
+    selection,
     copy(...guids: string[]) {
       selection.select(guids)
       clipboard.copy()

@@ -158,8 +158,13 @@ export type Clipboard = Pick<ReturnType<typeof createClipboard>, 'copy' | 'paste
 
 /** What a block has from the flow that it was copied from, and what the cluster gives it anew. */
 const OF_ORIGIN = [
-  ...['_meta', '_unread', 'function_return_pins', 'function_return_guids'],
-  ...['blueprint_title', 'modified_user', 'is_removed'],
+  '_meta',
+  '_unread',
+  'function_return_pins',
+  'function_return_guids',
+  'blueprint_title',
+  'modified_user',
+  'is_removed',
 ]
 
 const withoutOrigin = (record: ActionRecord): Partial<ActionRecord> & Pick<ActionRecord, 'type'> => ({

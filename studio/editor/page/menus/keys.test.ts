@@ -19,8 +19,10 @@ beforeEach(() => {
   const selection = createSelection()
   const removeActions = (guids: Iterable<string>) => (ran(`remove ${[...guids].length}`), true)
   const wiring = {
-    ...{ clearHighlight: says('clear highlight'), removeActions },
-    ...{ clearPin: says('clear pin'), connectByKey: says('connect') },
+    clearHighlight: says('clear highlight'),
+    removeActions,
+    clearPin: says('clear pin'),
+    connectByKey: says('connect'),
   }
   setBlocks = (count, selected) => {
     const made = Array.from({ length: count }, (_, at) => block(`b${at}`))
@@ -28,7 +30,12 @@ beforeEach(() => {
     selection.select(made.slice(0, selected).map(({ _meta }) => _meta.guid))
   }
   ;({ dispose } = createKeys({
-    ...{ blocks, selection, wiring, removeHelpText() {}, mayEdit: () => true, state: {} as never },
+    blocks,
+    selection,
+    wiring,
+    removeHelpText() {},
+    mayEdit: () => true,
+    state: {} as never,
     hub: { emit() {}, on() {}, off() {} } as never,
     canvas: {
       camera: { panViewX: (dx = 0, dy = 0) => ran(`pan ${dx} ${dy}`), zoomBy: (by: number) => ran(`zoom ${by}`) },
@@ -59,7 +66,10 @@ beforeEach(() => {
     },
     addByKey: (end) => ran(end ? 'block for the pin' : 'next block'),
     removeSelected: createRemoveSelected({
-      ...{ blocks, selection, wiring, canEdit: () => true },
+      blocks,
+      selection,
+      wiring,
+      canEdit: () => true,
       ask: async ({ text }) => (ran(text), false),
       removed() {},
     }),

@@ -82,7 +82,10 @@ export function createMenus(options: MenusOptions) {
   const comeNear = (guid: string): void => void (isFar() && options.canvas.focusAction(guid))
   // It comes before all other keys.
   const { waitFor } = createTypedAhead({
-    ...{ lifetime, notify: options.notify, selection: options.selection, focusValue: focusFieldAtAction },
+    lifetime,
+    notify: options.notify,
+    selection: options.selection,
+    focusValue: focusFieldAtAction,
     isDue: () => (popups.isChoosing() ? !document.activeElement?.closest('[role="dialog"]') : isLooking()),
     isDragging: () => options.canvas.pointer.isHeld,
     isDrawn: () => [...options.selection.activeActions].every((guid) => !isFar() && options.canvas.elements.has(guid)),

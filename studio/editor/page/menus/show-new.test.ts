@@ -24,7 +24,8 @@ test.each([
   ])
   const showNew = createShowNew({
     canvas: {
-      ...{ camera, pointer: { isHeld: false } },
+      camera,
+      pointer: { isHeld: false },
       scene: { blocks, blocksIn: () => [...blocks.values()] },
       stage: { size: { width: 1600, height: 900 }, seenBox: NOTHING },
     } as never,

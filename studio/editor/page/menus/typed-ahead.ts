@@ -33,8 +33,17 @@ const LEFT_OUT = 'What you typed ahead was left out: there was no place for it.'
 const CLICK_REACH = 5
 
 const OTHERS = [
-  ...['Enter', 'Tab', 'Escape', 'Backspace', 'Delete', 'Home', 'End'],
-  ...['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown'],
+  'Enter',
+  'Tab',
+  'Escape',
+  'Backspace',
+  'Delete',
+  'Home',
+  'End',
+  'ArrowLeft',
+  'ArrowRight',
+  'ArrowUp',
+  'ArrowDown',
 ]
 /** With Ctrl or Cmd. What the browser does with others, only it can do. */
 const COMMANDS = 'acdfgpsvxyz'

@@ -8,8 +8,12 @@ function ground(callers: readonly string[]) {
   const [notify, emit, blocks] = [vi.fn(), vi.fn(), createBlocks()]
   const rows = callers.map((blueprint_guid, at) => ({ ...block(`caller${at}`), blueprint_guid }))
   const warn = createWarnOfCallers({
-    ...{ blocks, notify, hub: { emit } as never, lifetime: createLifetime() },
-    ...{ cluster: { request: async () => rows } as never, state: { blueprint: { _meta: { guid: 'own' } } } as never },
+    blocks,
+    notify,
+    hub: { emit } as never,
+    lifetime: createLifetime(),
+    cluster: { request: async () => rows } as never,
+    state: { blueprint: { _meta: { guid: 'own' } } } as never,
   })
   return { blocks, emit, notify, warn }
 }

@@ -15,11 +15,13 @@ function show(title: string, hasWebPages = false) {
   const page = document.body.appendChild(document.createElement('div'))
   const app = createApp({ render: () => state.blueprintTitleModal && h(TitleModal) })
   app.provide(EDITOR, {
-    ...{ state, cluster: { request }, notify: vi.fn(), colors: () => ({}), canvas: { focusAction } },
-    ...{
-      types: { hasWebPages: async () => hasWebPages, loadTypesFromCache: async () => {} },
-      wiring: { createAction },
-    },
+    state,
+    cluster: { request },
+    notify: vi.fn(),
+    colors: () => ({}),
+    canvas: { focusAction },
+    types: { hasWebPages: async () => hasWebPages, loadTypesFromCache: async () => {} },
+    wiring: { createAction },
   } as never)
   app.mount(page)
 

@@ -6,7 +6,8 @@ import type { NewAction } from '../../canvas/wiring/create-action'
 import { createAddBlock, type AddBlockOptions } from './add-block'
 
 const from = (type: string, method: Side, fields: Partial<ActionRecord> = {}, id = type): PinEnd => ({
-  ...{ action: block('source', fields), method },
+  action: block('source', fields),
+  method,
   pin: { id, type },
 })
 
@@ -21,10 +22,15 @@ function open({ mayEdit = true, takesMore = true } = {}) {
     blocks: { records: new Map() },
     types: { types: {}, getType: async () => null },
     mayEdit: () => mayEdit,
-    ...{ notify, state },
+    notify,
+    state,
     canvas: { layers: [] },
     wiring: {
-      ...{ createAction, drawLoose, resetDragging, onCreated: () => () => {}, takesMore: () => takesMore },
+      createAction,
+      drawLoose,
+      resetDragging,
+      onCreated: () => () => {},
+      takesMore: () => takesMore,
       onMissed: (listener: typeof drop) => ((drop = listener), () => {}),
     },
   } as unknown as AddBlockOptions)

@@ -123,7 +123,13 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
   })
 
   return {
-    ...{ flow, pickerState, requestFlow, choose, enter, reopen, cancel },
+    flow,
+    pickerState,
+    requestFlow,
+    choose,
+    enter,
+    reopen,
+    cancel,
     /** A block was chosen. Hands out what tells that it stands on the canvas; null: that none will. */
     onChosen: chosen.add,
     searchFor: (end: PinEnd | null) =>

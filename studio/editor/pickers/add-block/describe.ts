@@ -26,7 +26,9 @@ export function describeType(offered: OfferedType, origin: Origin, colors: TypeC
   const meeting = origin?.method === 'out' ? pins.find(({ type }) => type === origin.pin.type) : undefined
   const { group, name, type } = namesOf(offered)
   return {
-    ...{ group: capitalized(group), name: capitalized(name), type },
+    group: capitalized(group),
+    name: capitalized(name),
+    type,
     value: textOf(over?.value),
     info: plain(textOf(offered.info)),
     labels: pins.slice(0, LABELS).map((pin) => ({

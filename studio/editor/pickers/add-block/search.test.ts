@@ -77,7 +77,9 @@ function open(
   })
   const types = { types: Object.fromEntries(definitions), getAllTypeValues: () => new Map(definitions) }
   const search = createTypeSearch({
-    ...{ cluster: { request }, types, blocks: new Map([['a', source]]) },
+    cluster: { request },
+    types,
+    blocks: new Map([['a', source]]),
     end: pin ? from(source, pin, method) : null,
     usual: Promise.resolve(usual),
   })

@@ -16,7 +16,8 @@ it('blocks stand by blueprint, in the order of their first', () => {
 
 it('a folded group has only its heading', () => {
   const group = (key: string): CallerGroup => ({
-    ...{ key, title: () => key },
+    key,
+    title: () => key,
     callers: [{ key: `block of ${key}`, look: () => ({}) as never, go: () => true }],
   })
   const rows = rowsOf([group('a'), group('b')], new Set(['a']))

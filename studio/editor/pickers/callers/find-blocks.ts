@@ -5,8 +5,15 @@ import type { ActionRecord } from '../../model/records'
 
 /** What lists tell of a block; a whole one is many times as large. */
 const SHOWN = [
-  ...['type', 'name', 'event', 'is_public', 'function.is_public', 'storages', 'in_pins'],
-  ...['blueprint_guid', 'blueprint_title'],
+  'type',
+  'name',
+  'event',
+  'is_public',
+  'function.is_public',
+  'storages',
+  'in_pins',
+  'blueprint_guid',
+  'blueprint_title',
 ]
 
 /** Blocks that have the value in what is saved, or in somebody's unsaved work. */

@@ -19,7 +19,9 @@ it.each([
     isOpen.value = !closes
   }
   const props = {
-    ...{ heading: 'Things', placeholder: 'Search', find: async () => ['one', 'two'] },
+    heading: 'Things',
+    placeholder: 'Search',
+    find: async () => ['one', 'two'],
     picks: (found: readonly string[]) =>
       found.map((name) => ({ key: name, icon: Tag, name, choose: () => choose(name) })),
   }

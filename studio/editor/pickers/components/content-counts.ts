@@ -18,22 +18,30 @@ const copies = { counts: 'duplicate_count' } as const
 /** By popup type. */
 export const CONTENT_POPUPS: Readonly<Record<string, ContentPopup>> = {
   uicomponentsAddContentPin: {
-    ...{ ...pins, by: 1, heading: 'UI Components: Add Content Pin' },
+    ...pins,
+    by: 1,
+    heading: 'UI Components: Add Content Pin',
     done: 'Added content pin',
     hint: 'Select the content you want to extend',
   },
   uicomponentsRemoveContentPin: {
-    ...{ ...pins, by: -1, heading: 'UI Components: Remove Content Pin' },
+    ...pins,
+    by: -1,
+    heading: 'UI Components: Remove Content Pin',
     done: 'Removed content pin',
     hint: 'Select the content you want to remove a pin from',
   },
   uicomponentsAddDuplicateContent: {
-    ...{ ...copies, by: 1, heading: 'UI Components: Duplicate Content' },
+    ...copies,
+    by: 1,
+    heading: 'UI Components: Duplicate Content',
     done: 'Duplicated content',
     hint: 'Select the content you want to duplicate',
   },
   uicomponentsRemoveDuplicateContent: {
-    ...{ ...copies, by: -1, heading: 'UI Components: Remove Content Pin' },
+    ...copies,
+    by: -1,
+    heading: 'UI Components: Remove Content Pin',
     done: 'Removed duplicated content',
     hint: 'Select the content you want to remove a pin from',
   },

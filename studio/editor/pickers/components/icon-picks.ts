@@ -37,8 +37,12 @@ export function iconPicks(
 ): Pick[] {
   const held = wordsIn(value).map((word) => word.replace(/^fa[^-]*-/, ''))
   const row = (name: string): Pick => ({
-    ...{ key: name, icon: lookOf(style, name), name, choose: () => choose(name) },
-    ...{ isChosen: held.includes(name), takesEnter: name === text },
+    key: name,
+    icon: lookOf(style, name),
+    name,
+    choose: () => choose(name),
+    isChosen: held.includes(name),
+    takesEnter: name === text,
   })
   const found = names.filter((name) => name.includes(text))
   const [first, others] = [true, false].map((begins) => found.filter((name) => name.startsWith(text) === begins))
@@ -47,22 +51,25 @@ export function iconPicks(
   if (text)
     return [
       {
-        ...{ ...row(text), key: 'typed', kind: 'offer', verb: 'use' },
+        ...row(text),
+        key: 'typed',
+        kind: 'offer',
+        verb: 'use',
         text: rows.length ? 'Use this name.' : "Sorry, couldn't find icon in list. Hit enter to use it all the same.",
       },
       ...rows,
     ]
   const own = readIcon(value)
   const active: Pick = {
-    ...{
-      ...row(''),
-      key: 'none',
-      kind: 'held',
-      icon: lookOf(own.style, own.name),
-      name: textOf(value),
-      isChosen: true,
-    },
-    ...{ verb: 'remove', text: 'This icon is currently active. Tap to remove.', part: '' },
+    ...row(''),
+    key: 'none',
+    kind: 'held',
+    icon: lookOf(own.style, own.name),
+    name: textOf(value),
+    isChosen: true,
+    verb: 'remove',
+    text: 'This icon is currently active. Tap to remove.',
+    part: '',
   }
   return held.length ? [active, ...rows] : rows
 }

@@ -16,8 +16,14 @@ export interface Device {
   readonly available?: boolean
 }
 export const readDevice = record<Device>({
-  ...{ id: always(readText, ''), name: readText, native_id: readText, room: readText, type: readText },
-  ...{ model: readText, manufacturer: readText, available: flag },
+  id: always(readText, ''),
+  name: readText,
+  native_id: readText,
+  room: readText,
+  type: readText,
+  model: readText,
+  manufacturer: readText,
+  available: flag,
 })
 
 const KINDS: Readonly<Record<string, readonly [plural: string, icon: Component]>> = {
@@ -54,15 +60,14 @@ export function devicePicks(
   const chosen = isObject(current) ? current : {}
   const shown = devices.filter((device) => (!kind || device.type === kind) && (!words || matches(device, words)))
   const clear: Pick = {
-    ...{
-      key: 'chosen',
-      kind: 'more',
-      part: '',
-      icon: iconOf(textOf(chosen.type)),
-      isChosen: true,
-      choose: () => choose(undefined),
-    },
-    ...{ name: textOf(chosen.name) || textOf(chosen.id), text: 'Currently selected — click to clear' },
+    key: 'chosen',
+    kind: 'more',
+    part: '',
+    icon: iconOf(textOf(chosen.type)),
+    isChosen: true,
+    choose: () => choose(undefined),
+    name: textOf(chosen.name) || textOf(chosen.id),
+    text: 'Currently selected — click to clear',
   }
   return [
     ...(chosen.id && !text ? [clear] : []),
@@ -71,7 +76,11 @@ export function devicePicks(
       const name = device.name || device.native_id
       const isChosen = id === chosen.id
       return {
-        ...{ key: id, icon: iconOf(type), name: name ?? id, text: describe(device), isChosen },
+        key: id,
+        icon: iconOf(type),
+        name: name ?? id,
+        text: describe(device),
+        isChosen,
         choose: () => choose(isChosen ? undefined : { id, name: name || id, room, type }),
       }
     }),

@@ -21,9 +21,7 @@ const TYPES: Readonly<Record<string, { readonly label: string; readonly icon?: C
   uistyle: { label: 'Style' },
 }
 
-export const FIELD_TYPES = [
-  ...['value', 'number', 'float', 'condition', 'array', 'object', 'date', 'file', 'geo_point'],
-]
+export const FIELD_TYPES = ['value', 'number', 'float', 'condition', 'array', 'object', 'date', 'file', 'geo_point']
 export const PIN_TYPES = FIELD_TYPES.filter((type) => type !== 'float')
 
 const known = (type: string) => (Object.hasOwn(TYPES, type) ? TYPES[type] : undefined)

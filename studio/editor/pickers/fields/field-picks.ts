@@ -16,9 +16,16 @@ export const fieldName = (text: string, kind: FieldKind): string => {
 
 /** Blocks that work on data from elsewhere too. */
 const OF_ANY_DATA = new Set([
-  ...['object_field_getter_multiple', 'array_sum_on_bp_field', 'object_new_fields', 'object_get_by_fields'],
-  ...['object_update_fields', 'array_get_by_fields', 'array_get_values_from_bp_field'],
-  ...['fielddefinitions_get_multiple', 'fielddefinitions_get_single', 'anthropicconnection_build_schema'],
+  'object_field_getter_multiple',
+  'array_sum_on_bp_field',
+  'object_new_fields',
+  'object_get_by_fields',
+  'object_update_fields',
+  'array_get_by_fields',
+  'array_get_values_from_bp_field',
+  'fielddefinitions_get_multiple',
+  'fielddefinitions_get_single',
+  'anthropicconnection_build_schema',
 ])
 export const takesCustom = ({ type }: ActionRecord): boolean => OF_ANY_DATA.has(type) || type.startsWith('query_')
 
@@ -65,7 +72,9 @@ export function fieldPicks(
   const held = [...new Map(block.bp_fields?.map((field) => [field.field, field])).values()]
   const isHeld = (field: FieldRef) => held.some((one) => isSameField(one, field))
   const row = (field: FieldRef): Omit<Pick, 'key'> => ({
-    ...{ ...lookOf(field.type, colors), name: field.field, note: field.type },
+    ...lookOf(field.type, colors),
+    name: field.field,
+    note: field.type,
     choose: (since) => pick(field, since),
     ...(isHeld(field) && { isChosen: true, verb: 'remove' }),
   })
@@ -74,7 +83,10 @@ export function fieldPicks(
     ...row(field),
     actions: [
       {
-        ...{ icon: Trash2, label: 'Delete field', keys: 'Shift+Delete', act: () => remove(field) },
+        icon: Trash2,
+        label: 'Delete field',
+        keys: 'Shift+Delete',
+        act: () => remove(field),
         question: { text: 'are you sure you want to permanently delete this field?', yes: 'yes, delete' },
       },
     ],
@@ -82,14 +94,22 @@ export function fieldPicks(
 
   if (!text.trim()) {
     const down = (field: FieldRef): PickAction => ({
-      ...{ icon: ArrowDown, label: 'Move down', keys: 'Alt+ArrowDown', act: () => move(field, 1) },
+      icon: ArrowDown,
+      label: 'Move down',
+      keys: 'Alt+ArrowDown',
+      act: () => move(field, 1),
     })
     const up = (field: FieldRef): PickAction => ({
-      ...{ icon: ArrowUp, label: 'Move up', keys: 'Alt+ArrowUp', act: () => move(field, -1) },
+      icon: ArrowUp,
+      label: 'Move up',
+      keys: 'Alt+ArrowUp',
+      act: () => move(field, -1),
     })
     return [
       ...held.map((field, at): Pick => ({
-        ...{ key: `held ${field.field}`, kind: 'held', ...row(field) },
+        key: `held ${field.field}`,
+        kind: 'held',
+        ...row(field),
         actions: [...(at < held.length - 1 ? [down(field)] : []), ...(at ? [up(field)] : [])],
       })),
       ...found.filter((field) => !isHeld(field)).map((field) => ({ ...result(field), part: '' })),
@@ -102,7 +122,11 @@ export function fieldPicks(
   )
   const name = fieldName(text, takesCustom(block) ? 'custom' : 'stored')
   const offered: Pick = {
-    ...{ key: 'new', kind: 'offer', icon: Plus, name: text, choose: (since) => offer(text, since) },
+    key: 'new',
+    kind: 'offer',
+    icon: Plus,
+    name: text,
+    choose: (since) => offer(text, since),
     text: found.length ? 'create a new field' : 'Tap here or hit enter to create a new field',
   }
   return [
@@ -115,11 +139,17 @@ export function fieldPicks(
 export const kindPicks = (text: string, choose: (kind: FieldKind) => unknown): Pick[] =>
   [
     {
-      ...{ key: 'stored', icon: Database, name: 'Storage field', choose: () => choose('stored') },
+      key: 'stored',
+      icon: Database,
+      name: 'Storage field',
+      choose: () => choose('stored'),
       text: "A field that's used within storages, only lowercase allowed",
     },
     {
-      ...{ key: 'custom', icon: SquarePen, name: 'Custom', choose: () => choose('custom') },
+      key: 'custom',
+      icon: SquarePen,
+      name: 'Custom',
+      choose: () => choose('custom'),
       text: 'A non-stored field, for remote data interaction',
     },
   ].filter(({ name }) => name.toLowerCase().includes(text.toLowerCase()))

@@ -9,7 +9,9 @@ import { fieldPicks, fieldQuery } from './field-picks'
 import { loseField, pickField } from './field-ref'
 
 const field = (name: string, type = 'value', more: Partial<FieldRef> = {}): FieldRef => ({
-  ...{ field: name, type, guid: `g-${name}` },
+  field: name,
+  type,
+  guid: `g-${name}`,
   ...more,
 })
 const [total, city, lines] = [
@@ -20,8 +22,12 @@ const [total, city, lines] = [
 
 const single = (own: Partial<ActionRecord> = {}) =>
   block('a', {
-    ...{ type: 'object_field_getter', bp_fields: [total], bp_field: 'total', bp_field_guid: 'g-total' },
-    ...{ bp_field_type: 'number', label: 'kept' },
+    type: 'object_field_getter',
+    bp_fields: [total],
+    bp_field: 'total',
+    bp_field_guid: 'g-total',
+    bp_field_type: 'number',
+    label: 'kept',
     ...own,
   })
 const several = (...bp_fields: FieldRef[]) => block('a', { type: 'object_new_fields', bp_fields, label: 'kept' })
@@ -112,20 +118,16 @@ test.each<[string, string | null, string[] | null]>([
     'odd entries among good ones',
     JSON.stringify({
       __bp_fields__: [
-        ...[
-          null,
-          'total',
-          [],
-          {},
-          { field: 'untyped' },
-          { field: { a: 1 }, type: 'value' },
-          { field: ' ', type: 'value' },
-        ],
-        ...[
-          { field: 'two\nlines', type: 'value' },
-          { field: 'x'.repeat(1000), type: 'value' },
-        ],
-        ...[{ field: 'good', type: 'array', type_subtype: { a: 1 }, guid: ['b'], onclick: 'alert()' }],
+        null,
+        'total',
+        [],
+        {},
+        { field: 'untyped' },
+        { field: { a: 1 }, type: 'value' },
+        { field: ' ', type: 'value' },
+        { field: 'two\nlines', type: 'value' },
+        { field: 'x'.repeat(1000), type: 'value' },
+        { field: 'good', type: 'array', type_subtype: { a: 1 }, guid: ['b'], onclick: 'alert()' },
       ],
     }),
     ['good'],

@@ -37,7 +37,9 @@ function setUp(callerType: string, runner: string, pin: string, refused = '') {
   ])
   const steps = new Set<unknown>()
   const options = {
-    ...{ blocks, types: { types: TYPES }, canvas: { scene: { blocksIn: () => [] } } },
+    blocks,
+    types: { types: TYPES },
+    canvas: { scene: { blocksIn: () => [] } },
     state: { grid_size: 1, blueprint: { _meta: { guid: 'here' }, namespace: 'shop', tags: [] } },
     drafts: {
       async storeAction(fields: UnstoredAction, step: unknown) {

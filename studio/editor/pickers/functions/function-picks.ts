@@ -33,7 +33,12 @@ export function functionPicks(
   { choose, create }: FunctionSteps,
 ): Pick[] {
   const offer: Pick = {
-    ...{ key: 'new', kind: 'offer', icon: Plus, name: text, blocks: companions, choose: () => create(text) },
+    key: 'new',
+    kind: 'offer',
+    icon: Plus,
+    name: text,
+    blocks: companions,
+    choose: () => create(text),
     text: 'Creating as new private state function, just hit enter!',
   }
   return [
@@ -42,7 +47,9 @@ export function functionPicks(
       const { _meta, event, is_public, description, blueprint_folder: folder, blueprint_title: title } = block
       const pins = [...(block.pre_custom_out_pins ?? []), ...(block.custom_out_pins ?? [])].filter(Boolean)
       const labels = pins.slice(0, SHOWN_PINS).map(({ id, state, type, required }) => ({
-        ...{ name: state || id, color: pinColor(type, colors), isOptional: required === false },
+        name: state || id,
+        color: pinColor(type, colors),
+        isOptional: required === false,
       }))
       return {
         key: _meta.guid,

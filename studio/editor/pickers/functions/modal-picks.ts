@@ -24,14 +24,21 @@ export function modalPicks(
 ): Pick[] {
   const isNew = text && !found.some(({ event }) => event?.toLowerCase() === text.toLowerCase())
   const offer: Pick = {
-    ...{ key: 'new', kind: 'offer', icon: Plus, name: text, choose: () => create(text) },
+    key: 'new',
+    kind: 'offer',
+    icon: Plus,
+    name: text,
+    choose: () => create(text),
     text: 'creating as new modal, just hit enter!',
   }
   return [
     ...(isNew ? [offer] : []),
     ...found.map((modal): Pick => ({
       key: modal._meta.guid,
-      ...{ icon: AppWindow, color, name: modal.event || '(modal without name)', choose: () => choose(modal) },
+      icon: AppWindow,
+      color,
+      name: modal.event || '(modal without name)',
+      choose: () => choose(modal),
       text:
         modal.blueprint_guid === here ? 'in this blueprint' : `other blueprint ${textOf(modal.blueprint_title)}`.trim(),
       isChosen: modal._meta.guid === current,

@@ -49,18 +49,30 @@ export function outletPicks(
 ): Pick[] {
   if (found.length)
     return found.map(({ name, types, count }) => ({
-      ...{ key: name, icon: Plug, color, name, choose: () => choose(name) },
+      key: name,
+      icon: Plug,
+      color,
+      name,
+      choose: () => choose(name),
       text: `Used ${count === 1 ? 'one time' : `${count} times`} by ${types.join(', ')}`,
       // Choosing it again takes it away.
       ...(name === current && { isChosen: true, verb: 'clear' }),
     }))
   if (!text) return []
   const offer: Pick = {
-    ...{ key: 'new', kind: 'offer', icon: Plus, name: text, choose: () => create(text) },
+    key: 'new',
+    kind: 'offer',
+    icon: Plus,
+    name: text,
+    choose: () => create(text),
     text: 'Creating a new outlet with this unique name, just hit enter!',
   }
   const others: Pick = {
-    ...{ key: 'all', kind: 'more', icon: Search, name: `Search through all Blueprints for ${text}`, choose: showAll },
+    key: 'all',
+    kind: 'more',
+    icon: Search,
+    name: `Search through all Blueprints for ${text}`,
+    choose: showAll,
     text: `Search through all Blueprints for the outlet ${text}`,
   }
   return showsAll ? [offer] : [offer, others]

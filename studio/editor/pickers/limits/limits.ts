@@ -40,7 +40,9 @@ export const LIMITS: Readonly<Record<string, Limit>> = {
     customKey: 'throttle_custom_key',
     numbers: {
       throttle_timeout: {
-        ...{ label: 'Timeout', placeholder: '0 - 30', min: -1 },
+        label: 'Timeout',
+        placeholder: '0 - 30',
+        min: -1,
         isValid: (value) => value >= -1 && value <= 30,
       },
     },

@@ -18,7 +18,9 @@ function browser(agrees = false) {
     begin: () => beginGrant(storage, ABOUT),
     come: (query: object, host = 'localhost') =>
       finishGrant(query as Record<string, unknown>, {
-        ...{ host, storage, cluster: { request: request as never } },
+        host,
+        storage,
+        cluster: { request: request as never },
         ask: async ({ text, unexpected }) => {
           questions.push(`${unexpected} ${text}`)
           return agrees

@@ -31,13 +31,21 @@ export interface PageKind {
 
 export const PAGE_KINDS: Readonly<Record<string, PageKind>> = {
   page: {
-    ...{ field: 'page', heading: 'Select page', placeholder: 'Type page identifier', icon: AppWindow },
-    ...{ types: PAGE_TYPES, fields: ['event', 'l10n.url'], nothing: 'Please enter a search term.' },
+    field: 'page',
+    heading: 'Select page',
+    placeholder: 'Type page identifier',
+    icon: AppWindow,
+    types: PAGE_TYPES,
+    fields: ['event', 'l10n.url'],
+    nothing: 'Please enter a search term.',
     followsChosen: true,
     describe: ({ active }) => (active ? 'Active' : 'Inactive'),
   },
   api: {
-    ...{ field: 'api', heading: 'Select API', placeholder: 'Type API identifier', icon: Globe },
+    field: 'api',
+    heading: 'Select API',
+    placeholder: 'Type API identifier',
+    icon: Globe,
     types: ['on_startup_register_uri_put', 'on_startup_register_uri_post'],
     fields: ['event'],
     nothing:
@@ -61,7 +69,12 @@ export const readPage = (row: unknown): ActionRecord[] =>
 
 /** A page as it was chosen. */
 export const pageOf = ({ types }: PageKind, { action_guid, event, blueprint_guid }: PageRef): ActionRecord => ({
-  ...{ _meta: { guid: action_guid }, type: types[0]!, in_pins: [], out_pins: [], event, blueprint_guid },
+  _meta: { guid: action_guid },
+  type: types[0]!,
+  in_pins: [],
+  out_pins: [],
+  event,
+  blueprint_guid,
 })
 
 /** Also what isn't saved yet can be chosen. */
@@ -101,7 +114,11 @@ export function pagePicks(
     const { _meta, event = '', blueprint_guid = '', blueprint_title } = block
     const isChosen = _meta.guid === current
     return {
-      ...{ key: _meta.guid, icon: kind.icon, name: event, note: textOf(blueprint_title), ...look(block) },
+      key: _meta.guid,
+      icon: kind.icon,
+      name: event,
+      note: textOf(blueprint_title),
+      ...look(block),
       text: kind.describe(block, isChosen),
       choose: () => choose(isChosen ? undefined : { action_guid: _meta.guid, event, blueprint_guid }),
       ...(isChosen && { kind: 'held' as const, isChosen, verb: 'clear' }),

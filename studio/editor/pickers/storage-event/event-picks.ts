@@ -6,19 +6,31 @@ import type { Pick } from '../choice/pick'
 /** For what a storage event waits. `kind` names its colour. */
 const EVENTS: readonly { event: string; name: string; text: string; icon: Component; kind: string }[] = [
   {
-    ...{ event: 'document_saved', name: 'On saved', icon: Save, kind: 'mutations' },
+    event: 'document_saved',
+    name: 'On saved',
+    icon: Save,
+    kind: 'mutations',
     text: 'Triggers when a single document is created or updated',
   },
   {
-    ...{ event: 'document_updated', name: 'On updated', icon: FilePen, kind: 'object' },
+    event: 'document_updated',
+    name: 'On updated',
+    icon: FilePen,
+    kind: 'object',
     text: 'Triggers when a single document is updated',
   },
   {
-    ...{ event: 'document_created', name: 'On created', icon: FilePlus, kind: 'value' },
+    event: 'document_created',
+    name: 'On created',
+    icon: FilePlus,
+    kind: 'value',
     text: 'Triggers when a single document is created',
   },
   {
-    ...{ event: 'document_removed', name: 'On removed', icon: FileX, kind: 'condition' },
+    event: 'document_removed',
+    name: 'On removed',
+    icon: FileX,
+    kind: 'condition',
     text: 'Triggers when a single document is removed',
   },
 ]
@@ -31,7 +43,12 @@ export const eventPicks = (
 ): Pick[] =>
   EVENTS.filter(({ name }) => name.toLowerCase().includes(words.trim().toLowerCase())).map(
     ({ event, name, text, icon, kind }): Pick => ({
-      ...{ key: event, icon, color: colors[`${kind}_main`], name, text, choose: () => choose(event) },
+      key: event,
+      icon,
+      color: colors[`${kind}_main`],
+      name,
+      text,
+      choose: () => choose(event),
       isChosen: event === current,
     }),
   )

@@ -8,7 +8,10 @@ const steps = { pick() {}, offer() {}, showSystem() {} }
 
 function rows(text: string, found: readonly StorageRecord[], { mayCreate = true, current = '' } = {}) {
   const context = {
-    ...{ color: '', current, mayCreate, showsSystem: false },
+    color: '',
+    current,
+    mayCreate,
+    showsSystem: false,
     isBlockType: (name: string) => name === 'storage_event',
   }
   const picks = storagePicks(found, text, context, steps)

@@ -43,7 +43,12 @@ export function storagePicks(
 ): Pick[] {
   const isDoubtful = isBlockType(storageName(text))
   const offered: Pick = {
-    ...{ key: 'new', kind: 'offer', icon: isDoubtful ? TriangleAlert : Plus, name: text, isDoubtful, choose: offer },
+    key: 'new',
+    kind: 'offer',
+    icon: isDoubtful ? TriangleAlert : Plus,
+    name: text,
+    isDoubtful,
+    choose: offer,
     text: isDoubtful
       ? 'that is an action type, not a storage — check before creating it'
       : `create a storage with this name${found.length ? '' : ', just hit enter!'}`,
@@ -52,13 +57,21 @@ export function storagePicks(
   return [
     ...(mayCreate && isNewStorage(found, text) ? [offered] : []),
     ...found.map(({ name, doc_count }, index): Pick => ({
-      ...{ key: `storage ${name ?? index}`, icon: Database, name: name ?? '', text: contents(doc_count) },
-      ...{ color, choose: () => pick(name) },
+      key: `storage ${name ?? index}`,
+      icon: Database,
+      name: name ?? '',
+      text: contents(doc_count),
+      color,
+      choose: () => pick(name),
       // Choosing it again takes it away.
       ...(name !== undefined && name === current && { isChosen: true, verb: 'clear' }),
     })),
     {
-      ...{ key: 'others', kind: 'more', part: '', icon: ServerCog, name: `View ${others} storages` },
+      key: 'others',
+      kind: 'more',
+      part: '',
+      icon: ServerCog,
+      name: `View ${others} storages`,
       text: `View all ${others} storages within this cluster.`,
       choose: () => showSystem(!showsSystem),
     },

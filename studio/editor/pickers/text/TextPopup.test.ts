@@ -12,7 +12,8 @@ it('a block that opens a modal shows how that is explained by now, saved or not'
   const modal = { _meta: { guid: 'm' }, type, unsaved: { type, description: 'Asks for the address.' } }
   const app = createApp(TextPopup, { action, type: 'modalDescription' })
   app.provide(EDITOR, {
-    ...{ cluster: { request: async () => modal }, state: {} },
+    cluster: { request: async () => modal },
+    state: {},
     blocks: { records: new Map([['a', action]]) },
   } as unknown as Editor)
   const place = document.body.appendChild(document.createElement('div'))

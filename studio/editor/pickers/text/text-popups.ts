@@ -119,7 +119,8 @@ export const TEXT_POPUPS: Readonly<Record<string, TextPopup>> = {
     placeholder: 'e.g. data-form',
     read: (block) => block.outlet,
     save: (text, _, block) => ({
-      ...{ outlet: text || undefined, sub_outlets: undefined },
+      outlet: text || undefined,
+      sub_outlets: undefined,
       ...(block.type.startsWith('component_') && movedForOutlet(block, text)),
     }),
     removable: 'outlet',

@@ -21,10 +21,14 @@ function open(value: string) {
     return (texts[language!] = translation!)
   }
   const app = createApp(TranslationTexts, {
-    ...{ action, name: 'order', texts: { ...texts }, languages: ['en', 'nl'] },
+    action,
+    name: 'order',
+    texts: { ...texts },
+    languages: ['en', 'nl'],
     onToggle: () => void (isOpen = false),
   }).provide(EDITOR, {
-    ...{ cluster: { request }, state: { currentCoreVersion: 999_999 } },
+    cluster: { request },
+    state: { currentCoreVersion: 999_999 },
     blocks: { records: new Map([['a', action]]) },
     drafts: { updateActionWithData: (changed: ActionRecord) => written.push(changed) > 0 },
   } as unknown as Editor)
@@ -32,7 +36,10 @@ function open(value: string) {
   app.mount(place)
   dispose = () => (app.unmount(), place.remove())
   return {
-    ...{ texts, written, place, isOpen: () => isOpen },
+    texts,
+    written,
+    place,
+    isOpen: () => isOpen,
     type(text: string): void {
       const field = place.querySelector('textarea')!
       field.value = text

@@ -35,16 +35,14 @@ export function translationPicks(
   { use, remove }: { use(key: string): unknown; remove(key: string): unknown },
 ): Pick[] {
   const offer = (name: string, description: string, takesEnter: boolean): Pick => ({
-    ...{
-      key: 'new',
-      kind: 'offer',
-      icon: Plus,
-      name,
-      text: description,
-      takesEnter,
-      verb: 'use',
-      choose: () => use(name),
-    },
+    key: 'new',
+    kind: 'offer',
+    icon: Plus,
+    name,
+    text: description,
+    takesEnter,
+    verb: 'use',
+    choose: () => use(name),
   })
   const isNew = text !== '' && !keys.some(({ key }) => key === text)
   const isBare = text === '' && current !== '' && keys.length > 0 && !keys.some(({ key }) => key === current)
@@ -52,11 +50,18 @@ export function translationPicks(
     ...(isNew ? [offer(text, 'To use this translation key, just hit enter!', true)] : []),
     ...(isBare ? [offer(current, 'Current key has no translation. Tap to add.', false)] : []),
     ...keys.map(({ key, texts }): Pick => ({
-      ...{ key: `key ${key}`, icon: Languages, name: key, text: `Used in ${Object.keys(texts).join(', ')}` },
-      ...{ isChosen: key === current, takesEnter: key === text, choose: () => use(key) },
+      key: `key ${key}`,
+      icon: Languages,
+      name: key,
+      text: `Used in ${Object.keys(texts).join(', ')}`,
+      isChosen: key === current,
+      takesEnter: key === text,
+      choose: () => use(key),
       actions: [
         {
-          ...{ icon: Trash2, label: 'Delete key', act: () => remove(key) },
+          icon: Trash2,
+          label: 'Delete key',
+          act: () => remove(key),
           question: { text: 'are you sure you want to permanently delete this field?', yes: 'yes, delete' },
         },
       ],

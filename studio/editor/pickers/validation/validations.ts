@@ -27,8 +27,17 @@ export interface Validation {
   readonly validation_field?: string
 }
 export const readValidation = record<Validation>({
-  ...{ _meta: meta, key: text, type: text, required: flag, pattern: text, step: number, min: number, max: number },
-  ...{ minlength: number, maxlength: number, validation_field: text },
+  _meta: meta,
+  key: text,
+  type: text,
+  required: flag,
+  pattern: text,
+  step: number,
+  min: number,
+  max: number,
+  minlength: number,
+  maxlength: number,
+  validation_field: text,
 })
 
 export type RuleName = 'required' | 'pattern' | 'step' | 'min' | 'max' | 'minlength' | 'maxlength'
@@ -46,11 +55,16 @@ interface Rule {
 const RULES: readonly Rule[] = [
   { name: 'required', label: 'Required', hint: 'Is the input required?', pin: 'condition' },
   {
-    ...{ name: 'pattern', label: 'Pattern', pin: 'value' },
+    name: 'pattern',
+    label: 'Pattern',
+    pin: 'value',
     hint: 'The pattern the input has to match without flags or starting and ending /',
   },
   {
-    ...{ name: 'step', label: 'Step', pin: 'number', of: 'number' },
+    name: 'step',
+    label: 'Step',
+    pin: 'number',
+    of: 'number',
     hint: 'A stepping interval to use when adjusting the value',
   },
   { name: 'min', label: 'Min', hint: 'Smallest number that can be entered', pin: 'number', of: 'number' },
@@ -156,8 +170,13 @@ export function validationPicks(
   const held = chosenBy(block)
   const isTyped = ({ key = '' }: Validation) => key.toLowerCase() === typed.toLowerCase()
   const offered: Pick = {
-    ...{ key: 'new', kind: 'offer', icon: Plus, name: typed || 'New validation', takesEnter: true },
-    ...{ text: 'Tap here or hit enter to create a new field', choose: () => steps.create(typed) },
+    key: 'new',
+    kind: 'offer',
+    icon: Plus,
+    name: typed || 'New validation',
+    takesEnter: true,
+    text: 'Tap here or hit enter to create a new field',
+    choose: () => steps.create(typed),
   }
   return [
     ...((typed || !found.length) && !found.some(isTyped) ? [offered] : []),
@@ -166,9 +185,13 @@ export function validationPicks(
       const isHeld = held.includes(_meta?.guid ?? '')
       const edit = () => steps.edit(validation)
       return {
-        ...{ key: _meta?.guid ?? `${index}`, ...lookOf(type === 'number' ? type : 'value', colors), text: type },
-        ...{ name: key || 'No validation key given', takesEnter: typed !== '' && isTyped(validation) },
-        ...{ choose: () => steps.choose(validation), press: edit },
+        key: _meta?.guid ?? `${index}`,
+        ...lookOf(type === 'number' ? type : 'value', colors),
+        text: type,
+        name: key || 'No validation key given',
+        takesEnter: typed !== '' && isTyped(validation),
+        choose: () => steps.choose(validation),
+        press: edit,
         ...(isHeld && { isChosen: block.type !== 'uicomponent_validate_object', verb: 'clear' }),
         actions: [
           { icon: SquarePen, label: 'Edit', keys: 'Alt+Enter', act: edit },

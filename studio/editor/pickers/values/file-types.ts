@@ -22,7 +22,12 @@ export function fileTypePicks(
   const shown = [...new Set([...own, ...OFFERED])].filter((type) => type.includes(text))
   const first = text && !isNew ? shown.find((type) => !own.includes(type)) : undefined
   const offered: Pick = {
-    ...{ key: 'new', kind: 'offer', icon: Plus, name: text, takesEnter: true, choose: () => add(text) },
+    key: 'new',
+    kind: 'offer',
+    icon: Plus,
+    name: text,
+    takesEnter: true,
+    choose: () => add(text),
     text: 'Adding a new type with this unique name, just hit enter!',
   }
   return [
@@ -30,11 +35,20 @@ export function fileTypePicks(
     ...shown.map((type): Pick =>
       own.includes(type)
         ? {
-            ...{ key: type, icon: File, name: type, isChosen: true, verb: 'remove', choose: () => remove(type) },
+            key: type,
+            icon: File,
+            name: type,
+            isChosen: true,
+            verb: 'remove',
+            choose: () => remove(type),
             text: 'Tap to remove this type',
           }
         : {
-            ...{ key: type, icon: File, name: type, takesEnter: type === first, choose: () => add(type) },
+            key: type,
+            icon: File,
+            name: type,
+            takesEnter: type === first,
+            choose: () => add(type),
             text: 'Tap to use this type',
           },
     ),

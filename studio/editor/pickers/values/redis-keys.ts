@@ -43,18 +43,31 @@ export function redisKeyPicks(
   const wanted = newRedisKey(text)
   const isNew = wanted !== '' && !found.some(({ key }) => key?.toLowerCase() === wanted)
   const invalid: Pick = {
-    ...{ key: 'invalid', kind: 'offer', icon: CircleAlert, name: 'Invalid Key', isDoubtful: true, choose() {} },
+    key: 'invalid',
+    kind: 'offer',
+    icon: CircleAlert,
+    name: 'Invalid Key',
+    isDoubtful: true,
+    choose() {},
     text: 'The key you currently wrote is invalid, you can use brackets within the key but the need to be type based. For example name-{type:number} is supported.',
   }
   const offered: Pick = {
-    ...{ key: 'new', kind: 'offer', icon: Plus, name: text, choose: offer },
+    key: 'new',
+    kind: 'offer',
+    icon: Plus,
+    name: text,
+    choose: offer,
     text: `${found.length ? 'Choose this' : 'Just hit enter'} to create this key. Redis keys support dynamic typing, you can use {name:value} to automatically create an inpin with the id name and the type value.`,
   }
   return [
     ...(isNew && mayCreate ? [isValidRedisKey(text) ? offered : invalid] : []),
     ...found.map((key, index): Pick => ({
-      ...{ key: key.key ?? String(index), icon: Key, name: key.key ?? '', text: describe(key) },
-      ...{ isChosen: key.key === current, choose: () => pick(key) },
+      key: key.key ?? String(index),
+      icon: Key,
+      name: key.key ?? '',
+      text: describe(key),
+      isChosen: key.key === current,
+      choose: () => pick(key),
     })),
   ]
 }

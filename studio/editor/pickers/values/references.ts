@@ -10,7 +10,9 @@ interface DefiningBlock {
   readonly unsaved?: unknown
 }
 export const readDefiningBlock = record<DefiningBlock>({
-  ...{ _meta: always(meta, { guid: '' }), value: anything, unsaved: anything },
+  _meta: always(meta, { guid: '' }),
+  value: anything,
+  unsaved: anything,
 })
 
 export const referenceName = (text: string): string => text.replaceAll(' ', '-').toLowerCase()

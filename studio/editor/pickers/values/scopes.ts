@@ -36,7 +36,10 @@ export function scopePicks(
   const row = (name: string) => ({ key: name, icon: ['public', '*public'].includes(name) ? LockOpen : Lock, name })
   return [
     ...(found.length ? own : []).map((name): Pick => ({
-      ...{ ...row(name), isChosen: true, verb: 'remove', choose: () => remove(name) },
+      ...row(name),
+      isChosen: true,
+      verb: 'remove',
+      choose: () => remove(name),
       text: 'This scope is currently active. Tap to remove.',
     })),
     ...(isNew
@@ -55,7 +58,9 @@ export function scopePicks(
         ]
       : []),
     ...others.map((name): Pick => ({
-      ...{ ...row(name), takesEnter: !isNew && name === wanted, choose: () => add(name) },
+      ...row(name),
+      takesEnter: !isNew && name === wanted,
+      choose: () => add(name),
       text: own.length ? 'Tap to use this scope' : (BUILT_IN[name] ?? 'Tap to use this scope'),
     })),
   ]

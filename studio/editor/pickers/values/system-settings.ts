@@ -18,15 +18,23 @@ export function settingPicks(
   const wanted = text.replaceAll(' ', '_').toLowerCase()
   const isNew = wanted !== '' && !found.some(({ label }) => label?.toLowerCase() === wanted)
   const offered: Pick = {
-    ...{ key: 'new', kind: 'offer', icon: Plus, name: text, choose: offer },
+    key: 'new',
+    kind: 'offer',
+    icon: Plus,
+    name: text,
+    choose: offer,
     text: `Tap here${found.length ? '' : ' or hit enter'} to create a new setting`,
   }
   return [
     ...(isNew ? [offered] : []),
     ...found.map((setting, index): Pick => ({
-      ...{ key: setting.label ?? String(index), icon: Settings, color, name: setting.label ?? '' },
+      key: setting.label ?? String(index),
+      icon: Settings,
+      color,
+      name: setting.label ?? '',
       text: setting.is_secure ? 'secure' : String(setting.value ?? ''),
-      ...{ isChosen: setting.label === current, choose: () => pick(setting) },
+      isChosen: setting.label === current,
+      choose: () => pick(setting),
     })),
   ]
 }

@@ -26,7 +26,10 @@ export function filterFields({ bp_fields }: ActionRecord, operator: string | und
   const { type = '' } = bp_fields?.[0] ?? {}
   const pins = Object.entries(OPERATORS[operator ?? '']?.pins ?? {})
   const custom_pins = pins.map(([id, state]): PinDef => ({
-    ...{ optional: true, id, state, type: COMPARED.includes(type) ? type : 'value' },
+    optional: true,
+    id,
+    state,
+    type: COMPARED.includes(type) ? type : 'value',
   }))
   return { value: operator, custom_pins }
 }

@@ -25,13 +25,22 @@ export function variablePicks(
 ): Pick[] {
   const shown = names.filter((name) => name.includes(text))
   const offered: Pick = {
-    ...{ key: 'new', kind: 'offer', icon: Plus, name: text, verb: 'use', choose: () => choose(text) },
+    key: 'new',
+    kind: 'offer',
+    icon: Plus,
+    name: text,
+    verb: 'use',
+    choose: () => choose(text),
     text: `${shown.length ? 'Use' : 'Press enter to use'} this as the new variable.`,
   }
   return [
     ...(text && !shown.includes(text) ? [offered] : []),
     ...shown.map((name): Pick => ({
-      ...{ key: name, icon: Variable, name, isChosen: name === current, choose: () => choose(name) },
+      key: name,
+      icon: Variable,
+      name,
+      isChosen: name === current,
+      choose: () => choose(name),
       text: 'Use this exsiting variable as the new variable.',
     })),
   ]

@@ -37,21 +37,35 @@ export function templatePicks(
   { pick, remove, create }: TemplateSteps,
 ): Pick[] {
   const offered: Pick = {
-    ...{ key: 'new', kind: 'offer', icon: Plus, choose: create },
-    ...{ name: text ? `${text} is not a template` : 'There is no template yet', text: 'Just hit enter to create one!' },
+    key: 'new',
+    kind: 'offer',
+    icon: Plus,
+    choose: create,
+    name: text ? `${text} is not a template` : 'There is no template yet',
+    text: 'Just hit enter to create one!',
   }
   if (!found.length) return [offered]
   const current: Pick = {
     // Enter in the search field looks for another one.
-    ...{ key: 'current', kind: 'more', icon: LayoutTemplate, name: String(name), isChosen: true },
-    ...{ text: 'Tap to remove this template', verb: 'remove', choose: remove },
+    key: 'current',
+    kind: 'more',
+    icon: LayoutTemplate,
+    name: String(name),
+    isChosen: true,
+    text: 'Tap to remove this template',
+    verb: 'remove',
+    choose: remove,
   }
   const others = found.filter(({ _meta }) => _meta?.guid && _meta.guid !== guid)
   return [
     ...(guid && name ? [current] : []),
     ...others.map((template): Pick => ({
-      ...{ key: template._meta!.guid!, part: '', icon: LayoutTemplate, name: template.name ?? '' },
-      ...{ text: 'Tap to choose this template', choose: () => pick(template) },
+      key: template._meta!.guid!,
+      part: '',
+      icon: LayoutTemplate,
+      name: template.name ?? '',
+      text: 'Tap to choose this template',
+      choose: () => pick(template),
     })),
   ]
 }

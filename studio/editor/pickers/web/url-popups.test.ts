@@ -22,7 +22,8 @@ function open(popup: Component, action: ActionRecord, others: readonly ActionRec
   const drafts = { updateActionWithData: (changed: ActionRecord) => written.push(changed) > 0 }
   const records = new Map([action, ...others].map((one) => [one._meta.guid, one]))
   const app = createApp(popup, { action }).provide(EDITOR, {
-    ...{ cluster: { request }, drafts },
+    cluster: { request },
+    drafts,
     blocks: { records, map: records },
   } as unknown as Editor)
   const place = document.body.appendChild(document.createElement('div'))

@@ -60,7 +60,8 @@ export function createConsoleLines(options: ConsoleLinesOptions) {
   })
 
   return {
-    ...{ searchText, rows },
+    searchText,
+    rows,
 
     /** In the order in which they came. */
     add(messages: readonly ConsoleMessage[]): void {

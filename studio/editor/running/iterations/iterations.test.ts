@@ -55,7 +55,9 @@ test('only the iteration that was chosen last is drawn, whichever answer comes l
   const notify = vi.fn()
   const values = createShownValues()
   const iterations = createIterations({
-    ...{ values, notify, performance: { addTimes() {} } },
+    values,
+    notify,
+    performance: { addTimes() {} },
     cluster: { request, websocket_id: '' } as never,
   })
   const answer = async (path: string, value: number) => {

@@ -82,7 +82,9 @@ export function createIterations({ cluster, notify, values, performance }: Itera
   }
 
   return {
-    ...{ choosing, places, getSimulationData },
+    choosing,
+    places,
+    getSimulationData,
     /** The path of the iteration that a loop shows. */
     pathOf: (loop: string): string => paths.get(loop) ?? '',
 

@@ -39,8 +39,12 @@ export function createPerformance({ blocks, cluster }: Pick<Foundation, 'blocks'
   }
 
   return {
-    ...{ simulationTimesByActionGuids, actionTypeStats, severities, loadPerformanceBaselines },
-    ...{ showSimulationPerformance, panelOrder },
+    simulationTimesByActionGuids,
+    actionTypeStats,
+    severities,
+    loadPerformanceBaselines,
+    showSimulationPerformance,
+    panelOrder,
 
     addTimes(times: Iterable<readonly [guid: string, ms: number]>): void {
       simulationTimesByActionGuids.value = withTimes(simulationTimesByActionGuids.value, times)

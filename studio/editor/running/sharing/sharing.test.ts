@@ -30,7 +30,8 @@ function openWindows() {
     })
     const settings = shallowReactive({ simdata: {} as Record<string, string> })
     const options = {
-      ...{ panels: shallowReactive<Panel[]>([]), username: () => 'me' },
+      panels: shallowReactive<Panel[]>([]),
+      username: () => 'me',
       notify: ({ text }: Notice) => void toasts.push(text!),
       state: { blueprint: { _meta: { guid: 'bp' } } } as never,
       cluster: {

@@ -84,7 +84,10 @@ export function createSharing(
   })
 
   return {
-    ...{ asked, secondsLeft, incoming, cancelRequest },
+    asked,
+    secondsLeft,
+    incoming,
+    cancelRequest,
     /** Who has this blueprint open in another window. */
     others: computed(() => presence.activeUsersList.value.filter(({ websocket_id }) => !isOwn(websocket_id))),
 

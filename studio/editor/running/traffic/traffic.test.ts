@@ -9,7 +9,11 @@ import { detailUser, durationText, requestSections, rowTime } from './texts'
 import { createTraffic } from './traffic'
 
 const row = (id: string, more: object = {}) => ({
-  ...{ id, ts: 1_700_000_000, origin: 'http', method: 'GET', path: '/a' },
+  id,
+  ts: 1_700_000_000,
+  origin: 'http',
+  method: 'GET',
+  path: '/a',
   ...more,
 })
 const eventOf = (more: object = {}) => readEvent(row('1', more))!
@@ -23,14 +27,12 @@ function openPanel(answer: (path: string, query: { hours?: number }) => unknown,
   const toasts: string[] = []
   const notify = ({ title, text }: Notice) => void toasts.push(`${title}: ${text}`)
   const room = createTraffic({
-    ...{
-      hub,
-      notify,
-      state,
-      replayEvent,
-      isReadOnly: computed(() => production),
-      panels: shallowReactive<Panel[]>([]),
-    },
+    hub,
+    notify,
+    state,
+    replayEvent,
+    isReadOnly: computed(() => production),
+    panels: shallowReactive<Panel[]>([]),
     cluster: { request: request as never, websocket_id: 'me' },
   })
   hub.emit('bp:traffic:toggle')

@@ -98,7 +98,9 @@ export function createTraffic({ cluster, hub, isReadOnly, notify, panels, state,
 
   return {
     traffic,
-    ...{ load, toggle, closeDetail },
+    load,
+    toggle,
+    closeDetail,
 
     choosePeriod(hours: Period): void {
       if (hours === traffic.hours) return

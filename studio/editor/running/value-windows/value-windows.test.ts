@@ -24,7 +24,9 @@ function openWindows(fetchValue: (session: string, key: string) => Promise<unkno
   const shown: unknown[] = []
   const ask = (opener: typeof canvas | null = canvas) =>
     askOpener({
-      ...{ opener: opener as never, origin: ORIGIN, show: (answer) => void shown.push(answer) },
+      opener: opener as never,
+      origin: ORIGIN,
+      show: (answer) => void shown.push(answer),
       listen(handler) {
         handlers.value = handler
         return () => void (handlers.value = () => {})

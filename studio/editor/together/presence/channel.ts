@@ -33,7 +33,9 @@ export function createChannel(options: ChannelOptions) {
   const hasCompany = (): boolean => sessions.count > 1 && sessions.has(cluster.websocket_id)
 
   return {
-    ...{ isOwn, tell, hasCompany },
+    isOwn,
+    tell,
+    hasCompany,
 
     /** Only when somebody is there to hear it. */
     tellOthers(event: string, message: object): void {

@@ -57,7 +57,10 @@ export function createMarkers(makeSound: () => Sound) {
     broadcastMarker({ color, x, y, username }: Fields): void {
       if (typeof x !== 'number' || typeof y !== 'number') return
       const marker = {
-        ...{ id: Math.random().toString(36).slice(2), x, y, username: textOf(username) },
+        id: Math.random().toString(36).slice(2),
+        x,
+        y,
+        username: textOf(username),
         color: isPlainColor(textOf(color)) ? textOf(color) : MARKER_COLOR,
       }
       markers.value = [...markers.value, marker]

@@ -31,8 +31,13 @@ export function createOwnPointer({ canvas, wiring, channel, lifetime }: OwnPoint
     const { x: left, y: top } = camera.toCanvas({ x: 0, y: 0 })
     const { zoom } = camera.view
     channel.tellOthers('user-position-update', {
-      ...{ left, top, width: stage.size.width / zoom, height: stage.size.height / zoom },
-      ...{ position: camera.getPosition(), mouse, agent },
+      left,
+      top,
+      width: stage.size.width / zoom,
+      height: stage.size.height / zoom,
+      position: camera.getPosition(),
+      mouse,
+      agent,
       dragging: pointer.isHeld && !wiring.dragged.value && !band.value,
     })
   })

@@ -34,7 +34,9 @@ export type PresenceOptions = Foundation & {
 
 /** What the editor shares with the rest of its window. */
 const WINDOW = {
-  ...{ user: () => Auth.user, isConnected: () => ClusterSocket.state === 'open', followChannel },
+  user: () => Auth.user,
+  isConnected: () => ClusterSocket.state === 'open',
+  followChannel,
   noteName: ({ username, user_guid }: Fields) =>
     Auth.noteName({ username: textOf(username), _meta: { guid: textOf(user_guid) } }),
 }
@@ -71,7 +73,11 @@ export function createPresence(
     if (websocket_id && userGuid()) sessions.see(websocket_id, { ...user(), user_guid: userGuid() }, ownPointer.agent)
   }
   const attendance = createAttendance({
-    ...{ ...shared, sessions, isConnected, addOwnSession, clock: Date.now },
+    ...shared,
+    sessions,
+    isConnected,
+    addOwnSession,
+    clock: Date.now,
     isCounted: query.get('skip_activity') !== 'true',
   })
 
@@ -130,7 +136,11 @@ export function createPresence(
   lifetime.own(stopWaiting)
 
   return {
-    ...{ activeSessions, activeUsersList, pointers, typedInto: typing.typedInto, markers: markers.markers },
+    activeSessions,
+    activeUsersList,
+    pointers,
+    typedInto: typing.typedInto,
+    markers: markers.markers,
 
     /** Everybody sees it, this window included: as the cluster relays it. */
     addMarker(point: Point): void {

@@ -75,7 +75,8 @@ export function createSessions({ colorOf, people, clock }: SessionsOptions) {
     get count(): number {
       return known.size
     },
-    ...{ see, drop },
+    see,
+    drop,
 
     /** What the cluster lists may be long gone: only a window that it has heard of since the last list counts. */
     takeList(members: unknown, isOwn: (id: string) => boolean): void {
@@ -90,13 +91,13 @@ export function createSessions({ colorOf, people, clock }: SessionsOptions) {
 
     cleanupStaleSessions(own: string | undefined): void {
       const since = clock() - GONE_AFTER_MS
-      for (const [id, seen] of [...lastSeen]) if (id !== own && seen < since) drop(id)
+      for (const [id, seen] of Array.from(lastSeen)) if (id !== own && seen < since) drop(id)
     },
 
     /** This window has another connection. Who left meanwhile it hasn't heard: all others have to be seen anew. */
     reconnect(from: string, to: string): void {
       const session = known.get(from)
-      for (const id of [...known.keys()]) {
+      for (const id of Array.from(known.keys())) {
         drop(id)
         listed.delete(id)
       }

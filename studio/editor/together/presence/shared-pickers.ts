@@ -38,7 +38,10 @@ export function createSharedPickers(options: SharedPickersOptions) {
       pin: end ? { id: end.pin.id, type: end.pin.type } : { id: '', type: '' },
       method: end?.method ?? '',
       user: end ? userGuid() : null,
-      ...{ ...at, button, ...addBlock.pickerState.value, websocket_id: cluster.websocket_id },
+      ...at,
+      button,
+      ...addBlock.pickerState.value,
+      websocket_id: cluster.websocket_id,
     })
   }
   lifetime.own(

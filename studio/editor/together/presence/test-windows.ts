@@ -88,28 +88,33 @@ export function openCluster(records: readonly ActionRecord[] = []) {
     connect()
     const presence = createPresence(
       {
-        ...{
-          cluster,
-          hub,
-          state,
-          blocks,
-          people: createPeople(),
-          popups,
-          colors: () => ({}),
-          shapes: {},
-          wiring: { dragged: shallowRef(null) },
-        },
+        cluster,
+        hub,
+        state,
+        blocks,
+        people: createPeople(),
+        popups,
+        colors: () => ({}),
+        shapes: {},
+        wiring: { dragged: shallowRef(null) },
         canvas: { ...canvas, gestures: [], overlays: [], layers: [] },
       } as never,
       {
-        ...{ user: () => user, isConnected: () => link.isConnected, followChannel },
+        user: () => user,
+        isConnected: () => link.isConnected,
+        followChannel,
         noteName: (member) => void names.push(member.username),
       },
     )
     state.isLoading = false
 
     return {
-      ...{ presence, blocks, connect, popups, names, id: () => link.websocket_id },
+      presence,
+      blocks,
+      connect,
+      popups,
+      names,
+      id: () => link.websocket_id,
       rename: (name: string) => void Object.assign(people.get(link.websocket_id)!, { username: name }),
       tell: (event: string, message: object) => relay(link.websocket_id, event, message),
       people: () => presence.activeUsersList.value.map(({ username }) => username).sort(),

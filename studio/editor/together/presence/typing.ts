@@ -65,7 +65,7 @@ export function createTyping({ blocks, channel, pointers, lifetime, noteActivity
     drop(id: string): void {
       clearTimeout(timers.get(id))
       timers.delete(id)
-      for (const [guid, { from }] of [...toRaw(texts)]) if (from === id) texts.delete(guid)
+      for (const [guid, { from }] of Array.from(toRaw(texts))) if (from === id) texts.delete(guid)
     },
   }
 }

@@ -27,7 +27,10 @@ function setUp(made: ActionRecord[]) {
   const storeAction = vi.fn<ArrangingOptions['drafts']['storeAction']>(async () => block('frame'))
   const recentSelectionGrid = { value: null as unknown }
   const arranging = createArranging({
-    ...{ blocks, selection, canEdit: () => true, mayEdit: () => true },
+    blocks,
+    selection,
+    canEdit: () => true,
+    mayEdit: () => true,
     state: { grid_size: 32 } as ArrangingOptions['state'],
     canvas: { scene, pointer, gestures: [], recentSelectionGrid } as never,
     drafts: { storeAction, updateActionPositionBulk },

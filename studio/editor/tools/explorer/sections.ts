@@ -73,27 +73,41 @@ const VERBS: readonly (readonly [part: string, verb: string, icon: Component])[]
 /** In this order. A block can stand in several. */
 export const SECTIONS: readonly Section[] = [
   {
-    ...{ key: 'invalid', title: 'Issues', icon: TriangleAlert, warns: true },
+    key: 'invalid',
+    title: 'Issues',
+    icon: TriangleAlert,
+    warns: true,
     holds: ({ isMarked }) => isMarked,
     words: ({ type }) => ({ icon: TriangleAlert, text: type }),
   },
   {
-    ...{ key: 'deprecated', title: 'Deprecated', icon: History, warns: true, isFoldedFirst: true },
+    key: 'deprecated',
+    title: 'Deprecated',
+    icon: History,
+    warns: true,
+    isFoldedFirst: true,
     holds: ({ block, definition }) => (definition ? definition.deprecated === true : block.type !== 'group'),
     words: ({ type }) => ({ icon: History, text: type }),
   },
   {
-    ...{ key: 'api', title: 'Endpoints', icon: Plug },
+    key: 'api',
+    title: 'Endpoints',
+    icon: Plug,
     holds: ({ block, definition }) => definition !== undefined && block.type.startsWith('on_startup_'),
     words: (block, blocks) => ({ method: methodOf(block.type), text: pathOf(block, blocks) || '/' }),
   },
   {
-    ...{ key: 'pages', title: 'Pages', icon: AppWindow },
+    key: 'pages',
+    title: 'Pages',
+    icon: AppWindow,
     holds: ({ block }) => PAGE_TYPES.includes(block.type),
     words: ({ event }) => ({ text: event || 'Unnamed' }),
   },
   {
-    ...{ key: 'trigger_event', title: 'Events', icon: Radio, isFoldedFirst: true },
+    key: 'trigger_event',
+    title: 'Events',
+    icon: Radio,
+    isFoldedFirst: true,
     holds: ({ block }) => block.type === 'storage_event',
     words: ({ event, storages }) => ({
       text: event || 'Unnamed',
@@ -101,12 +115,18 @@ export const SECTIONS: readonly Section[] = [
     }),
   },
   {
-    ...{ key: 'functions', title: 'Functions', icon: SquareFunction, isFoldedFirst: true },
+    key: 'functions',
+    title: 'Functions',
+    icon: SquareFunction,
+    isFoldedFirst: true,
     holds: ({ block }) => FUNCTIONS.includes(block.type),
     words: ({ event, is_public }) => ({ icon: is_public ? Globe : Lock, text: event || 'Unnamed' }),
   },
   {
-    ...{ key: 'document_actions', title: 'Documents', icon: Files, isFoldedFirst: true },
+    key: 'document_actions',
+    title: 'Documents',
+    icon: Files,
+    isFoldedFirst: true,
     holds: ({ block }) => WRITING.has(block.type),
     words(block, blocks) {
       const [, verb, icon] = VERBS.find(([part]) => block.type.includes(part)) ?? []

@@ -36,13 +36,19 @@ export function createFinder({ canvas, ...options }: FinderOptions) {
   lifetime.follow(hub, 'bp:highlight-action', handleHighlightAction)
 
   const navigation = createNavigation({
-    ...{ ...options, canvas, lifetime, storage: localStorage },
+    ...options,
+    canvas,
+    lifetime,
+    storage: localStorage,
     query: () => new URLSearchParams(location.search),
     openWindow: (address) => void window.open(address, '_blank'),
   })
 
   return {
-    ...{ isOpen, openSearch, handleSearchHighlights, ...navigation },
+    isOpen,
+    openSearch,
+    handleSearchHighlights,
+    ...navigation,
     /** What the finder takes up again when it opens once more on this page. */
     memory: { text: '', place: null as Point | null },
 

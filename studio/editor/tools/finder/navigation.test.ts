@@ -27,7 +27,13 @@ function setUp(query = '', storage: NavigationOptions['storage'] = localStorage)
   const request = vi.fn<(method: string, path: string) => Promise<unknown>>(async () => ({ short_id: 'ab12' }))
   state.blueprint = { _meta: { guid: 'bp' }, tags: [] } as BlueprintRecord
   const navigation = createNavigation({
-    ...{ blocks, state, lifetime, notify, openWindow, storage, hub: createEventhub() },
+    blocks,
+    state,
+    lifetime,
+    notify,
+    openWindow,
+    storage,
+    hub: createEventhub(),
     canvas: { focusAction, pointer: { partUnder: () => ({ head: null, pin: null }) } },
     running: { handOver: () => ({}) },
     cluster: { request, websocket_id: '' } as never,

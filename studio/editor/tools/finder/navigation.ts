@@ -99,7 +99,8 @@ export function createNavigation(options: NavigationOptions) {
   lifetime.listen(window, 'dblclick', mousedblclick)
 
   return {
-    ...{ goToBlock, goToFunction },
+    goToBlock,
+    goToFunction,
     /** The address of this page names another block now. */
     updatePositionSearchBased(): void {
       hasArrived = false

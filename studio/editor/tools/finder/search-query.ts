@@ -18,9 +18,25 @@ const SIGNS: Readonly<Record<string, string>> = {
 export const spellOperators = (text: string): string => SIGNS[text.trim()] ?? text
 
 const FIELDS = [
-  ...['text^10', 'name^10', 'group^5', 'stylings.key^5', 'bp_fields.field^5', 'bp_field^5', 'fields^5', 'event^5'],
-  ...['component_name^5', 'storages^5', 'options^5', 'value^5', 'default_value^5', 'outlet^5', 'redis_key^5'],
-  ...['custom_pins.name^5', 'custom_pins.state^5', 'custom_pins.value^5', 'type^0'],
+  'text^10',
+  'name^10',
+  'group^5',
+  'stylings.key^5',
+  'bp_fields.field^5',
+  'bp_field^5',
+  'fields^5',
+  'event^5',
+  'component_name^5',
+  'storages^5',
+  'options^5',
+  'value^5',
+  'default_value^5',
+  'outlet^5',
+  'redis_key^5',
+  'custom_pins.name^5',
+  'custom_pins.state^5',
+  'custom_pins.value^5',
+  'type^0',
 ]
 
 /** What the cluster's query language would take as its own. */

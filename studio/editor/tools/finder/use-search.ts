@@ -58,7 +58,10 @@ export function useSearch({ blocks, cluster, state, types }: SearchOptions, reme
   })
 
   return {
-    ...{ searchString, searchResults, loading, search },
+    searchString,
+    searchResults,
+    loading,
+    search,
 
     typed(): void {
       clearTimeout(timer)

@@ -5,8 +5,13 @@ import LayoutBar from './LayoutBar.vue'
 import type { LayoutBarRecord } from './records'
 
 const QUIET: LayoutBarRecord = {
-  ...{ state: 'result', target: { mode: 'tidy', kind: 'blueprint', scope: [] }, headline: 'Tidied 2 blocks.' },
-  ...{ notes: [], retry: false, transactionId: null, unwired: null },
+  state: 'result',
+  target: { mode: 'tidy', kind: 'blueprint', scope: [] },
+  headline: 'Tidied 2 blocks.',
+  notes: [],
+  retry: false,
+  transactionId: null,
+  unwired: null,
 }
 const UNWIRED = { text: '2 blocks are wired to nothing.', guids: ['a', 'b'], frames: [] }
 

@@ -58,8 +58,11 @@ function setUp() {
   const journal = createJournal()
   const drafts = createDrafts({ ...ground, journal })
   const shapes = createShapes({
-    ...{ blocks: ground.blocks, typeOf: () => undefined, textWidth: () => 10 },
-    ...{ coreVersion: () => 0, isAlone: () => false },
+    blocks: ground.blocks,
+    typeOf: () => undefined,
+    textWidth: () => 10,
+    coreVersion: () => 0,
+    isAlone: () => false,
   })
   const first = { ...ground, shapes, journal, drafts }
   const scene = createScene({ ...first, changed() {}, moved() {} })
@@ -82,7 +85,17 @@ function setUp() {
   const barPanel = panels.at(-2)!.component as () => { props: ShownBar } | null
   const shownBar = () => barPanel()?.props
   return {
-    ...{ blocks, canvas, drafts, hub, journal, layout, may, remote, requests, selection, state: ground.state },
+    blocks,
+    canvas,
+    drafts,
+    hub,
+    journal,
+    layout,
+    may,
+    remote,
+    requests,
+    selection,
+    state: ground.state,
     bar: () => shownBar()?.bar,
     canUndo: () => shownBar()?.canUndo,
     press: (event: string) => (shownBar()![event] as () => void)(),

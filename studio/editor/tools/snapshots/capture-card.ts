@@ -36,7 +36,9 @@ export function createCaptureCard() {
       capture.value = { state: 'capturing', title, subtitle, progress: 8 }
       later(120, { state: 'capturing', title, subtitle, progress: 45 })
       later(700, {
-        ...{ state: 'compressing', title: 'Compressing', subtitle: 'Packing the snapshot for storage' },
+        state: 'compressing',
+        title: 'Compressing',
+        subtitle: 'Packing the snapshot for storage',
         progress: 90,
       })
     },

@@ -35,14 +35,12 @@ function setUp() {
   const notices: Notice[] = []
   const drain = async () => order.push('what is pending') > 0
   const snapshots = createSnapshots({
-    ...{
-      hub,
-      notify: (notice: Notice) => notices.push(notice),
-      cluster: { request } as never,
-      drafts: { drain, updateBlueprint: async () => void order.push('summary') },
-      panels: [],
-      isReadOnly: { value: false } as never,
-    },
+    hub,
+    notify: (notice: Notice) => notices.push(notice),
+    cluster: { request } as never,
+    drafts: { drain, updateBlueprint: async () => void order.push('summary') },
+    panels: [],
+    isReadOnly: { value: false } as never,
     state: { blueprint: { _meta: { guid: 'bp' }, tags: [] } } as never,
   })
   return { ...snapshots, answers, notices, order, hub }

@@ -138,8 +138,20 @@ export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, stat
   panels.push({ component: SnapshotsPanel, shown: () => mounted.value })
 
   return {
-    ...{ active, loading, loadError, creating, restoring, label, snapshots, confirmingRestore, capture: card.capture },
-    ...{ toggle, close, loadSnapshots, createSnapshot, restoreSnapshot },
+    active,
+    loading,
+    loadError,
+    creating,
+    restoring,
+    label,
+    snapshots,
+    confirmingRestore,
+    capture: card.capture,
+    toggle,
+    close,
+    loadSnapshots,
+    createSnapshot,
+    restoreSnapshot,
     dispose: lifetime.dispose,
   }
 }

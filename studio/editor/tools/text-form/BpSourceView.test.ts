@@ -28,7 +28,10 @@ afterEach(() => dispose())
 test('an edited text is not left by accident', async () => {
   const state = shallowReactive({ blueprint: { _meta: { guid: 'bp' } }, timelineMode: false })
   const textForm = createTextForm({
-    ...{ blocks: createBlocks(), journal: createJournal(), username: () => 'me', drafts },
+    blocks: createBlocks(),
+    journal: createJournal(),
+    username: () => 'me',
+    drafts,
     hub: createEventhub(),
     notify() {},
     panels: [],
@@ -37,8 +40,12 @@ test('an edited text is not left by accident', async () => {
   })
   const request = async (method: string) => (method === 'GET' ? { source: 'a = b()' } : { staged: 1 })
   const editor = {
-    ...{ cluster: { request }, drafts, state, views: { textForm } },
-    ...{ isEditor: () => true, isReadOnly: { value: false } },
+    cluster: { request },
+    drafts,
+    state,
+    views: { textForm },
+    isEditor: () => true,
+    isReadOnly: { value: false },
   }
   const app = createApp(BpSourceView).provide(EDITOR, editor as unknown as Editor)
   const page = document.body.appendChild(document.createElement('div'))
@@ -68,10 +75,15 @@ test('undo leads back to the text as it was read last, and no further', async ()
   const texts = ['a = b()', 'a = c()']
   const request = async () => ({ source: texts.shift() }) as never
   const source = createSource({
-    ...{ guid: 'bp', cluster: { request }, editor, storage: localStorage },
-    ...{ isReadOnly: () => false, sendPending: async () => true, staging: () => () => {} },
+    guid: 'bp',
+    cluster: { request },
+    editor,
+    storage: localStorage,
+    isReadOnly: () => false,
+    sendPending: async () => true,
+    staging: () => () => {},
   })
-  for (const text of [...texts]) {
+  for (const text of Array.from(texts)) {
     await source.exportSource()
     expect([undo(EditorView.findFromDOM(parent)!), editor.text()]).toEqual([false, text])
   }
@@ -91,7 +103,13 @@ test('what the cluster changed for a staged text is one step to undo, without wh
     ])
   const { staging } = createTextForm({
     drafts,
-    ...{ blocks, journal, hub: createEventhub(), notify() {}, panels: [], state: {} as never, username: () => 'me' },
+    blocks,
+    journal,
+    hub: createEventhub(),
+    notify() {},
+    panels: [],
+    state: {} as never,
+    username: () => 'me',
     loading: { refresh } as never,
   })
   await staging('Staged text')()

@@ -77,7 +77,8 @@ export function createSource(options: SourceOptions) {
     return ask('POST', path, { query: { [mode]: '1', view: 'staged' }, body })
   }
   const failed = (what: string, error: unknown): outcomes.SourceOutcome => ({
-    ...{ tone: 'error', message: `${what}: ${outcomes.reasonOf(error)}` },
+    tone: 'error',
+    message: `${what}: ${outcomes.reasonOf(error)}`,
   })
 
   /** Reads the text anew. */

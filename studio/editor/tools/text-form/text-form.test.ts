@@ -96,7 +96,10 @@ function setUp() {
     return answers[method]
   })
   const source = createSource({
-    ...{ guid: 'bp', editor, cluster: { request } as never, isReadOnly: () => false },
+    guid: 'bp',
+    editor,
+    cluster: { request } as never,
+    isReadOnly: () => false,
     storage: { getItem: () => '0', setItem() {} },
     sendPending: async () => order.push('pending') > 0,
     staging: () => () => void order.push('staged'),

@@ -60,7 +60,10 @@ export function readSaves(records: unknown, warn: (error: unknown) => void): Tim
         id: textOf(meta ? meta.guid : record.changes_id),
         timestamp: meta ? numberOf(meta.created) * 1000 : revisions[0]!.timestamp,
         created_by: record.created_by,
-        ...{ revisions, actions_created, actions_modified, actions_deleted },
+        revisions,
+        actions_created,
+        actions_modified,
+        actions_deleted,
       },
     ]
   })

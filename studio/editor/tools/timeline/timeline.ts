@@ -163,8 +163,15 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
   for (const component of [header, controls]) panels.push({ component, shown: () => state.timelineMode })
 
   return {
-    ...{ timelineRevisions, timelineCurrentIndex, timelineIsPlaying },
-    ...{ openTimeline, closeTimeline, timelinePrevious, timelineNext, timelineSeek, timelineTogglePlay },
+    timelineRevisions,
+    timelineCurrentIndex,
+    timelineIsPlaying,
+    openTimeline,
+    closeTimeline,
+    timelinePrevious,
+    timelineNext,
+    timelineSeek,
+    timelineTogglePlay,
     dispose: lifetime.dispose,
   }
 }

@@ -109,7 +109,8 @@ export const FINDING_FIXES: Readonly<Record<string, (site: Site) => readonly Fix
     if (entry.action_guid && !far) return null
     const line = say`Use the pin id ${codeWord(didYouMean)} instead of the name ${codeWord(name)}`
     const step = (owner: unknown, wire: Fields): FixStep => ({
-      ...{ guid: String(owner), line },
+      guid: String(owner),
+      line,
       apply: () => void (wire[key] = didYouMean),
     })
     return far ? [step(guid, entry), step(entry.action_guid, far)] : [step(guid, entry)]

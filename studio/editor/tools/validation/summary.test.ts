@@ -30,6 +30,10 @@ test('says the worst in one line, and lists the worst first', () => {
     'Changes could not be saved',
   ])
   expect(validationRows(state).map(({ kind, guid }) => `${kind} ${guid}`)).toEqual([
-    ...['held h', 'choice c', 'old o', 'old p', 'dropped d'],
+    'held h',
+    'choice c',
+    'old o',
+    'old p',
+    'dropped d',
   ])
 })

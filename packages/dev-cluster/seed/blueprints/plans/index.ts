@@ -28,7 +28,8 @@ export interface Plan extends Part {
 /** Frames of so many flows each. `from` counts flows: no two blueprints share an address. */
 const frames = (count: number, each: number, from: number): Part[] =>
   Array.from({ length: count }, (_, i) => from + i * each).map((first) => ({
-    ...{ frame: `Flows ${first + 1} to ${first + each}`, across: Math.round(Math.sqrt(each)) },
+    frame: `Flows ${first + 1} to ${first + each}`,
+    across: Math.round(Math.sqrt(each)),
     parts: flows(each, first),
   }))
 
@@ -62,7 +63,10 @@ const SUMMARY: readonly Step[] = [
 /** In the order in which one calls functions of another. */
 export const PLANS: readonly Plan[] = [
   {
-    ...{ title: 'Shared functions', age: [380, 6], saves: 6, by: { Tomas: 70, Robin: 30 } },
+    title: 'Shared functions',
+    age: [380, 6],
+    saves: 6,
+    by: { Tomas: 70, Robin: 30 },
     across: 2,
     parts: [
       ...SHARED.map((steps) => ({ frame: String(steps[0]![3]!.event).replace('_', ' '), steps })),
@@ -75,7 +79,11 @@ export const PLANS: readonly Plan[] = [
     ],
   },
   {
-    ...{ title: 'Order intake', age: [300, 0], saves: 6, tags: ['orders', 'api'], by: { Robin: 62, Ines: 38 } },
+    title: 'Order intake',
+    age: [300, 0],
+    saves: 6,
+    tags: ['orders', 'api'],
+    by: { Robin: 62, Ines: 38 },
     parts: [
       { frame: 'Take in an order', steps: INTAKE.intake },
       { frame: 'Tell the warehouse', steps: INTAKE.notify },
@@ -113,7 +121,11 @@ export const PLANS: readonly Plan[] = [
     ],
   },
   {
-    ...{ title: 'Customer portal', age: [150, 1], saves: 6, tags: ['portal'], by: { Ines: 91, Robin: 9 } },
+    title: 'Customer portal',
+    age: [150, 1],
+    saves: 6,
+    tags: ['portal'],
+    by: { Ines: 91, Robin: 9 },
     across: 2,
     parts: [...Object.values(PORTAL.pages).map((steps) => ({ steps })), ...flows(1, 3), { steps: PORTAL.notes }],
   },
@@ -144,7 +156,8 @@ export const PLANS: readonly Plan[] = [
     by: { Robin: 40, Ines: 35, Tomas: 25 },
     across: 2,
     parts: ['Cart', 'Address', 'Payment', 'Delivery'].map((frame, i) => ({
-      ...{ frame, across: 2 },
+      frame,
+      across: 2,
       parts: [...frames(3, 3, 30 + 9 * i), { steps: SUMMARY }],
     })),
   },
@@ -158,15 +171,28 @@ export const PLANS: readonly Plan[] = [
     parts: frames(20, 9, 100),
   },
   {
-    ...{ title: 'Order processing', age: [80, 4], saves: 5, tags: ['orders', 'api'], by: { Tomas: 60, Robin: 40 } },
+    title: 'Order processing',
+    age: [80, 4],
+    saves: 5,
+    tags: ['orders', 'api'],
+    by: { Tomas: 60, Robin: 40 },
     parts: PROCESSING,
   },
   {
-    ...{ title: 'Customer club', age: [70, 12], saves: 3, tags: ['portal'], by: { Ines: 75, Tomas: 25 } },
+    title: 'Customer club',
+    age: [70, 12],
+    saves: 3,
+    tags: ['portal'],
+    by: { Ines: 75, Tomas: 25 },
     parts: CLUB,
   },
   {
-    ...{ title: 'Long run 2000', inactive: true, age: [28, 28], saves: 0, tags: ['experiments'], across: 4 },
+    title: 'Long run 2000',
+    inactive: true,
+    age: [28, 28],
+    saves: 0,
+    tags: ['experiments'],
+    across: 4,
     parts: LONG_RUN,
   },
   { title: 'Old newsletter', inactive: true, removed: 5, age: [400, 200], saves: 1, parts: flows(1, 7) },

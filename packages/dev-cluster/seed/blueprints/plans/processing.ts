@@ -18,8 +18,10 @@ const line: readonly Step[] = [
     'check',
     'elseif',
     {
-      ...{ flow: 'start', condition: 'large' },
-      ...{ condition_extended_0000_condition: 'readable', condition_extended_0001_condition: 'otherwise' },
+      flow: 'start',
+      condition: 'large',
+      condition_extended_0000_condition: 'readable',
+      condition_extended_0001_condition: 'otherwise',
     },
   ],
   ['entry', 'object_new_fields', { quantity: 'quantity.number', total: 'amount' }, { fields: 'quantity, total' }],
@@ -67,8 +69,10 @@ const batch: readonly Step[] = [
     'status',
     'value_elseif',
     {
-      ...{ condition: 'told', value: 'state' },
-      ...{ condition_extended_0000_condition: 'always', value_extended_0000_value: 'waits' },
+      condition: 'told',
+      value: 'state',
+      condition_extended_0000_condition: 'always',
+      value_extended_0000_value: 'waits',
     },
   ],
   [

@@ -77,8 +77,10 @@ const season: readonly Step[] = [
     'name',
     'value_elseif',
     {
-      ...{ condition: 'spring', value: 'sowing' },
-      ...{ condition_extended_0000_condition: 'autumn', value_extended_0000_value: 'leaves' },
+      condition: 'spring',
+      value: 'sowing',
+      condition_extended_0000_condition: 'autumn',
+      value_extended_0000_value: 'leaves',
     },
   ],
   ['round', 'function_custom_execute', { flow: 'start', price: 'start.price' }, { function: 'round_price' }],
