@@ -14,7 +14,8 @@ const ROOMS = [
   // What runs in the agent process, beside the host.
   ['host/agents/process/entry.ts', ['libs', 'host/agents', 'packages/kelm-core-ai']],
   ['host/agents', ['libs', 'runtime/types', 'host/lib', 'host/clusters']],
-  ['host/desktop', ['libs', 'runtime/types', 'host/lib', 'host/clusters', 'host/agents']],
+  ['host/assistant', ['libs', 'runtime/types', 'host/lib', 'host/clusters', 'host/agents']],
+  ['host/desktop', ['libs', 'runtime/types', 'host/lib', 'host/clusters', 'host/agents', 'host/assistant']],
   ['studio/core', ['libs']],
   ['studio/components', ['libs', 'studio/core']],
   ['studio/frame', ['libs', 'studio/core', 'studio/components']],
@@ -28,6 +29,7 @@ const ROOMS = [
   ['studio', ['libs']],
   ['packages/dev-cluster', ['libs/records']],
   ['packages/kelm-core-ai', ['libs']],
+  ['packages/scripted-engines', ['libs']],
 ]
 // The composition roots know everything that they put together; `use-editor.ts` names the type of the whole editor, and
 // `events.ts` what its rooms tell each other. Tests and scripts may look anywhere.
