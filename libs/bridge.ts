@@ -1,3 +1,7 @@
+import type { ApprovalCardNotice, ApprovalSlot, SlotAnswer } from './assistant/approvals'
+import type * as C from './assistant/conversations'
+import type { AssistantStatus, EngineAnswer } from './assistant/engines'
+import type { AssistantEvent, StoredEvent } from './assistant/events'
 import type * as R from './records'
 
 /**
@@ -74,18 +78,26 @@ export interface DesktopBridge {
   debugLogSave(host: string): Promise<boolean>
   onMenuAction(listener: (action: R.MenuAction) => void): Unsubscribe
 
-  assistantStatus(host: string): Promise<unknown>
-  assistantList(host: string): Promise<unknown[]>
-  assistantSend(host: string, conversation: string, text: string, context: unknown, id: string): Promise<unknown>
-  assistantHistory(host: string, conversation: string): Promise<unknown[]>
+  assistantStatus(host: string): Promise<AssistantStatus>
+  assistantList(host: string): Promise<C.ConversationSummary[]>
+  /** An empty conversation is a new one. */
+  assistantSend(
+    host: string,
+    conversation: string,
+    text: string,
+    context: C.PageContext | null,
+    id: string,
+  ): Promise<C.SendResult>
+  assistantHistory(host: string, conversation: string): Promise<StoredEvent[]>
   assistantStopTurn(host: string, conversation: string): Promise<boolean>
-  assistantReviewFeatures(host: string, conversation: string): Promise<unknown>
+  assistantReviewFeatures(host: string, conversation: string): Promise<C.Outcome>
   assistantRemove(host: string, conversation: string): Promise<boolean>
-  assistantPublishLanes(host: string, lead: string, helpers: string[]): Promise<unknown>
+  assistantPublishLanes(host: string, lead: string, helpers: string[]): Promise<C.PublishOutcome>
   assistantOpenWindow(host: string, conversation?: string): Promise<boolean>
+  /** `action`: "install" or "sign-in". */
   assistantSetup(host: string, action: string, engine?: string): Promise<boolean>
-  assistantAttachPick(host: string): Promise<unknown>
-  assistantAttachData(host: string, name: string, bytes: Uint8Array): Promise<unknown>
+  assistantAttachPick(host: string): Promise<C.PickedFiles>
+  assistantAttachData(host: string, name: string, bytes: Uint8Array): Promise<C.AttachAnswer>
   assistantAttachRemove(host: string, id: string): Promise<boolean>
   assistantSetEngine(
     host: string,
@@ -93,15 +105,15 @@ export interface DesktopBridge {
     model: string,
     effort: string,
     engine: string,
-  ): Promise<unknown>
-  assistantAskAgain(host: string): Promise<unknown>
-  onAssistantEvent(listener: (event: unknown) => void): Unsubscribe
+  ): Promise<EngineAnswer>
+  assistantAskAgain(host: string): Promise<C.Outcome>
+  onAssistantEvent(listener: (event: AssistantEvent) => void): Unsubscribe
   onAssistantCanvasFlush(listener: (request: { id: string; blueprint: string }) => void): Unsubscribe
   assistantCanvasReady(host: string, id: string): Promise<boolean>
-  assistantApprovalSlot(host: string, conversation: string, id: string, rect: unknown): Promise<unknown>
-  onAssistantApprovalCard(listener: (card: { id: string; height: number; native: boolean }) => void): Unsubscribe
+  assistantApprovalSlot(host: string, conversation: string, id: string, slot: ApprovalSlot | null): Promise<SlotAnswer>
+  onAssistantApprovalCard(listener: (card: ApprovalCardNotice) => void): Unsubscribe
 
-  assistantOverview(): Promise<unknown[]>
+  assistantOverview(): Promise<C.OverviewGroup[]>
   onAssistantOverviewChanged(listener: () => void): Unsubscribe
   onAssistantViewShown(listener: () => void): Unsubscribe
   assistantViewReady(): Promise<boolean>
@@ -139,7 +151,7 @@ export type Conversion =
 
 /** The conversions that fit an argument of this type. `same` leaves the check to the host. */
 type ConversionTo<T, Given = NonNullable<T>> = unknown extends T
-  ? 'same' | 'slot'
+  ? 'same'
   : Given extends string
     ? null extends T
       ? 'text|null'
@@ -154,7 +166,9 @@ type ConversionTo<T, Given = NonNullable<T>> = unknown extends T
             ? 'session'
             : Given extends R.NotificationEvent
               ? 'event'
-              : 'same'
+              : Given extends ApprovalSlot
+                ? 'slot'
+                : 'same'
 /** One for each argument, in order. */
 type ConversionsTo<Args extends unknown[]> = { readonly [I in keyof Args]-?: ConversionTo<Args[I]> }
 type Words<Text extends string> = Text extends `${infer First} ${infer Rest}`
@@ -221,7 +235,11 @@ export const AGENT_ACCESS_OFF: R.AgentAccessStatus = Object.freeze({
   lastError: null,
 })
 export const SYNC_IDLE: R.SyncStatus = Object.freeze({ state: 'idle', done: 0, total: 0, host: null, lastError: null })
-export const ASSISTANT_UNAVAILABLE = Object.freeze({ state: 'unavailable', off: false, autoStart: false })
+export const ASSISTANT_UNAVAILABLE: AssistantStatus = Object.freeze({
+  state: 'unavailable',
+  off: false,
+  autoStart: false,
+})
 export const UNAVAILABLE: R.Refusal = Object.freeze({ ok: false, reason: 'unavailable' })
 
 const vault = (words: string) => ({ scope: 'vault', words })

@@ -1,4 +1,4 @@
-// Records that cross the page bridge. Those of the Assistant and of the agent tools pass through unread.
+// Records that cross the page bridge. Those of the Assistant stand in assistant/; those of the agent tools pass unread.
 
 /** One saved sign-in, in the clear. */
 export interface SessionRecord {

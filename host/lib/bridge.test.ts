@@ -56,10 +56,12 @@ test('saved sessions are for the studio alone, and the refusal tells no token', 
 
 test("the Assistant also asks for the host's own record of the window", async () => {
   const { bridge, ask, held, warnings } = setUp()
-  bridge.handle('assistantList', () => ['a conversation'])
+  const conversation = { id: 'conv-0a1b2c3d', title: 'Orders', createdAt: 1, updatedAt: 2 }
+  const list = [{ ...conversation, live: false, busy: false, waiting: false }]
+  bridge.handle('assistantList', () => list)
   expect(await ask(A, 'assistantList', 'a.example')).toEqual([])
   held.host = 'a.example'
-  expect(await ask(A, 'assistantList', 'A.example')).toEqual(['a conversation'])
+  expect(await ask(A, 'assistantList', 'A.example')).toEqual(list)
   expect(warnings).toEqual(['assistant: refused an assistant call for a.example from a window main has on no cluster'])
 })
 

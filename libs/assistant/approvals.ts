@@ -1,0 +1,47 @@
+// Questions that the studio puts to the operator for the Assistant.
+
+export type ApprovalKind =
+  | 'plan'
+  | 'publish'
+  | 'call'
+  | 'helpers'
+  | 'publish-lanes'
+  | 'engine-feature'
+  | 'engine-request'
+  | 'engine-item'
+
+export type ApprovalDecision = 'approved' | 'declined' | 'expired' | 'cancelled'
+
+/** An open question. */
+export interface Approval {
+  id: string
+  conversation: string
+  /** Of exactly what it asks about: an answer has to quote it. */
+  digest: string
+  kind: ApprovalKind
+  /** What the studio has worked out for its words. */
+  facts: Readonly<Record<string, unknown>>
+  /** In milliseconds since 1970. */
+  expiresAt: number
+}
+
+/** Where a page leaves room for the question's card, in pixels of the page. */
+export interface ApprovalSlot {
+  x: number
+  bottom: number
+  width: number
+  /** The height that the card may take, where the page knows it. */
+  room?: number
+  /** Something of the page lies over the place. */
+  covered?: true
+}
+
+/** `native`: the question is asked in a message box of the system, and needs no room. */
+export type SlotAnswer = { ok: true; height: number } | { ok: false; native?: true }
+
+/** A card on the page has another height, or is gone. */
+export interface ApprovalCardNotice {
+  id: string
+  height: number
+  native: boolean
+}

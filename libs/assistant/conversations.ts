@@ -1,0 +1,72 @@
+// What pages ask of their conversations with the Assistant, and what they are answered.
+import type { AttachmentKind, SetupState } from './engines'
+
+export interface ConversationSummary {
+  id: string
+  title: string
+  /** In milliseconds since 1970. */
+  createdAt: number
+  updatedAt: number
+  /** Its engine runs. */
+  live: boolean
+  /** It, or one of its helpers, is at work. */
+  busy: boolean
+  /** It, or one of its helpers, has asked the operator. */
+  waiting: boolean
+}
+
+/** What a message says of where the operator is. */
+export interface PageContext {
+  page?: string
+  blueprint?: string
+  /** Only with a blueprint. */
+  blueprintTitle?: string
+  /** The guids of selected blocks. */
+  selection?: string[]
+  /** The ids of the tickets for its files. */
+  attachments?: string[]
+}
+
+export type SendResult =
+  | { ok: true; queued: boolean; conversation: string }
+  | {
+      ok: false
+      reason: 'empty' | 'queue-full' | 'engine' | 'no-conversation' | 'unavailable'
+      conversation?: string
+      state?: undefined
+    }
+  /** No engine could be started. */
+  | { ok: false; state: Exclude<SetupState, 'ready'> | 'off' | 'too-many' | 'failed'; reason?: undefined }
+
+/** Done, or why not. */
+export type Outcome = { ok: true } | { ok: false; reason: string }
+export type PublishOutcome = { ok: true; published: number; failed: number } | { ok: false; reason: string }
+
+/** A file that waits to be sent: the page that gave it never learns its path. */
+export interface AttachmentTicket {
+  id: string
+  name: string
+  /** In bytes. */
+  size: number
+  kind: AttachmentKind
+}
+
+export interface RefusedFile {
+  name: string
+  reason: string
+}
+
+export interface PickedFiles {
+  added: AttachmentTicket[]
+  refused: RefusedFile[]
+}
+
+export type AttachAnswer = { ok: true; ticket: AttachmentTicket } | { ok: false; reason: string; name?: string }
+
+/** A cluster with its conversations, as the Assistant's own window lists them. */
+export interface OverviewGroup {
+  host: string
+  name: string
+  color: string
+  conversations: ConversationSummary[]
+}
