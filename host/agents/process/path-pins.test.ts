@@ -78,6 +78,9 @@ it('takes exact argument names, and nothing from who has no folder', () => {
   })
   expect(ask('bp_pull', JSON.parse('{"__proto__": {"dir": "/"}}'))).toMatchObject({ ok: false })
   expect(ask('bp_pull', { __unparsedToolInput: {} })).toMatchObject({ ok: false, error: /plain JSON/ })
+  const nested = (depth: number): unknown => JSON.parse(`${'{"a":'.repeat(depth)}1${'}'.repeat(depth)}`)
+  expect(ask('get_flow', nested(100))).toMatchObject({ ok: true })
+  expect(ask('get_flow', nested(100_000))).toMatchObject({ ok: false, error: /nested/ })
   expect(ask('bp_pull', [])).toMatchObject({ ok: false, error: 'Tool arguments have to be a JSON object.' })
   for (const roots of [[], ['ws'], [''], undefined, [7]])
     expect(ask('bp_pull', {}, roots === undefined ? null : roots)).toEqual({

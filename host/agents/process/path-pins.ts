@@ -25,13 +25,26 @@ export interface PinFiles {
 }
 const disk: PinFiles = { realpath: (path) => realpathSync(path), lstat: (path) => lstatSync(path) }
 
+/** Nothing that a tool takes comes near it. Far deeper ones end the agent process, and everybody's calls with it. */
+const MAX_DEPTH = 100
+
+/** Without recursion, which very deep values would end as well. */
+function isTooDeep(value: unknown): boolean {
+  let level = [value]
+  for (let depth = 0; level.length; depth++) {
+    if (depth > MAX_DEPTH) return true
+    level = level.flatMap((one) => (typeof one === 'object' && one !== null ? Object.values(one) : []))
+  }
+  return false
+}
+
 /** Why no tool may be called with these arguments, whoever asks. */
-function argumentShapeRefusal(args: unknown): string | null {
+export function argumentShapeRefusal(args: unknown): string | null {
   if (args === undefined || args === null) return null
   if (!isObject(args)) return 'Tool arguments have to be a JSON object.'
-  return Object.hasOwn(args, UNPARSED_KEY)
-    ? 'Send the arguments as plain JSON. A wrapped or unparsed argument object is not accepted.'
-    : null
+  if (Object.hasOwn(args, UNPARSED_KEY))
+    return 'Send the arguments as plain JSON. A wrapped or unparsed argument object is not accepted.'
+  return isTooDeep(args) ? `Tool arguments may be nested ${MAX_DEPTH} levels deep at most.` : null
 }
 
 const factsOf = (path: string, files: PinFiles): ReturnType<PinFiles['lstat']> | null => {
