@@ -35,6 +35,8 @@ export interface RuntimeOptions {
   dataDir: string
   /** The checkout or installation: `runtime/extension` lies in it. */
   appDir: string
+  /** The operator's own folder, where it isn't the one that the system names. */
+  home?: string
   /** The font of menus and message boxes, a WOFF2 file; without it they take one of the system's. */
   font?: string
   /** No windows on a screen; chosen by itself where there is none. */

@@ -105,6 +105,23 @@ test('the host process knows which frame of a page speaks to it', async () => {
   await soon(async () => expect(await (await look.frame('/a/home')).title()).toBe('1.2.3'))
 })
 
+test('a view speaks for itself and not for its window, and a card can ask for nothing', async () => {
+  const senders: Sender[] = []
+  studio.runtime.bridge.handle(channelOf('getAppVersion'), (from) => void senders.push(from))
+  const call = '<script>kelmDesktop.getAppVersion()</script>'
+  const window = await open('/a/home', {}, { '/a/card': call, '/a/assistant': call })
+  const show = async (bridge: 'card' | 'studio', path: string) => {
+    const view = studio.runtime.views.create({ bridge })
+    view.attach(window)
+    await view.page.load(STUDIO + path)
+    return view.page
+  }
+  await show('card', '/a/card')
+  const assistant = await show('studio', '/a/assistant')
+  await soon(() => expect(senders).toEqual([{ page: assistant, frame: { url: `${STUDIO}/a/assistant`, top: true } }]))
+  expect(studio.runtime.windows.of(assistant)).toBe(window)
+})
+
 test('a page goes nowhere that the host process refuses, not even by way of a redirect', async () => {
   answers['/hop'] = redirect('/elsewhere')
   const considered: string[] = []

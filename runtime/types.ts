@@ -33,8 +33,9 @@ export interface App {
   setBadge(count: number): void // may throw
   on(e: 'second-instance', f: (argv: string[]) => void): Off
   on(e: 'open-url', f: (url: string) => void): Off
-  // before-quit: the windows are asked next; will-quit: none refused, and they are still there
-  on(e: 'before-quit' | 'will-quit' | 'all-closed' | 'activate', f: () => void): Off
+  on(e: 'before-quit' | 'all-closed' | 'activate', f: () => void): Off // before-quit: the windows are asked next
+  // none refused, and they are still there; for what is handed to `waitFor` quitting waits, a few seconds at most
+  on(e: 'will-quit', f: (waitFor: (end: Promise<unknown>) => void) => void): Off
 }
 export interface Page {
   // a window's or a view's studio page

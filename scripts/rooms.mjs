@@ -35,6 +35,7 @@ const ROOMS = [
 // `events.ts` what its rooms tell each other. Tests and scripts may look anywhere.
 const FREE = [
   'host/main.ts',
+  'host/start.ts',
   'studio/main.ts',
   'studio/pages.ts',
   'studio/editor/use-editor.ts',

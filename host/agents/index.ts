@@ -1,4 +1,3 @@
-import { messageOf } from '#libs/values'
 import type { DesktopRuntime } from '#runtime/types'
 import { join } from 'node:path'
 import type { Clusters } from '../clusters'
@@ -7,16 +6,10 @@ import { createLogger } from '../lib/logger'
 import { hostFromUrl } from '../lib/request-host'
 import type { Settings } from '../lib/settings'
 import type { HostBridge } from '../lib/types'
-import { createAudit } from './mcp/audit'
-import { createCredentials } from './mcp/credentials'
-import { createIndicator } from './mcp/indicator'
-import { createKnowledge } from './mcp/knowledge'
-import { createPrompts } from './mcp/prompts'
-import { registerAgentAccess } from './mcp/register'
-import { createMcpSurface } from './mcp/server'
-import { createShow } from './mcp/show'
-import { createToolCache } from './mcp/tool-cache'
-import { createWorkspace } from './mcp/workspace'
+import { createKnowledge } from './instructions/knowledge'
+import { createPrompts } from './instructions/prompts'
+import { createWorkspace } from './instructions/workspace'
+import { createAgentAccess } from './mcp'
 import { createCanvasChannel } from './pictures/canvas-channel'
 import { createHiddenWindows } from './pictures/hidden-window'
 import { createOffscreenRender } from './pictures/offscreen-render'
@@ -27,17 +20,21 @@ import { createDrivingTracker } from './process/driving'
 import { registerAgent } from './process/register'
 
 /** The operator's way to the door for agents of other programs. */
-export type AgentAccessControls = ReturnType<typeof createAgents>['access']
+export type AgentAccessControls = ReturnType<typeof createAgentAccess>['controls']
 
-/** Agents that work on clusters: the processes that hold their tools, and the door through which other programs come. */
+/**
+ * Agents that work on clusters: the processes that hold their tools, what agents are told, and the door through which
+ * other programs come.
+ */
 export function createAgents({
   runtime,
   bridge,
   events,
   settings,
-  clusters: { cache, vault, sessionFollowers },
+  clusters,
   windows: studioWindows,
   appDir,
+  env,
   dataFile,
   icon,
 }: {
@@ -52,16 +49,19 @@ export function createAgents({
     addressOf(route: string): string
   }
   appDir: string
+  /** Some of it reaches the processes. */
+  env: NodeJS.ProcessEnv
   dataFile(name: string): string
   /** What stands in the status area while agents can come in; null: nothing does. */
   icon: string | null
 }) {
-  const { app, clipboard, dialogs, net, shell, tray: trays, windows } = runtime
+  const { app, net, windows } = runtime
 
   const agentHost = createAgentHost({
     entryPath: join(appDir, 'build/agent.js'),
     userDataPath: app.path('userData'),
-    vault,
+    parentEnv: env,
+    vault: clusters.vault,
     fetch: net.fetch,
     log: createLogger('agent'),
   })
@@ -71,13 +71,9 @@ export function createAgents({
         if (hostFromUrl(page.url()) === host) bridge.push(page, 'onAgentDriving', { host, ...state })
     },
   })
-  sessionFollowers.push(registerAgent(bridge, agentHost, driving))
+  clusters.sessionFollowers.push(registerAgent(bridge, agentHost, driving))
 
   const log = createLogger('mcp')
-  const auditPath = dataFile('mcp-activity.log')
-  const core = join(appDir, 'packages/kelm-core-ai')
-  const instructions = app.packaged ? join(app.path('resources'), 'kelm-instructions') : join(core, '.claude')
-
   const canvas = createCanvasChannel(bridge)
   const studioTools = createStudioTools({
     screenshot: createScreenshot({
@@ -88,12 +84,15 @@ export function createAgents({
     }),
     offscreen: createOffscreenRender({
       createHiddenWindow: createHiddenWindows({ windows, addressOf: studioWindows.addressOf }),
-      cache,
+      cache: clusters.cache,
       canvas,
     }),
     log,
   })
 
+  const core = join(appDir, 'packages/kelm-core-ai')
+  const instructions = app.packaged ? join(app.path('resources'), 'kelm-instructions') : join(core, '.claude')
+  const knowledge = createKnowledge({ docsRoot: join(core, 'knowledge/docs'), log })
   // One reader, so that what an agent is told and what lies in its folder are the same.
   const prompts = createPrompts({
     commandsDir: join(instructions, 'commands'),
@@ -106,80 +105,34 @@ export function createAgents({
     appVersion: app.version,
     log,
   })
-  const surface = createMcpSurface({
+
+  const access = createAgentAccess({
+    runtime,
+    bridge,
+    events,
     settings,
-    credentials: createCredentials({ tokenPath: dataFile('mcp-token'), log }),
-    namesOf(cluster) {
-      const { user, username } = vault.userOf(cluster)
-      return [user, username].filter(Boolean)
-    },
+    clusters,
     agentHost,
-    audit: createAudit({ auditPath, log }),
-    toolCache: createToolCache({ cachePath: dataFile('mcp-tools.json'), appVersion: app.version, log }),
-    knowledge: createKnowledge({ docsRoot: join(core, 'knowledge/docs'), log }),
-    prompts,
-    studioTools,
     driving,
-    callContext(cluster) {
-      const folder = workspace.pathFor(cluster)
-      return { surface: 'external', roots: folder ? [folder] : [] }
-    },
-    appVersion: app.version,
-    log,
-  })
-  const indicator = icon === null ? null : createIndicator({ trays, icon, log })
-
-  const { openPath, showAudit, openWorkspace } = createShow({ dialogs, shell, workspace, auditPath, log })
-
-  /** After each change, so that the menu, the icon and what is stored always say the same. */
-  function refresh(): void {
-    surface.ownShares()
-    void indicator?.update(surface.status(), { showAudit, disable: () => void disable() })
-    events.emit('surfaces-outdated')
-  }
-  function refreshed<T>(answer: T): T {
-    refresh()
-    return answer
-  }
-  async function disable(): Promise<boolean> {
-    return refreshed(await surface.disable())
-  }
-  // What is shared depends on who is signed in.
-  sessionFollowers.push({ saved: refresh })
-
-  const access = {
-    status: surface.status,
-    enable: () => surface.enable().then(refreshed),
-    disable,
-    allowCluster: (host: unknown) => refreshed(surface.allowCluster(host)),
-    denyCluster: (host: unknown) => refreshed(surface.denyCluster(host)),
-    clientConfig: surface.clientConfig,
-    rotateToken: surface.rotateToken,
-    showAudit,
-    openWorkspace,
-  }
-  registerAgentAccess(bridge, {
-    surface: access,
+    studioTools,
+    prompts,
+    knowledge,
     workspace,
-    clipboard,
-    confirm: async (box, page) => (await dialogs.message(box, windows.of(page) ?? undefined)).button,
-    openPath,
-    log,
+    dataFile,
+    icon,
   })
 
   return {
+    agentHost,
+    studioTools,
+    prompts,
+    knowledge,
+    workspace,
     access,
-    /** Opens the door again when it was open in the last run. Needs the menu; no window waits for it. */
-    restore: () =>
-      surface
-        .restore()
-        .then(refresh)
-        .catch((error: unknown) => log.error('could not restore the external agent surface:', messageOf(error))),
     stop() {
       agentHost.stopAll()
       driving.stopAll()
-      void surface.stop()
-      indicator?.destroy()
+      access.stop()
     },
   }
 }

@@ -27,6 +27,7 @@ export function createDesktop({
   agentAccess,
   debugLog,
   appDir,
+  platform,
   home,
   isDev,
   updatePreview,
@@ -39,6 +40,7 @@ export function createDesktop({
   agentAccess: AgentAccessControls
   debugLog: DebugLog
   appDir: string
+  platform: NodeJS.Platform
   home: string
   isDev: boolean
   /** The scenario that a development build plays in place of the feed. */
@@ -93,6 +95,7 @@ export function createDesktop({
     updater,
     health,
     agentAccess,
+    platform,
     isDev,
   })
   events.on('windows-changed', surfaces.refresh)

@@ -32,6 +32,7 @@ export function createSurfaces({
   updater,
   health,
   agentAccess,
+  platform,
   isDev,
 }: {
   runtime: DesktopRuntime
@@ -43,10 +44,10 @@ export function createSurfaces({
   updater: Updater
   health: HealthPoll
   agentAccess: AgentAccessControls
+  platform: NodeJS.Platform
   isDev: boolean
 }) {
   const { menus, shell, tray: trays, windows } = runtime
-  const { platform, execPath } = process
   const recentsLog = createLogger('recents')
   const menuLog = createLogger('menu')
   const recents = createRecents({ cache, registry, log: recentsLog })
@@ -75,7 +76,7 @@ export function createSurfaces({
     registry,
     recents,
     platform,
-    program: execPath,
+    program: process.execPath,
     log: recentsLog,
   })
   const tray = createStatusTray({

@@ -13,7 +13,7 @@ function setUp() {
   const bridge = createHostBridge({
     bridge: fake.runtime.bridge,
     isStudioUrl: isAppSchemeUrl,
-    recordOf: () => held.host,
+    recordOf: () => ({ kind: 'studio', cluster: held.host }),
     logger: (scope) => ({
       info: vi.fn(),
       warn: (...parts) => void warnings.push([`${scope}:`, ...parts].join(' ')),

@@ -5,10 +5,13 @@ import { isObject } from '#libs/values'
 import type { Bridge, Page, Sender } from '#runtime/types'
 import { describeSender, isStudioSender, senderMayAccess } from './request-host'
 import type { StudioTest } from './request-host'
-import type { HostBridge, Logger } from './types'
+import type { HostBridge, Logger, PageRecord } from './types'
 
 /** The page gives up a little earlier, so that the caller hears its reason. */
 const CANVAS_WAIT_MS = { blocks: 30_000, other: 15_000 }
+
+/** By its address a card is a page of the studio too, but it shows a question and needs nothing else. */
+const hasStudioBridge = (record: PageRecord | null): record is PageRecord => record !== null && record.kind !== 'card'
 
 type Answer = (from: Sender, ...args: unknown[]) => unknown
 
@@ -20,14 +23,11 @@ export function createHostBridge({
   bridge,
   isStudioUrl,
   recordOf,
-  isAssistantPage = () => false,
   logger,
 }: {
   bridge: Bridge
   isStudioUrl: StudioTest
-  /** The cluster that the host itself has a page's window on; unlike its address, a page can't change that. */
-  recordOf(page: Page): string | null
-  isAssistantPage?(page: Page): boolean
+  recordOf(page: Page): PageRecord | null
   logger(scope: string): Logger
 }): HostBridge {
   const answers = new Map<OperationName, Answer>()
@@ -38,12 +38,14 @@ export function createHostBridge({
   /** Null: the call may pass. Else where it came from, in the words of the log line. */
   const objectionTo = (gate: Gate, from: Sender, host: unknown): string | null => {
     const sender = `from ${describeSender(from)}`
+    const record = recordOf(from.page)
+    if (!hasStudioBridge(record)) return sender
     if (gate === 'any') return null
     if (gate === 'studio') return isStudioSender(from, isStudioUrl) ? null : sender
-    if (gate === 'assistant') return isStudioSender(from, isStudioUrl) && isAssistantPage(from.page) ? null : sender
+    if (gate === 'assistant') return isStudioSender(from, isStudioUrl) && record.kind === 'assistant' ? null : sender
     if (!senderMayAccess(from, host, isStudioUrl)) return sender
-    const record = gate === 'record' ? recordOf(from.page) : host
-    return record === host ? null : `from a window main has on ${record ?? 'no cluster'}`
+    const isThere = gate !== 'record' || record.cluster === host
+    return isThere ? null : `from a window main has on ${record.cluster ?? 'no cluster'}`
   }
 
   const answerTo = (name: OperationName, { gate, refused, refusal }: RequestRow): Answer => {
@@ -77,7 +79,7 @@ export function createHostBridge({
 
   const push: HostBridge['push'] = (to, name, ...payload) => {
     // What the studio is told is not for the login page that may stand in its window.
-    if (isStudioUrl(to.url())) to.send(channelOf(name), ...payload)
+    if (isStudioUrl(to.url()) && hasStudioBridge(recordOf(to))) to.send(channelOf(name), ...payload)
   }
 
   return {

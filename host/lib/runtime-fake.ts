@@ -11,7 +11,7 @@ import type {
   Sender,
   Served,
 } from '#runtime/types'
-import type { View, Win, WindowOptions } from '#runtime/types'
+import type { Views, Win, WindowOptions } from '#runtime/types'
 
 /** The desktop runtime in memory, for unit tests: what the host did can be read, what the operator does can be said. */
 export function createFakeRuntime({ workAreas = [{ x: 0, y: 0, width: 1920, height: 1080 }] } = {}) {
@@ -58,7 +58,7 @@ export function createFakeRuntime({ workAreas = [{ x: 0, y: 0, width: 1920, heig
         quitting = true
         app.emit('before-quit')
         for (const win of windows) if (!(await win.mayClose())) return void (quitting = false)
-        app.emit('will-quit')
+        app.emit('will-quit', () => {})
         for (const win of windows.toReversed()) win.destroy()
       },
       registerScheme: async () => {},
@@ -72,7 +72,7 @@ export function createFakeRuntime({ workAreas = [{ x: 0, y: 0, width: 1920, heig
       of: (page) => windows.find((win) => win.page === page) ?? null,
       workAreas: () => workAreas,
     },
-    views: { create: createView as () => View },
+    views: { create: createView as Views['create'] },
     bridge: {
       handle: (channel, handler) => void handlers.set(channel, handler),
       on(channel, handler) {

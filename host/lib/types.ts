@@ -8,6 +8,14 @@ export interface Logger {
   error(...parts: unknown[]): void
 }
 
+/** What the host made a page for. Unlike its address, a page can't change that. */
+export interface PageRecord {
+  /** card: a question of the host itself, in which nobody else may press or read. */
+  kind: 'studio' | 'assistant' | 'card'
+  /** The cluster that the host has it on, in lower case. */
+  cluster: string | null
+}
+
 /** The page bridge as host modules see it: every handler here runs behind its operation's sender gate. */
 export interface HostBridge {
   handle<K extends RequestName>(

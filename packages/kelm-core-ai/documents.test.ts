@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { mentionedScripts } from '../../host/agents/mcp/instruction-notes'
+import { mentionedScripts } from '../../host/agents/instructions/instruction-notes'
 import { createCluster } from '../dev-cluster/server'
 import { ask, tokenFor } from '../dev-cluster/test-client'
 import { buildTools, createKelmClient } from './index'

@@ -10,22 +10,26 @@ export interface AppOptions {
   version: string
   dataDir: string
   appDir: string
+  home?: string
   log: (...parts: unknown[]) => void
   /** What runs when everything has been stopped. */
   exit: () => void
 }
 
+/** Quitting waits no longer than this, which is enough to end a program by force that ignores the request to end. */
+const LONGEST_WAIT_MS = 5000
+
 interface AppEvents {
   'second-instance': string[]
   'open-url': string
   'before-quit': void
-  'will-quit': void
+  'will-quit': (end: Promise<unknown>) => void
   'all-closed': void
   activate: void
 }
 
 export function createApp(
-  { name, version, dataDir, appDir, log, exit }: AppOptions,
+  { name, version, dataDir, appDir, home = homedir(), log, exit }: AppOptions,
   {
     webEngine,
     locked,
@@ -44,8 +48,8 @@ export function createApp(
   const events = createEvents<AppEvents>()
   const folders = {
     userData: dataDir,
-    home: homedir(),
-    documents: join(homedir(), 'Documents'),
+    home,
+    documents: join(home, 'Documents'),
     resources: appDir,
     app: appDir,
   }
@@ -65,12 +69,20 @@ export function createApp(
   }
   // A second interrupt ends the application without a question about unsaved work.
   const interrupt = () => void (quitting ? end() : quit())
+  /** Tells everybody of the end, and waits for those who ask for time. */
+  const announceEnd = async () => {
+    const awaited: Promise<unknown>[] = []
+    events.emit('will-quit', (end) => void awaited.push(end))
+    let late: NodeJS.Timeout
+    const patience = new Promise((resolve) => (late = setTimeout(resolve, LONGEST_WAIT_MS)))
+    await Promise.race([Promise.allSettled(awaited), patience]).finally(() => clearTimeout(late))
+  }
   const end = async () => {
     if (ending) return
     // Ended without asking the windows, as when the browser is lost: listeners hear of the quit all the same.
     if (!quitting) events.emit('before-quit')
     quitting = ending = true
-    events.emit('will-quit')
+    await announceEnd()
     process.off('SIGINT', interrupt).off('SIGTERM', interrupt)
     await stop()
     unlock()

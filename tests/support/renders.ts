@@ -21,7 +21,7 @@ export async function startRenders(cluster: Awaited<ReturnType<typeof startClust
   const bridge = createHostBridge({
     bridge: runtime.bridge,
     isStudioUrl: isAppSchemeUrl,
-    recordOf: () => null,
+    recordOf: () => ({ kind: 'studio', cluster: null }),
     logger: createLogger,
   })
   const events = createEvents<never>(console.error)

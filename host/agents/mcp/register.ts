@@ -1,7 +1,7 @@
 import type { BoxOptions, DesktopRuntime, Page, Sender } from '#runtime/types'
 import type { HostBridge, Logger } from '../../lib/types'
 import type { McpSurface } from './server'
-import type { Workspace } from './workspace'
+import type { Workspace } from '../instructions/workspace'
 
 const QUESTIONS = {
   enable: {

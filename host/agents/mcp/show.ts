@@ -3,7 +3,7 @@ import type { DesktopRuntime } from '#runtime/types'
 import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { Logger } from '../../lib/types'
-import type { Workspace } from './workspace'
+import type { Workspace } from '../instructions/workspace'
 
 /** What the menu and the icon open for the operator: files and folders, with a word where there is something to say. */
 export function createShow({

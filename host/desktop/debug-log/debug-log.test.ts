@@ -89,7 +89,7 @@ function desktop() {
   const bridge = createHostBridge({
     bridge: runtime.bridge,
     isStudioUrl: isAppSchemeUrl,
-    recordOf: () => null,
+    recordOf: () => ({ kind: 'studio', cluster: null }),
     logger: () => log,
   })
   const dialog = { path: path as string | null, asked: [] as unknown[] }

@@ -16,7 +16,7 @@ function studio(preview: string) {
   const bridge = createHostBridge({
     bridge: runtime.bridge,
     isStudioUrl: isAppSchemeUrl,
-    recordOf: () => null,
+    recordOf: () => ({ kind: 'studio', cluster: null }),
     logger: () => log,
   })
   const win = runtime.windows.create({})

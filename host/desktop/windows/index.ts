@@ -7,6 +7,7 @@ import { APP_ORIGIN, isAppSchemeUrl } from '../../lib/request-host'
 import type { Settings } from '../../lib/settings'
 import { canConnect, createDevServer, devUrlFrom } from './dev-server'
 import { createOpenWindows } from './open-windows'
+import { createPages } from './pages'
 import { createWindowDiagnostics } from './window-diagnostics'
 import type { ConsoleLine } from './window-diagnostics'
 import { createWindowManager } from './window-manager'
@@ -16,7 +17,7 @@ export type StudioWindows = ReturnType<typeof createStudioWindows>
 
 /** The studio's windows, what is loaded in them, and which of them the next start opens again. */
 export function createStudioWindows({
-  runtime: { windows, dialogs, shell },
+  runtime: { windows, views, dialogs, shell },
   events,
   settings,
   appDir,
@@ -25,7 +26,7 @@ export function createStudioWindows({
   quitsWithLastWindow,
   onConsole,
 }: {
-  runtime: Pick<DesktopRuntime, 'windows' | 'dialogs' | 'shell'>
+  runtime: Pick<DesktopRuntime, 'windows' | 'views' | 'dialogs' | 'shell'>
   events: HostEventHub
   settings: Settings
   appDir: string
@@ -82,5 +83,6 @@ export function createStudioWindows({
 
   /** Where a route's page is loaded from, for windows that aren't the operator's. */
   const addressOf = (route: string): string => (devServer?.origin() ?? APP_ORIGIN) + route
-  return { manager, state, openWindows, isStudioUrl, addressOf }
+  const pages = createPages({ windows, views, hostOf: manager.hostOf })
+  return { manager, pages, state, openWindows, isStudioUrl, addressOf }
 }

@@ -4,6 +4,7 @@ import { createOpenWindows } from './open-windows'
 import { isAppSchemeUrl } from '../../lib/request-host'
 import { createFakeRuntime, senderOf } from '../../lib/runtime-fake'
 import type { FakeWindow } from '../../lib/runtime-fake'
+import { createPages } from './pages'
 import { registerWindows } from './window-channels'
 import { createWindowManager } from './window-manager'
 import { createWindowState } from './window-state'
@@ -45,7 +46,7 @@ function start(stored: { windows: Record<string, unknown>; settings: Record<stri
   const bridge = createHostBridge({
     bridge: runtime.bridge,
     isStudioUrl: isAppSchemeUrl,
-    recordOf: manager.hostOf,
+    recordOf: createPages({ ...runtime, hostOf: manager.hostOf }).recordOf,
     logger: () => log,
   })
   const { broadcastOpenClusters } = registerWindows({

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Logger } from '../../lib/types'
 import { studioNote } from './instruction-notes'
 import { isRefused, refusalFor, studioPreamble } from './prompt-policy'
-import type { PromptSource } from './protocol'
+import type { PromptSource } from '../mcp/protocol'
 
 const SUMMARY_LENGTH = 160
 

@@ -2,7 +2,7 @@ import { messageOf } from '#libs/values'
 import { readdirSync, readFileSync } from 'node:fs'
 import { resolve, sep } from 'node:path'
 import type { Logger } from '../../lib/types'
-import type { Knowledge, Resource } from './protocol'
+import type { Knowledge, Resource } from '../mcp/protocol'
 
 const SCHEME = 'kelm-knowledge://'
 const TYPE = 'text/markdown'
