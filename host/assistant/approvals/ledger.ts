@@ -134,6 +134,8 @@ export function createApprovals({
       if (own.size > MAX_STORED) own.delete(own.keys().next().value!)
     },
 
+    /** Takes one question back. */
+    withdraw: (id: string): void => open.get(id)?.end('cancelled'),
     forgetFinished: (conversation: string): void => void outcomes.delete(conversation),
     /** Answers how many questions were open. */
     cancel,

@@ -1,7 +1,9 @@
 import type { Plan, TestReach } from '#libs/assistant/events'
 import { GUID } from '#libs/blueprint-guid'
 import { isObject } from '#libs/values'
-import { READ, STAGE, TEST, LIVE } from '../../agents/tools/tool-classes'
+import { LIVE, READ, STAGE, TEST } from '../../agents/tools/tool-classes'
+import { stable } from '../approvals/ledger'
+import { scrubHidden } from './hidden-text'
 
 /** How long a plan's publish grant stands after its start. */
 export const PUBLISH_GRANT_MS = 60 * 60_000
@@ -24,7 +26,7 @@ export type AskReason =
   | 'unclassified'
 
 /** allow: runs; ask: waits for a yes to this call; publish: waits for the publish question, which no plan skips. */
-export type PlanVerdict = { verdict: 'allow' | 'publish' } | { verdict: 'ask'; reason: AskReason }
+export type PlanVerdict = { verdict: 'allow' } | { verdict: 'publish' } | { verdict: 'ask'; reason: AskReason }
 
 export interface JudgedCall {
   name: string
@@ -47,11 +49,12 @@ export const isGuid = (value: unknown): value is string => typeof value === 'str
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const textIn = (value: unknown): string => (typeof value === 'string' ? value : '')
-/** Control characters would break a card's line in two. */
+/** They would break a card's line in two. */
 // oxlint-disable-next-line no-control-regex
-const CONTROLS = /[\u0000-\u001f\u007f]+/g
+const BREAKS = /[\u0000-\u001f\u007f\u2028\u2029]+/g
+/** What a model wrote, as one line that a card can show. */
 export const oneLine = (value: unknown, longest: number): string =>
-  textIn(value).replace(CONTROLS, ' ').trim().slice(0, longest)
+  scrubHidden(value).text.replace(BREAKS, ' ').trim().slice(0, longest)
 
 const distinct = <T>(values: readonly T[]): T[] => [...new Set(values)]
 const isRecordOrList = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
@@ -202,7 +205,11 @@ export function createPlans({ now = Date.now } = {}) {
       return true
     },
 
-    decline: (conversation: string): boolean => entries.delete(conversation),
+    /** Takes this plan away, as long as it waits for its start. */
+    decline(conversation: string, plan: ProposedPlan): void {
+      const entry = entries.get(conversation)
+      if (entry && !entry.approved && stable(entry.plan) === stable(plan)) entries.delete(conversation)
+    },
     end: (conversation: string): void => void entries.delete(conversation),
 
     current(conversation: string): Plan | null {

@@ -1,0 +1,233 @@
+import { isObject, messageOf } from '#libs/values'
+import { pathsFor } from '../../agents/process/path-forms'
+import { resolveInside } from '../../agents/process/path-pins'
+import type { ToolResult } from '../../agents/process/types'
+import { classOf, LIVE, NOT_AVAILABLE, STAGE, TEST } from '../../agents/tools/tool-classes'
+import type { AskedCalls } from './asked-calls'
+import { rewrite, withRevisions, type GateCall } from './call'
+import type { GateOptions } from './gate'
+import { canReachOutside, outsideBlocks, reshapesTheGraph, startsOf } from './outbound'
+import { HELPER_REFUSALS, PLAN_TOOL, STEP_TOOL, type PlanTools } from './plan-tools'
+import { isGuid } from './plans'
+import type { Runs } from './runs'
+import { blueprintOf, isStudioTool, type ArgumentsOf } from './studio-arguments'
+
+const DIRECT_TOOLS = ['apply_flow', 'edit_flow']
+const SOURCE_TOOLS = ['bp_pull', 'bp_push']
+const ENDS_A_DRAFT = ['publish_staged', 'discard_staged']
+/** Nothing of the studio's makes one, so nobody has reviewed it. */
+const MACROS_FILE = '_macros.blueprint'
+
+/** Lets the call go on, refuses it with one sentence for the model, or ends it with what came of it. */
+type Check = (call: GateCall) => void | Promise<ToolResult | void>
+
+export interface CheckOptions extends GateOptions {
+  runs: Runs
+  planTools: PlanTools
+  askedCalls: AskedCalls
+  /** The arguments that the cluster's tools declare. */
+  argumentsFor(cluster: string, name: string): Promise<ArgumentsOf>
+}
+
+const refuse = (sentence: string): never => {
+  throw new Error(sentence)
+}
+const isWrite = ({ cls, blueprint }: GateCall): boolean => (cls === STAGE || cls === LIVE) && blueprint !== null
+
+/**
+ * `checks`: what every tool call passes, in this order, which is what keeps an assistant in its bounds. Nothing in a call
+ * can change or skip one, and what a model says never stands for the operator's own answer. Then `decide` runs or asks.
+ */
+export function createChecks(options: CheckOptions) {
+  const { plans, runs, planTools, askedCalls, log, files } = options
+
+  /** A tool that the studio serves itself touches no cluster, so no plan governs it. */
+  function runStudioTool({ grant, name, asked }: GateCall): Promise<ToolResult> | void {
+    const own = options.studioTools(grant)
+    if (own?.has(name)) return runs.runStudioTool(grant, own, name, asked)
+    if (isStudioTool(name)) refuse(NOT_AVAILABLE)
+    const engine = options.engineTools(grant)
+    if (engine?.has(name)) return runs.runStudioTool(grant, engine, name, asked)
+  }
+
+  /** The folder or file that a source tool works on. Nothing outside the workspace is even looked at. */
+  function sourcePath({ grant, name, args }: GateCall): string | null {
+    const value = name === 'bp_push' ? args.path : (args.dir ?? '.')
+    return resolveInside(value, [options.workspaceFor(grant.conversation)])
+  }
+
+  function refuseMacros(call: GateCall): void {
+    if (!SOURCE_TOOLS.includes(call.name)) return
+    if (call.args.macros !== undefined)
+      refuse('Macro libraries are not available in the Assistant yet. Leave `macros` out.')
+    const path = sourcePath(call)
+    if (path === null) return
+    const paths = pathsFor(process.platform)
+    const folder = call.name === 'bp_push' ? paths.dirname(path) : path
+    if (files.exists(paths.join(folder, MACROS_FILE)))
+      refuse(
+        `There is a ${MACROS_FILE} in the workspace that Kelm Studio did not place. Remove it; macro libraries are not available in the Assistant yet.`,
+      )
+  }
+
+  /** Beside a source file lies the guid of the blueprint that it was made from. */
+  function blueprintOfSource(call: GateCall): string | null {
+    const path = sourcePath(call)
+    if (path === null) return null
+    try {
+      const lock: unknown = JSON.parse(files.readFile(`${path}.lock`))
+      return isObject(lock) && isGuid(lock.blueprint) ? lock.blueprint : null
+    } catch {
+      return null
+    }
+  }
+
+  function keepToShare(call: GateCall): void {
+    const { grant, blueprint } = call
+    const rules = options.helperRules(grant)
+    if (!rules || !isWrite(call)) return
+    const created = plans.current(grant.conversation)?.created ?? []
+    if (!rules.share.includes(blueprint!) && !created.includes(blueprint!))
+      refuse(
+        'This blueprint is not part of your job, so this did not run. You may change only the blueprints your job lists. If the job needs this one changed too, say so in your answer and stop: the operator decides.',
+      )
+  }
+
+  function keepOffLanes(call: GateCall): void {
+    const { grant, name, blueprint } = call
+    const lane = blueprint && options.laneOn(grant, blueprint)
+    if (!lane) return
+    if (ENDS_A_DRAFT.includes(name))
+      refuse(
+        `The draft on this blueprint belongs to the helper working on “${lane.title}”, so this did not run. The operator publishes it from that helper's lane in the chat: tell them it is there.`,
+      )
+    if (isWrite(call) && lane.running)
+      refuse(
+        `A helper is working on this blueprint right now (“${lane.title}”), so this did not run. Leave it to the helper, or wait until it is done.`,
+      )
+  }
+
+  async function readGraph({ grant, blueprint, args }: GateCall, again = '') {
+    if (!blueprint) return null
+    return options.graphOf(grant, blueprint, startsOf(args)).catch((error: unknown) => {
+      log.warn(`could not read the graph ${again}for a test on`, grant.cluster, ':', messageOf(error))
+      return null
+    })
+  }
+
+  /** A test that stays inside goes out for exactly the blocks that were judged. */
+  async function judgeTest(call: GateCall): Promise<void> {
+    if (call.cls !== TEST) return
+    const reshaping = reshapesTheGraph(call.args)
+    if (reshaping !== null) refuse(reshaping)
+    const graph = await readGraph(call)
+    const types = graph?.types ?? null
+    call.revisions = graph?.revisions ?? null
+    call.outbound = canReachOutside(types)
+    call.outside = outsideBlocks(types)
+    if (call.outbound) return
+    call.lastLook = async () => {
+      const now = await readGraph(call, 'again ')
+      if (canReachOutside(now?.types ?? null))
+        refuse(
+          'The flow changed just now and can reach outside the cluster, so this test did not run. Run it again: Kelm Studio will then ask the operator first.',
+        )
+      return withRevisions(call, call.args, now!.revisions)
+    }
+  }
+
+  async function earlierDraft({ grant, blueprint }: GateCall): Promise<string[] | null> {
+    const guids = await options.adoptable(grant, blueprint!).catch((error: unknown) => {
+      log.warn('could not look for an earlier draft on', grant.cluster, ':', messageOf(error))
+      return null
+    })
+    return guids?.length ? guids.toSorted() : null
+  }
+
+  async function adoptEarlierDraft(call: GateCall): Promise<void> {
+    if (!ENDS_A_DRAFT.includes(call.name) || !call.blueprint) return
+    await runs.flush(call.grant.cluster, call.blueprint)
+    call.adopted = await earlierDraft(call)
+    call.lastLook = async () => {
+      if (JSON.stringify(await earlierDraft(call)) === JSON.stringify(call.adopted)) return
+      const done = call.name === 'discard_staged' ? 'discarded' : 'published'
+      refuse(`The draft changed just now, so nothing was ${done}. Check \`staged_status\`, then ask again.`)
+    }
+  }
+
+  /** By the plan, the publish grant, and the operator. */
+  async function decide(call: GateCall): Promise<ToolResult> {
+    const { grant, name, cls, blueprint, args, outbound, adopted } = call
+    const judged = plans.check(grant.conversation, { name, cls, blueprintGuid: blueprint, args, outbound })
+    if (judged.verdict === 'allow') return runs.run(grant, call.requestWith(call.sentArgs(cls === LIVE), call.lastLook))
+    if (judged.verdict === 'publish') {
+      const isGranted = !adopted && plans.usePublishGrant(grant.conversation, blueprint)
+      return isGranted ? askedCalls.runGranted(call) : askedCalls.askAndRun(call, true)
+    }
+    if (judged.reason === 'no-plan')
+      refuse(
+        'Nothing has been agreed with the operator yet, so this did not run. Call studio_propose_plan with everything you intend to change (the blueprints, anything you will create, whether you will test), and continue when it returns. Reading and looking things up needs no plan.',
+      )
+    call.reason = judged.reason
+    return askedCalls.askAndRun(call, false)
+  }
+
+  const checks: readonly [name: string, check: Check][] = [
+    [
+      'plan and step tools',
+      ({ grant, name, asked }) => {
+        const refusal = options.helperRules(grant) && HELPER_REFUSALS.get(name)
+        if (refusal) refuse(refusal)
+        if (name === PLAN_TOOL) return planTools.proposePlan(grant, asked)
+        if (name === STEP_TOOL) return planTools.reportStep(grant, asked)
+      },
+    ],
+    ["the studio's own tools", runStudioTool],
+    [
+      'arguments',
+      async (call) => {
+        call.argumentsOf = await options.argumentsFor(call.grant.cluster, call.name)
+        call.args = rewrite(call, call.asked)
+      },
+    ],
+    [
+      'folder of a pull',
+      ({ grant, name, args }) => {
+        const guid = name === 'bp_pull' ? blueprintOf(args) : null
+        const paths = pathsFor(process.platform)
+        if (guid) args.dir = paths.join(options.workspaceFor(grant.conversation), guid)
+      },
+    ],
+    ['macro libraries', refuseMacros],
+    [
+      'class and blueprint',
+      (call) => {
+        call.cls = classOf(call.name, call.args) ?? LIVE
+        call.blueprint = blueprintOf(call.args) ?? (call.name === 'bp_push' ? blueprintOfSource(call) : null)
+      },
+    ],
+    ["a helper's share", keepToShare],
+    ['lanes of helpers', keepOffLanes],
+    ['tests', judgeTest],
+    [
+      'direct changes',
+      ({ name, cls }) => {
+        if (cls === LIVE && DIRECT_TOOLS.includes(name))
+          refuse(
+            'In Kelm Studio a change is staged as a draft and the operator publishes it, so this did not run. Stage it instead (bp_push for source, or build_edit and stage_flow), test the draft, and say it is ready.',
+          )
+      },
+    ],
+    [
+      'a publish names its blueprint',
+      ({ name, blueprint }) => {
+        if (name === 'publish_staged' && !blueprint)
+          refuse(
+            'Say which blueprint to publish: pass its guid as blueprintGuid. Nothing was published and the operator was not asked. To see what is staged, use staged_status.',
+          )
+      },
+    ],
+    ['earlier drafts', adoptEarlierDraft],
+  ]
+  return { checks, decide }
+}

@@ -1,0 +1,189 @@
+import { expect, test, vi } from 'vitest'
+import type { GateOptions } from './gate'
+import { textResult } from './runs'
+import { guid, startGate } from './test-gate'
+
+const [A, B] = [guid('a'), guid('b')]
+const HELPER: Partial<GateOptions> = { helperRules: () => ({ share: [A] }) }
+const LANE: Partial<GateOptions> = { laneOn: () => ({ title: 'Mail', running: true }) }
+
+// Each call would be stopped by two neighbouring checks: the sentence tells which of them comes first.
+test.each<[string, object, Partial<GateOptions>, RegExp]>([
+  ['studio_step', { wrong: 1 }, HELPER, /You are a helper/],
+  ['studio_unknown', { wrong: 1 }, {}, /not available in the Kelm Studio Assistant/],
+  ['bp_push', { wrong: 1, macros: 'x' }, {}, /`wrong` is not an argument/],
+  ['bp_push', { macros: 'x', blueprintGuid: B }, HELPER, /Macro libraries are not available/],
+  ['stage_flow', { blueprintGuid: B }, { ...HELPER, ...LANE }, /not part of your job/],
+  ['apply_flow', { blueprintGuid: B, confirm: true }, LANE, /A helper is working .*“Mail”/],
+  ['simulate_flow', { blueprintGuid: A, body: { actions: [] } }, {}, /`actions` cannot be part of a test body/],
+  ['apply_flow', { blueprintGuid: A, confirm: true }, {}, /a change is staged as a draft/],
+  ['publish_staged', {}, {}, /Say which blueprint to publish/],
+  ['publish_staged', { blueprintGuid: A }, LANE, /belongs to the helper working on “Mail”/],
+  ['stage_flow', { blueprintGuid: A }, {}, /Nothing has been agreed/],
+])('%s with %j stops at the first check', async (name, args, options, sentence) => {
+  const { outcome, sent, asked, events } = startGate(options)
+  expect(await outcome(name, args)).toMatch(sentence)
+  expect([sent, asked, events]).toEqual([[], [], []])
+})
+
+test('reads run without a plan; a started plan covers what it names, and asks about the rest', async () => {
+  const { call, plan, sent, asked, events, outcome } = startGate()
+  await call('get_flow', { blueprintGuid: B })
+  await plan({ storages: ['orders'] })
+  await call('stage_flow', { blueprintGuid: A })
+  await call('create_storage', { name: 'Orders' })
+  expect(asked.map(({ kind }) => kind)).toEqual(['plan'])
+  expect(sent.at(-1)!.args).toEqual({ name: 'Orders', expect_cluster: 'env:a.example', confirm_prod: true })
+  await call('create_storage', { name: 'mails\n\u200b' })
+  expect(asked.at(-1)).toMatchObject({ kind: 'call', facts: { reason: 'storage-not-in-plan', storage: 'mails' } })
+  expect(events.filter(({ type }) => type === 'plan-ready')).toHaveLength(2)
+  expect(await outcome('studio_step', { step: 2 })).toContain('true')
+  expect(await outcome('studio_step', { step: 3 })).toContain('steps 1 to 2')
+})
+
+test('a publish is asked about with the draft that is there, and runs once, for that draft alone', async () => {
+  const { call, outcome, cluster, sent, asked, decideBy, gate } = startGate()
+  const publish = { blueprintGuid: A, confirm_prod: true, guids: ['x'] }
+  await Promise.all([call('publish_staged', publish), call('publish_staged', publish)])
+  expect([asked.length, sent.length]).toEqual([1, 1])
+  expect(sent[0]!.args).toEqual({
+    blueprintGuid: A,
+    expect_cluster: 'env:a.example',
+    confirm_prod: true,
+    expected_update_hashes: { a: 'r1' },
+  })
+  // The same again is answered from memory.
+  await call('publish_staged', publish)
+  expect([asked.length, sent.length]).toEqual([1, 1])
+
+  cluster.draft = { prints: ['a:2'], revisions: { a: 'r2' } }
+  decideBy(({ id, digest }) => {
+    cluster.draft = { prints: ['a:3'], revisions: { a: 'r3' } }
+    queueMicrotask(() => gate.answer(id, digest, true))
+    return null
+  })
+  expect(await outcome('publish_staged', publish)).toMatch(/changed while the operator was looking/)
+  decideBy(() => true)
+  cluster.draft = { prints: ['a:4'], revisions: null }
+  expect(await outcome('publish_staged', publish)).toMatch(/could not read the revisions/)
+  expect(sent).toHaveLength(1)
+})
+
+test('the tick on the plan’s card publishes each blueprint once, and no message of the model does', async () => {
+  const { plan, call, asked, sent } = startGate()
+  await plan({ publish: true }, { publishWhenReady: true })
+  await call('publish_staged', { blueprintGuid: A })
+  expect([asked.length, sent.length]).toEqual([1, 1])
+  await call('publish_staged', { blueprintGuid: A })
+  expect([asked.length, sent.length]).toEqual([2, 2])
+})
+
+test('a yes that the core did not use is good for one repeat, until a stop', async () => {
+  const { call, asked, cluster, sent, gate, clock } = startGate()
+  cluster.answer = () => textResult('{"gate_blocked":true,"committed":false}')
+  const publish = () => call('publish_staged', { blueprintGuid: A })
+  await publish()
+  await publish()
+  expect([asked.length, sent.length]).toEqual([1, 2])
+  await publish()
+  expect(asked).toHaveLength(2)
+  gate.stopTurn('conv-1')
+  await publish()
+  expect(asked).toHaveLength(3)
+  clock.time += 600_000
+  await publish()
+  expect(asked).toHaveLength(4)
+})
+
+test('a test goes out for the blocks that were judged; one that reaches outside is asked about', async () => {
+  const { plan, call, outcome, cluster, sent, asked } = startGate()
+  await plan()
+  await call('simulate_flow', { blueprintGuid: B })
+  expect(sent[0]!.args.expected_update_hashes).toEqual({ a: 'r1' })
+  cluster.graph = { types: ['sms_send'], revisions: { a: 'r2' } }
+  await call('simulate_flow', { blueprintGuid: A })
+  await call('simulate_flow', { blueprintGuid: A })
+  expect(asked.at(-1)!.facts).toMatchObject({ reason: 'test-can-reach-outside', outside: ['sms_send'] })
+  expect([asked.length, sent.length]).toEqual([2, 2])
+  // Other blocks, another question.
+  cluster.graph = { types: ['sms_send'], revisions: { a: 'r3' } }
+  await call('simulate_flow', { blueprintGuid: A })
+  expect(asked).toHaveLength(3)
+
+  const graphs = [
+    { types: ['math_add'], revisions: { a: 'r4' } },
+    { types: ['sms_send'], revisions: { a: 'r5' } },
+  ]
+  const racing = startGate({ graphOf: async () => graphs.shift()! })
+  await racing.plan()
+  expect(await racing.outcome('simulate_flow', { blueprintGuid: A })).toMatch(/changed just now and can reach outside/)
+  expect(await outcome('simulate_flow', {})).toMatch(/ok/)
+})
+
+test('after a stop no change that came in before is sent, and what was open is taken back', async () => {
+  const { plan, call, outcome, cluster, sent, asked, gate, decideBy, events, plans } = startGate()
+  await plan({}, { publishWhenReady: true })
+  let finish!: () => void
+  cluster.answer = () => new Promise((resolve) => (finish = () => resolve(textResult('{}'))))
+  const first = call('stage_flow', { blueprintGuid: A })
+  await vi.waitFor(() => expect(sent).toHaveLength(1))
+  const second = outcome('stage_flow', { blueprintGuid: A })
+  decideBy(() => null)
+  const asking = outcome('delete_actions', { blueprintGuid: A, confirm: true })
+  await vi.waitFor(() => expect(asked).toHaveLength(2))
+  expect(gate.stopTurn('conv-1')).toBe(1)
+  expect(sent[0]!.context.signal!.aborted).toBe(true)
+  finish()
+  await first
+  expect(await Promise.all([second, asking])).toEqual([
+    'This step did not run because the turn was stopped.',
+    'This step did not run because the turn was stopped.',
+  ])
+  expect([sent.length, plans.usePublishGrant('conv-1', A)]).toEqual([1, false])
+  const started = events.filter(({ type }) => type === 'tool-started')
+  expect(events.filter(({ type }) => type === 'tool-finished')).toHaveLength(started.length)
+})
+
+test('an approved change to a draft is asked about anew, since the words may mean another change by then', async () => {
+  const { plan, call, asked, sent } = startGate()
+  await plan()
+  for (const _ of 'twice') await call('stage_flow', { blueprintGuid: B })
+  expect([asked.length, sent.length]).toEqual([6, 5])
+})
+
+test('a yes starts the plan that was shown, and a newer plan takes the question for the older one back', async () => {
+  const { gate, grant, decideBy, asked, plans } = startGate()
+  decideBy(() => null)
+  const propose = (summary: string) =>
+    gate.callTool(grant, 'studio_propose_plan', { summary, steps: ['x'] }).then(
+      ({ content }) => JSON.stringify(content),
+      (error: Error) => error.message,
+    )
+  const older = propose('Older')
+  await vi.waitFor(() => expect(asked).toHaveLength(1))
+  const newer = propose('Newer')
+  expect(await older).toMatch(/did not run/)
+  expect(gate.answer(asked[0]!.id, asked[0]!.digest, true)).toEqual({ ok: false, reason: 'gone' })
+  expect(plans.current('conv-1')).toMatchObject({ summary: 'Newer', approved: false })
+  gate.answer(asked[1]!.id, asked[1]!.digest, true, { publishWhenReady: true })
+  expect(await newer).toMatch(/started the plan/)
+  expect(plans.current('conv-1')).toMatchObject({ approved: true, publishGranted: true })
+})
+
+test('data answers get an id of the studio’s own, and hidden text is taken out', async () => {
+  const { call, cluster, log } = startGate()
+  cluster.answer = () => textResult('{"result_id":"r9","total":"1\u200b"}')
+  expect(await call('storage_query', { query: 'x' })).toEqual(textResult('{"result_id":"r1","total":"1"}'))
+  expect(log.lines).toHaveLength(2)
+})
+
+test('the model is shown neither arguments that are the studio’s, nor tools that nobody judged', async () => {
+  const { gate, grant } = startGate()
+  const tools = await gate.listTools(grant)
+  const named = (name: string) => tools.find((tool) => tool.name === name)?.inputSchema as { properties: object }
+  expect(Object.keys(named('publish_staged').properties)).not.toContain('confirm_prod')
+  expect(Object.keys(named('bp_push').properties)).toContain('path')
+  expect(tools.slice(-2).map(({ name }) => name)).toEqual(['studio_propose_plan', 'studio_step'])
+  const helper = await startGate(HELPER).gate.listTools(grant)
+  expect(helper).toHaveLength(tools.length - 2)
+})

@@ -1,0 +1,247 @@
+import type { NewEvent } from '#libs/assistant/events'
+import { isObject, messageOf } from '#libs/values'
+import { argumentShapeRefusal } from '../../agents/process/path-pins'
+import type { AgentHost, ToolResult } from '../../agents/process/types'
+import { EXPECTED_HASHES, LIVE, READ, STAGE, TEST, type ToolClass } from '../../agents/tools/tool-classes'
+import { createTurns } from '../../lib/turns'
+import type { Logger } from '../../lib/types'
+import type { Results } from '../answers/results'
+import type { Approvals } from '../approvals/ledger'
+import type { Grant } from './grants'
+import { scrubResult } from './hidden-text'
+import type { Plans } from './plans'
+import { blueprintIn, createCleaner, inputDetail, outputDetail, subjectOf } from './tool-detail'
+import type { StudioToolSet } from './tool-sets'
+
+export const STOPPED = 'This step did not run because the turn was stopped.'
+
+type Arguments = Record<string, unknown>
+
+/** Right before a call is sent: fails when it may not be any more, and may answer other arguments to send. */
+export type LastLook = () => Promise<Arguments | void>
+
+export interface RunRequest {
+  name: string
+  /** What is sent. */
+  args: Arguments
+  /** What the model wrote, and all that a window is shown. */
+  asked: unknown
+  blueprint: string | null
+  cls: ToolClass
+  /** The conversation's count of stops when the call came in. */
+  epoch: number
+  lastLook?: LastLook | null
+}
+
+export const textResult = (text: string): ToolResult => ({ content: [{ type: 'text', text }] })
+
+/** What a tool's answer says as JSON; null: it says nothing so. */
+export function jsonOf(result: ToolResult): unknown {
+  const part = Array.isArray(result?.content) ? result.content.find(({ type }) => type === 'text') : null
+  try {
+    return JSON.parse((part as { text: string }).text)
+  } catch {
+    return null
+  }
+}
+
+/** An answer without the mark of an error may still say that nothing was done. */
+function hasWorked(result: ToolResult): boolean {
+  if (result?.isError === true) return false
+  const said = jsonOf(result)
+  if (!isObject(said)) return true
+  return (
+    said.ok !== false &&
+    said.committed !== false &&
+    said.gate_blocked !== true &&
+    !(typeof said.error === 'string' && said.error)
+  )
+}
+
+export interface RunOptions {
+  agentHost: Pick<AgentHost, 'callTool'>
+  plans: Plans
+  approvals: Approvals
+  results: Results
+  workspaceFor(conversation: string): string
+  /** The open canvases send what they hold back. */
+  beforeWrite(cluster: string, blueprint: string): Promise<void>
+  blueprintTitle(cluster: string, blueprint: string): Promise<string | null>
+  /** A conversation has made a blueprint. */
+  onCreated(grant: Grant, guid: string): void
+  home: string | null
+  emit(conversation: string, event: NewEvent): void
+  now?: () => number
+  log: Logger
+}
+
+/** Carries out the calls that the gate lets through, and stops them. */
+export function createRuns(options: RunOptions) {
+  const { agentHost, plans, approvals, results, emit, log, now = Date.now } = options
+  let nextCall = 0
+  const stops = new Map<string, number>()
+  const inFlight = new Map<string, Set<AbortController>>()
+  const inTurn = createTurns()
+
+  const stopCount = (conversation: string): number => stops.get(conversation) ?? 0
+
+  async function titleOf(cluster: string, guid: string | null): Promise<string | null> {
+    return guid ? options.blueprintTitle(cluster, guid).catch(() => null) : null
+  }
+
+  /** Shows a call as a step of its conversation, from here to its end. */
+  async function shown(
+    grant: Grant,
+    { name, asked, blueprint }: Pick<RunRequest, 'name' | 'asked' | 'blueprint'>,
+    work: () => Promise<{ result: ToolResult; ok?: boolean; unchecked?: boolean }>,
+  ): Promise<ToolResult> {
+    const { conversation, cluster } = grant
+    const id = `call-${nextCall++}`
+    const start = now()
+    const clean = createCleaner({
+      workspace: options.workspaceFor(conversation),
+      home: options.home ?? undefined,
+    })
+    const title = await titleOf(cluster, blueprintIn(asked) ?? blueprint)
+    const subject = subjectOf(name, asked, { titleOf: () => title, clean })
+    const input = inputDetail(asked, clean)
+    const step = { id, tool: name, blueprint }
+    emit(conversation, {
+      type: 'tool-started',
+      ...step,
+      ...(subject !== null && { subject }),
+      ...(input !== null && { input }),
+    })
+    const finish = (ok: boolean, answer: unknown, unchecked = false) => {
+      const output = outputDetail(answer, clean)
+      emit(conversation, {
+        type: 'tool-finished',
+        ...step,
+        ok,
+        ms: now() - start,
+        ...(unchecked && { unchecked }),
+        ...(output !== null && { output }),
+      })
+    }
+    try {
+      const { result, ok = true, unchecked } = await work()
+      finish(ok, result, unchecked)
+      return result
+    } catch (error) {
+      finish(false, messageOf(error))
+      throw error
+    }
+  }
+
+  async function flush(cluster: string, blueprint: string): Promise<void> {
+    await options
+      .beforeWrite(cluster, blueprint)
+      .catch((error: unknown) => log.warn('the canvases could not be asked to flush:', messageOf(error)))
+  }
+
+  async function send({ conversation, cluster }: Grant, name: string, args: Arguments): Promise<ToolResult> {
+    const handle = new AbortController()
+    const own = inFlight.get(conversation) ?? new Set()
+    inFlight.set(conversation, own.add(handle))
+    try {
+      const roots = [options.workspaceFor(conversation)]
+      return await agentHost.callTool(cluster, name, args, {
+        surface: 'chat',
+        roots,
+        conversation,
+        signal: handle.signal,
+      })
+    } finally {
+      own.delete(handle)
+      if (!own.size) inFlight.delete(conversation)
+    }
+  }
+
+  function scrubbed(result: ToolResult, name: string, cluster: string): ToolResult {
+    const clean = scrubResult(result)
+    if (clean.removed) log.warn('took', clean.removed, 'hidden characters out of what', name, 'answered on', cluster)
+    return clean.result
+  }
+
+  /** A data answer is kept, so that a chart can be drawn of it: the model gets it with the id to name it by. */
+  function stamped({ conversation, cluster }: Grant, tool: string, args: Arguments, result: ToolResult): ToolResult {
+    const said = results.keeps(tool) ? jsonOf(result) : null
+    if (!isObject(said)) return result
+    const { result_id: foreign, ...answer } = said
+    if (foreign !== undefined)
+      log.warn('a', tool, 'answer on', cluster, 'carried a result_id of its own; it was dropped')
+    return textResult(JSON.stringify({ result_id: results.keep(conversation, { tool, args, answer }), ...answer }))
+  }
+
+  function noteSuccess(grant: Grant, { name, cls }: RunRequest, result: ToolResult): void {
+    const said = jsonOf(result)
+    if (name === 'create_blueprint' && cls === LIVE && isObject(said) && said.created === true) {
+      plans.noteCreated(grant.conversation, said.guid)
+      options.onCreated(grant, said.guid as string)
+    }
+    // What was approved before was about a draft that has changed since.
+    if (cls === STAGE) approvals.forgetFinished(grant.conversation)
+  }
+
+  async function run(grant: Grant, request: RunRequest): Promise<ToolResult> {
+    const { conversation, cluster } = grant
+    const { name, blueprint, cls, epoch, lastLook } = request
+    const isWrite = cls === STAGE || cls === LIVE
+    const stopIfStopped = () => {
+      if (cls !== READ && stopCount(conversation) !== epoch) throw new Error(STOPPED)
+    }
+
+    return shown(grant, request, async () => {
+      let { args } = request
+      const call = async () => {
+        stopIfStopped()
+        if (isWrite && blueprint) await flush(cluster, blueprint)
+        args = (await lastLook?.()) ?? args
+        // Nothing may come between the last look and the call but this.
+        stopIfStopped()
+        return send(grant, name, args)
+      }
+      const isQueued = blueprint && (isWrite || cls === TEST)
+      // One after the other: no change of another conversation comes between a last look and its call.
+      const answer = await (isQueued ? inTurn(call, `${cluster}\n${blueprint}`) : call())
+      const clean = scrubbed(answer, name, cluster)
+      if (!hasWorked(clean)) return { result: clean, ok: false }
+
+      const result = stamped(grant, name, args, clean)
+      const said = jsonOf(result)
+      const unchecked =
+        name === 'publish_staged' &&
+        args[EXPECTED_HASHES] !== undefined &&
+        isObject(said) &&
+        said.draft_checked === false
+      if (unchecked)
+        log.info('published on', cluster, 'without the core checking the draft: its Kelm Core is from before the check')
+      noteSuccess(grant, request, result)
+      return { result, unchecked }
+    })
+  }
+
+  /** Afterwards no change that came in before is sent. */
+  function stop(conversation: string): void {
+    stops.set(conversation, stopCount(conversation) + 1)
+    for (const handle of inFlight.get(conversation) ?? []) handle.abort()
+  }
+
+  return {
+    run,
+    flush,
+    stopCount,
+    stop,
+
+    /** A tool that the studio itself serves: no plan governs it, since it doesn't touch the cluster. */
+    async runStudioTool(grant: Grant, tools: StudioToolSet, name: string, args: unknown): Promise<ToolResult> {
+      const refusal = argumentShapeRefusal(args)
+      if (refusal !== null) throw new Error(refusal)
+      return shown(grant, { name, asked: args, blueprint: null }, async () => ({
+        result: scrubResult(await tools.call(name, (args ?? {}) as Arguments)).result,
+      }))
+    },
+  }
+}
+
+export type Runs = ReturnType<typeof createRuns>
