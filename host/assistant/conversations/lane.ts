@@ -1,0 +1,80 @@
+import type { LaneState } from '#libs/assistant/events'
+import { isObject } from '#libs/values'
+import { isGuid } from '../gate/plans'
+
+/** Nothing else is an id, in the name of a file, a lane or a call. */
+export const isConversationId = (value: unknown): value is string =>
+  typeof value === 'string' && /^conv-[a-z0-9]{8,40}$/.test(value)
+
+/** The job of a helper's conversation, and how it stands. */
+export interface Lane {
+  /** The conversation that it was started from. */
+  lead: string
+  title: string
+  badge: string
+  /** It carries several of the operator's jobs. */
+  shared: boolean
+  engine: string | null
+  /** The helpers that were started together, and its place among them. */
+  batch: string | null
+  index: number
+  /** It has told once how it ended. */
+  reported: boolean
+  /** The operator has read the job before it started. */
+  seen: boolean
+  /** In a turn that nobody has told the end of. */
+  working: boolean
+  summarised: boolean
+  state: LaneState | null
+  answer: string
+  /** The blueprints that it may change, has made, and has left a draft on. */
+  share: string[]
+  created: string[]
+  drafts: string[]
+}
+
+const STATES: readonly unknown[] = ['changed', 'published', 'question', 'stopped', 'failed'] satisfies LaneState[]
+
+/** The text as one line; what is cut ends in a sign that it goes on. */
+export function shortLine(value: unknown, longest: number): string {
+  const text = typeof value === 'string' ? value : ''
+  // oxlint-disable-next-line no-control-regex
+  const line = text.replace(/[\u0000-\u001f\u007f\s]+/g, ' ').trim()
+  return line.length > longest ? `${line.slice(0, longest - 1).trimEnd()}…` : line
+}
+
+function matching(value: unknown, form: RegExp): string | null {
+  return typeof value === 'string' && form.test(value) ? value : null
+}
+
+function guidsIn(value: unknown): string[] | null {
+  if (value === undefined) return []
+  return Array.isArray(value) && value.every(isGuid) ? [...new Set(value)] : null
+}
+
+/** Lanes come back from the disk, so each field is looked at. Null: it is none. */
+export function readLane(value: unknown): Lane | null {
+  if (!isObject(value) || !isConversationId(value.lead)) return null
+  const title = shortLine(value.title, 120)
+  const [share, created, drafts] = [guidsIn(value.share), guidsIn(value.created), guidsIn(value.drafts)]
+  if (!title || !share || !created || !drafts) return null
+  const { index, state } = value
+  return {
+    lead: value.lead,
+    title,
+    badge: matching(value.badge, /^[0-9+]{1,30}$/) ?? '',
+    shared: value.shared === true,
+    engine: matching(value.engine, /^[a-z]{2,16}$/),
+    batch: matching(value.batch, /^batch-[a-z0-9]{1,40}$/),
+    index: Number.isInteger(index) && (index as number) >= 0 && (index as number) <= 99 ? (index as number) : 0,
+    reported: value.reported === true,
+    seen: value.seen !== false,
+    working: value.working === true,
+    summarised: value.summarised === true,
+    state: STATES.includes(state) ? (state as LaneState) : null,
+    answer: shortLine(value.answer, 1000),
+    share,
+    created,
+    drafts,
+  }
+}
