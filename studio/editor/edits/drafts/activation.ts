@@ -10,31 +10,31 @@ import { notifyRefusal } from './refusal-notice'
 export type ActivationOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'cluster' | 'isReadOnly' | 'notify' | 'state'> &
   Pick<Edits, 'updateActions'>
 
-/** The changed blocks have been drawn, and their writes have begun. */
+/** After this time the changed blocks have been drawn, and their writes have begun. */
 const BEFORE_SAVE_MS = 300
 
-/** Tells the cluster. A request without an answer may have switched the blueprint, or do so any moment. */
+/** Switches the blueprint on the cluster. Without an answer it asks again, since the first request may be lost. */
 export function switchBlueprint(cluster: Cluster, guid: string, active: boolean): Promise<unknown> {
   const path = `blueprints/update/set/${active ? 'active' : 'inactive'}/${encodeURIComponent(guid)}`
   return insisting(() => cluster.request('PUT', path))
 }
 
-/** Switches the blueprint on and off, with the blocks that start it. */
+/** Switches the blueprint on and off for the operator, with the blocks that start it. */
 export function createActivation(options: ActivationOptions) {
   const { blocks, canEdit, cluster, isReadOnly, notify, state, updateActions } = options
   const savers = new Set<(guids: readonly string[]) => unknown>()
 
-  /** An unsaved removal stays one. */
+  /** The blocks that start the blueprint, without removed ones. */
   const startersOf = () =>
     [...blocks.records.values()].filter(
       ({ type, is_removed }) => !is_removed && state.buttonActivationEvents.includes(type),
     )
 
-  /** Settles with the save. */
+  /** Switches the blocks that start the blueprint, and saves them. */
   async function toggleActiveInActions(active: boolean): Promise<void> {
     const starting = startersOf()
     const description = active ? 'Activated blueprint' : 'Deactivated blueprint'
-    // To switch a blueprint is a right of its own.
+    // Somebody may have the right to switch a blueprint and not to edit it.
     if (canEdit())
       updateActions(
         starting.map((block) => ({ ...block, active })),
@@ -54,12 +54,12 @@ export function createActivation(options: ActivationOptions) {
     tellWindows(cluster, state.blueprint?._meta.guid ?? '', 'blueprint-switched', { active })
 
   return {
-    /** Whoever can save the blueprint then saves the blocks that start it, and no other unsaved work. */
+    /** `save` gets the blocks that start the blueprint after each switch, and saves no other unsaved work. */
     onSwitched(save: (guids: readonly string[]) => unknown): () => void {
       savers.add(save)
       return () => void savers.delete(save)
     },
-    /** So many of the blocks that start the blueprint have unsaved changes, which are saved with the switch. */
+    /** How many of the blocks that start the blueprint have unsaved changes: these are saved with the switch. */
     unsavedStarters: (): number => startersOf().filter(({ modified_user }) => modified_user).length,
     broadcastSwitched({ message }: BroadcastMessage): void {
       if (isObject(message) && typeof message.active === 'boolean') setActive(message.active)
@@ -79,7 +79,7 @@ export function createActivation(options: ActivationOptions) {
       await toggleActiveInActions(true)
     },
 
-    /** The cluster has done it already: whoever asked the operator also told the cluster. */
+    /** Shows the blueprint as switched off. The dialog that asked the operator has told the cluster already. */
     async deactivate(localOnly?: unknown): Promise<void> {
       if (isReadOnly.value) return
       setActive(false)

@@ -8,22 +8,20 @@ import type { ActionRecord } from '../../model/records'
 
 type Names = readonly string[]
 
+/** So many copies are remembered of each draft that others went on with. */
 const HANDED_ON = 10
 
-/**
- * Who has unsaved work in each block. The draft itself names only whoever wrote it last; that there are others this
- * device remembers beyond the page.
- */
+/** Knows who has unsaved work in each block. A draft names only its last author: this device remembers the others. */
 export function createAuthors(
   { blocks, state, username }: Pick<Foundation, 'blocks' | 'state' | 'username'>,
   storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
 ) {
   const authors = new Map<string, Names>()
-  /** Whose draft was saved last, where this window saw it: the saved block itself doesn't say. Null after a reset. */
+  /** Whose draft was saved last, by block: the saved block itself doesn't say. Null after a reset. */
   const savedOf = new Map<string, string | null | undefined>()
-  /** The last copies of each draft before somebody else went on with it. */
+  /** The copies of each draft at which somebody else went on with it. */
   const handedOn = new Map<string, readonly ActionRecord[]>()
-  /** What the operator has removed, and is gone from the canvas. */
+  /** Blocks that the operator has removed, and that left the canvas when this was saved. */
   const removed = new Set<string>()
   const host = ClusterRest.customHost
   const keyOf = (blueprint: string) => scopedStorageKey(host, `bp_authors_${blueprint}`)
@@ -52,7 +50,7 @@ export function createAuthors(
     try {
       storage.setItem(keyOf(state.blueprint!._meta.guid), JSON.stringify(shared))
     } catch {
-      // Not stored: the authors are known until the page is left.
+      // Without room on this device the authors are known until the page ends.
     }
   }
 
@@ -72,23 +70,26 @@ export function createAuthors(
         continue
       }
       // Drafts of this device's old copy may have been saved since.
-      const known = (!state.servingFromCache && authors.get(guid)) || recall(guid)
-      authors.set(guid, known.includes(user) ? known : [...known, user])
+      const names = (!state.servingFromCache && authors.get(guid)) || recall(guid)
+      authors.set(guid, names.includes(user) ? names : [...names, user])
     }
     remember()
   })
 
   return {
-    /** Null where a reset brought back what was there before. */
+    /** Who wrote the block as it is, saved or not. Null where a reset brought back what was there before. */
     authorOf: ({ _meta, modified_user }: ActionRecord): string | null | undefined =>
       modified_user ?? savedOf.get(_meta.guid),
-    /** Whose copy was the first with all that is found in the newest: somebody else may have changed the rest since. */
+    /**
+     * Who gave the block what `find` finds in it: the author of the first copy in which that was the same. Others may have
+     * changed the rest since.
+     */
     giverOf(block: ActionRecord, find: (copy: ActionRecord) => unknown): string | undefined {
       const first = handedOn.get(block._meta.guid)?.find((copy) => isSameValue(find(copy), find(block)))
       return (first ?? block).modified_user ?? savedOf.get(block._meta.guid) ?? undefined
     },
     noteReset: ({ _meta }: ActionRecord): void => void savedOf.set(_meta.guid, null),
-    /** The operator's agents have ended their draft: what was beneath it is there again. */
+    /** The operator's agents have ended their draft, and the operator's own is there again. */
     noteGivenBack({ _meta }: ActionRecord): void {
       const names = authors.get(_meta.guid) ?? []
       authors.set(

@@ -8,7 +8,7 @@ const log = new Logger('BlueprintView')
 
 type InfoOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' | 'isReadOnly'>
 
-/** Keeps the blueprint's summary. What couldn't be written is written the next time. */
+/** Writes the blueprint's summary when it has changed. After a failure the next call does it. */
 export const createBlueprintInfo = ({ blocks, cluster, state, isReadOnly }: InfoOptions) =>
   async function updateBlueprint(): Promise<void> {
     const { blueprint } = state

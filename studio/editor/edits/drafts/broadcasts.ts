@@ -1,9 +1,7 @@
 import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { Logger } from '#core/events/logger'
-import { isObject, textOf } from '#libs/values'
 import { shallowRef } from 'vue'
 import type { Foundation } from '../../ground/foundation'
-import { diffFields } from '../journal/fields'
 import type { Journal } from '../journal/journal'
 import type { Lifetime } from '../../ground/lifetime'
 import { typesOf } from '../../model/component-blocks'
@@ -15,241 +13,242 @@ import { newsOf, newsOfAlone, newsOfUnheard } from './colleague-news'
 import type { ColleagueNews, ForeignChange, News } from './colleague-news'
 import type { Edits } from './edits'
 import { createFitWires } from './fit-wires'
+import type { Base, Shown, Source, Theirs } from './glossary'
+import { createHeardCases, readChange, type HeardChange } from './heard-changes'
 import type { HeldBlocks } from './held-blocks'
 import { joinEdits } from './join-edits'
 import { isSameBlock, LATE_MS, type LateWrites } from './late-writes'
-import type { ValidationState } from './validation-state'
 import type { Writes } from './writes'
 
-export type BroadcastsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'state' | 'types' | 'username'> & {
-  validation: ValidationState
+export type BroadcastsOptions = Pick<
+  Foundation,
+  'blocks' | 'cluster' | 'isReadOnly' | 'state' | 'types' | 'username'
+> & {
   journal: Pick<Journal, 'isAsSaved' | 'savePoint'>
   writes: Pick<
     Writes,
+    | 'hearCopy'
     | 'isOnItsWay'
     | 'isPending'
     | 'isSinceReset'
-    | 'noteCoreCopy'
-    | 'hearCopy'
-    | 'takenBy'
-    | 'isDoubtful'
+    | 'joinPending'
+    | 'lostTo'
     | 'queueChanges'
+    | 'stateOf'
     | 'writeOf'
   >
-  late: Pick<LateWrites, 'cameAs' | 'note'>
+  late: Pick<LateWrites, 'copiesOf' | 'giveUp' | 'hasSent' | 'noteCome'>
   authors: Pick<Authors, 'hasOwnWork' | 'hasRemoved' | 'noteGivenBack' | 'noteReset'>
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll'>
   updateActions: Edits['updateActions']
-  askedBlocks: Pick<AskedBlocks, 'holdBack' | 'noteGone'>
+  askedBlocks: Pick<AskedBlocks, 'isAskingMany' | 'noteGone' | 'putOff'>
   resetHeldBlocks: HeldBlocks['resetHeldBlocks']
   lifetime: Pick<Lifetime, 'after'>
-  /** Somebody else works on this blueprint. */
+  /** Tells the operator that somebody else works on this blueprint. */
   changedElsewhere(name: string): void
 }
 
-/** A return to a snapshot comes back as a change of the cluster's. */
+/** The cluster says what a return to a snapshot has changed within this time. */
 const OWN_RESTORE_MS = 15_000
 const NOTICE_EVERY_MS = 300_000
-/** Time for a colleague's window to write its newest state over a late write. */
+/** In this time a colleague's window writes its newest edit over a late write. */
 const SETTLED_MS = 10_000
-/** An agent writes under the name of its user, with this behind it. */
+/** An agent signs with the name of its user and this. */
 const AGENT = / - AI\b/
 
 const log = new Logger('BlueprintView')
 
-interface Change {
-  method: unknown
-  guid: string
-  /** Null where the block is gone. */
-  block: ActionRecord | null
-  /** Of a definition that has changed. */
-  type: string
-  typeHash?: string
-}
-
 type Show = () => Promise<void>
 
-/** What comes to the canvas once its block types are known. */
-interface Taken {
+/** A change that comes to the canvas once its block types are known. */
+interface Arrival {
+  /** Null where the block is gone. */
   readonly block: ActionRecord | null
-  /** As it was here when a colleague's copy was heard. */
-  readonly before: ActionRecord | undefined
+  /** What the canvas showed when a colleague's change was heard. An edit made since then was made on this. */
+  readonly before: Base | undefined
+  /** The newest write of the block at that time. */
   readonly write: number | undefined
   readonly isReset: boolean
 }
 
-function readChange(message: unknown, blueprint: string | undefined): Change | null {
-  if (!isObject(message) || !isObject(message.data) || !isObject(message.data._meta)) return null
-  // The cluster names the user only in what a colleague's window says, and that is no change of a block.
-  if ('user_guid' in message) return null
-  const { method, data, component_type: type, component_update_hash: hash } = message
-  const { guid } = message.data._meta
-  // Every window of the cluster hears of every blueprint that it follows.
-  if (typeof guid !== 'string' || !blueprint || data.blueprint_guid !== blueprint) return null
-  const block = method === 'removed' ? null : readBlock(data)
-  return { method, guid, block, type: textOf(type) || (block?.type ?? ''), typeHash: textOf(hash) || undefined }
-}
-
-/** What others, and the cluster itself, do to the blocks on this canvas. */
+/** Takes in what others, and the cluster itself, do to the blocks on this canvas. */
 export function createBroadcasts(options: BroadcastsOptions) {
-  const { blocks, cluster, state, types, username, validation, writes, authors, news, changedElsewhere } = options
+  const { blocks, cluster, state, types, username, writes, authors, news, changedElsewhere } = options
   const { askedBlocks, journal, late, lifetime, resetHeldBlocks, updateActions } = options
+  const caseOf = createHeardCases(options)
   const fitWires = createFitWires(options)
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
-  /** Late echoes still carry the name of a connection that is gone. */
-  const ownIds = new Set<unknown>()
-  /** Windows of the operator that are gone, and whose edits this one has taken over. */
-  const goneIds = new Set<unknown>()
-  /** Connections of colleagues that are gone, and the blocks as they were then. What comes from there was sent before. */
-  const left = new Map<unknown, ReadonlyMap<string, ActionRecord>>()
+  /** Connections that this window had before: what it sent by them may still come back. */
+  const earlierIds = new Set<unknown>()
+  /** Connections of earlier pages whose edits this one has taken over. */
+  const earlierPages = new Set<unknown>()
+  /**
+   * Connections of colleagues that have ended, with the blocks as they were then. What still comes from there is late.
+   */
+  const ended = new Map<unknown, ReadonlyMap<string, Shown>>()
   let ownRestoreUntil = 0
-  /** While this window had no connection others may have left unheard. */
+  /** Until then other connections may have ended unheard, as this window had none itself. */
   let unsureUntil = 0
   let lastChangeNoticeAt = -Infinity
-  /** One after another: a change may wait for its block type, and the next may be of the same block. */
+  /** Changes come to the canvas in their order, though each may wait for a block type. */
   let turn = Promise.resolve()
 
-  const isOwnSender = (sender: unknown): boolean =>
-    sender === cluster.websocket_id || ownIds.has(sender) || goneIds.has(sender)
+  function sourceOf(sender: unknown): Source {
+    if (earlierPages.has(sender)) return 'earlier page'
+    if (sender === cluster.websocket_id || earlierIds.has(sender)) return 'here'
+    if (sender !== 'system') return 'colleague'
+    return Date.now() < ownRestoreUntil ? 'own restore' : 'cluster'
+  }
+  const isFromHere = (source: Source) => source === 'here' || source === 'earlier page'
+  const isFromCluster = (source: Source) => source === 'cluster' || source === 'own restore'
 
-  function noteAuthor(user: string | undefined, isForeign: boolean): void {
+  function noteAuthor(user: string | undefined, source: Source): void {
     if (user && AGENT.test(user)) aiActivity.value = { user, lastSeen: Date.now() }
-    if (!isForeign || Date.now() - lastChangeNoticeAt <= NOTICE_EVERY_MS) return
+    if (source !== 'colleague' || Date.now() - lastChangeNoticeAt <= NOTICE_EVERY_MS) return
     lastChangeNoticeAt = Date.now()
     changedElsewhere(user || 'a teammate')
   }
 
-  /** What was done here is on the canvas already, which may be ahead of it. */
-  function isKnown({ method, guid, block }: Change, sender: unknown): boolean {
+  /** Writes the canvas over what the cluster has: the block as it is shown, or its removal. */
+  function writeOver({ guid, block }: HeardChange): void {
     const shown = blocks.records.get(guid)
-    const isReset = method === 'undo' || method === 'removed'
-    // Edited since the reset was asked for.
-    if (shown && isReset && !state.timelineMode && writes.isSinceReset(guid)) {
-      writes.queueChanges([{ before: block ?? shown, after: shown }])
-      return true
-    }
-    // Given up before the block was removed, and its removal saved.
-    if (!shown && block && authors.hasRemoved(guid) && late.cameAs(block)) {
-      writes.queueChanges([{ before: block, after: { ...block, is_removed: true } }])
-      return true
-    }
-    if (!shown || !block || (method !== 'updated' && method !== 'created')) return false
-    const isGone = goneIds.has(sender)
-    // Sent by this window, but from a canvas that it has left meanwhile.
-    if (!isGone && writes.writeOf(guid) === undefined) return false
-    // A write that was given up came after all, and later than the one that took its place.
-    const isOther = !state.timelineMode && diffFields(shown, block).length > 0
-    if (isGone && writes.isPending(guid)) late.note(block, shown)
-    else if (isOther && (isGone || writes.isDoubtful(block))) writes.queueChanges([{ before: block, after: shown }])
-    return true
+    const before = block ?? shown
+    if (before) writes.queueChanges([{ before, after: shown ?? { ...before, is_removed: true } }])
   }
 
-  /** What is ahead of the cluster here will be its newest, and so it stays. */
-  function isAhead({ guid, block }: Change, isTheirs: boolean): boolean {
-    return writes.isOnItsWay(guid) || (isTheirs && block !== null && validation.held.has(guid))
+  const foreignChange = ({ method, guid }: HeardChange, source: Source): ForeignChange => ({
+    method,
+    isSystem: isFromCluster(source),
+    username: username(),
+    hasOwnWork: authors.hasOwnWork(guid),
+    saved: journal.savePoint.savedCopy(guid),
+  })
+
+  /** What the operator has to hear of a change that comes to the canvas. */
+  function newsOfShown(change: HeardChange, source: Source): News | null {
+    const { guid, block } = change
+    if (source !== 'colleague' && source !== 'cluster') return null
+    const shown = blocks.records.get(guid)
+    if (shown && !state.timelineMode) return newsOf(foreignChange(change, source), shown, block)
+    // A colleague edited the block at the moment in which its removal was saved.
+    const isBack = block && source === 'colleague' && authors.hasRemoved(guid)
+    return isBack ? { kind: 'stays', who: block.modified_user, name: news.nameOf(block) } : null
   }
 
-  /** Whose edit a colleague's window replaces, that window says. One that is gone says nothing. */
-  function tellOfLate(about: ForeignChange, shown: ActionRecord, copy: ActionRecord): void {
-    const { guid } = copy._meta
+  /**
+   * A window tells whose edits its own replace. One that has ended can't: the operator hears it from here, unless
+   * another window has put the edit back by then.
+   */
+  function tellOfLate(change: HeardChange, source: Source): void {
+    const { guid, block } = change
+    const shown = blocks.records.get(guid)
+    if (!shown || !block) return
+    const about = foreignChange(change, source)
     lifetime.after(SETTLED_MS, () => {
       const now = blocks.records.get(guid)
-      if (now && isSameBlock(now, copy)) news.tellAll(new Map([[guid, newsOfAlone(about, shown, copy)]]))
+      if (now && isSameBlock(now, block)) news.tellAll(new Map([[guid, newsOfAlone(about, shown, block)]]))
     })
   }
 
-  /** A colleague's copy with what was done to the block here since `before`, which they hadn't heard of. */
-  function withOwnSince(before: ActionRecord | undefined, copy: ActionRecord | null): ActionRecord[] {
-    const shown = copy && blocks.records.get(copy._meta.guid)
-    return before && shown && !state.timelineMode ? [joinEdits(before, shown, copy)] : []
-  }
-
-  /** At once, while it is known which edits here are newer. Answers what then shows it on the canvas. */
+  /** Decides at once, while it is known which edits here are newer. What it answers shows the changes on the canvas. */
   function hear(messages: unknown[], sender: unknown): Show {
-    const isSystem = sender === 'system'
-    const isOwn = isOwnSender(sender)
-    const isTheirs = !isOwn && !(isSystem && Date.now() < ownRestoreUntil)
-    const taken = new Map<string, Taken>()
-    const kinds = new Map<string, string | undefined>()
-    const heard = new Map<string, News | null>()
+    const source = sourceOf(sender)
+    const arrivals = new Map<string, Arrival>()
+    /** Block types to read first, with the hash of those that have changed. */
+    const needed = new Map<string, string | undefined>()
+    const told = new Map<string, News | null>()
     for (const message of messages) {
       const change = readChange(message, state.blueprint?._meta.guid)
       if (!change) continue
       const { method, guid, block, type, typeHash } = change
-      noteAuthor(block?.modified_user, !isOwn && !isSystem)
-      if (method !== 'component-updated') {
-        if ((isOwn && isKnown(change, sender)) || !(block || method === 'removed')) continue
-        const shown = blocks.records.get(guid)
-        // What a reset leaves is as the cluster has it, whoever asked for it.
-        const author = isSystem || method === 'undo' ? undefined : sender
-        if (method === 'removed') askedBlocks.noteGone(guid)
-        if (!shown && block && isOwn && method === 'created' && askedBlocks.holdBack(block)) continue
-        if (isAhead(change, isTheirs)) {
-          // It goes whole, and so takes in what others did to the same block.
-          if (!block || isOwn) continue
-          heard.set(guid, writes.noteCoreCopy(block, author))
+      const shown = blocks.records.get(guid)
+      // After a reset the block is as the cluster has it, whoever asked for that.
+      const author = isFromCluster(source) || method === 'undo' ? undefined : sender
+      noteAuthor(block?.modified_user, source)
+      const heard = caseOf(change, source)
+      if (method === 'removed' && heard !== 'outdated') askedBlocks.noteGone(guid)
+      switch (heard) {
+        case 'nothing':
           continue
+        case 'late write':
+          late.noteCome(block!)
+          writeOver(change)
+          continue
+        case 'outdated':
+          writeOver(change)
+          continue
+        case 'in doubt':
+          late.giveUp(block!, shown!)
+          continue
+        case 'early':
+          askedBlocks.putOff(block!)
+          continue
+        case 'joined':
+          told.set(guid, writes.joinPending(block!, author))
+          continue
+        case 'shown': {
+          if (ended.has(sender)) tellOfLate(change, source)
+          told.set(guid, newsOfShown(change, source))
+          if (block && !isFromHere(source) && !state.timelineMode) writes.hearCopy(block, shown, author)
+          const before = isFromHere(source) || author === undefined ? undefined : shown
+          arrivals.set(guid, { block, before, write: writes.writeOf(guid), isReset: method === 'undo' })
         }
-        const known = { hasOwnWork: authors.hasOwnWork(guid), saved: journal.savePoint.savedCopy(guid) }
-        const about = { method, isSystem, username: username(), ...known }
-        if (shown && block && left.has(sender)) tellOfLate(about, shown, block)
-        if (shown && isTheirs && !state.timelineMode) heard.set(guid, newsOf(about, shown, block))
-        // An edit of the moment in which its removal was saved.
-        else if (block && isTheirs && !isSystem && authors.hasRemoved(guid))
-          heard.set(guid, { kind: 'stays', who: block.modified_user, name: news.nameOf(block) })
-        if (block && !isOwn && !state.timelineMode) writes.hearCopy(block, shown, author)
-        const before = isOwn || author === undefined ? undefined : shown
-        taken.set(guid, { block, before, write: writes.writeOf(guid), isReset: method === 'undo' })
       }
-      for (const needed of block ? typesOf(block) : []) if (!kinds.has(needed)) kinds.set(needed, undefined)
-      if (type && (typeHash || !kinds.has(type))) kinds.set(type, typeHash)
+      for (const name of block ? typesOf(block) : []) if (!needed.has(name)) needed.set(name, undefined)
+      if (type && (typeHash || !needed.has(type))) needed.set(type, typeHash)
     }
 
-    news.tellAll(heard)
-    if (isSystem && !isTheirs) void resetHeldBlocks()
+    news.tellAll(told)
+    if (source === 'own restore') void resetHeldBlocks()
     return async () => {
-      await Promise.all([...kinds].map(([type, hash]) => types.getType(type, hash)))
-      show(taken, sender)
+      await Promise.all([...needed].map(([type, hash]) => types.getType(type, hash)))
+      show(arrivals, sender)
     }
   }
 
-  function show(taken: ReadonlyMap<string, Taken>, sender: unknown): void {
-    const isSystem = sender === 'system'
-    const isOwn = isOwnSender(sender)
-    // What has been changed here meanwhile is newer.
-    const isEdited = ([guid, { write }]: [string, Taken]) => writes.isOnItsWay(guid) || writes.writeOf(guid) !== write
-    const [edited, current] = [[...taken].filter(isEdited), [...taken].filter((one) => !isEdited(one))]
-    const isOwnWork = ([guid]: [string, Taken]) => blocks.records.get(guid)?.modified_user === username()
+  /** Their copy with what was edited here since `before`, which they hadn't heard of. */
+  function withEditsSince(before: Base | undefined, theirs: Theirs | null): ActionRecord[] {
+    const shown = theirs && blocks.records.get(theirs._meta.guid)
+    return before && shown && !state.timelineMode ? [joinEdits(before, shown, theirs)] : []
+  }
+
+  function show(arrivals: ReadonlyMap<string, Arrival>, sender: unknown): void {
+    const source = sourceOf(sender)
+    // The block was edited here while the change waited for its types.
+    const isEdited = ([guid, { write }]: [string, Arrival]) => writes.isOnItsWay(guid) || writes.writeOf(guid) !== write
+    const [edited, current] = [[...arrivals].filter(isEdited), [...arrivals].filter((one) => !isEdited(one))]
+    const isOwnWork = ([guid]: [string, Arrival]) => blocks.records.get(guid)?.modified_user === username()
     const joined = [
-      ...edited.flatMap(([, { before, block }]) => withOwnSince(before, block)),
-      // A late write: its author is gone, and won't put back what it takes.
-      ...current.filter(isOwnWork).flatMap(([guid, { block }]) => withOwnSince(left.get(sender)?.get(guid), block)),
+      ...edited.flatMap(([, { before, block }]) => withEditsSince(before, block)),
+      // A late write of a window that has ended: nobody else puts back what it replaces.
+      ...current.filter(isOwnWork).flatMap(([guid, { block }]) => withEditsSince(ended.get(sender)?.get(guid), block)),
     ]
     blocks.put(current.flatMap(([, { block }]) => block ?? []))
     const isNews = (block: ActionRecord) => !isSameBlock(block, blocks.records.get(block._meta.guid)!)
     updateActions(joined.filter(isNews), { skipUndo: true })
-    if (left.has(sender) || Date.now() < unsureUntil) putBackFrom(sender)
+    if (ended.has(sender) || Date.now() < unsureUntil) putBackFrom(sender)
+
     const gone = current.flatMap(([guid, { block }]) => (block ? [] : (blocks.records.get(guid) ?? [])))
     blocks.remove(gone.map(({ _meta }) => _meta.guid))
     const reset = current.flatMap(([, { block, isReset }]) => (block && isReset ? block : []))
     reset.forEach(authors.noteReset)
-    // No window wrote it, and no agent signs with the operator's own name.
+    // No window wrote it, and agents sign with names of their own: one has given the operator's draft back.
     for (const [, { block }] of current)
-      if (isSystem && block?.modified_user === username()) authors.noteGivenBack(block)
+      if (isFromCluster(source) && block?.modified_user === username()) authors.noteGivenBack(block)
     const parted = gone.map((block) => ({ ...block, in_pins: [], out_pins: [] }))
-    if (!state.timelineMode) fitWires([...parted, ...reset], isOwn)
+    if (!state.timelineMode) fitWires([...parted, ...reset], isFromHere(source))
   }
 
-  /** Whoever sent a write before hearing of an edit from here puts that back, unless they are gone. */
+  /** A colleague's window puts back what its writes have replaced unheard. For one that has ended this window does. */
   function putBackFrom(sender: unknown): void {
     if (state.timelineMode) return
-    const taken = writes.takenBy(sender).filter(({ _meta }) => !writes.isPending(_meta.guid))
-    updateActions(taken, { skipUndo: true })
+    const lost = writes.lostTo(sender).filter(({ _meta }) => !writes.isPending(_meta.guid))
+    updateActions(lost, { skipUndo: true })
   }
 
   function take(changes: unknown[], sender: unknown): Promise<void> {
     const hearNow = () => hear(changes, sender)
-    // Without the blocks nothing could be said of it yet.
+    // Nothing can be decided before the blocks are there.
     const heard = state.isLoading ? turn.then(hearNow) : new Promise<Show>((resolve) => resolve(hearNow()))
     turn = Promise.all([heard, turn])
       .then(([showHeard]) => showHeard())
@@ -264,43 +263,45 @@ export function createBroadcasts(options: BroadcastsOptions) {
       take(Array.isArray(message) ? message : [], websocket_id),
 
     broadcastLeft({ websocket_id }: BroadcastMessage): void {
-      left.set(websocket_id, new Map(blocks.records))
-      lifetime.after(LATE_MS, () => left.delete(websocket_id))
+      ended.set(websocket_id, new Map(blocks.records))
+      lifetime.after(LATE_MS, () => ended.delete(websocket_id))
       putBackFrom(websocket_id)
     },
-    broadcastJoined: ({ websocket_id }: BroadcastMessage): void => void left.delete(websocket_id),
+    broadcastJoined: ({ websocket_id }: BroadcastMessage): void => void ended.delete(websocket_id),
 
     /**
-     * The blocks are read again: what happened since the connection went is told now. What has changed on the canvas
-     * since they were `asked` for is newer.
+     * Tells what became of the operator's work while there was no connection, now that the blocks are read again. What
+     * has changed on the canvas since they were `asked` for is newer.
      */
-    noteRead(rows: readonly unknown[], asked: ReadonlyMap<string, ActionRecord>): void {
+    tellUnheard(rows: readonly unknown[], asked: ReadonlyMap<string, Shown>): void {
       if (state.isLoading || state.servingFromCache || state.timelineMode) return
-      const fresh = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((block) => [block._meta.guid, block]))
+      const read = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((block) => [block._meta.guid, block]))
       const isOwn = (guid: string) => authors.hasOwnWork(guid) && !writes.isPending(guid)
       const own = [...blocks.records].filter(([guid, shown]) => asked.get(guid) === shown && isOwn(guid))
       news.tellAll(
         new Map(
           own.map(([guid, shown]) => {
-            const next = fresh.get(guid)
+            const next = read.get(guid)
             return [guid, newsOfUnheard(shown, next, next !== undefined && journal.isAsSaved(next))]
           }),
         ),
       )
     },
 
-    /** An earlier editor of this window may have sent under the name that the window still has. */
-    noteGone(sender: string): void {
-      if (sender !== cluster.websocket_id && !ownIds.has(sender)) goneIds.add(sender)
+    /** This window has taken over the edits of an earlier page, which sent them by this connection. */
+    noteEarlierPage(sender: string): void {
+      // An earlier canvas of this window may have sent by the connection that it still has.
+      if (sender !== cluster.websocket_id && !earlierIds.has(sender)) earlierPages.add(sender)
     },
 
+    /** The connection was lost, and this window has another one. */
     noteSocket(previous: unknown): void {
       if (!previous) return
-      ownIds.add(previous)
+      earlierIds.add(previous)
       unsureUntil = Date.now() + SETTLED_MS
     },
 
-    /** The operator returns to a snapshot, and knows what that costs. */
+    /** The operator goes back to a snapshot, and knows what that costs. */
     noteOwnRestore(): void {
       ownRestoreUntil = Date.now() + OWN_RESTORE_MS
     },

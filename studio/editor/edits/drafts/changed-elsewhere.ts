@@ -2,7 +2,7 @@ import { ClusterRest } from '#core/cluster/cluster-rest'
 import { notifyEvent } from '#core/window/desktop'
 import type { Foundation } from '../../ground/foundation'
 
-/** Tells an operator who looks elsewhere that somebody works on the blueprint that is open here. */
+/** Tells an operator who is in another window that somebody works on this blueprint. */
 export const createChangedElsewhere = ({ notify, people, state }: Pick<Foundation, 'notify' | 'people' | 'state'>) =>
   async function changedElsewhere(name: string): Promise<void> {
     const title = String(state.blueprint?.title || state.blueprint?.name || 'Blueprint')

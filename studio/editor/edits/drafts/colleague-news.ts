@@ -7,6 +7,7 @@ import type { Foundation } from '../../ground/foundation'
 import { isSameWork, isWorkOn } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import { wiredGuids } from '../../model/wires'
+import type { Joined, Own, Shown, Theirs } from './glossary'
 import { replacedValues } from './join-edits'
 import { dropChange, type ValidationState } from './validation-state'
 
@@ -15,7 +16,7 @@ export type ColleagueNewsOptions = Pick<
   'blocks' | 'cluster' | 'hub' | 'notify' | 'people' | 'selection' | 'state' | 'types' | 'username'
 > & { validation: ValidationState }
 
-/** What a colleague did to blocks on which this operator works too, or the operator to theirs. */
+/** What the operator hears when a colleague and they have worked on the same blocks, by kind. */
 const NEWS = {
   kept: (who: string, what: string) => `${who} had removed ${what}. Your edit keeps it.`,
   bare: (who: string, what: string) => `${who} had removed ${what}. Your edit keeps it, but without its wires.`,
@@ -36,14 +37,15 @@ const NEWS = {
   newer: (who: string, what: string) => `${who} changed ${what} since, so your last edit of it could not be put back.`,
 }
 type Kind = keyof typeof NEWS
-/** What a colleague's window can't know by itself. */
+/** Kinds that a colleague's window can't know of by itself, and is told by this one. */
 const TOLD: readonly Kind[] = ['overridden', 'kept', 'bare']
+/** Kinds by which the operator's own edit is lost. */
 const LOSSES: readonly Kind[] = ['gone', 'reset', 'unheard', 'away', 'restored', 'newer']
 export const SOMEBODY = 'Somebody'
-/** So many saves are looked through for whoever saved a block last. */
+/** So many saves are searched for whoever saved a block last. */
 const SAVES = 50
 
-/** What can be read of values that gave way. */
+/** The first of the values that can be read, as a short text. */
 export function firstText(values: readonly unknown[]): string | undefined {
   const text = values.map((value) => [value].flat().map(textOf).filter(Boolean).join(', ')).find(Boolean)
   return text && excerpt(text)
@@ -51,17 +53,18 @@ export function firstText(values: readonly unknown[]): string | undefined {
 
 export interface News {
   readonly kind: Kind
-  /** Unknown where the cluster speaks for somebody. */
+  /** Whose doing it was. Missing where the cluster doesn't say: then it is looked up among the saves. */
   readonly who?: string
-  /** What the block was called, where it isn't there any more. */
+  /** What the block was called, where it is gone. */
   readonly name?: string
   /** The value that gave way. */
   readonly was?: string
-  /** What the other one hears of the same. */
+  /** What `who` hears of the same. */
   readonly tells?: Kind
 }
 type Told = readonly [guid: string, news: News]
 
+/** A change of somebody else's. */
 export interface ForeignChange {
   readonly method: unknown
   /** No window did it: an agent, or the cluster itself, which saved a draft or went back to a snapshot. */
@@ -73,13 +76,13 @@ export interface ForeignChange {
   readonly saved?: ActionRecord
 }
 
-/** What the operator has to hear of a block that was `shown` and is replaced by `next`, or goes. */
-export function newsOf(change: ForeignChange, shown: ActionRecord, next: ActionRecord | null): News | null {
+/** What the operator has to hear when `next` takes the place of the block that was `shown`, or the block goes. */
+export function newsOf(change: ForeignChange, shown: Shown, next: Theirs | null): News | null {
   const { method, username, hasOwnWork, saved } = change
   // Agents sign their drafts, and only they reset one without a window.
   const isByAgent = change.isSystem && (method === 'undo' || !!next?.modified_user)
   const isSystem = change.isSystem && !isByAgent
-  /** Who removes a block takes wires off its neighbours, and works on none of them. */
+  /** Somebody has done more to the block than take a wire off: that also happens when its neighbour is removed. */
   const isWorkedOn = (copy: ActionRecord) => !saved || isWorkOn(saved, { ...copy, is_removed: saved.is_removed })
   const isOwnRemoval = shown.is_removed && shown.modified_user === username
   if (!isSystem && next && method === 'updated') {
@@ -96,41 +99,43 @@ export function newsOf(change: ForeignChange, shown: ActionRecord, next: ActionR
   return { kind: 'gone', who: shown.is_removed ? shown.modified_user : undefined }
 }
 
-/** A colleague's window says whose edit it replaced. An agent has none, and some are gone. */
-export function newsOfAlone({ username, saved }: ForeignChange, shown: ActionRecord, next: ActionRecord): News | null {
+/** The news of an edit that an agent replaced, or a window that has ended: these can't tell it themselves. */
+export function newsOfAlone({ username, saved }: ForeignChange, shown: Shown, next: Theirs): News | null {
   if (shown.modified_user !== username) return null
-  // Of a draft from before this window nobody knows what was saved: then all that was replaced counts.
+  // Where the draft is older than this window, nobody knows what was saved before it: then every replaced value counts.
   const was = firstText(replacedValues(saved ?? next, next, shown))
   return was ? { kind: 'overridden', who: next.modified_user, was } : null
 }
 
-/** The operator's agent is the operator. */
+/** Whether the draft is the operator's, or of one of their agents. */
 const isBy = ({ modified_user: by = '' }: ActionRecord, username: string) =>
   !by || by === username || by.startsWith(`${username} - `)
 
-/** The same of a block that has an edit on its way from here, and took in `theirs`. */
-export function newsOfJoined(shown: ActionRecord, joined: ActionRecord, theirs: ActionRecord): News | null {
-  if (joined.is_removed || !shown.is_removed === !theirs.is_removed) return null
+/** The news of a block that one has removed while the other edited it: the edit counts. */
+export function newsOfJoined(own: Own, joined: Joined, theirs: Theirs): News | null {
+  if (joined.is_removed || !own.is_removed === !theirs.is_removed) return null
   const who = theirs.modified_user
   const keptOf = (copy: ActionRecord) => (wiredGuids(joined).length < wiredGuids(copy).length ? 'bare' : 'kept')
-  return theirs.is_removed ? { kind: keptOf(shown), who } : { kind: 'stays', who, tells: keptOf(theirs) }
+  return theirs.is_removed ? { kind: keptOf(own), who } : { kind: 'stays', who, tells: keptOf(theirs) }
 }
 
-/** An edit from here took the place of these values in somebody else's copy: both hear of it. */
+/** The news of values of somebody else's that an edit from here has replaced: both hear of it. */
 export const newsOfReplaced = (who: string | undefined, values: readonly unknown[]): News | null =>
   values.length ? { kind: 'replaced', who, was: firstText(values), tells: 'overridden' } : null
 
-/** The same of a block that changed unheard. Whose doing it was the cluster doesn't say. */
-export function newsOfUnheard(shown: ActionRecord, next: ActionRecord | undefined, isAsSaved: boolean): News | null {
+/**
+ * The news of unsaved work that was reset or removed while there was no connection. The cluster doesn't say by whom.
+ */
+export function newsOfUnheard(shown: Shown, next: Theirs | undefined, isAsSaved: boolean): News | null {
   const isLost = next ? isAsSaved && !isSameWork(shown, next) : !shown.is_removed
   return isLost ? { kind: 'unheard', who: SOMEBODY } : null
 }
 
-/** Tells it by name, and leads to the blocks: without labels many are called the same. */
+/** Tells the news. A click on a notice leads to its blocks, since many of them are called the same. */
 export function createColleagueNews(options: ColleagueNewsOptions) {
   const { blocks, cluster, hub, notify, people, selection, state, types, username, validation } = options
 
-  /** What a sentence about the block calls it. */
+  /** The name of the block in a sentence. */
   function validationName(guid: string): string {
     const block = blocks.records.get(guid)
     return block ? nameOf(block) : 'a block'
@@ -160,7 +165,7 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     return savers
   }
 
-  /** The cluster hands it to all windows on the blueprint. */
+  /** Tells a colleague's windows. The message reaches all windows on the blueprint, and says whom it is for. */
   function tellColleague(to: string, kind: Kind, told: readonly Told[]): void {
     const message = { to, kind, blocks: told.map(([guid, { was }]) => ({ guid, was })) }
     tellWindows(cluster, state.blueprint?._meta.guid ?? '', 'edit-replaced', message)
@@ -170,11 +175,11 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     const [, { kind, who = SOMEBODY, name: first, tells }] = told[0]!
     if (tells && who === username()) return
     if (tells) tellColleague(who, tells, told)
-    // In another window, or on another device.
+    // The operator may have done it in another window, or on another device.
     const by = who === username() ? 'You' : people.nameOf(who)
     for (const [guid, { name = '', was }] of told) {
       if (LOSSES.includes(kind)) dropChange(validation, { guid, name, by, was })
-      // Whatever else of the block waits here, or was refused, stays so.
+      // Only this value is lost: other edits of the block stay pending.
       else if (kind === 'overridden') validation.dropped.push({ guid, name, by, was })
     }
     const what = `“${first}”${told.length > 1 ? ` and ${told.length - 1} more` : ''}`
@@ -193,7 +198,7 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     same.forEach(tell)
   }
 
-  /** Where it isn't known whose doing it was, it was saved. */
+  /** Tells the news of all blocks. Where nobody has signed a change, the record of the last save says whose it was. */
   function tellAll(all: ReadonlyMap<string, News | null>): void {
     const named = [...all].flatMap(([guid, news]): Told[] =>
       news ? [[guid, { ...news, name: news.name ?? validationName(guid) }]] : [],
@@ -221,9 +226,9 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
       tellAll(new Map(told.map(({ guid, was }): Told => [textOf(guid), { kind, who, was: textOf(was) }])))
     },
 
-    /** The whole blueprint. The notice stands until it is restored, or the page is left. */
+    /** A colleague has removed the whole blueprint. The notice stands until it is restored, or the page is left. */
     hearRemoved({ message }: BroadcastMessage): void {
-      // This window is about to leave it.
+      // The operator removed it in this window, which is about to close.
       if (!isObject(message) || state.isRemoved) return
       people.meet(message)
       const text = `${people.nameOf(textOf(message.username))} removed this blueprint. Restore it to go on working here.`

@@ -11,19 +11,19 @@ export type ContestedPinsOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'stat
   Pick<Edits, 'updateActions'> &
   Pick<Writes, 'isOnItsWay'>
 
-/** By then both windows show what has become of it. */
+/** After this time both windows show the same. */
 const SETTLED_MS = 1000
 const SIDES = ['in', 'out'] as const
 
 /**
- * An in-pin has room for one wire. When two people fill it in the same moment, or one takes a wire off that the other
- * brings back, some of it is left on one block only: whoever has worked on either of its blocks takes it off there too.
- * What was so when the blueprint was opened stays.
+ * Takes off wires that stand on one of their two blocks only. That happens when two people wire the same in-pin at the
+ * same moment, or one takes a wire off that the other brings back. It is done in the windows of those who have worked
+ * on either block. Wires that were like this when the blueprint was opened stay.
  */
 export function createContestedPins(options: ContestedPinsOptions) {
   const { blocks, canEdit, state, username, updateActions, isOnItsWay } = options
   const lifetime = createLifetime()
-  /** Changed by the operator since the blueprint was opened. */
+  /** Blocks that the operator has changed since the blueprint was opened. */
   const ours = new Set<string>()
   /** Wires that came or went since then. */
   const changed = new Set<string>()
@@ -57,7 +57,7 @@ export function createContestedPins(options: ContestedPinsOptions) {
       const kept = withoutHalves(block)
       return kept === block ? [] : kept
     })
-    // The cluster may be slow, and somebody else's answer to it still to come.
+    // As long as a write is on its way, somebody else may still change the same.
     if (mended.some(({ _meta }) => isOnItsWay(_meta.guid))) wait()
     else updateActions(mended, { kind: 'connect', skipUndo: true })
   }

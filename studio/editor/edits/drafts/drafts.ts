@@ -6,7 +6,6 @@ import { reactive, watch } from 'vue'
 import type { Foundation } from '../../ground/foundation'
 import type { Journal } from '../journal/journal'
 import { createLifetime } from '../../ground/lifetime'
-import type { ActionRecord } from '../../model/records'
 import { createActivation } from './activation'
 import { createAskedBlocks } from './asked-blocks'
 import { createAuthors } from './authors'
@@ -26,10 +25,14 @@ import { createStoreAction } from './store-action'
 import { createTypedTexts } from './typed-texts'
 import { emptyValidationState, heldGuids, refusedGuids } from './validation-state'
 import { createWrites } from './writes'
+import type { Shown } from './glossary'
 
 export type DraftsOptions = Foundation & { journal: Pick<Journal, 'next' | 'record' | 'isAsSaved' | 'savePoint'> }
 
-/** The room between the canvas and the cluster: it keeps the two alike, and knows nothing of how blocks are drawn. */
+/**
+ * The room between the canvas and the cluster: it keeps the two alike, and knows nothing of how blocks are drawn. The
+ * words of its files stand in `glossary.ts`, and whose edit counts in a table of docs/editor.md.
+ */
 export function createDrafts(options: DraftsOptions) {
   const { blocks, hub, isReadOnly, notify, state, userId, username } = options
   const lifetime = createLifetime()
@@ -53,16 +56,16 @@ export function createDrafts(options: DraftsOptions) {
   const news = createColleagueNews({ ...options, validation })
   const left = createLeftWork({ ...options, authors, news })
   const writes = createWrites({ ...options, validation, kept, late, news, isAtHome, isConnected: () => isConnected })
-  const edits = createEdits({ ...options, ...writes, authors, news })
-  const typedTexts = createTypedTexts({ ...options, ...edits, host, user, isOpen: () => isOpen })
-  const askedBlocks = createAskedBlocks({ ...options, ...edits, kept, writes })
+  const edits = createEdits({ ...options, queueChanges: writes.queueChanges, authors, news })
+  const { updateActions } = edits
+  const typedTexts = createTypedTexts({ ...options, updateActions, host, user, isOpen: () => isOpen })
+  const askedBlocks = createAskedBlocks({ ...options, updateActions, kept, writes })
   const held = createHeldBlocks({ ...options, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
   const broadcasts = createBroadcasts({
     ...options,
-    ...edits,
-    ...held,
-    validation,
+    updateActions,
+    resetHeldBlocks: held.resetHeldBlocks,
     writes,
     late,
     authors,
@@ -71,13 +74,24 @@ export function createDrafts(options: DraftsOptions) {
     askedBlocks,
     lifetime,
   })
-  const activation = createActivation({ ...options, ...edits })
+  const activation = createActivation({ ...options, updateActions })
   const storing = createStoreAction({
     ...options,
-    ...edits,
+    updateActions,
     askedBlocks,
     isAtHome,
     isConnected: () => isConnected,
+    isOpen: () => isOpen,
+  })
+  const putBack = createPutBack({
+    ...options,
+    updateActions,
+    tellAll: news.tellAll,
+    askedBlocks,
+    kept,
+    late,
+    left,
+    noteEarlierPage: broadcasts.noteEarlierPage,
     isOpen: () => isOpen,
   })
   const forgetSettled = (_: unknown, before: readonly string[]) =>
@@ -86,7 +100,7 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(authors.dispose)
   lifetime.own(askedBlocks.dispose)
   lifetime.own(createFollowDefinitions({ ...options, writes }).dispose)
-  lifetime.own(createContestedPins({ ...options, ...edits, ...writes }).dispose)
+  lifetime.own(createContestedPins({ ...options, updateActions, isOnItsWay: writes.isOnItsWay }).dispose)
 
   let name = username()
   /** Once the operator is renamed the cluster saves nothing that was written under the earlier name: it goes again. */
@@ -146,49 +160,89 @@ export function createDrafts(options: DraftsOptions) {
       notify({ text: `Your last changes to ${where} could not be saved.${more}`, tone: 'red' })
   })
 
+  /** Reads the blocks while nothing is written, and tells what others did to them unheard. */
+  async function readBetweenWrites<Rows extends readonly unknown[]>(read: () => Promise<Rows>): Promise<Rows> {
+    let asked: ReadonlyMap<string, Shown> = new Map()
+    const rows = await writes.betweenWrites((shown) => {
+      asked = shown
+      return read()
+    })
+    options.journal.savePoint.noteRead(rows)
+    broadcasts.tellUnheard(rows, asked)
+    return rows
+  }
+
+  /** Asks while the blueprint is being switched. Once that is done nothing keeps the operator. */
+  async function mayLeave(): Promise<boolean> {
+    const { text, title } = LEAVING.switching
+    return !state.isSwitching || askToLeave(text, title, () => state.isSwitching)
+  }
+
   return {
-    ...edits,
-    ...writes,
-    ...held,
-    ...activation,
-    ...broadcasts,
-    async readBetweenWrites<Rows extends readonly unknown[]>(read: () => Promise<Rows>): Promise<Rows> {
-      let asked: ReadonlyMap<string, ActionRecord> = new Map()
-      const rows = await writes.readBetweenWrites((shown) => {
-        asked = shown
-        return read()
-      })
-      options.journal.savePoint.noteRead(rows)
-      broadcasts.noteRead(rows, asked)
-      return rows
-    },
+    // Edits of blocks
+    updateActions,
+    updateActionWithData: edits.updateActionWithData,
+    updateActionPositionBulk: edits.updateActionPositionBulk,
+    signed: edits.signed,
+    storeAction: storing.storeAction,
+    storeActions: storing.storeActions,
+    undoAdding: storing.undoAdding,
+    finishAdding: storing.finishAdding,
+
+    // Their way to the cluster
+    bulkUpdateAction: writes.bulkUpdateAction,
+    sendBulkUpdate: writes.sendBulkUpdate,
+    drain: writes.drain,
+    isOnItsWay: writes.isOnItsWay,
+    isPending: writes.isPending,
+    hasUnsent: writes.hasUnsent,
+    hasSessionEnded: writes.hasSessionEnded,
+    writeOf: writes.writeOf,
+    onJudged: writes.onJudged,
+    beginReset: writes.beginReset,
+    readBetweenWrites,
+
+    // What the cluster refused
+    validation,
+    readCoreVersion: held.readCoreVersion,
+    retryHeldWrites: held.retryHeldWrites,
+    resetHeldBlocks: held.resetHeldBlocks,
+    dismissValidationNote: held.dismissValidationNote,
+    /** The operator leaves without these edits, knowingly. */
+    giveUpRefused: (): void => kept.forget(refusedGuids(validation)),
+
+    // Others on this blueprint
+    aiActivity: broadcasts.aiActivity,
     othersIn: authors.othersIn,
+    broadcastUnsaved: broadcasts.broadcastUnsaved,
+    broadcastUnsavedBulk: broadcasts.broadcastUnsavedBulk,
+    broadcastJoined: broadcasts.broadcastJoined,
+    broadcastLeft: broadcasts.broadcastLeft,
     broadcastReplaced: news.hearReplaced,
     broadcastRemoved: news.hearRemoved,
     broadcastRestored: news.hearRestored,
-    ...createPutBack({
-      ...options,
-      ...edits,
-      ...news,
-      askedBlocks,
-      kept,
-      late,
-      left,
-      noteGone: broadcasts.noteGone,
-      isOpen: () => isOpen,
-    }),
-    validation,
-    isLosing,
-    /** Asks while the blueprint is being switched. Once that is done nothing keeps the operator. */
-    async mayLeave(): Promise<boolean> {
-      const { text, title } = LEAVING.switching
-      return !state.isSwitching || askToLeave(text, title, () => state.isSwitching)
-    },
-    /** The operator leaves without them, knowingly. */
-    giveUpRefused: (): void => kept.forget(refusedGuids(validation)),
-    ...storing,
-    ...typedTexts,
+    broadcastSwitched: activation.broadcastSwitched,
+
+    // The blueprint itself
+    activate: activation.activate,
+    deactivate: activation.deactivate,
+    onSwitched: activation.onSwitched,
+    unsavedStarters: activation.unsavedStarters,
     updateBlueprint: createBlueprintInfo(options),
+
+    // What outlives the page
+    putBackKept: putBack.putBackKept,
+    putBackTyped: typedTexts.putBackTyped,
+    typedBefore: typedTexts.typedBefore,
+    keepTyped: typedTexts.keepTyped,
+    dropTyped: typedTexts.dropTyped,
+    leaveTyped: typedTexts.leaveTyped,
+    keepField: typedTexts.keepField,
+    dropField: typedTexts.dropField,
+    areTextsKept: typedTexts.areTextsKept,
+    closeTyped: typedTexts.closeTyped,
+    isLosing,
+    mayLeave,
     dispose: lifetime.dispose,
   }
 }

@@ -17,12 +17,13 @@ export type EditsOptions = Pick<Foundation, 'blocks' | 'components' | 'state' | 
 
 export interface EditOptions {
   kind?: EditKind
-  /** What the step is called beside undo; by default it says what was done to which fields. */
+  /** The name of the step in the list of changes. By default it says what was done to which fields. */
   description?: string
+  /** Several edits with the same step are one to undo. */
   step?: Step
   /** The block as the operator saw it when they began to type. */
   begun?: ActionRecord
-  /** Undo and redo themselves are no steps. */
+  /** The edit is no step to undo, as undo itself or what the editor puts right. */
   skipUndo?: boolean
 }
 
@@ -31,22 +32,22 @@ export function createEdits(options: EditsOptions) {
   const { blocks, components, state, username, mayEdit, journal, queueChanges, authors, news } = options
   const isRemovedByOther = ({ is_removed, modified_user: by }: ActionRecord) => is_removed && by && by !== username()
 
-  /** A block that is again as it was saved is nobody's change, and the cluster drops its draft. */
+  /** Puts the operator's name on the block. One that is again as it was saved has none: the cluster drops its draft. */
   function signed(edited: ActionRecord): ActionRecord {
     const { modified_user: _, ...block } = edited
     if (!journal.isAsSaved(block)) return { ...block, modified_user: username() }
     return withResultsOf(journal.savePoint.savedCopy(block._meta.guid)!, block)
   }
 
-  /** The removal took its wires off the blocks at their other ends too. */
+  /** The news of a block that a colleague had removed and an edit keeps. The removal has cost it its wires. */
   function newsOfKept({ _meta: { guid }, modified_user: who }: ActionRecord): News {
     const saved = journal.savePoint.savedCopy(guid)
     return { kind: saved && wiredGuids(saved).length ? 'bare' : 'kept', who }
   }
 
   /**
-   * All of the blocks or none, as one step to undo. Answers whether the change was made. A block that a colleague has
-   * removed and not saved can be used by everybody else: whoever edits it keeps it, and both hear of it.
+   * Changes all of the blocks or none, as one step to undo, and answers whether it did. As long as a colleague's
+   * removal of a block isn't saved, an edit keeps the block, and both hear of it.
    */
   function updateActions(changed: readonly ActionRecord[], options: EditOptions = {}): boolean {
     const { kind = 'update', description, step, begun, skipUndo = false } = options
@@ -57,12 +58,12 @@ export function createEdits(options: EditsOptions) {
       const kept = isRemovedByOther(before) ? withoutRemoval(block) : block
       return [{ before, after: signed(components.rebuilt(kept, before)) }]
     })
-    // A block that has gone meanwhile would leave the others with half of the change.
+    // One of the blocks is gone: the others alone would be half of the change.
     if (changes.length < changed.length) return false
     blocks.put(changes.map(({ after }) => after))
     queueChanges(changes)
     const kept = changes.flatMap(({ before }) => (isRemovedByOther(before) ? before : []))
-    // Undoing the edit must not bring back the colleague's removal.
+    // To undo the edit must not remove the block again.
     const done = changes.map(({ before, after }) => ({
       before: kept.includes(before) ? withoutRemoval(before) : before,
       after,
@@ -81,7 +82,7 @@ export function createEdits(options: EditsOptions) {
   return {
     signed,
     updateActions,
-    /** Takes an edited copy of a block. What follows from the record (pins, wires, size) follows by itself. */
+    /** Takes an edited copy of a block. Pins, wires and size on the canvas follow by themselves. */
     updateActionWithData: (block: ActionRecord, options?: EditOptions): boolean => updateActions([block], options),
 
     updateActionPositionBulk(positions: ReadonlyMap<string, Position>): boolean {

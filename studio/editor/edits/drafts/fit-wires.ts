@@ -7,12 +7,12 @@ import type { Edits } from './edits'
 export type FitWiresOptions = Pick<Foundation, 'blocks' | 'username'> & Pick<Edits, 'updateActions'>
 
 /**
- * A block that was reset, or is gone, changed without its neighbours. A wire that is left on one block only would hold
- * up every later edit of that one: whoever has work in it makes it fit. Where that is nobody, it is whoever has reset the
- * other one: a colleague has saved half of what was reset.
+ * Makes the wires fit again between blocks that were reset or are gone and their neighbours, which stayed as they were.
+ * The cluster would refuse every later edit of a block whose wire ends nowhere. Whoever has work in the neighbour does
+ * it; where that is nobody, whoever has reset the other block.
  */
 export const createFitWires = ({ blocks, username, updateActions }: FitWiresOptions) =>
-  /** A block that is gone comes without its pins. `isOwnDoing`: the operator has reset them. */
+  /** `changed`: what was reset, and what is gone, without its pins. `isOwnDoing`: the operator did it. */
   function fitWires(changed: readonly ActionRecord[], isOwnDoing: boolean): void {
     if (!changed.length) return
     const others = new Map(changed.map((other) => [other._meta.guid, other]))

@@ -8,8 +8,8 @@ export type FollowDefinitionsOptions = Pick<Foundation, 'blocks' | 'components' 
 }
 
 /**
- * A component has changed: the blocks that are built of it follow, in every window by itself, and so as nobody's edit.
- * The cluster gets them like this with the next one.
+ * Builds the blocks of a component again when the component has changed. Every window does so by itself, so it is
+ * nobody's edit, and the cluster gets the result with the next edit of the block.
  */
 export function createFollowDefinitions({ blocks, components, isReadOnly, types, writes }: FollowDefinitionsOptions) {
   const lifetime = createLifetime()
@@ -29,7 +29,7 @@ export function createFollowDefinitions({ blocks, components, isReadOnly, types,
   function note(names: readonly string[]): void {
     for (const name of names) changed.add(name)
     clearTimeout(timer)
-    // Whoever reads blocks reads their types first: until these blocks are there, nothing may look edited.
+    // Types are read just before their blocks. Those blocks must come to the canvas first.
     timer = setTimeout(rebuild)
   }
   lifetime.own(types.onChange(note))

@@ -14,18 +14,21 @@ export type HeldBlocksOptions = Pick<Foundation, 'blocks' | 'cluster'> & {
 
 const log = new Logger('BlueprintView')
 
+/** Whether the cluster says that the block is gone. */
 export const isGone = (error: unknown): boolean =>
   isObject(error) && (error.error === 'DOCUMENT_NOT_FOUND' || error.error === 'NOT_FOUND')
 
-/** Blocks that the cluster refused: written again, or put back to what the cluster has. */
+/** What can be done with blocks that the cluster refused: write them again, or show what the cluster has. */
 export function createHeldBlocks(options: HeldBlocksOptions) {
   const { blocks, cluster, validation, writes } = options
 
-  /** The cluster's copy: the draft where there is one. Null when it sent none; a block that is gone fails. */
+  /**
+   * Reads the cluster's copy, a draft where there is one. Null where it can't be read; fails where the block is gone.
+   */
   const readCoreVersion = async (guid: string): Promise<ActionRecord | null> =>
     readBlock(await cluster.request('GET', `blueprintactions/unsaved/${encodeURIComponent(guid)}`))
 
-  /** Puts the cluster's copy on the canvas. What has been edited meanwhile stays, and the answer is false. */
+  /** Puts the cluster's copy on the canvas. False where the block was edited meanwhile, or can't be read. */
   async function restoreFromCore(guid: string): Promise<boolean> {
     const write = writes.writeOf(guid)
     let version: ActionRecord | null = null
@@ -34,7 +37,7 @@ export function createHeldBlocks(options: HeldBlocksOptions) {
       if (!version) return false
     } catch (error) {
       if (!isGone(error)) {
-        log.warn("Could not read core's version of", guid, messageOf(error))
+        log.warn("Could not read the cluster's copy of", guid, messageOf(error))
         return false
       }
     }

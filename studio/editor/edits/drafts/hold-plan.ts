@@ -4,19 +4,19 @@ import { wiredGuids } from '../../model/wires'
 
 /** What becomes of a write that the cluster refused. */
 export interface HoldPlan {
-  /** May go again without the others. */
+  /** These go again without the others. */
   readonly resend: readonly ActionRecord[]
-  /** Stay on the canvas only. */
+  /** These stay in this window. */
   readonly hold: readonly string[]
-  /** The same blocks, by what has to be written, put back and dropped together. */
+  /** The held blocks in groups: each is written, reset and given up as a whole. */
   readonly groups: readonly (readonly string[])[]
-  /** The write held one block twice and nothing else was wrong: each once, to be sent again. */
+  /** All blocks once, to be sent again, where the only fault was that the write had one of them twice. */
   readonly merged: readonly ActionRecord[] | null
 }
 
 /**
- * A refused block holds back whatever it is wired to, here or in the cluster's last copy: otherwise a wire would be
- * stored on one of its blocks only.
+ * Sorts the blocks of a refused write. A refused block is held with all that it is wired to, here or in the cluster's
+ * copy: otherwise a wire would be stored on one of its two blocks only.
  */
 export function planHold(
   docs: readonly ActionRecord[],
@@ -27,7 +27,7 @@ export function planHold(
   const copies = hasTwice ? mergeCopies(docs) : docs
   const named = findings.flatMap(({ guid, code }) => (code === 'duplicate_guid' || !guid ? [] : guid))
   if (!named.length && hasTwice) return { resend: [], hold: [], groups: [], merged: copies }
-  // It may be any of them.
+  // The cluster named no block: any may be the wrong one.
   const refused = new Set(named.length ? named : copies.flatMap(({ _meta }) => _meta?.guid || []))
 
   const neighbours = wiring(copies, peersOf)
@@ -52,7 +52,7 @@ function mergeCopies(docs: readonly ActionRecord[]): ActionRecord[] {
   return [...byGuid.values()]
 }
 
-/** In both directions, and only among the blocks of the write. */
+/** To which other blocks of the write each is wired, in both directions. */
 function wiring(docs: readonly ActionRecord[], peersOf: (guid: string) => readonly string[]) {
   const neighbours = new Map(docs.flatMap(({ _meta }) => (_meta?.guid ? [[_meta.guid, new Set<string>()]] : [])))
   for (const doc of docs) {
@@ -67,9 +67,10 @@ function wiring(docs: readonly ActionRecord[], peersOf: (guid: string) => readon
   return neighbours
 }
 
+/** All blocks that can be reached along wires. */
 function reach(start: string, neighbours: ReadonlyMap<string, ReadonlySet<string>>): string[] {
   const reached = new Set([start])
-  // A set walked while it grows: breadth first.
+  // The loop also comes to what is added to the set meanwhile.
   for (const guid of reached) for (const peer of neighbours.get(guid) ?? []) reached.add(peer)
   return [...reached]
 }

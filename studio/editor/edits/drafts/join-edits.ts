@@ -4,47 +4,48 @@ import { diffFields, isIn, isSameValue, isWorkOn } from '../journal/fields'
 import { settingsOf } from '../../model/component-blocks'
 import { pinNumber } from '../../model/pins'
 import type { ActionRecord, PinEntry, Side } from '../../model/records'
+import type { Base, Joined, Own, Theirs } from './glossary'
 import { maskSecret } from '#core/text/secrets'
 import { byName } from '../../model/readers'
 import { isPinLiteral } from '../../model/wires'
 
 /**
- * The block as somebody else left it, with what was done here on top. `base` is the copy that both began from. Of two
- * values for the same field the one from here counts. A component block is to be built again then.
+ * Puts the own edit of a block on top of theirs. `base` is the copy on which both were made. Of two values for one
+ * field the own one counts. A component block has to be built again afterwards.
  */
-export function joinEdits(base: ActionRecord, here: ActionRecord, theirs: ActionRecord): ActionRecord {
-  if (!base.is_removed && !here.is_removed !== !theirs.is_removed && isWorkOn(base, here.is_removed ? theirs : here))
-    return joinEdits(base, withoutRemoval(base, here), withoutRemoval(base, theirs))
-  const fields = diffFields(base, here).map(({ key }) => {
+export function joinEdits(base: Base, own: Own, theirs: Theirs): Joined {
+  if (!base.is_removed && !own.is_removed !== !theirs.is_removed && isWorkOn(base, own.is_removed ? theirs : own))
+    return joinEdits(base, withoutRemoval(base, own), withoutRemoval(base, theirs))
+  const fields = diffFields(base, own).map(({ key }) => {
     const side = key === 'in_pins' ? 'in' : key === 'out_pins' ? 'out' : null
-    if (side) return [key, joinPins(side, base, here, theirs)]
-    const lists = [base[key], here[key], theirs[key]].map((list) => list ?? [])
+    if (side) return [key, joinPins(side, base, own, theirs)]
+    const lists = [base[key], own[key], theirs[key]].map((list) => list ?? [])
     const areOfBoth = !isSameValue(base[key], theirs[key]) && lists.every(isNamedList)
-    return [key, areOfBoth ? joinLists(lists as Lists) : here[key]]
+    return [key, areOfBoth ? joinLists(lists as Lists) : own[key]]
   })
   const joined = { ...theirs, ...Object.fromEntries(fields) }
-  // The pins of a block that calls a function are those of that function, not of both that were chosen.
-  if (!isSameValue(calledBy(base), calledBy(here))) joined.custom_pins = here.custom_pins
-  // A pin that one takes away while the other wires it stays.
+  // These pins come from the function that the block calls, so they are never joined from two.
+  if (!isSameValue(calledBy(base), calledBy(own))) joined.custom_pins = own.custom_pins
+  // A pin stays that one takes away while the other wires it.
   const wired = Math.max(...joined.in_pins.map(({ in_id }: PinEntry) => pinNumber(in_id) + 1))
   if (wired > (joined.extended_pins ?? wired)) joined.extended_pins = wired
-  return { ...joined, modified_user: here.modified_user ?? theirs.modified_user }
+  return { ...joined, modified_user: own.modified_user ?? theirs.modified_user }
 }
 
 const calledBy = ({ function: called, selected_functions = [] }: ActionRecord) =>
   [called, ...selected_functions].map((one) => one?._meta?.guid)
 
-/** What both may change at any time without a word. */
+/** Fields that two people may change at the same time without a word: place, size, wires and removal. */
 export const OF_THE_CANVAS = /^(?:position|width|height|is_removed|.*pins)$/
 
-/** The values that somebody else has given the block since `base`, and that it doesn't have as it is to be `now`. */
-export function replacedValues(base: ActionRecord, now: ActionRecord, theirs: ActionRecord): unknown[] {
+/** The values that somebody else has set since `base`, and that the block no longer has in its `next` copy. */
+export function replacedValues(base: Base, next: ActionRecord, theirs: Theirs): unknown[] {
   if (theirs.is_removed) return []
-  const [before, own, others] = [base, now, theirs].map(valuesOf) as [Values, Values, Values]
-  // A pin that was taken away has no words any more.
-  const isThere = (key: string) => !OF_PIN.test(key) || Object.hasOwn(own, key)
-  const lost = diffFields(before, others).filter(({ key }) => !isSameValue(own[key], others[key]) && isThere(key))
-  return lost.map(({ key }) => maskSecret(key, others[key]))
+  const [before, now, others] = [base, next, theirs].map(valuesOf) as [Values, Values, Values]
+  // Nobody misses the name of a pin that was taken away.
+  const isThere = (key: string) => !OF_PIN.test(key) || Object.hasOwn(now, key)
+  const replaced = diffFields(before, others).filter(({ key }) => !isSameValue(now[key], others[key]) && isThere(key))
+  return replaced.map(({ key }) => maskSecret(key, others[key]))
 }
 
 const OWN_LISTS = ['attributes', 'styling', 'comment_messages'] as const
@@ -53,18 +54,19 @@ const OF_PIN = /^custom_\w+ /
 
 type Values = Readonly<Record<string, unknown>>
 
-function valuesOf(whole: ActionRecord): Values {
-  const { l10n, ...block } = settingsOf(whole)
+/** All that can be read on a block, each text under a name of its own: one that was replaced is told to its author. */
+function valuesOf(copy: ActionRecord): Values {
+  const { l10n, ...block } = settingsOf(copy)
   const literals = block.in_pins.filter(isPinLiteral).map(({ in_id, value }) => [`pin ${in_id}`, value])
   const fields = Object.entries(block).filter(([key]) => !OF_THE_CANVAS.test(key) && !OWN_LISTS.includes(key as never))
   // Each language has a path of its own.
   const paths = recordsIn(l10n)
   const pathsByLanguage = paths.map(({ language, url }) => [`path ${textOf(language)}`, url])
-  // What a pin is called, and what is said of it; what each attribute and style of a component is; what was written.
+  // Names and descriptions of pins, values of attributes and styles, texts of comments.
   const words = NAMED_LISTS.flatMap((list) =>
     recordsIn(block[list]).flatMap((entry: Entry) =>
       Object.entries(entry)
-        // Of an attribute it only says how the value is written.
+        // The type of an attribute only says how its value is written.
         .filter(([field]) => field !== 'type' || list.startsWith('custom_'))
         .map(([field, value]) => [`${list} ${textOf(nameOf(entry))} ${field}`, value]),
     ),
@@ -72,7 +74,10 @@ function valuesOf(whole: ActionRecord): Values {
   return Object.fromEntries([...fields, ...literals, ...words, ...pathsByLanguage])
 }
 
-/** Who edits a block in the moment in which somebody else removes it keeps it. The wires of its neighbours are gone. */
+/**
+ * The copy as if its author had not removed the block: whoever edits it at the same moment keeps it. Its wires stay
+ * away, as its neighbours have lost theirs.
+ */
 function withoutRemoval({ custom_pins }: ActionRecord, block: ActionRecord): ActionRecord {
   if (!block.is_removed) return block
   const { is_removed: _, ...kept } = block
@@ -81,9 +86,11 @@ function withoutRemoval({ custom_pins }: ActionRecord, block: ActionRecord): Act
 
 type Entry = Readonly<Record<string, unknown>>
 type Named = ReadonlyMap<string, Entry>
-type Lists = [base: readonly Entry[], here: readonly Entry[], theirs: readonly Entry[]]
+type Lists = [base: readonly Entry[], own: readonly Entry[], theirs: readonly Entry[]]
 
-/** Of a pin, of what a component shows, of an attribute or style of one of its elements, or of a comment. */
+/**
+ * Tells the entries of a list apart: pins, contents of a component, attributes and styles of its elements, comments.
+ */
 function nameOf({ id, content, element = 'main', key, timestamp, username, text }: Entry): unknown {
   if (timestamp !== undefined) return [timestamp, username, text].map(textOf).join(' ')
   return id ?? content ?? (key === undefined ? undefined : `${textOf(element)} ${textOf(key)}`)
@@ -95,48 +102,51 @@ const timeOf = ({ timestamp }: Entry): number => Number(timestamp)
 const isNamedList = (list: unknown): boolean =>
   Array.isArray(list) && list.every((entry) => isObject(entry) && nameOf(entry) !== undefined)
 
-/** Entries that a block was given, as the values that a function returns: those that either added stay. */
-function joinLists([base, here, theirs]: Lists): Entry[] {
+/** Joins lists entry by entry, as the values that a function returns: what either added stays. */
+function joinLists(lists: Lists): Entry[] {
   // An element can have the same attribute from its component and from the operator.
-  const [before, own, others] = [base, here, theirs].map((list) => byName(list, (entry) => textOf(nameOf(entry)))) as [
+  const [base, own, theirs] = lists.map((list) => byName(list, (entry) => textOf(nameOf(entry)))) as [
     Named,
     Named,
     Named,
   ]
-  const isOwnChange = (name: string) => !isSameValue(before.get(name), own.get(name))
-  const standing = [...others].flatMap(([name, entry]) => {
+  const isOwnChange = (name: string) => !isSameValue(base.get(name), own.get(name))
+  const standing = [...theirs].flatMap(([name, entry]) => {
     if (!isOwnChange(name)) return [[name, entry] as const]
     const changed = own.get(name)
-    return changed ? [[name, joinEntries(before.get(name), changed, entry)] as const] : []
+    return changed ? [[name, joinEntries(base.get(name), changed, entry)] as const] : []
   })
-  const joined = [...standing, ...[...own].filter(([name]) => !others.has(name) && isOwnChange(name))]
-  const orderOf = (list: Named) => [...list.keys()].filter((name) => before.has(name) && own.has(name))
-  if (!isSameValue(orderOf(before), orderOf(own))) {
+  const joined = [...standing, ...[...own].filter(([name]) => !theirs.has(name) && isOwnChange(name))]
+  const orderOf = (list: Named) => [...list.keys()].filter((name) => base.has(name) && own.has(name))
+  if (!isSameValue(orderOf(base), orderOf(own))) {
     const places = new Map([...own.keys()].map((name, place) => [name, place]))
-    const placeOf = ([name]: readonly [string, Entry]) => places.get(name) ?? here.length
+    const placeOf = ([name]: readonly [string, Entry]) => places.get(name) ?? lists[1].length
     joined.sort((one, other) => placeOf(one) - placeOf(other))
   }
   const entries = joined.map(([, entry]) => entry)
   return entries.every(isComment) ? entries.toSorted((one, other) => timeOf(one) - timeOf(other)) : entries
 }
 
-/** Who adds a copy of a column takes no pin from it that somebody else adds at the same time. */
-function joinEntries(base: Entry = {}, here: Entry, theirs: Entry): Entry {
-  const fields = [...new Set([...Object.keys(theirs), ...Object.keys(here)])].map((field) => {
-    const isOwn = !isSameValue(base[field], here[field])
-    return [field, (isOwn ? here : theirs)[field]] as const
+/** Joins one entry field by field, as a column to which one adds a copy and the other a pin. */
+function joinEntries(base: Entry = {}, own: Entry, theirs: Entry): Entry {
+  const fields = [...new Set([...Object.keys(theirs), ...Object.keys(own)])].map((field) => {
+    const isOwn = !isSameValue(base[field], own[field])
+    return [field, (isOwn ? own : theirs)[field]] as const
   })
   return Object.fromEntries(fields.filter(([, value]) => value !== undefined))
 }
 
-/** Wires of both stay: each stands on another block too. An in-pin has room for one, and so has an out-pin of a flow. */
-function joinPins(side: Side, ...blocks: [base: ActionRecord, here: ActionRecord, theirs: ActionRecord]): PinEntry[] {
-  const [base, here, theirs] = blocks.map((block) => block[`${side}_pins`])
-  const added = here!.filter((entry) => !isIn(base!, entry))
+/**
+ * Joins what is wired to the pins of one side. Wires of both stay, since each stands on another block too; but an
+ * in-pin has room for one only, and so has an out-pin of a flow: there the own one counts.
+ */
+function joinPins(side: Side, ...copies: [base: Base, own: Own, theirs: Theirs]): PinEntry[] {
+  const [base, own, theirs] = copies.map((copy) => copy[`${side}_pins`])
+  const added = own!.filter((entry) => !isIn(base!, entry))
   const isTaken = ({ in_id, out_id }: PinEntry) =>
     added.some((one) => (side === 'in' ? one.in_id === in_id : one.type === 'flow' && one.out_id === out_id))
-  const isLeft = (entry: PinEntry) => !isTaken(entry) && (isIn(here!, entry) || !isIn(base!, entry))
+  const isLeft = (entry: PinEntry) => !isTaken(entry) && (isIn(own!, entry) || !isIn(base!, entry))
   const standing = theirs!.filter((entry) => isIn(added, entry) || isLeft(entry))
-  // In the order that is there already: two windows that differ in nothing else would take turns for long.
+  // Their order stays: otherwise two windows that differ in nothing else would overrule each other for long.
   return [...standing, ...added.filter((entry) => !isIn(standing, entry))]
 }

@@ -6,28 +6,29 @@ import type { Edit } from '../journal/journal'
 import { isOperation, type Changed } from '../journal/take-back'
 import { settingsOf } from '../../model/component-blocks'
 import type { ActionRecord } from '../../model/records'
-import type { LeftBatch } from './asked-blocks'
+import type { UnfinishedBatch } from './asked-blocks'
+import type { Own } from './glossary'
 import type { LateWrite } from './late-writes'
 
 export interface KeptEditsOptions {
   readonly host: string
   readonly user: string
-  /** Earlier versions of the studio kept the edits under it. */
+  /** Earlier versions of the studio kept the edits under this name instead of the user's guid. */
   readonly username: string
   blueprint(): string | undefined
-  /** By this name others hear of what the window does now. */
+  /** The connection by which the cluster gets the edits now. */
   sender(): string | undefined
 }
 
-/** Some of what one editor has changed and not settled with the cluster. */
+/** A part of the edits that one page has made and the cluster lacks. */
 interface EditsPart {
   session: string
   part: string
   user: string
   blueprint: string
-  /** In a part of their own: see `senders`. */
+  /** Only in the part `SENDERS`. */
   senders?: readonly string[]
-  /** JSON of what was done to each block; in the part `ASKED`, of the blocks that were still to come. */
+  /** JSON of what was done to each block; in the part `ASKED`, of the new blocks that the cluster was still making. */
   operations: string
 }
 
@@ -35,29 +36,30 @@ interface EditsSchema extends DBSchema {
   edits: { key: [session: string, part: string]; value: EditsPart }
 }
 
-interface Ahead {
-  /** The copies that the cluster may have: the last one known, and those that were sent since. */
+interface PendingEdit {
+  /** The copies that the cluster may have: the last one that is certain, and those that were sent since. */
   readonly stored: ActionRecord[]
-  readonly here: ActionRecord
-  /** JSON */
+  readonly own: Own
+  /** JSON of what was done to the block. */
   readonly operation: string
 }
 
 const log = new Logger('BlueprintView')
 
-/** Held by an editor for as long as its edits are its own business. The browser frees it when the page dies. */
+/** The browser's lock that a page holds as long as it is there. Once it is free, others may take over the edits. */
 const lockOf = (session: string): string => `kelm-edits-${session}`
 
-/** One edit writes one part, and so costs little however many blocks wait for the cluster. */
+/** The part in which edits of a block stand. An edit writes its part only, however many blocks wait for the cluster. */
 const partOf = (guid: string): string => guid.slice(-1)
+/** The part with the connections by which the edits were sent. */
 const SENDERS = 'senders'
-/** What was given up, in a part of its own too: the cluster lacks nothing until it carries that out. */
+/** The part with the writes that were given up. */
 const LATE = 'late'
-/** Blocks that were to come together, until all are there. */
+/** The part with pastes of which the cluster hasn't made all blocks yet. */
 const ASKED = 'asked'
-/** Of a day on a bad line. What was sent under earlier names has long arrived, or never will. */
+/** Enough for a day on a bad line. What was sent by earlier connections has long arrived, or never will. */
 const MOST_SENDERS = 50
-/** Of each block. */
+/** So many earlier values are remembered of each block. */
 const MOST_EARLIER = 50
 const allOf = (session: string): IDBKeyRange => IDBKeyRange.bound([session], [session, []])
 
@@ -66,14 +68,14 @@ const allOf = (session: string): IDBKeyRange => IDBKeyRange.bound([session], [se
  * are as safe as the page.
  */
 export function createKeptEdits({ host, user, username, blueprint, sender }: KeptEditsOptions) {
-  /** They sort by age. */
+  /** The name of this page's edits. Names sort by age. */
   const session = `${Date.now()}-${crypto.randomUUID()}`
-  const ahead = new Map<string, Ahead>()
-  /** Values that were sent before the newest, here or by an editor that is gone: an old write may still bring them. */
+  const pending = new Map<string, PendingEdit>()
+  /** Values that were sent before the newest, by this page or an earlier one: a late write may still bring them. */
   const earlier = new Map<string, readonly FieldChange[]>()
-  /** JSON of what was given up, by block. */
+  /** JSON of the writes that were given up, by block. */
   const late = new Map<string, string>()
-  /** Under these names this editor, and those before it, have sent edits: the cluster may still be at work on some. */
+  /** Connections by which this page and earlier ones sent edits. The cluster may still be at work on some of them. */
   const senders = new Set<string>()
   let db: IDBPDatabase<EditsSchema> | undefined
   let opening: Promise<void> | undefined
@@ -93,7 +95,7 @@ export function createKeptEdits({ host, user, username, blueprint, sender }: Kep
     db = await openDB<EditsSchema>(`kelm-kept-edits-${host.toLowerCase()}`, 1, {
       upgrade: (opened) => void opened.createObjectStore('edits', { keyPath: ['session', 'part'] }),
     })
-    if (ahead.size) write(ahead.keys())
+    if (pending.size) write(pending.keys())
   }
 
   const asPart = (part: string, operations: string): EditsPart => ({
@@ -109,10 +111,10 @@ export function createKeptEdits({ host, user, username, blueprint, sender }: Kep
     else void open()
   }
 
-  /** At once and committed by hand: the page may be gone before the database answers. */
+  /** Writes at once, and commits by hand: the page may have ended before the database answers. */
   async function store(db: IDBPDatabase<EditsSchema>, guids: Iterable<string>): Promise<void> {
     const parts = new Map([...guids].map((guid) => [partOf(guid), [] as string[]]))
-    for (const [guid, { operation }] of ahead) parts.get(partOf(guid))?.push(operation)
+    for (const [guid, { operation }] of pending) parts.get(partOf(guid))?.push(operation)
     try {
       const tx = db.transaction('edits', 'readwrite')
       const changes = [...parts].map(([part, operations]) =>
@@ -133,11 +135,11 @@ export function createKeptEdits({ host, user, username, blueprint, sender }: Kep
     db.put('edits', { ...asPart(SENDERS, '[]'), senders: [...senders].slice(-MOST_SENDERS) }).catch(failed)
   }
 
-  /** Writes of the block that were given up, as far as they would still change it. */
+  /** Keeps the writes of the block that were given up, as far as they would still change it. */
   function keepLate(guid: string, writes: readonly LateWrite[]): void {
     if (writes.length) late.set(guid, writes.map((write) => JSON.stringify(write)).join())
     else if (!late.delete(guid)) return
-    // They come by the thousand.
+    // Thousands of blocks may change in the same moment.
     if (!isLateWaiting) queueMicrotask(storeLate)
     isLateWaiting = true
   }
@@ -147,7 +149,7 @@ export function createKeptEdits({ host, user, username, blueprint, sender }: Kep
     db?.put('edits', asPart(LATE, `[${[...late.values()].join()}]`)).catch(failed)
   }
 
-  function keepAsked(batches: readonly LeftBatch[]): void {
+  function keepAsked(batches: readonly UnfinishedBatch[]): void {
     const part = asPart(ASKED, JSON.stringify(batches))
     const kept = batches.length ? db?.put('edits', part) : db?.delete('edits', [session, ASKED])
     kept?.catch(failed)
@@ -159,28 +161,28 @@ export function createKeptEdits({ host, user, username, blueprint, sender }: Kep
 
   const failed = (error: unknown) => log.warn('Could not keep edits on this device:', messageOf(error))
 
-  /** Whether what is ahead stands in the database, or is on its way there. */
+  /** Whether all pending edits stand in the database, or are on their way there. */
   const isKept = (): boolean => db !== undefined && !hasFailed
 
-  /** Those of the sessions whose editors are gone are nobody else's until `use` ends. */
-  async function withLocks(sessions: readonly string[], use: (gone: string[]) => Promise<void>): Promise<void> {
+  /** Locks the edits of all pages that have ended until `use` has settled. */
+  async function withLocks(sessions: readonly string[], use: (ended: string[]) => Promise<void>): Promise<void> {
     const [first, ...others] = sessions
     if (!first) return use([])
     await navigator.locks.request(lockOf(first), { ifAvailable: true }, (lock) =>
-      withLocks(others, (gone) => use(lock ? [first, ...gone] : gone)),
+      withLocks(others, (ended) => use(lock ? [first, ...ended] : ended)),
     )
   }
 
-  function note(guid: string, stored: ActionRecord[], here: ActionRecord): void {
-    const changes = stored.flatMap((copy) => changesOf(copy, here))
+  function note(guid: string, stored: ActionRecord[], own: Own): void {
+    const changes = stored.flatMap((copy) => changesOf(copy, own))
     const isChanged = ({ key }: FieldChange) => changes.some((change) => change.key === key)
     const old = earlier.get(guid)?.filter(isChanged) ?? []
     const operation = JSON.stringify({ actionGuid: guid, changes: [...changes, ...old] })
-    if (changes.length) ahead.set(guid, { stored, here, operation })
-    else ahead.delete(guid)
+    if (changes.length) pending.set(guid, { stored, own, operation })
+    else pending.delete(guid)
   }
 
-  // Before thousands of blocks are drawn: then the database answers slowly.
+  // Now, since the database answers slowly once thousands of blocks are being drawn.
   void open()
 
   return {
@@ -190,15 +192,15 @@ export function createKeptEdits({ host, user, username, blueprint, sender }: Kep
     edited(changes: Edit['changes']): void {
       for (const { before, after } of changes) {
         const { guid } = after._meta
-        note(guid, ahead.get(guid)?.stored ?? [before], after)
+        note(guid, pending.get(guid)?.stored ?? [before], after)
       }
       write(changes.map(({ after }) => after._meta.guid))
     },
 
-    /** On their way: from now on the cluster may have these, whether or not it answers. */
+    /** From now on the cluster may have these copies, whether or not it answers. */
     sent(copies: readonly ActionRecord[]): void {
       for (const copy of copies) {
-        const stored = ahead.get(copy._meta.guid)?.stored
+        const stored = pending.get(copy._meta.guid)?.stored
         if (stored && !stored.includes(copy)) stored.push(copy)
       }
       const name = sender()
@@ -206,51 +208,51 @@ export function createKeptEdits({ host, user, username, blueprint, sender }: Kep
     },
 
     accepted(copies: readonly ActionRecord[]): void {
-      const known = copies.filter(({ _meta }) => ahead.has(_meta.guid))
-      for (const copy of known) {
+      const settled = copies.filter(({ _meta }) => pending.has(_meta.guid))
+      for (const copy of settled) {
         const { guid } = copy._meta
-        const { stored, here } = ahead.get(guid)!
-        // The first is how the cluster had it, all others were sent.
+        const { stored, own } = pending.get(guid)!
+        // The first copy was with the cluster before, all others were sent.
         const givenUp = stored.slice(1).filter((sent) => sent !== copy)
         noteEarlier(
           guid,
           givenUp.flatMap((sent) => changesOf(sent, copy)),
         )
-        note(guid, [copy], here)
+        note(guid, [copy], own)
       }
-      if (known.length) write(known.map(({ _meta }) => _meta.guid))
+      if (settled.length) write(settled.map(({ _meta }) => _meta.guid))
     },
 
-    /** They were reset, or gave way to somebody else's. */
+    /** For edits that were reset, or gave way to somebody else's. */
     forget(guids: readonly string[]): void {
-      const known = guids.filter((guid) => ahead.delete(guid))
-      if (known.length) write(known)
+      const forgotten = guids.filter((guid) => pending.delete(guid))
+      if (forgotten.length) write(forgotten)
     },
 
     /**
-     * Hands over what editors that are gone have left of this blueprint, each one's edits once, when the blocks are
-     * there. All that was done to a block comes together, the newest first, so that the operator's own edits are never
-     * taken for somebody else's. `take` answers whether it took them; otherwise they stay for another time. It also
-     * hears under which names they were sent, which writes were given up, and which blocks were still being made: the
-     * cluster may still be at work on them.
+     * Hands over what ended pages have left of this blueprint, once `blocks` has settled, and each edit to one page
+     * only. All that was done to a block comes together, the newest first, so that the operator's own edits are never
+     * taken for somebody else's. As the cluster may still be at work for those pages, `take` also gets their
+     * connections, the writes that they gave up, and the blocks that were still being made. It answers whether it took
+     * all this; otherwise it stays for another time.
      */
     async takeOver(
       blocks: () => Promise<unknown>,
       take: (
         all: readonly Changed[],
         senders: readonly string[],
-        late: readonly LateWrite[],
-        asked: LeftBatch[],
+        givenUp: readonly LateWrite[],
+        unfinished: UnfinishedBatch[],
       ) => boolean,
     ): Promise<void> {
       await open()
-      const left = (await db?.getAll('edits').catch(failed)) ?? []
+      const rows = (await db?.getAll('edits').catch(failed)) ?? []
       const isOwn = (row: EditsPart) => [user, username].includes(row.user) && row.blueprint === blueprint()
-      const own = left.filter((row) => row.session !== session && isOwn(row))
+      const own = rows.filter((row) => row.session !== session && isOwn(row))
       if (!own.length) return
-      await withLocks([...new Set(own.map((row) => row.session))].reverse(), async (gone) => {
-        const kept = (await Promise.all(gone.map((one) => db?.getAll('edits', allOf(one)) ?? []))).flat()
-        // From here on nothing waits any more, or the blocks would be seen without the edits.
+      await withLocks([...new Set(own.map((row) => row.session))].reverse(), async (ended) => {
+        const kept = (await Promise.all(ended.map((one) => db?.getAll('edits', allOf(one)) ?? []))).flat()
+        // Nothing below waits before the edits are on the canvas: otherwise the blocks would be seen without them.
         const areThere = await blocks().then(
           () => true,
           () => false,
@@ -258,28 +260,28 @@ export function createKeptEdits({ host, user, username, blueprint, sender }: Kep
         if (!areThere) return
         const operations = kept.flatMap((row) => (row.part === LATE ? [] : readOperations(row.operations)))
         const givenUp = kept.flatMap((row) => (row.part === LATE ? readOperations(row.operations) : []))
-        const newer = operations.flatMap(({ actionGuid }) => ahead.get(actionGuid)?.operation ?? [])
+        const newer = operations.flatMap(({ actionGuid }) => pending.get(actionGuid)?.operation ?? [])
         const all = byBlock([...readOperations(`[${newer.join()}]`), ...operations])
         const sentBy = kept.flatMap((row) => row.senders ?? [])
-        const asked = kept.flatMap((row) => (row.part === ASKED ? readBatches(row.operations) : []))
-        if (kept.length && !take(all, sentBy, givenUp as LateWrite[], asked)) return
+        const unfinished = kept.flatMap((row) => (row.part === ASKED ? readBatches(row.operations) : []))
+        if (kept.length && !take(all, sentBy, givenUp as LateWrite[], unfinished)) return
         noteSenders(sentBy)
         for (const { actionGuid, changes } of operations) noteEarlier(actionGuid, changes)
-        await Promise.all(gone.map((one) => db?.delete('edits', allOf(one))))
+        await Promise.all(ended.map((one) => db?.delete('edits', allOf(one))))
       }).catch(failed)
     },
 
     isKept,
 
-    /** Answers whether what is left stands in the database. */
+    /** Answers whether all edits that the cluster lacks stand in the database. */
     async close(): Promise<boolean> {
       await opening
       await written
-      const isLeft = isKept()
+      const areKept = isKept()
       db?.close()
       db = undefined
       release()
-      return isLeft
+      return areKept
     },
   }
 }
@@ -292,7 +294,7 @@ function byBlock(operations: readonly Changed[]): Changed[] {
   return [...all].map(([actionGuid, changes]) => ({ actionGuid, changes }))
 }
 
-/** None where they have been damaged. */
+/** Reads what was kept, or nothing where that is damaged. */
 function readOperations(text: string): Changed[] {
   try {
     const operations: unknown = JSON.parse(text)
@@ -302,19 +304,22 @@ function readOperations(text: string): Changed[] {
   }
 }
 
-function readBatches(text: string): LeftBatch[] {
+function readBatches(text: string): UnfinishedBatch[] {
   try {
-    return JSON.parse(text) as LeftBatch[]
+    return JSON.parse(text) as UnfinishedBatch[]
   } catch {
     return []
   }
 }
 
-/** Of a removed block all fields: whoever removes it again must know that nobody has worked on it since. */
-function changesOf(stored: ActionRecord, here: ActionRecord): FieldChange[] {
-  const changes = diffFields(stored, here)
-  if (!here.is_removed || stored.is_removed) return changes
+/**
+ * What the own copy changes. For a removal these are all fields of the block: it is only removed again if nobody has
+ * worked on any of them since.
+ */
+function changesOf(stored: ActionRecord, own: Own): FieldChange[] {
+  const changes = diffFields(stored, own)
+  if (!own.is_removed || stored.is_removed) return changes
   const all = new Set([...changes, ...diffFields({}, stored)].map(({ key }) => key))
-  const [before, now] = [settingsOf(stored), settingsOf(here)]
+  const [before, now] = [settingsOf(stored), settingsOf(own)]
   return [...all].map((key) => ({ key, previousValue: before[key], newValue: now[key] }))
 }

@@ -4,6 +4,7 @@ import { diffWork, isSameWork } from '../journal/fields'
 import type { Changed } from '../journal/take-back'
 import { storedBlock } from '../../model/read-block'
 import type { ActionRecord } from '../../model/records'
+import type { GivenUp, Own, Shown } from './glossary'
 import type { KeptEdits } from './kept-edits'
 
 type LateWritesOptions = Pick<Foundation, 'state'> & { kept: Pick<KeptEdits, 'keepLate'> }
@@ -11,72 +12,78 @@ type LateWritesOptions = Pick<Foundation, 'state'> & { kept: Pick<KeptEdits, 'ke
 /** So long after it was given up a write may still be carried out. */
 export const LATE_MS = 600_000
 
-/** What a write does to the newest state of a block, should the cluster carry it out after all. */
+/** What a given-up write would change in the newest copy of its block. */
 export interface LateWrite extends Changed {
-  /** It was given up then. */
+  /** When it was given up. */
   readonly since: number
 }
 
-interface GivenUp {
-  readonly newest: ActionRecord
-  /** Copies as they were sent. */
-  readonly writes: readonly { readonly copy: ActionRecord; readonly since: number }[]
+/** The given-up writes of one block. */
+interface Expected {
+  /** What stands there again after a late write. */
+  readonly newest: Shown
+  readonly givenUp: readonly GivenUp[]
 }
 
 export const isSameBlock = (one: ActionRecord, other: ActionRecord): boolean =>
   isSameWork(storedBlock(one), storedBlock(other))
 
 /**
- * Writes that got no answer and were given up: the cluster may still carry out each of them, later than newer ones.
- * This device keeps what they would take away, for the page that comes after this one.
+ * Knows the writes that were given up, and so tells a late one from a colleague's change. This device keeps what they
+ * would take away, for the page that comes after this one.
  */
 export function createLateWrites({ state, kept }: LateWritesOptions) {
-  const givenUp = new Map<string, GivenUp>()
+  const expected = new Map<string, Expected>()
 
-  function set(guid: string, { newest, writes }: GivenUp): void {
-    if (writes.length) givenUp.set(guid, { newest, writes })
-    else givenUp.delete(guid)
-    const open = writes.filter(({ since }) => Date.now() < since + LATE_MS)
-    const late = open.map(({ copy, since }) => ({ actionGuid: guid, changes: diffWork(newest, copy), since }))
+  function set(guid: string, { newest, givenUp }: Expected): void {
+    if (givenUp.length) expected.set(guid, { newest, givenUp })
+    else expected.delete(guid)
+    const possible = givenUp.filter(({ since }) => Date.now() < since + LATE_MS)
+    const writes = possible.map(({ copy, since }) => ({ actionGuid: guid, changes: diffWork(newest, copy), since }))
     kept.keepLate(
       guid,
-      late.filter(({ changes }) => changes.length),
+      writes.filter(({ changes }) => changes.length),
     )
   }
-  const copiesOf = (guid: string): ActionRecord[] => (givenUp.get(guid)?.writes ?? []).map(({ copy }) => copy)
+  const copiesOf = (guid: string): Own[] => (expected.get(guid)?.givenUp ?? []).map(({ copy }) => copy)
+  const indexOf = (copy: ActionRecord) => copiesOf(copy._meta.guid).findIndex((sent) => isSameBlock(sent, copy))
+
+  /** Whether the cluster has the block as a given-up write sent it. That write is expected no longer. */
+  function cameAs(copy: ActionRecord): boolean {
+    const index = indexOf(copy)
+    if (index < 0) return false
+    const { guid } = copy._meta
+    const { newest, givenUp } = expected.get(guid)!
+    set(guid, { newest, givenUp: givenUp.toSpliced(index, 1) })
+    return true
+  }
 
   return {
-    isEmpty: (): boolean => !givenUp.size,
+    isEmpty: (): boolean => !expected.size,
+    /** The copies of the block that given-up writes sent. */
     copiesOf,
+    /** Whether a given-up write sent this very copy. */
+    hasSent: (copy: ActionRecord): boolean => indexOf(copy) >= 0,
+    cameAs,
 
-    note(copy: ActionRecord, newest: ActionRecord, since = Date.now()): void {
+    giveUp(copy: Own, newest: Shown, since = Date.now()): void {
       const { guid } = copy._meta
-      set(guid, { newest, writes: [...(givenUp.get(guid)?.writes ?? []), { copy, since }] })
+      set(guid, { newest, givenUp: [...(expected.get(guid)?.givenUp ?? []), { copy, since }] })
     },
 
-    /** Whether the cluster has the block as such a write sent it. Each of them can come once. */
-    cameAs(copy: ActionRecord): boolean {
+    /** A late write has come. The cluster may have altered its copy; then none of the block is expected any longer. */
+    noteCome(copy: ActionRecord): void {
       const { guid } = copy._meta
-      const late = copiesOf(guid).findIndex((sent) => isSameBlock(sent, copy))
-      if (late < 0) return false
-      const { newest, writes } = givenUp.get(guid)!
-      set(guid, { newest, writes: writes.toSpliced(late, 1) })
-      return true
+      const writes = expected.get(guid)
+      if (!cameAs(copy) && writes) set(guid, { ...writes, givenUp: [] })
     },
 
-    /** Answers whether there was one. */
-    forget(guid: string): boolean {
-      const known = givenUp.get(guid)
-      if (known) set(guid, { ...known, writes: [] })
-      return known !== undefined
-    },
-
-    /** Whoever changed a block, that is its newest state. */
+    /** Whoever changed a block on the canvas, that is its newest copy. */
     follow(changes: readonly BlockChange[]): void {
-      if (!givenUp.size || state.timelineMode) return
+      if (!expected.size || state.timelineMode) return
       for (const { guid, after } of changes) {
-        const known = givenUp.get(guid)
-        if (known && after) set(guid, { ...known, newest: after })
+        const writes = expected.get(guid)
+        if (writes && after) set(guid, { ...writes, newest: after })
       }
     },
   }

@@ -14,33 +14,35 @@ type LeftWorkOptions = Pick<Foundation, 'blocks' | 'isReadOnly' | 'state' | 'use
   news: Pick<ColleagueNews, 'validationName'>
 }
 
-interface Left {
+/** The unsaved work in one block. */
+interface LeftBlock {
+  /** What the block was called. */
   readonly name: string
-  /** The fields that were changed, as they were before. */
+  /** The fields that were changed, with their values from before. */
   readonly before: Readonly<Record<string, unknown>>
 }
 
-/** Remembers the unsaved work with which the operator leaves, so that the next opening can tell what became of it. */
+/** Remembers the unsaved work with which the operator leaves, to tell at the next opening what was reset or removed. */
 export function createLeftWork(
   { blocks, isReadOnly, state, username, journal, authors, news }: LeftWorkOptions,
   storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
 ) {
-  let left: Readonly<Record<string, Left>> | undefined
-  // By the time the page is left, the operator may have signed out.
+  let left: Readonly<Record<string, LeftBlock>> | undefined
+  // Read now: when the page is left, the operator may have signed out.
   const [host, user] = [ClusterRest.customHost, username()]
   const key = () => scopedStorageKey(host, `bp_left_${user}_${state.blueprint!._meta.guid}`)
 
-  function recall(): Readonly<Record<string, Left>> {
+  function recall(): Readonly<Record<string, LeftBlock>> {
     try {
       const stored: unknown = JSON.parse(storage.getItem(key()) ?? '{}')
       const isLeft = (row: unknown) => isObject(row) && isObject(row.before)
-      return isObject(stored) && Object.values(stored).every(isLeft) ? (stored as Record<string, Left>) : {}
+      return isObject(stored) && Object.values(stored).every(isLeft) ? (stored as Record<string, LeftBlock>) : {}
     } catch {
       return {}
     }
   }
 
-  function newsOfLeft(guid: string, { name, before }: Left): News | null {
+  function newsOfLeft(guid: string, { name, before }: LeftBlock): News | null {
     const block = blocks.records.get(guid)
     if (!block) {
       if ('is_removed' in before) return null
@@ -54,9 +56,9 @@ export function createLeftWork(
   return {
     nameOf: (guid: string): string | undefined => left?.[guid]?.name,
 
-    /** Once, when the blocks are as the cluster has them. */
+    /** To be asked once, when the blocks are as the cluster has them. */
     newsSince(): ReadonlyMap<string, News | null> {
-      // What runs in production shows nobody's unsaved work.
+      // A blueprint in production is shown without anybody's unsaved work.
       if (left || !state.blueprint || isReadOnly.value) return new Map()
       left = recall()
       return new Map(Object.entries(left).map(([guid, work]) => [guid, newsOfLeft(guid, work)]))
@@ -68,16 +70,16 @@ export function createLeftWork(
       const changes = new Map(
         journal.savePoint.operationsOn(own).map((operation) => [operation.actionGuid, operation.changes]),
       )
-      const work = own.map(({ _meta: { guid } }): [string, Left] => {
+      const work = own.map(({ _meta: { guid } }): [string, LeftBlock] => {
         const fields = (changes.get(guid) ?? []).map(({ key, previousValue }) => [key, previousValue ?? null])
-        // Of a draft that was there before this page, only an earlier one knows the saved state.
+        // Where the draft is older than this page, only an earlier page knows what was saved before it.
         const earlier = journal.savePoint.savedCopy(guid) ? {} : left![guid]?.before
         return [guid, { name: news.validationName(guid), before: { ...Object.fromEntries(fields), ...earlier } }]
       })
       try {
         storage.setItem(key(), JSON.stringify(Object.fromEntries(work)))
       } catch {
-        // Not stored: the next opening says nothing of it.
+        // Without room on this device the next opening tells nothing.
       }
     },
   }

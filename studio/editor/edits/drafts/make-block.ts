@@ -5,7 +5,7 @@ import { cleanForWrite, readBlock } from '../../model/read-block'
 import { CENTER_POINT, type ActionRecord } from '../../model/records'
 import type { AskedBlock, AskedBlocks, Batch } from './asked-blocks'
 
-/** A block that the cluster doesn't know yet. The `_meta` of the one it was copied from counts for nothing. */
+/** A block that is still to be made. Where it is a copy, the `_meta` of its original is ignored. */
 export type UnstoredAction = Partial<ActionRecord> & Pick<ActionRecord, 'type'>
 
 export type MakeBlockOptions = Pick<Foundation, 'cluster' | 'components' | 'shapes' | 'state'> & {
@@ -18,23 +18,23 @@ export type MakeBlockOptions = Pick<Foundation, 'cluster' | 'components' | 'shap
 export const UNKNOWN_COMPONENT = 'Could not find component'
 
 const AGAIN_MS = 500
-/** So often a block is asked for again at which the cluster itself has failed. */
+/** So often a block is asked for again when the cluster itself has failed. */
 const RETRIES = 2
 
-/** The cluster may have made the block all the same. */
+/** The cluster itself has failed, and may have made the block all the same. */
 const isItsFault = (error: unknown): boolean => messageOf(error) === 'INTERNAL_ERROR'
 
-/** Settings that a block of such a type is born with. */
+/** Settings that a new block has because of its type. */
 function ownSettings({ type, group, searchvalue }: UnstoredAction): Partial<ActionRecord> {
   if (type === 'uicomponent_rowrender_return') return { sub_type: 'component_table_row' }
   if (/^uicomponent_modal(?:_default)?$/.test(type)) return { sub_type: type }
   return group === 'custom' && searchvalue ? { default_value: searchvalue } : {}
 }
 
-/** Has the cluster make a block, once, however often it has to be asked. */
+/** Has the cluster make a block. It makes one only, however often it has to be asked. */
 export function createMakeBlock(options: MakeBlockOptions) {
   const { cluster, components, shapes, state, askedBlocks, isAtHome, isOpen } = options
-  /** After a lost connection many blocks are looked for in the same moment. */
+  /** One search for all blocks that are looked for at the same moment, as after a lost connection. */
   let looking: Promise<ActionRecord[]> | undefined
 
   async function look(blueprint_guid: unknown): Promise<ActionRecord[]> {
@@ -57,7 +57,7 @@ export function createMakeBlock(options: MakeBlockOptions) {
         if (asked.unanswered) {
           looking ??= look(asked.body.blueprint_guid).finally(() => (looking = undefined))
           const found = askedBlocks.findIn(asked, await looking)
-          if (found || batch.isGivenUp) return found ?? null
+          if (found || batch.isUndone) return found ?? null
         }
         return readBlock(await ask(asked))
       } catch (error) {

@@ -3,7 +3,7 @@ import { isSameValue, type FieldChange } from '../journal/fields'
 import { takeBack, type Changed } from '../journal/take-back'
 import { settingsOf } from '../../model/component-blocks'
 import type { ActionRecord } from '../../model/records'
-import type { AskedBlocks, LeftBatch } from './asked-blocks'
+import type { AskedBlocks, UnfinishedBatch } from './asked-blocks'
 import { firstText, SOMEBODY, type ColleagueNews, type News } from './colleague-news'
 import type { Edits } from './edits'
 import { OF_THE_CANVAS } from './join-edits'
@@ -16,22 +16,24 @@ export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'username'>
   Pick<ColleagueNews, 'tellAll'> & {
     left: Pick<LeftWork, 'nameOf' | 'newsSince'>
     kept: Pick<KeptEdits, 'takeOver'>
-    late: Pick<LateWrites, 'note'>
+    late: Pick<LateWrites, 'giveUp'>
     askedBlocks: Pick<AskedBlocks, 'takeBack'>
-    /** What is still to come from there is older than what this window writes. */
-    noteGone(sender: string): void
+    /** What still comes by this connection is older than what this window writes. */
+    noteEarlierPage(sender: string): void
     /** The page is still there. */
     isOpen(): boolean
   }
 
-/** Brings back what an earlier page could not settle with the cluster, as far as nobody has changed the same since. */
+/** Puts the edits of earlier pages back that the cluster lacks, as far as nobody has changed the same fields since. */
 export function createPutBack(options: PutBackOptions) {
-  const { blocks, canEdit, username, updateActions, tellAll, askedBlocks, kept, late, left, noteGone, isOpen } = options
+  const { blocks, canEdit, username, updateActions, tellAll, askedBlocks, kept, late, left, isOpen } = options
+  const { noteEarlierPage } = options
+  /** Edited blocks that somebody has removed since. */
   const gone = new Set<string>()
-  /** Has edits that stay on this device until the operator may edit again. */
-  let waiting: ReadonlySet<string> = new Set()
+  /** Blocks whose edits stay on this device until the operator may edit again. */
+  let barred: ReadonlySet<string> = new Set()
 
-  /** The operator's own write, and not what somebody has made of the block since. */
+  /** Whether the cluster has carried the write out, and nobody has changed the block since. */
   function hasCome({ actionGuid, changes, since }: LateWrite): boolean {
     const block = blocks.records.get(actionGuid)!
     const settings = settingsOf(block)
@@ -41,16 +43,16 @@ export function createPutBack(options: PutBackOptions) {
     return isThere && isInTime && block.modified_user === username()
   }
 
-  /** What came after the page was gone gives way to what that page showed last. The rest may still come. */
-  function replaceLate(writes: readonly LateWrite[]): void {
-    const known = writes.filter(({ actionGuid }) => blocks.records.has(actionGuid))
-    const come = new Map(known.filter(hasCome).map((write) => [write.actionGuid, write]))
+  /** Puts what the earlier page showed last over its late writes. Those that haven't come may still do so. */
+  function replaceLate(givenUp: readonly LateWrite[]): void {
+    const standing = givenUp.filter(({ actionGuid }) => blocks.records.has(actionGuid))
+    const come = new Map(standing.filter(hasCome).map((write) => [write.actionGuid, write]))
     updateActions(takeBack([...come.values()], blocks.records).blocks, { skipUndo: true })
-    for (const write of known) {
+    for (const write of standing) {
       const { actionGuid, changes, since } = write
       const block = blocks.records.get(actionGuid)!
       const sent = Object.fromEntries(changes.map(({ key, newValue }) => [key, newValue]))
-      if (come.get(actionGuid) !== write) late.note({ ...block, ...sent }, block, since)
+      if (come.get(actionGuid) !== write) late.giveUp({ ...block, ...sent }, block, since)
     }
   }
 
@@ -58,13 +60,13 @@ export function createPutBack(options: PutBackOptions) {
     operations: readonly Changed[],
     senders: readonly string[],
     givenUp: readonly LateWrite[],
-    asked: readonly LeftBatch[],
+    unfinished: readonly UnfinishedBatch[],
   ): boolean {
-    // Without a single block it isn't known what others did.
-    const isKnown = blocks.records.size > 0 || !(operations.length + givenUp.length)
-    waiting = new Set(canEdit() ? [] : operations.map(({ actionGuid }) => actionGuid))
-    if (!isOpen() || !canEdit() || !isKnown) return false
-    senders.forEach(noteGone)
+    // Without a single block nobody can tell what others did.
+    const canCompare = blocks.records.size > 0 || !(operations.length + givenUp.length)
+    barred = new Set(canEdit() ? [] : operations.map(({ actionGuid }) => actionGuid))
+    if (!isOpen() || !canEdit() || !canCompare) return false
+    senders.forEach(noteEarlierPage)
     replaceLate(givenUp)
     const { steps, records } = onto(blocks.records, operations)
     const authors = new Map(steps.map(({ actionGuid: guid }) => [guid, blocks.records.get(guid)?.modified_user]))
@@ -84,21 +86,21 @@ export function createPutBack(options: PutBackOptions) {
       return [[step.actionGuid, { kind: 'newer', who: authors.get(step.actionGuid), was }]]
     })
     tellAll(new Map(newer))
-    askedBlocks.takeBack(asked)
+    askedBlocks.takeBack(unfinished)
     return true
   }
 
   return {
     /**
-     * Looks for it at once: the database answers slowly while thousands of blocks are being drawn. `reading` is called
-     * when it was found, and ends when the blocks are there.
+     * Looks for the edits at once: the database answers slowly while thousands of blocks are being drawn. `reading` is
+     * called when they were found, and settles when the blocks are there.
      */
     async putBackKept(reading: () => Promise<unknown>): Promise<void> {
       await kept.takeOver(reading, putBack)
       await reading()
       if (!isOpen()) return
       const since = [...left.newsSince()].map(([guid, news]): [string, News | null] =>
-        waiting.has(guid) ? [guid, { kind: 'waits', who: SOMEBODY }] : [guid, news],
+        barred.has(guid) ? [guid, { kind: 'waits', who: SOMEBODY }] : [guid, news],
       )
       const removed = [...gone].map((guid): [string, News] => [guid, { kind: 'gone', name: left.nameOf(guid) }])
       gone.clear()
@@ -107,7 +109,10 @@ export function createPutBack(options: PutBackOptions) {
   }
 }
 
-/** The same edits as steps to take back from the blocks as they are now, and the blocks that these may change. */
+/**
+ * Turns the edits round: to take these steps back from the blocks as they are now is to make the edits again. `records`
+ * are the blocks that may be changed.
+ */
 function onto(blocks: ReadonlyMap<string, ActionRecord>, operations: readonly Changed[]) {
   const records = new Map<string, ActionRecord>()
   const steps = operations.map(({ actionGuid, changes }): Changed => {
@@ -121,7 +126,7 @@ function onto(blocks: ReadonlyMap<string, ActionRecord>, operations: readonly Ch
       ),
     )
     const isUntouched = () => fields.every(({ key, newValue }) => isSameValue(settings?.[key], newValue))
-    // A removal takes the whole block with it, so all of that must be as it was.
+    // A block is only removed again if nobody has worked on it. A removed one isn't edited.
     const isFree = keys.includes('is_removed') ? isUntouched() : !block?.is_removed
     if (block && isFree) records.set(actionGuid, block)
     return { actionGuid, changes: fields }
@@ -129,7 +134,10 @@ function onto(blocks: ReadonlyMap<string, ActionRecord>, operations: readonly Ch
   return { steps, records }
 }
 
-/** The first change is the newest. The cluster may have any of the values, and each is the operator's to replace. */
+/**
+ * Turns all changes of one field into one step. The first is the newest. The cluster may have carried out any of them,
+ * so a value that occurs in one of them is the operator's own, and gives way to the newest.
+ */
 function asStep(changes: readonly FieldChange[], now: unknown): FieldChange {
   const { key, previousValue, newValue } = changes[0]!
   const isOwn = changes.some((change) => isSameValue(change.newValue, now) || isSameValue(change.previousValue, now))

@@ -15,37 +15,37 @@ export type StoreActionOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'notify
     isConnected(): boolean
   }
 
-/** Blocks that are being made. */
+/** New blocks that the cluster is making. */
 interface Adding {
   readonly batch: Batch
-  /** The newest step to undo when they were asked for. */
+  /** The newest step to undo at the time when they were asked for. */
   readonly after: RevisionTransaction | undefined
   readonly storing: Promise<unknown>
-  /** Whoever waits for them needn't any more. */
+  /** Ends the wait for them. */
   forget(): void
 }
 
-type Stored = PromiseSettledResult<ActionRecord>
+type Made = PromiseSettledResult<ActionRecord>
 
-/** The cluster makes each block in a request of its own. So many are on their way at the same time. */
+/** So many requests are on their way at the same time. Each makes one block. */
 const AT_ONCE = 100
 const AGAIN_MS = 500
 
-/** Creates blocks as drafts. The canvas shows them as the cluster answered, not as they were sent. */
+/** Adds new blocks, as drafts. The canvas shows them as the cluster answered, not as they were sent. */
 export function createStoreAction(options: StoreActionOptions) {
   const { askedBlocks, blocks, canEdit, components, journal, notify, state, types } = options
   const { isConnected, isOpen, updateActions } = options
   const makeBlock = createMakeBlock(options)
   const adding = new Set<Adding>()
 
-  /** Their broadcasts may have come first, and the operator may have gone on from there. */
+  /** Puts new blocks on the canvas, unless their broadcasts came first: the operator may have edited them since. */
   function put(made: readonly ActionRecord[]): ActionRecord[] {
     blocks.put(made.filter(({ _meta }) => !blocks.records.has(_meta.guid)))
     return made.map(({ _meta }) => blocks.records.get(_meta.guid)!)
   }
 
   function show(made: readonly ActionRecord[], step: Step): void {
-    // Their markup may name them, and they had no names until now.
+    // The markup of a block may hold its guid, which it has only now.
     const built = put(made).flatMap((shown) => {
       const block = components.rebuilt(shown)
       return block === shown ? [] : [block]
@@ -61,7 +61,7 @@ export function createStoreAction(options: StoreActionOptions) {
     if (removed.length) updateActions(removed, { skipUndo: true })
   }
 
-  function tellFailed(stored: readonly Stored[]): void {
+  function tellFailed(stored: readonly Made[]): void {
     const count = stored.length
     const errors = stored.flatMap((one) => (one.status === 'rejected' ? [one.reason as unknown] : []))
     if (!errors.length) return
@@ -71,21 +71,23 @@ export function createStoreAction(options: StoreActionOptions) {
     notify({ text: `${headline}: ${errors.length > 1 ? 'a' : 'its'} component could not be read.`, tone: 'red' })
   }
 
-  /** Each in its place, or why it isn't there; nothing for who may not edit or has no connection. */
+  /**
+   * Answers for each block, in its place, the block or why it wasn't made. Nothing where blocks can't be added at all.
+   */
   async function store(
     wanted: readonly UnstoredAction[],
     step: Step,
     batch: Batch,
     count?: (made: number) => void,
-  ): Promise<readonly Stored[]> {
-    const stored: Stored[] = []
+  ): Promise<readonly Made[]> {
+    const stored: Made[] = []
     const waiting = wanted.entries()
     let done = 0
     async function makeSome(): Promise<void> {
       for (const [index, block] of waiting) {
-        if (batch.isGivenUp) return
+        if (batch.isUndone) return
         ;[stored[index]] = await Promise.allSettled([makeBlock(block, batch)])
-        if (!batch.isGivenUp) count?.(++done)
+        if (!batch.isUndone) count?.(++done)
       }
     }
     try {
@@ -97,11 +99,11 @@ export function createStoreAction(options: StoreActionOptions) {
       const unseen = new Set(wanted.flatMap(typesOf).filter((type) => !types.getAllTypeValues().has(type)))
       if (unseen.size) await types.loadTypesFromCache(unseen).catch(() => {})
       await Promise.all(wanted.slice(0, AT_ONCE).map(makeSome))
-      // The timeline shows the blocks of another day.
+      // The timeline shows the blocks of another day: new ones come when it closes.
       while (state.timelineMode && isOpen()) await new Promise((resolve) => setTimeout(resolve, AGAIN_MS))
       const made = stored.flatMap((one) => (one?.status === 'fulfilled' ? one.value : []))
       const standing = made.filter(({ _meta }) => !askedBlocks.isGone(_meta.guid))
-      if (batch.isGivenUp) discard(standing)
+      if (batch.isUndone) discard(standing)
       else {
         show(standing, step)
         tellFailed(stored)
@@ -113,7 +115,7 @@ export function createStoreAction(options: StoreActionOptions) {
   }
 
   return {
-    /** Rejects when the cluster refuses, after telling the operator. */
+    /** Adds one block. Rejects when the cluster refuses it, after telling the operator. */
     async storeAction(
       block: UnstoredAction,
       step: Step = { description: 'Created action' },
@@ -124,8 +126,8 @@ export function createStoreAction(options: StoreActionOptions) {
     },
 
     /**
-     * They come onto the canvas in one moment, once the cluster has made all. Answers each in its place, nothing for one
-     * that it refused. `count` hears how many are done.
+     * Adds several blocks. They come onto the canvas together, once the cluster has made all. Answers each in its
+     * place, and nothing for one that was refused. `count` hears how many are done.
      */
     async storeActions(
       wanted: readonly UnstoredAction[],
@@ -134,7 +136,7 @@ export function createStoreAction(options: StoreActionOptions) {
     ): Promise<(ActionRecord | undefined)[]> {
       const batch = askedBlocks.begin(wanted)
       const storing = store(wanted, step, batch, count)
-      const stored = await new Promise<readonly Stored[]>((resolve, reject) => {
+      const stored = await new Promise<readonly Made[]>((resolve, reject) => {
         const one = { after: journal.next('undo'), batch, storing, forget: () => resolve([]) }
         adding.add(one)
         storing.then(resolve, reject).finally(() => adding.delete(one))
@@ -145,16 +147,18 @@ export function createStoreAction(options: StoreActionOptions) {
       })
     },
 
-    /** For undo: takes back what is still being made, where nothing was done since. */
-    giveUpAdding(): boolean {
-      const last = [...adding].findLast(({ batch }) => !batch.isGivenUp)
+    /**
+     * Undoes the newest blocks that are still being made, unless something else was done since. Answers whether it did.
+     */
+    undoAdding(): boolean {
+      const last = [...adding].findLast(({ batch }) => !batch.isUndone)
       if (!last || journal.next('undo') !== last.after) return false
-      last.batch.isGivenUp = true
+      last.batch.isUndone = true
       last.forget()
       return true
     },
 
-    /** Until nothing is being made any more, and whoever waited for it has gone on from there. */
+    /** Settles when no block is being made any more, and whoever waited for one has gone on from there. */
     async finishAdding(): Promise<void> {
       while (adding.size) {
         await Promise.allSettled([...adding].map(({ storing }) => storing))

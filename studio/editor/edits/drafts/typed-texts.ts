@@ -14,15 +14,15 @@ import type { Edits } from './edits'
 export type TypedTextsOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'notify' | 'state' | 'username'> &
   Pick<Edits, 'updateActions'> & { host: string; user: string; isOpen(): boolean }
 
-/** In a field of a block: the text, and the edit that it will be when the field is left. */
+/** What is typed into a field of a block, with the edit that it will be when the field is left. */
 interface FieldText {
   readonly text: string
   readonly edit?: Changed
 }
 
-/** A field is as large as its text. */
+/** The size of a block follows from its text, and is no edit to compare. */
 const IS_SIZE = /^(?:width|height)$/
-/** The places of fields whose text is an edit when they are left. */
+/** Begins the names of places that are fields of blocks. */
 const FIELD = 'field '
 
 export const TEXT_IS_BACK = { text: 'Your text is back. It is not saved yet.', tone: 'blue', seconds: 3 } as const
@@ -33,7 +33,7 @@ const REASONS = {
   unfinished: 'What you were typing was not finished.',
 }
 
-/** For a text that has no place to go to. */
+/** Tells the operator of a text that can't go back to its place, and offers to copy it. */
 export const offerText = (why: keyof typeof REASONS, text: string): Notice => ({
   text: `${REASONS[why]} Your text was: “${excerpt(text)}” Click here to copy it.`,
   tone: 'yellow',
@@ -41,27 +41,27 @@ export const offerText = (why: keyof typeof REASONS, text: string): Notice => ({
   click: () => void copyText(text),
 })
 
-/** What is typed into this blueprint and no edit yet: it outlives the page. */
+/** Keeps what is typed into this blueprint and isn't an edit yet, so that it outlives the page. */
 export function createTypedTexts(options: TypedTextsOptions) {
   const { blocks, notify, state, canEdit, isOpen, updateActions, host, user } = options
   const page = () => `blueprint ${state.blueprint?._meta.guid}`
   const kept = createKeptTexts({ host, user, username: options.username(), page })
-  /** Without a place on the screen until that has taken them. */
-  const left = shallowReactive(new Map<string, unknown>())
-  /** Of a page that is gone, until the blocks are there. */
+  /** Texts of an earlier page, by place, until their fields are open again and take them. */
+  const before = shallowReactive(new Map<string, unknown>())
+  /** All that an earlier page has kept, until the blocks are there. */
   const found = new Map<string, unknown>()
 
   function keepTyped(place: string, read: () => unknown): void {
-    left.delete(place)
+    before.delete(place)
     kept.keep(place, read)
   }
 
   function dropTyped(place: string): void {
-    left.delete(place)
+    before.delete(place)
     kept.drop(place)
   }
 
-  /** As if the field had been left. What somebody has changed or removed since stays, and the operator gets the text. */
+  /** Makes the edit, as if the field had been left. Where it can't be made, the operator is offered the text. */
   function putBackField({ text, edit }: FieldText): void {
     const block = edit && blocks.records.get(edit.actionGuid)
     if (!edit) return notify(offerText('unfinished', text))
@@ -75,7 +75,7 @@ export function createTypedTexts(options: TypedTextsOptions) {
   return {
     keepTyped,
     dropTyped,
-    typedBefore: left as ReadonlyMap<string, unknown>,
+    typedBefore: before as ReadonlyMap<string, unknown>,
 
     /** A field of a block is being typed into. */
     keepField(begun: ActionRecord, field: string, text: string, edited: () => ActionRecord | undefined): void {
@@ -87,18 +87,18 @@ export function createTypedTexts(options: TypedTextsOptions) {
     },
     dropField: (guid: string, field: string): void => dropTyped(`${FIELD}${guid} ${field}`),
 
-    /** Whose place goes while its text stays, as a comment that isn't sent. */
-    leaveTyped: (place: string, typed: unknown): void => void left.set(place, typed),
+    /** For a place that closes while its text is still wanted, as a comment that isn't sent. */
+    leaveTyped: (place: string, typed: unknown): void => void before.set(place, typed),
 
-    /** On top of the edits before it. The first picture doesn't wait for this: few pages were left in mid-word. */
+    /** Comes after the edits of the earlier page. The first picture doesn't wait for it: few pages end in mid-word. */
     async putBackTyped(): Promise<void> {
       for (const [place, typed] of await kept.takeOver()) found.set(place, typed)
       if (!isOpen() || !canEdit()) return
       for (const [place, typed] of found) {
-        // Without a single block it isn't known what became of the one that a place names.
+        // A place with a space names a block. Without any blocks nobody can tell what became of that one.
         if (!blocks.records.size && place.includes(' ')) continue
         found.delete(place)
-        if (!place.startsWith(FIELD)) left.set(place, typed)
+        if (!place.startsWith(FIELD)) before.set(place, typed)
         else {
           if (isFieldText(typed)) putBackField(typed)
           kept.drop(place)

@@ -2,35 +2,35 @@ import type { ActionRecord } from '../../model/records'
 import { makeFinding, type RefusalReading, type ValidationFinding } from '../../model/findings'
 import { wiredGuids } from '../../model/wires'
 
-/** Red: the block's latest change is only in this window. Amber: it is stored, and something is wrong with it. */
+/** Marks a block. Red: its newest edit is held in this window. Amber: the cluster has it, with a fault. */
 export interface BlockMark {
   readonly tone: 'red' | 'amber'
   /** Never empty. */
   readonly findings: readonly ValidationFinding[]
 }
 
+/** An edit of the operator's that gave way to somebody else's. */
 export interface Dropped {
   readonly guid: string
   /** What the block was called then. */
   readonly name: string
   /** Whose change took its place. */
   readonly by: string
-  /** What can be read of it. */
+  /** What the operator had written there. */
   readonly was?: string
 }
 
-/** What the cluster holds against the blocks of one open blueprint. Changed only in place, by the operations below. */
+/** What is wrong with the blocks of an open blueprint. Changed only in place, by the functions below. */
 export interface ValidationState {
   readonly marks: Map<string, BlockMark>
-  /** Refused, and kept in this window. */
+  /** Blocks whose newest edit was refused, and stays in this window. */
   readonly held: Set<string>
-  /** A write was refused without saying which block. */
+  /** A write was refused, and the cluster didn't say for which block. */
   unreadable: boolean
   /** The account may not write any more. */
   isForbidden: boolean
-  /** Unsaved work that gave way to somebody else's. */
   dropped: Dropped[]
-  /** Held blocks with the same number are written, put back and dropped together. */
+  /** Held blocks with the same number are written, reset and dropped together. */
   readonly groups: Map<string, number>
   nextGroup: number
 }
@@ -80,7 +80,7 @@ export function heldGroupMembers({ groups }: ValidationState, guid: string): str
   return [guid, ...others.map(([other]) => other)]
 }
 
-/** After a refused write. */
+/** Notes what a refused write has found, and which blocks are held. */
 export function markHeld(
   state: ValidationState,
   { kind, findings }: RefusalReading,
@@ -104,7 +104,7 @@ export function markHeld(
   }
 }
 
-/** After a write that the cluster took. */
+/** Notes that the cluster took these blocks, and what it found in them. */
 export function settleWritten(state: ValidationState, writtenDocs: Docs, findings: Findings): void {
   const found = byGuid(findings)
   for (const { _meta } of writtenDocs) {
@@ -120,7 +120,7 @@ export function settleWritten(state: ValidationState, writtenDocs: Docs, finding
     }
     release(state, guid)
     const mark = state.marks.get(guid)
-    // An old fault that a check found: only the next check knows that it has gone.
+    // A check has found this fault, and only another check can tell that it is mended.
     const isOldFault = mark?.tone === 'amber' && mark.findings.some(({ grade }) => grade === 'error')
     if (choices.length) setMark(state, guid, 'amber', choices)
     else if (!isOldFault) clearMark(state, guid)
@@ -128,7 +128,7 @@ export function settleWritten(state: ValidationState, writtenDocs: Docs, finding
   endUnreadable(state)
 }
 
-/** After a check that wrote nothing. */
+/** Notes what a check has found, which wrote nothing. */
 export function markChecked(state: ValidationState, checkedGuids: readonly string[], findings: Findings): void {
   const found = byGuid(findings.filter(({ grade }) => grade !== 'stored'))
   for (const guid of checkedGuids) {
@@ -139,7 +139,7 @@ export function markChecked(state: ValidationState, checkedGuids: readonly strin
   }
 }
 
-/** Somebody else's change has taken the place of the operator's, who hears of it. */
+/** Notes that an edit of the operator's gave way to somebody else's. */
 export function dropChange(state: ValidationState, dropped: Dropped): void {
   if (state.held.has(dropped.guid)) clearMark(state, dropped.guid)
   release(state, dropped.guid)

@@ -12,21 +12,25 @@ import { cleanForWrite, readBlock } from '../../model/read-block'
 import type { ActionRecord } from '../../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from '../../model/findings'
 import { newsOfJoined, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
-import { createCoreCopies, UNHEARD } from './core-copies'
+import type { EditState, Own, Shown, Theirs } from './glossary'
 import { wiredGuids } from '../../model/wires'
 import { planHold } from './hold-plan'
 import { joinEdits, replacedValues } from './join-edits'
 import type { KeptEdits } from './kept-edits'
 import { isSameBlock, type LateWrites } from './late-writes'
+import { createStoredCopies, UNHEARD } from './stored-copies'
 import { faultlessGuids, heldGroupMembers, markHeld, settleWritten, type ValidationState } from './validation-state'
 
 const PATH = 'blueprintactions/bulkunsaved'
 const PAUSE_MS = 500
-/** A request that the cluster swallowed must not hold up all later ones. Doubled for a cluster that is only slow. */
+/** Without an answer a write is given up after this time, or it would hold up all later ones. Doubled each time. */
 const PATIENCE_MS = 20_000
-/** The cluster looks at each block first, and at the wires between them only when nothing else is wrong. */
+/**
+ * So often the rest of a refused write is sent again at once. The cluster looks at the wires between blocks only when
+ * no block alone is wrong, so a second refusal may name others than the first.
+ */
 const RESENDS = 2
-/** After a failure that isn't about the blocks. Doubled as long as it lasts. */
+/** The pause after a failure of the cluster that isn't about the blocks. Doubled as long as it lasts. */
 const [RETRY_MS, LONGEST_RETRY_MS] = [5000, 60_000]
 
 const log = new Logger('BlueprintView')
@@ -36,7 +40,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   cluster: Pick<Cluster, 'request'>
   validation: ValidationState
   kept: Pick<KeptEdits, 'edited' | 'sent' | 'accepted' | 'forget'>
-  late: Pick<LateWrites, 'cameAs' | 'copiesOf' | 'forget' | 'isEmpty' | 'note'>
+  late: Pick<LateWrites, 'cameAs' | 'copiesOf' | 'giveUp' | 'isEmpty'>
   journal: Pick<Journal, 'isAsSaved'>
   news: Pick<ColleagueNews, 'tellAll'>
   /** The window still works on the cluster that these blocks are of, and for the same user. */
@@ -51,50 +55,56 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
 export function createWrites(options: WritesOptions) {
   const { blocks, cluster, components, isReadOnly, username, validation, kept, late, journal, news, isAtHome } = options
   const { isConnected, shapes } = options
-  /** Copies, not guids: what was changed is written even when the canvas is gone by then. */
-  const waiting = new Map<string, ActionRecord>()
-  /** On their way, with what others did to them since. */
-  let sent = new Map<string, ActionRecord>()
-  /** The write that is on its way, and whoever waits for its end. */
+  /** Copies, not guids: they are written even when their canvas is closed by then. */
+  const waiting = new Map<string, Own>()
+  /** The blocks of the write that has no answer yet, with what others did to them since. */
+  let sent = new Map<string, Own>()
+  /** Settles with the newest write. */
   let last: Promise<void> = Promise.resolve()
   let pause: ReturnType<typeof setTimeout> | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
   let retryPause = RETRY_MS
   let patience = PATIENCE_MS
   let isAnswered = true
-  /** From then on the cluster refuses whatever this page asks: what waits is for the next one. */
+  /** The cluster refuses whatever this page asks from then on. What waits is left to the next page. */
   let hasSessionEnded = false
-  /** The cluster failed to read the blocks: an edit of old ones would take back what others did. */
+  /** The cluster failed to read the blocks. Until it can, edits wait: they may undo what others did meanwhile. */
   let isBehind = false
-  const coreCopies = createCoreCopies()
-  /** The newest write that carried each block. */
+  const stored = createStoredCopies()
+  /** The number of the newest write with each block. */
   const writeOf = new Map<string, number>()
   let writeSeq = 0
-  /** The newest write when the operator last asked for a reset. */
+  /** The number of the newest write when the operator last asked for a reset. */
   let resetSeq = Infinity
   const judged = createListeners<[guids: readonly string[]]>()
 
-  const peersOf = (guid: string) => wiredGuids(coreCopies.baseOf(guid) ?? { in_pins: [], out_pins: [] })
+  const peersOf = (guid: string) => wiredGuids(stored.baseOf(guid) ?? { in_pins: [], out_pins: [] })
   const canSend = () => isConnected() && isAtHome() && !hasSessionEnded && !isBehind
-  const isOnItsWay = (guid: string): boolean => waiting.has(guid) || sent.has(guid)
-  const isPending = (guid: string): boolean => isOnItsWay(guid) || validation.held.has(guid)
 
-  function queue(copies: Iterable<ActionRecord>): void {
+  function stateOf(guid: string): EditState | undefined {
+    if (waiting.has(guid)) return 'waiting'
+    if (sent.has(guid)) return 'sent'
+    return validation.held.has(guid) ? 'held' : undefined
+  }
+  const isPending = (guid: string): boolean => stateOf(guid) !== undefined
+  const isOnItsWay = (guid: string): boolean => waiting.has(guid) || sent.has(guid)
+
+  function queue(copies: Iterable<Own>): void {
     for (const copy of copies) waiting.set(copy._meta.guid, copy)
     clearTimeout(pause)
     pause = waiting.size ? setTimeout(sendBulkUpdate, PAUSE_MS) : undefined
   }
 
-  /** The operator's changes, once they are on the canvas. */
+  /** Takes the operator's changes, which are on the canvas by then. */
   function queueChanges(changes: Edit['changes']): void {
     for (const { before, after } of changes) {
-      if (!isPending(after._meta.guid)) coreCopies.begin(before)
+      if (!isPending(after._meta.guid)) stored.begin(before)
     }
     kept.edited(changes)
     queue(changes.map(({ after }) => after))
   }
 
-  /** Ends the pause. Never fails: whoever needs the cluster up to date goes on after a refusal too. */
+  /** Writes what waits at once. Never fails: whoever needs the cluster up to date goes on after a refusal too. */
   function sendBulkUpdate(): Promise<void> {
     clearTimeout(pause)
     return (last = last.then(write))
@@ -131,7 +141,7 @@ export function createWrites(options: WritesOptions) {
     return cluster.request('PUT', PATH, { body })
   }
 
-  /** As they are now. Held blocks go with all that is held with them. */
+  /** The newest copies of these blocks, and of all that is held together with them. */
   function takeWaiting(wanted: readonly string[]): ActionRecord[] {
     const together = (guid: string) => (validation.held.has(guid) ? heldGroupMembers(validation, guid) : guid)
     const guids = new Set(wanted.flatMap(together))
@@ -148,25 +158,25 @@ export function createWrites(options: WritesOptions) {
     const isJudged = findings.length || copies.some(({ _meta }) => validation.marks.has(_meta.guid))
     settleWritten(validation, copies, findings)
     if (isJudged) judged.tell(copies.map(({ _meta }) => _meta.guid))
-    const stored = copies.filter(({ _meta }) => !validation.held.has(_meta.guid))
-    kept.accepted(stored)
-    for (const copy of stored) {
+    const settled = copies.filter(({ _meta }) => !validation.held.has(_meta.guid))
+    kept.accepted(settled)
+    for (const copy of settled) {
       const { guid } = copy._meta
-      coreCopies.accept(copy, sent.get(guid)!)
-      if (!waiting.has(guid)) coreCopies.end(guid)
+      stored.accept(copy, sent.get(guid)!)
+      if (!waiting.has(guid)) stored.end(guid)
     }
     return []
   }
 
-  /** No answer is no refusal: the same goes again, or what has become of it since. */
+  /** No answer is no refusal: the blocks go again, with what has been edited since. */
   function unanswered(copies: ActionRecord[]): ActionRecord[] {
     isAnswered = false
-    for (const copy of copies) late.note(copy, waiting.get(copy._meta.guid) ?? copy)
+    for (const copy of copies) late.giveUp(copy, waiting.get(copy._meta.guid) ?? copy)
     queue(copies.filter(({ _meta }) => !waiting.has(_meta.guid)))
     return []
   }
 
-  /** Answers what can go again: all of it where the cluster itself failed, or what wasn't refused. */
+  /** Answers what can go again: all of it where the cluster itself failed, otherwise what wasn't refused. */
   async function refused(copies: ActionRecord[], error: unknown, resends: number): Promise<ActionRecord[]> {
     isAnswered = true
     const reading = findingsFromRefusal(error, copies)
@@ -191,7 +201,7 @@ export function createWrites(options: WritesOptions) {
     retryPause = Math.min(2 * retryPause, LONGEST_RETRY_MS)
   }
 
-  /** Each group goes alone, so that one that breaks the cluster holds up no other. */
+  /** Sends what is held for no fault of its own. Each group goes alone, so that one that fails holds up no other. */
   function retryFaultless(): void {
     const guids = faultlessGuids(validation)
     if (guids.length && (isReadOnly.value || !canSend())) return retryLater()
@@ -200,78 +210,84 @@ export function createWrites(options: WritesOptions) {
       last = last.then(() => (validation.held.has(guid) ? deliver(takeWaiting([guid]), RESENDS) : undefined))
   }
 
-  /** As the cluster will sign it: it was written here, whoever else has a hand in it. */
+  /** Signed as the cluster will sign it: with the name of whoever writes it, whatever others have done in it. */
   function signed(joined: ActionRecord, author = username()): ActionRecord {
     const { modified_user: _, ...block } = joined
     return journal.isAsSaved(block) ? block : { ...block, modified_user: author }
   }
 
-  /** The cluster has a copy that isn't from here. An edit that it lacks takes in what others did, as it goes whole. */
-  function noteCoreCopy(copy: ActionRecord, sender?: unknown): News | null {
-    const { guid } = copy._meta
-    const known = coreCopies.baseOf(guid)
-    if (!known) return null
-    // A given-up write may have brought it to the cluster after all.
-    const { origin, whole: theirs } = coreCopies.take(copy, sender, late.copiesOf(guid))
-    // As it was known to be there: nothing has come since.
-    if (!isSameBlock(copy, known)) late.cameAs(copy)
-    const here = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
-    if (sent.has(guid)) sent.set(guid, joinEdits(known, sent.get(guid)!, theirs))
-    if (!here) return null
-    const joined = signed(components.rebuilt(joinEdits(known, here, theirs), copy), here.modified_user)
-    const isOthers = copy.modified_user !== here.modified_user
-    // Also where nothing comes in: what the colleague was typing there is finished, and no longer seen.
+  /**
+   * Somebody else has changed a block with a pending edit. That edit takes in what they did, since the block is written
+   * whole. Answers what the two have to hear of it.
+   */
+  function joinPending(theirs: Theirs, sender?: unknown): News | null {
+    const { guid } = theirs._meta
+    const base = stored.baseOf(guid)
+    if (!base) return null
+    const { theirBase, complete } = stored.take(theirs, sender, late.copiesOf(guid))
+    // The base itself has been there before, and so is no sign of a late write.
+    if (!isSameBlock(theirs, base)) late.cameAs(theirs)
+    const own = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
+    if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, complete))
+    if (!own) return null
+    const joined = signed(components.rebuilt(joinEdits(base, own, complete), theirs), own.modified_user)
+    // Also where nothing has changed: the canvas stops showing what a colleague is typing when their text arrives.
     blocks.put([joined])
-    if (!isSameWork(cleanForWrite(here), cleanForWrite(joined))) {
-      kept.edited([{ before: copy, after: joined }])
+    if (!isSameWork(cleanForWrite(own), cleanForWrite(joined))) {
+      kept.edited([{ before: theirs, after: joined }])
       if (isOnItsWay(guid)) queue([joined])
     }
-    if (!isOthers) return null
-    return newsOfJoined(here, joined, copy) ?? newsOfReplaced(copy.modified_user, replacedValues(origin, joined, copy))
+    if (theirs.modified_user === own.modified_user) return null
+    const replaced = replacedValues(theirBase, joined, theirs)
+    return newsOfJoined(own, joined, theirs) ?? newsOfReplaced(theirs.modified_user, replaced)
   }
 
-  /** What was given up and came after all, unheard: the cluster has an older state than it once had. */
+  /** Finds late writes among the blocks that were read, and writes the newer edits from here over them. */
   function sendOverLate(rows: readonly unknown[]): void {
-    if (isReadOnly.value || (late.isEmpty() && coreCopies.isEmpty())) return
+    if (isReadOnly.value || (late.isEmpty() && stored.isEmpty())) return
     const changes = rows.flatMap((row) => {
       const before = readBlock(row)
       const after = before && blocks.records.get(before._meta.guid)
       if (!after || isPending(after._meta.guid)) return []
-      // A block that is as it was saved is signed by nobody: what wasn't known as saved, somebody has saved since.
+      // Nobody signs a block that is as it was saved. Unless this window knows it so, somebody has saved it since.
       const isOwn = before.modified_user ? before.modified_user === username() : journal.isAsSaved(before)
       if (isOwn && !isSameBlock(after, before) && late.cameAs(before)) return { before, after }
-      const whole = before.modified_user ? coreCopies.withOwn(before) : before
-      return whole === before ? [] : { before, after: signed(components.rebuilt(whole, before)) }
+      const mended = before.modified_user ? stored.withOwn(before) : before
+      return mended === before ? [] : { before, after: signed(components.rebuilt(mended, before)) }
     })
     blocks.put(changes.map(({ after }) => after))
     queueChanges(changes)
   }
 
-  /** `shown` were on the canvas when the cluster was asked. */
-  function noteRead(rows: readonly unknown[], shown: ReadonlyMap<string, ActionRecord>): void {
-    // The canvas of the timeline is of another day, and the blocks are read again when it closes.
-    if (isReadOnly.value || coreCopies.isEmpty()) return
-    const there = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((copy) => [copy._meta.guid, copy]))
-    for (const copy of there.values()) coreCopies.read(copy)
-    const gone = coreCopies.bases().filter(([guid]) => shown.has(guid) && !there.has(guid))
-    for (const [guid, copy] of gone) there.set(guid, asGone(copy))
-    news.tellAll(new Map([...there].map(([guid, copy]) => [guid, noteCoreCopy(copy, copy.modified_user && UNHEARD)])))
+  /**
+   * The pending edits take in what others did while this window had no connection. `shown` was on the canvas when the
+   * cluster was asked.
+   */
+  function joinRead(rows: readonly unknown[], shown: ReadonlyMap<string, Shown>): void {
+    // The timeline shows the blocks of another day. They are read again when it closes.
+    if (isReadOnly.value || stored.isEmpty()) return
+    const read = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((copy) => [copy._meta.guid, copy]))
+    for (const copy of read.values()) stored.read(copy)
+    const gone = stored.bases().filter(([guid]) => shown.has(guid) && !read.has(guid))
+    for (const [guid, base] of gone) read.set(guid, asGone(base))
+    news.tellAll(new Map([...read].map(([guid, copy]) => [guid, joinPending(copy, copy.modified_user && UNHEARD)])))
     for (const [guid] of gone) if (waiting.has(guid) && blocks.records.get(guid)?.is_removed) forget(guid)
   }
 
-  /** An edit brings a block back whose removal was saved; to write anything else there would do so too. */
+  /** For a block that is removed here and on the cluster: any further write would bring it back. */
   function forget(guid: string): void {
     waiting.delete(guid)
-    coreCopies.end(guid)
+    stored.end(guid)
     kept.forget([guid])
     blocks.remove([guid])
   }
 
+  /** Gives a request up when it has no answer for long. */
   function patiently<T>(request: Promise<T>): Promise<T> {
     return new Promise((resolve, reject) => {
       let timer: ReturnType<typeof setTimeout>
       function giveUp(): void {
-        // Without a connection it hasn't been sent, and goes with the next one.
+        // Without a connection it hasn't been sent yet, and goes as soon as there is one.
         if (!isConnected()) return wait()
         patience *= 2
         reject(new NoAnswerError())
@@ -284,10 +300,11 @@ export function createWrites(options: WritesOptions) {
 
   return {
     sendBulkUpdate,
+    stateOf,
     isOnItsWay,
-    /** Hears of written blocks when there was something wrong with one of them, or is now. */
+    /** Hears which blocks were written, where something was wrong with one of them, or is now. */
     onJudged: judged.add,
-    /** The newest state of the block is here and not on the cluster: reading the blocks again must not replace it. */
+    /** The canvas is ahead of the cluster: reading the blocks again must not replace this one. */
     isPending,
 
     queueChanges,
@@ -302,7 +319,9 @@ export function createWrites(options: WritesOptions) {
       return isAnswered
     },
 
-    /** For a canvas that is left: ends when nothing waits any more, or nothing can be sent. Answers whether all went. */
+    /**
+     * For a canvas that is closed: ends when nothing waits any more, or nothing can be sent. Answers whether all went.
+     */
     async sendLast(): Promise<boolean> {
       for (;;) {
         await sendBulkUpdate()
@@ -329,25 +348,26 @@ export function createWrites(options: WritesOptions) {
     /** Changes that would be lost if the window closed now. */
     hasUnsent: (): boolean => waiting.size + sent.size > 0,
 
-    /** Another number than before: this window has written the block since. */
+    /** The newest write with the block. Another number than before: this window has written the block since. */
     writeOf: (guid: string): number | undefined => writeOf.get(guid),
 
-    noteCoreCopy,
-    hearCopy: coreCopies.hear,
-    takenBy: coreCopies.takenBy,
+    joinPending,
+    /** Somebody else has changed a block without a pending edit. */
+    hearCopy: stored.hear,
+    lostTo: stored.lostTo,
 
     beginReset: (): void => void (resetSeq = writeSeq),
-    /** A reset takes what was there when it was asked for, however late the cluster carries it out. */
+    /** Whether the block was written after the last reset was asked for: then that reset doesn't concern it. */
     isSinceReset: (guid: string): boolean => (writeOf.get(guid) ?? 0) > resetSeq,
 
     /**
      * Reads the blocks while nothing is written. Others may have changed them unheard, and an edit of an old copy would
-     * take that back. `read` gets what is on the canvas now.
+     * undo that. `read` gets what is on the canvas by then.
      */
-    readBetweenWrites<Rows extends readonly unknown[]>(
-      read: (shown: ReadonlyMap<string, ActionRecord>) => Promise<Rows>,
+    betweenWrites<Rows extends readonly unknown[]>(
+      read: (shown: ReadonlyMap<string, Shown>) => Promise<Rows>,
     ): Promise<Rows> {
-      let shown: ReadonlyMap<string, ActionRecord> = new Map()
+      let shown: ReadonlyMap<string, Shown> = new Map()
       const reading = last.then(async () => {
         shown = new Map(blocks.records)
         const rows = await read(shown)
@@ -356,24 +376,17 @@ export function createWrites(options: WritesOptions) {
         return rows
       })
       last = patiently(reading).then(
-        (rows) => noteRead(rows, shown),
+        (rows) => joinRead(rows, shown),
         (error) => void (isBehind ||= !isNoAnswer(error)),
       )
       return reading
     },
-
-    /**
-     * An echo doesn't match the canvas: whether it may be of a write that was given up and came after all. The cluster
-     * may have altered that, so any other echo is taken for one, but only once.
-     */
-    isDoubtful: (copy: ActionRecord): boolean =>
-      !isReadOnly.value && !isPending(copy._meta.guid) && (late.cameAs(copy) || late.forget(copy._meta.guid)),
   }
 }
 
 export type Writes = ReturnType<typeof createWrites>
 
-/** A block whose removal was saved, and so took its wires off all others. */
+/** Stands for a block that the cluster no longer has: its removal was saved, and took its wires off all others. */
 const asGone = (copy: ActionRecord): ActionRecord => ({
   ...copy,
   modified_user: undefined,

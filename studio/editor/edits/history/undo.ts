@@ -7,7 +7,7 @@ import { wiredGuids, withoutWiresTo } from '../../model/wires'
 
 type UndoOptions = Pick<Foundation, 'blocks' | 'mayEdit' | 'notify' | 'state'> & {
   journal: Pick<Journal, 'next' | 'move'>
-  drafts: Pick<Drafts, 'giveUpAdding' | 'othersIn' | 'updateActions'>
+  drafts: Pick<Drafts, 'undoAdding' | 'othersIn' | 'updateActions'>
 }
 
 /** Takes steps back and does them again, as edits like any other. */
@@ -33,7 +33,7 @@ export function createUndo({ blocks, mayEdit, notify, state, journal, drafts }: 
 
   /** Steps of which nothing stands any more are passed over at once, but what lies behind them needs another press. */
   function apply(direction: 'undo' | 'redo'): void {
-    if (direction === 'undo' && drafts.giveUpAdding()) return
+    if (direction === 'undo' && drafts.undoAdding()) return
     let step = journal.next(direction)
     if (!step || !mayEdit()) return
     let isStale = false

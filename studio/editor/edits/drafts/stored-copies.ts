@@ -1,0 +1,195 @@
+import { diffFields, isIn, isSameValue, type FieldChange } from '../journal/fields'
+import type { ActionRecord, PinEntry } from '../../model/records'
+import type { Base, Complete, Own, Shown, Theirs } from './glossary'
+import { joinEdits } from './join-edits'
+
+/** A copy that the cluster has, or had a moment ago. */
+interface StoredCopy {
+  readonly copy: ActionRecord
+  readonly complete: Complete
+  /** The connection that wrote it. None where the cluster was asked, or changed the block itself. */
+  readonly sender?: unknown
+  /** It was written from here. */
+  readonly isOwn: boolean
+  readonly since: number
+  /** When a newer copy took its place. */
+  replacedAt?: number
+}
+
+/** Stands for the sender of what changed while this window had no connection. */
+export const UNHEARD = Symbol('unheard')
+
+/** So long after a change a colleague may still send a write without having heard of it. */
+const ON_ITS_WAY_MS = 5000
+
+/**
+ * The blocks as the cluster has them, and had them a moment ago. Colleagues send whole blocks, often without having
+ * heard of each other's last edit; the earlier copies tell what in theirs is a change, and what is only old.
+ */
+export function createStoredCopies(clock = Date.now) {
+  /** The copies of each block, the newest last. Blocks without a pending edit are soon forgotten. */
+  const copies = new Map<string, StoredCopy[]>()
+  /** The bases of the pending edits, by block. */
+  const bases = new Map<string, Base>()
+  /**
+   * Older values that the cluster was found to have after a lost connection. A late write may have brought them back
+   * against everybody's will, so a colleague's copy that still has the newer value counts.
+   */
+  const returned = new Map<string, readonly FieldChange[]>()
+  let forgotten = clock()
+  const isRecent = (time: number) => clock() < time + ON_ITS_WAY_MS
+  /** A copy that is still on its way here may have been made on this one. */
+  const mayBeBase = ({ replacedAt }: StoredCopy) => replacedAt === undefined || isRecent(replacedAt)
+  const newestOf = (guid: string): Complete => copies.get(guid)!.at(-1)!.complete
+
+  function add(copy: ActionRecord, complete = copy, sender?: unknown, isOwn = false): void {
+    const { guid } = copy._meta
+    const earlier = copies.get(guid)?.filter(mayBeBase) ?? []
+    earlier.forEach((one) => (one.replacedAt ??= clock()))
+    copies.set(guid, [...earlier, { copy, complete, sender, isOwn, since: clock() }])
+  }
+
+  function forgetOld(): void {
+    if (isRecent(forgotten)) return
+    forgotten = clock()
+    for (const [guid, all] of copies)
+      if (!bases.has(guid) && !isRecent(all.at(-1)!.since)) {
+        copies.delete(guid)
+        returned.delete(guid)
+      }
+  }
+
+  /** The copies on which the sender may have made an edit, from the newest back to the last one of their own. */
+  function possibleBases(guid: string, sender: unknown): ActionRecord[] {
+    const all = copies.get(guid)!
+    const last = sender === undefined ? all.length - 1 : all.findLastIndex((one) => one.sender === sender)
+    const possible = all.slice(Math.max(last, 0)).filter(mayBeBase)
+    return possible.toReversed().flatMap(({ copy, complete }) => [complete, copy])
+  }
+
+  /** Finds the base of their copy, and completes it. `givenUp` are writes from here on which it may have been made. */
+  function trace(theirs: Theirs, sender: unknown, givenUp: readonly Own[] = []) {
+    const { guid } = theirs._meta
+    const newest = newestOf(guid)
+    const isReturned = (key: string) =>
+      returned.get(guid)?.some((change) => change.key === key && isSameValue(change.newValue, newest[key])) ?? false
+    const theirBase = findBase(theirs, [newest, ...possibleBases(guid, sender), ...givenUp], isReturned)
+    return { theirBase, complete: theirBase === newest ? theirs : joinEdits(theirBase, theirs, newest) }
+  }
+
+  /** The cluster has a copy of somebody else's, on which pending edits stand from now on. */
+  function take(theirs: Theirs, sender: unknown, givenUp: readonly Own[] = []) {
+    const { guid } = theirs._meta
+    const traced = trace(theirs, sender, givenUp)
+    // A late write from here is nobody else's change, and yet the cluster has it.
+    const isLate = givenUp.some((sent) => !diffFields(sent, theirs).length)
+    const { complete } = isLate ? trace(theirs, sender) : traced
+    add(theirs, complete, sender)
+    if (bases.has(guid)) bases.set(guid, complete)
+    return traced
+  }
+
+  /** Whether the newest value of the field was set from here, and not only sent along. */
+  function isOwnValue(guid: string, key: string): boolean {
+    const all = copies.get(guid)!
+    const first = all.findLastIndex((one) => !isSameValue(one.complete[key], newestOf(guid)[key])) + 1
+    return all[first]!.isOwn
+  }
+
+  /** Their copy with those fields of the complete one that were set from here. */
+  function withOwnValues(theirs: Theirs, complete: Complete): ActionRecord {
+    const own = diffFields(theirs, complete).filter(({ key }) => isOwnValue(theirs._meta.guid, key))
+    return own.length ? { ...theirs, ...Object.fromEntries(own.map(({ key }) => [key, complete[key]])) } : theirs
+  }
+
+  return {
+    baseOf: (guid: string): Base | undefined => bases.get(guid),
+    bases: (): [guid: string, base: Base][] => [...bases],
+    isEmpty: (): boolean => !copies.size,
+    take,
+
+    /** The operator edits a block that had no pending edit. */
+    begin(base: Base): void {
+      const { guid } = base._meta
+      const last = copies.get(guid)?.at(-1)
+      if (!last || diffFields(last.copy, base).length) add(base)
+      bases.set(guid, base)
+    },
+
+    /** The cluster took a write from here. `joined` is what it wrote with what others did since. */
+    accept(sent: Own, joined: ActionRecord): void {
+      const { guid } = sent._meta
+      const base = bases.get(guid)
+      const newest = base && newestOf(guid)
+      add(sent, !base || base === newest ? joined : joinEdits(base, joined, newest!), undefined, true)
+      bases.set(guid, joined)
+    },
+
+    /** No edit of the block is pending any more. */
+    end(guid: string): void {
+      bases.delete(guid)
+      forgetOld()
+    },
+
+    /** What the cluster was found to have, with the edits from here that its sender hadn't heard of. */
+    withOwn: (theirs: Theirs): ActionRecord =>
+      copies.has(theirs._meta.guid) ? withOwnValues(theirs, trace(theirs, UNHEARD).complete) : theirs,
+
+    /**
+     * Blocks in which the last write of a connection has replaced edits from here that it hadn't heard of, with these
+     * edits again. As long as the connection is there, its own window puts them back.
+     */
+    lostTo: (sender: unknown): ActionRecord[] =>
+      [...copies.values()].flatMap((all) => {
+        const last = all.at(-1)!
+        const mended =
+          last.sender === sender && isRecent(last.since) ? withOwnValues(last.copy, last.complete) : last.copy
+        return mended === last.copy ? [] : mended
+      }),
+
+    /** After a lost connection the cluster was found to have the block like this. */
+    read(copy: ActionRecord): void {
+      const { guid } = copy._meta
+      const all = copies.get(guid)
+      if (!all) return
+      const isOlder = ({ key, newValue }: FieldChange) => all.some((one) => isSameValue(one.complete[key], newValue))
+      returned.set(guid, diffFields(newestOf(guid), copy).filter(isOlder))
+      if (!bases.has(guid)) add(copy)
+    },
+
+    /** Somebody has changed a block without a pending edit. It is remembered, since an edit may follow in a moment. */
+    hear(theirs: Theirs, shown: Shown | undefined, sender: unknown): void {
+      if (!copies.has(theirs._meta.guid)) add(shown ?? theirs)
+      take(theirs, sender)
+      forgetOld()
+    },
+  }
+}
+
+/**
+ * The base of somebody's copy, put together field by field: they may have heard of one colleague and not yet of
+ * another. For each field the candidate counts from which the copy differs least, and the newest of those that are
+ * equal.
+ */
+function findBase(
+  theirs: Theirs,
+  [newest, ...older]: readonly ActionRecord[],
+  isReturned: (key: string) => boolean,
+): Base {
+  const fields = diffFields(newest!, theirs).flatMap(({ key }) => {
+    if (isReturned(key)) return []
+    const distance = (one: ActionRecord) => distanceOf(one[key], theirs[key])
+    const nearest = older.reduce((best, one) => (distance(one) < distance(best) ? one : best), newest!)
+    return nearest === newest ? [] : [[key, nearest[key]] as const]
+  })
+  return fields.length ? { ...newest!, ...Object.fromEntries(fields) } : newest!
+}
+
+/** Between two lists of pins, one that is missing counts twice: most often its author hadn't heard of it yet. */
+function distanceOf(before: unknown, after: unknown): number {
+  if (isSameValue(before, after)) return 0
+  if (!Array.isArray(before) || !Array.isArray(after)) return 1
+  const [previous, next] = [before, after] as [PinEntry[], PinEntry[]]
+  const missingIn = (list: PinEntry[]) => (entry: PinEntry) => !isIn(list, entry)
+  return Math.max(1, 2 * previous.filter(missingIn(next)).length + next.filter(missingIn(previous)).length)
+}
