@@ -36,6 +36,8 @@ const PRODUCTS = {
   host: { ...bundle('host', 'host/main.ts', ['libs', 'runtime', 'host']), needs: ['agent'] },
   agent: bundle('agent', 'host/agents/process/entry.ts', ['libs', 'host/agents', 'packages/kelm-core-ai']),
   cluster: bundle('cluster', 'packages/dev-cluster/main.ts', ['libs', 'packages/dev-cluster']),
+  // A stand-in for a coding agent, as a program of its own.
+  'scripted-claude': bundle('scripted-claude', 'packages/scripted-engines/claude.ts', ['packages/scripted-engines']),
   demo: bundle('demo', 'scripts/demo-session.ts', ['libs', 'runtime', 'host', 'scripts/demo-session.ts']),
 }
 

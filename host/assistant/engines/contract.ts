@@ -171,7 +171,7 @@ export interface EngineSession {
 export interface SessionListener {
   /** The program runs as it was asked to. No tool call counts before this. It may be said again. */
   verified(running: RunningModel): void
-  /** It doesn't, and has to be ended. Nothing more is heard from it but `exit`. The reason is for the log. */
+  /** It doesn't, and has to be ended. Nothing that it says is heard any more. The reason is for the log. */
   refused(reason: string): void
   /** The model or effort changed while the process runs. */
   choice(running: RunningModel): void

@@ -1,0 +1,29 @@
+/** One line of a script: a word for what is done, and with what. */
+export interface Step {
+  does: string
+  what: string
+}
+
+/**
+ * The script that an operator's message holds, one step a line. Every engine understands
+ *   say TEXT          answers with the text, in pieces
+ *   call TOOL JSON    calls a tool
+ *   hang              answers nothing more
+ *   fail STATUS TEXT  the maker's server refuses, as with 401 or 429
+ */
+export const stepsIn = (text: string, words: readonly string[] = WORDS): Step[] =>
+  text.split('\n').flatMap((line) => {
+    const [does = '', what] = splitOnce(line)
+    return words.includes(does) ? [{ does, what }] : []
+  })
+
+export const WORDS = ['say', 'call', 'hang', 'fail']
+
+/** At the first blank. */
+export function splitOnce(text: string): [string, string] {
+  const at = `${text} `.indexOf(' ')
+  return [text.slice(0, at), text.slice(at + 1)]
+}
+
+/** As a model writes a text: a few letters at a time. */
+export const piecesOf = (text: string): string[] => text.match(/.{1,12}/gsu) ?? []
