@@ -42,6 +42,16 @@ it('gives an uploaded file back, byte for byte, at its copied address', async ()
   expect(await row.count()).toBe(0)
 })
 
+it('says that the files of a directory are still coming', async () => {
+  const page = await openWindow('demo', 'assets')
+  await page.getByRole('link', { name: 'public', exact: true }).waitFor()
+  await cluster.control('fail', { method: 'POST', path: '_system/assets/search', delay: 3000, times: 1 })
+  await page.getByRole('link', { name: 'public', exact: true }).click()
+  await page.getByRole('link', { name: 'Back to Parent Directory' }).waitFor()
+  await page.getByRole('status', { name: 'Loading' }).waitFor({ timeout: 2000 })
+  await page.getByRole('button', { name: 'robots.txt', exact: true }).waitFor()
+})
+
 it('says that a video can not be shown, and offers the file', async () => {
   const page = await openWindow('demo', 'assets/public')
   await page.getByRole('button', { name: 'Upload Asset' }).click()

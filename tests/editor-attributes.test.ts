@@ -156,3 +156,22 @@ it('every kind of value is stored as the page takes it', async () => {
     'data-size': '12',
   })
 })
+
+it('a time is typed into its field while the clock stands open below, or chosen there by keys', async () => {
+  const { page, text } = await open('component_input_time')
+  const value = page.getByLabel('value', { exact: true })
+  const clock = page.locator('.date-calendar .dp--menu')
+  const hasKeyboard = () => clock.evaluate((one) => one.contains(document.activeElement))
+  await value.click()
+  await clock.waitFor()
+  // The clock is done with what it does as it opens.
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 300)))
+  await page.keyboard.type('10:20:30', { delay: 50 })
+  await page.keyboard.press('Enter')
+  await clock.waitFor({ state: 'detached' })
+  expect(await entries(page, text)).toMatchObject({ value: '10:20:30' })
+
+  await page.locator(`.item[bp-action-guid="${text}"]`).getByRole('button', { name: 'value' }).click()
+  await button(page, 'Choose value').press('Enter')
+  await expect.poll(hasKeyboard).toBe(true)
+})

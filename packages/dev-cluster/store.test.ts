@@ -124,18 +124,3 @@ test('a snapshot brings everything back after a restart; what it lacks stays as 
   }
   expect(after.settings.all()).toHaveLength(2)
 })
-
-test('a log goes on after a restart: its first data is new again, and what was written stays', () => {
-  const openLog = (now: number) => {
-    const store = createStore({ seed: 'test', now: () => now })
-    const log = store.collection('log', { isLog: true })
-    log.seed({ uri: '/orders' }, { created: store.ago(60) })
-    return { store, log }
-  }
-  const before = openLog(START)
-  const run = before.log.create({ uri: '/run' })
-  const after = openLog(START + 3 * DAY * 1000)
-  const seeded = after.log.all()
-  after.store.load(before.store.snapshot())
-  expect(after.log.all()).toEqual([...seeded, run])
-})

@@ -45,8 +45,6 @@ export interface CollectionOptions<T extends object> {
   secrets?: (record: T) => readonly string[]
   /** `remove` marks a record in place of dropping it. */
   marksRemoved?: boolean
-  /** A log: its first data always reaches up to this start, and a snapshot adds what was written since the first one. */
-  isLog?: boolean
 }
 
 export interface WriteOptions {
@@ -253,10 +251,9 @@ function createCollection<T extends object>(name: string, options: CollectionOpt
     },
     save: () => ({ records: [...records.values()], revisions: [...revisions] }),
     load(data: { records: Stored[]; revisions: [string, Revision[]][] }) {
-      if (!options.isLog) records.clear()
+      records.clear()
       revisions.clear()
-      for (const record of data.records)
-        if (!records.has(record._meta.guid)) records.set(record._meta.guid, record as Stored<T>)
+      for (const record of data.records) records.set(record._meta.guid, record as Stored<T>)
       for (const [guid, all] of data.revisions) revisions.set(guid, all)
       list = null
     },

@@ -214,6 +214,8 @@ describe('a save', () => {
     const { change_doc, failed } = await save(robin, guids, { revisions: [sent] })
 
     expect(Object.keys(failed)).toEqual([theirs._meta.guid])
+    const { _meta } = await answerOf<Stored<Blueprint>>(robin.request('GET', `blueprints/${blueprint}`))
+    expect(_meta.updated).toBeGreaterThanOrEqual(change_doc!._meta.created - 1)
     expect(change_doc).toMatchObject({
       type: 'updated',
       blueprint_title: 'Order intake',

@@ -100,9 +100,11 @@ export function createBlocks({ store, channels, profile }: Cluster) {
     ...wiringFindings(copies, find),
   ]
 
-  /** Writes down what somebody did to a blueprint. */
-  const record = (guid: string, user: UserRecord, change: Partial<Change>): Stored<Change> =>
-    changes.create(changeOf({ guid, title: blueprints.get(guid).title }, user, { changes_id: randomUUID(), ...change }))
+  /** Writes down what somebody did to a blueprint, which was changed last by then. */
+  function record(guid: string, user: UserRecord, change: Partial<Change>): Stored<Change> {
+    const { title } = blueprints.replace(guid, blueprints.get(guid))
+    return changes.create(changeOf({ guid, title }, user, { changes_id: randomUUID(), ...change }))
+  }
 
   /**
    * Takes whole blocks as drafts and asks nothing about what they hold: a layout also moves blocks with old faults.

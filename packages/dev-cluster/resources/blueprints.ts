@@ -3,6 +3,7 @@ import type { Change } from '../blueprints/changes'
 import { isTombstone } from '../blueprints/drafts'
 import type { Block, Blueprint } from '../blueprints/records'
 import { ApiError } from '../errors'
+import { createPastRuns } from '../history/runs'
 import { personOf, requirePermission } from '../rights'
 import { collection, recordIn, type Call, type Resource } from '../routes'
 import type { Capture } from '../running/captures'
@@ -19,6 +20,7 @@ export const blueprints: Resource = (cluster) => {
   const blocks = store.collection<Block>('blueprintactions')
   const changes = store.collection<Change>('blueprintchanges')
   const captures = store.collection<Capture>('blueprintreplays')
+  const past = createPastRuns(store)
   const { record } = createBlocks(cluster)
 
   const blocksOf = (blueprint: string) => blocks.all().filter((block) => block.blueprint_guid === blueprint)
@@ -54,22 +56,16 @@ export const blueprints: Resource = (cluster) => {
     }
   }
 
-  /** Requests in one hour: a working day with its noise, the same at every look. */
-  function runsIn({ active, _meta }: Stored<Blueprint>, hour: number): number {
-    if (!active || hour * HOUR < _meta.created) return 0
-    const random = store.random(`runs ${_meta.guid} ${hour}`)
-    const day = Math.max(0.1, Math.sin((((hour % 24) - 6) / 14) * Math.PI))
-    return Math.floor(day * random() * (5 + (parseInt(_meta.guid.slice(0, 2), 16) % 60)))
-  }
   function activity(guid: string, hours = 48) {
-    const blueprint = records.find(guid)
-    const caught = captures.all().filter((one) => one.blueprint_guid === guid)
-    const ran = (hour: number) => caught.filter(({ _meta }) => Math.floor(_meta.created / HOUR) === hour).length
     const now = Math.floor(store.seconds() / HOUR)
-    return Array.from({ length: hours }, (_, i) => now - hours + 1 + i).map((hour) => ({
-      hour_start: hour * HOUR,
-      count: blueprint ? runsIn(blueprint, hour) + ran(hour) : 0,
-    }))
+    const first = now - hours + 1
+    const own = captures.all().filter((one) => one.blueprint_guid === guid && one._meta.created >= first * HOUR)
+    const others = past.ofBlueprint(guid, first * HOUR, store.seconds())
+    const counts = Array<number>(hours).fill(0)
+    for (const at of [...own.map(({ _meta }) => _meta.created), ...others.map((run) => run.at)]) {
+      counts[Math.floor(at / HOUR) - first]!++
+    }
+    return counts.map((count, i) => ({ hour_start: (first + i) * HOUR, count }))
   }
 
   return {
@@ -88,7 +84,7 @@ export const blueprints: Resource = (cluster) => {
       const short_id = store.random(`${title} ${records.all().length} ${store.seconds()}`).hex(8)
       const made = records.create({ tags: [], ...fields, title, active, short_id, created_by })
       record(made._meta.guid, call.user, { type: 'created' })
-      return show(made)
+      return show(records.get(made._meta.guid))
     },
     'GET blueprints/:guid': (call) => show(find(call)),
     'PUT blueprints/apply/:guid': (call) => {
@@ -102,7 +98,7 @@ export const blueprints: Resource = (cluster) => {
         }
         record(guid, call.user, { blueprint_old_title: before.title })
       }
-      return show(after)
+      return show(records.get(guid))
     },
     'PUT blueprints/update/set/active/:guid': switched(true),
     'PUT blueprints/update/set/inactive/:guid': switched(false),

@@ -56,11 +56,12 @@ it("tells last night's incident: errors, slow answers, and one cache that grows 
   expect(await around('memory_cache_bytes', INCIDENT.node)).toEqual({ ...quiet, documents: true })
   expect(await around('memory_cache_bytes', SERVING_NODE)).toEqual({ ...quiet, documents: false })
   const errors = await read('cluster_stats/hour', { metric: 'http_requests_error', from: at, to: at + 4 * HOUR })
-  expect(errors.at(-1).total_sum.value).toBeGreaterThan(1000)
+  expect(errors.at(-1).total_sum.value).toBeGreaterThan(25)
 })
 
 it('ranks the blocks that ran this month, none of them more often than all together', async () => {
-  const window = { metric: 'automations', from: to - 60 * 24 * HOUR, to }
+  const month = new Date()
+  const window = { metric: 'automations', from: new Date(month.getFullYear(), month.getMonth()).getTime() / 1000, to }
   const ranking: { count: number }[] = await read('cluster_stats_data/month', { ...window, from: to, limit: 50 })
   const { total_count } = await read('cluster_stats/monthly_count', window)
   const counts = ranking.map(({ count }) => count)

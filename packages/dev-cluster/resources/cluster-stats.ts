@@ -1,6 +1,6 @@
 import dayjs, { type Dayjs } from 'dayjs'
-import type { Block } from '../blueprints/records'
 import { ApiError } from '../errors'
+import { createPastRuns } from '../history/runs'
 import { requirePermission } from '../rights'
 import { recordIn, type Answer, type Call, type Resource } from '../routes'
 import { createMeasure, joined, METRICS, NOTHING, type SeriesLabels, type Summary } from '../seed/metrics'
@@ -14,7 +14,6 @@ type Period = (typeof PERIODS)[number]
 const MOST_BUCKETS = 2_000
 /** Still in the statistics, and gone from the list of nodes. */
 const FORMER_HOST = 'node-4'
-const STARTERS = /^(trigger_|schedule_|on_startup_|storage_event)/
 
 interface Query {
   metric: string
@@ -47,9 +46,8 @@ function periodIn({ params }: Call): Period {
 /** What the cluster measured, summarised. */
 export const clusterStats: Resource = ({ store }) => {
   const nodes = store.collection<ClusterNode>('nodes')
-  const blocks = store.collection<Block>('blueprintactions')
   const measure = createMeasure(store)
-  const began = store.seconds()
+  const past = createPastRuns(store)
 
   /** The periods that begin within the window, up to now. */
   function startsIn({ from, to }: Query, period: Period): Dayjs[] {
@@ -88,6 +86,7 @@ export const clusterStats: Resource = ({ store }) => {
 
   /** When a host that doesn't run reported last. */
   function lastSeen(host: string): number {
+    const began = nodes.all()[0]?._meta.created ?? 0
     if (host === FORMER_HOST) return began - 3 * HOUR
     return nodes.all().some((node) => node.host === host && node.state !== 'up') ? began - 50 * MINUTE : Infinity
   }
@@ -112,21 +111,16 @@ export const clusterStats: Resource = ({ store }) => {
       .reduce(joined, NOTHING)
   }
 
-  /** Which blocks ran most this month: each has its share of all that ran. */
-  function ranking(query: Query) {
-    const { metric, body } = query
-    const guids = blocks
-      .all()
-      .filter(({ type }) => STARTERS.test(type ?? ''))
-      .map(({ _meta }) => _meta.guid)
-    const removed = store.random('removed automation').guid()
-    // A few run all the time, most of them now and then.
-    const weights = [removed, ...guids].map((guid) => [guid, store.random(`${metric} ${guid}`)() ** 12] as const)
-    const all = weights.reduce((sum, [, weight]) => sum + weight, 0)
+  /** Which blocks ran most this month, as far as the log goes back. */
+  function ranking({ body }: Query) {
     const now = store.seconds()
-    const { count } = totalsOf({ ...query, from: dayjs.unix(now).startOf('month').unix(), to: now })
-    return weights
-      .map(([action_guid, weight]) => ({ labels: { action_guid }, count: Math.floor((count * weight) / all) }))
+    const month = dayjs.unix(now).startOf('month').unix()
+    return past
+      .starts()
+      .map((start) => {
+        const { length: count } = past.of(start, month, now)
+        return { labels: { action_guid: start.block._meta.guid }, count }
+      })
       .filter((entry) => entry.count > 0)
       .toSorted((a, b) => b.count - a.count)
       .slice(0, Number(body.limit ?? 50))

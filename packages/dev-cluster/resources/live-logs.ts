@@ -8,14 +8,11 @@ const META_EVERY = 10_000
 const LONGEST_SCOPE_S = 3600
 const USUAL_SCOPE_S = 900
 
+/** What a node says of its own work. Requests and runs write their lines themselves. */
 const INVENTED: readonly (readonly [Level, string, string])[] = [
   ['debug', 'Engine', 'Worker 3 took a job from the queue'],
-  ['info', 'BP Run', 'Order intake finished in 48 ms'],
-  ['info', 'HTTP', 'POST /orders 200 in 61 ms'],
   ['debug', 'Storage', 'Index of orders refreshed'],
   ['info', 'auth', 'Access token renewed'],
-  ['warn', 'BP Run', 'Stock sync: the supplier answered slowly (2,140 ms)'],
-  ['error', 'HTTP', 'GET /labels/8841 failed: printer does not answer'],
 ]
 
 export const liveLogs: Resource = ({ store, logs, traffic, now }) => {

@@ -35,15 +35,21 @@ describe('users', () => {
     expect((await ask(url, 'POST', 'users', { token: demo, body })).body.error).toBe(error)
   })
 
-  it('lets only a Cluster Admin make another one', async () => {
-    const { body: me } = await ask(url, 'GET', 'users/me', { token: ines })
+  it('lets only a Cluster Admin make admins, also of those who are one in the other way', async () => {
     const set = (key: string, value: unknown) => [{ type: 'set.field', key, value }]
-    const manager = set('settings', [{ key: 'setting_manage_users', value: 'on' }])
-    await ask(url, 'PUT', `users/${me._meta.guid}`, { token: demo, body: manager })
-    for (const body of [set('settings', admin), set('permissions_group', 'admin')]) {
-      const refused = await ask(url, 'PUT', `users/${me._meta.guid}`, { token: ines, body })
-      expect(refused).toMatchObject({ status: 403, body: { reason: 'is_root_user' } })
-    }
+    const manager = [{ key: 'setting_manage_users', value: 'on' }]
+    const { body: me } = await ask(url, 'GET', 'users/me', { token: ines })
+    const other = { username: 'root', settings: admin }
+    const { body: root } = await ask(url, 'POST', 'users', { token: demo, body: other })
+    const put = (token: string, { _meta }: { _meta: { guid: string } }, key: string, value: unknown) =>
+      ask(url, 'PUT', `users/${_meta.guid}`, { token, body: set(key, value) })
+    await put(demo, me, 'settings', manager)
+    const refused = { status: 403, body: { reason: 'is_root_user' } }
+    expect(await put(ines, me, 'settings', admin)).toMatchObject(refused)
+    expect(await put(ines, me, 'permissions_group', 'admin')).toMatchObject(refused)
+    expect(await put(ines, root, 'permissions_group', 'admin')).toMatchObject(refused)
+    await put(demo, me, 'permissions_group', 'admin')
+    expect(await put(ines, me, 'settings', admin)).toMatchObject(refused)
     expect((await ask(url, 'POST', 'users', { token: ines, body: { username: 'plain' } })).status).toBe(200)
   })
 

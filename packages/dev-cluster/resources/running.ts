@@ -9,6 +9,8 @@ import { listOf, objectOf } from '../running/convert'
 import { createDocuments } from '../running/documents'
 import { createRuns, type Order } from '../running/runs'
 import { largeValue, valueSetOf } from '../running/value-sets'
+import { keepAsking } from '../history/live'
+import { captureOf, createPastRuns } from '../history/runs'
 import { BASELINES } from '../seed/baselines'
 import { HOUR, type Stored } from '../store'
 import type { Storage } from './storages'
@@ -23,8 +25,10 @@ export const running: Resource = (cluster) => {
   const { checkDrafts } = createBlocks(cluster)
   const blocks = store.collection<Block>('blueprintactions')
   const captures = store.collection<Capture>('blueprintreplays')
-  const requests = store.collection('apihistory', { isLog: true })
+  const requests = store.collection('apihistory')
   const storages = store.collection<Storage>('storages')
+  const past = createPastRuns(store)
+  const nameOf = (guid: string) => users.find(guid)?.username ?? ''
 
   /** Runs and writes down that it ran. */
   async function run(call: Call, path: string, order: Omit<Order, 'user'> & { user?: UserRecord; node?: string }) {
@@ -60,10 +64,20 @@ export const running: Resource = (cluster) => {
   }
 
   function capture(fields: Capture): void {
-    const event = captures.create(fields)
+    tell(captures.create(fields))
     for (const { _meta } of captures.all().slice(0, -CAPTURES_KEPT)) captures.forget(_meta.guid)
+  }
+  function tell(event: Stored<Capture>): void {
     const channel = `blueprintreplays:updates:${event.blueprint_guid}`
     channels.publish(channel, 'replay-event', undefined, 'system', { data: rowOf(event) })
+  }
+  keepAsking(cluster, { run: runs.run, caught: tell })
+
+  /** What ran a blueprint, operators included, the oldest first. */
+  function caughtSince(blueprint: string, since: number): Stored<Capture>[] {
+    const own = captures.all().filter((one) => one.blueprint_guid === blueprint && one._meta.created >= since)
+    const others = past.ofBlueprint(blueprint, since, store.seconds()).map((one) => captureOf(one, nameOf))
+    return [...others, ...own].toSorted((a, b) => a._meta.created - b._meta.created)
   }
 
   const running = (path: string, production: boolean) => async (call: Call) => {
@@ -85,8 +99,8 @@ export const running: Resource = (cluster) => {
   }
 
   function captured({ params }: Call): Stored<Capture> {
-    const event = captures.get(params.id!)
-    if (event.blueprint_guid !== params.guid) throw new ApiError('DOCUMENT_NOT_FOUND')
+    const event = caughtSince(params.guid!, 0).find(({ _meta }) => _meta.guid === params.id)
+    if (!event) throw new ApiError('DOCUMENT_NOT_FOUND')
     return event
   }
 
@@ -109,8 +123,7 @@ export const running: Resource = (cluster) => {
 
     'GET blueprintactions/replay-events/:guid': ({ params, query }) => {
       const since = store.ago(Number(query.hours ?? 3) * HOUR)
-      const own = captures.all().filter((one) => one.blueprint_guid === params.guid && one._meta.created >= since)
-      const newest = own.toReversed().toSorted((a, b) => b._meta.created - a._meta.created)
+      const newest = caughtSince(params.guid!, since).toReversed()
       return { events: newest.slice(0, Number(query.limit ?? 100)).map(rowOf) }
     },
     'GET blueprintactions/replay-events/:guid/:id': (call) => {

@@ -1,4 +1,5 @@
 import type { Block } from '../blueprints/records'
+import { createPastRuns } from '../history/runs'
 import { collection, type Resource } from '../routes'
 import { HOUR, type Stored } from '../store'
 
@@ -22,12 +23,14 @@ export interface SystemThread {
 export const systemLogs: Resource = ({ store }) => {
   const calls = ['search'] as const
   const blocks = store.collection<Block>('blueprintactions')
+  const past = createPastRuns(store)
 
-  /** Counted from the start of the hour, at a pace that belongs to the block. */
+  /** Counted from the start of the hour. */
   function eventOf(block: Stored<Block>): object {
     const { event, storages = [], blueprint_guid, blueprint_title, type, _meta } = block
-    const pace = Number.parseInt(_meta.guid.slice(0, 3), 16) / HOUR
-    const count_executed = Math.floor(pace * (store.seconds() % HOUR))
+    const start = past.starts(blueprint_guid).find((one) => one.block === block)
+    const now = store.seconds()
+    const count_executed = start ? past.of(start, now - (now % HOUR), now).length : 0
     const count_skipped = Math.floor(count_executed / 9)
     return { _meta, event, storages, blueprint_guid, blueprint_title, type, count_executed, count_skipped }
   }

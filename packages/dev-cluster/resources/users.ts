@@ -25,7 +25,8 @@ export const users: Resource = ({ store, users: records }) => ({
       if (password !== undefined && String(password).length < SHORTEST_PASSWORD) {
         throw new ApiError('PASSWORD_TOO_SHORT', { fields: ['password'] })
       }
-      if (isAdmin(user) && !(before && isAdmin(before))) requirePermission(call.user, 'is_root_user')
+      const isPromoted = ADMINS.some((isOne) => isOne(user) && !(before && isOne(before)))
+      if (isPromoted) requirePermission(call.user, 'is_root_user')
       return user
     },
     removing(user, call) {
@@ -42,5 +43,8 @@ export const users: Resource = ({ store, users: records }) => ({
   },
 })
 
-const isAdmin = (user: User): boolean =>
-  user.permissions_group === 'admin' || hasPermission({ ...user, _meta: { guid: '' } }, 'is_root_user')
+/** Either makes somebody an admin, and neither brings the other. */
+const ADMINS: readonly ((user: User) => boolean)[] = [
+  (user) => user.permissions_group === 'admin',
+  (user) => hasPermission({ ...user, _meta: { guid: '' } }, 'is_root_user'),
+]

@@ -76,6 +76,9 @@ export function createInterpreter({ program, world, turns }: { program: Program;
       if (!entry) return undefined
       seen.sources.add(source.guid)
       flow.wires.add(`${source.guid}_${unit.guid}`)
+      // Without an out-pin for its error a value can't be had at all.
+      const isLost = !source.runs && 'error' in entry.outputs && !source.type.out_pins.some(({ id }) => id === 'error')
+      if (isLost) throw new Fault(String(entry.outputs.error))
       return entry.outputs[out_id]
     }
     const pins = (isIt: (pin: string) => boolean) => [...unit.inputs.keys()].filter(isIt)

@@ -15,9 +15,20 @@ const fieldsOf = ({ unit: { fields } }: BlockView): string[] =>
 
 const numbers = (pins: readonly unknown[]) => pins.map((pin) => numberOf(pin) ?? 0)
 
+/** A pin of numbers takes a text only where that is one. */
+function numberAt({ read }: BlockView, pin: string): number | null {
+  const [text, number] = [textOf(read(pin)), numberOf(read(pin))]
+  if (text && number === null) throw new Fault(`"${text}" is no number.`)
+  return number
+}
+
+/** As people write amounts, "1.249,00" or "1,249.00": the last mark is that of the decimals. */
+const amountOf = (value: unknown): number | null =>
+  numberOf(textOf(value).replace(/^(\d{1,3})(?:([.,])(\d{3}))+(?=[.,]\d+$)/, (whole) => whole.replaceAll(/[.,]/g, '')))
+
 /** An open pin is not lower than anything. */
-function compared({ read }: BlockView, isIt: (first: number, second: number) => boolean): Outputs {
-  const [first, second] = [numberOf(read('first')), numberOf(read('second'))]
+function compared(block: BlockView, isIt: (first: number, second: number) => boolean): Outputs {
+  const [first, second] = [numberAt(block, 'first'), numberAt(block, 'second')]
   return { condition: first !== null && second !== null && isIt(first, second) }
 }
 
@@ -69,7 +80,7 @@ export const VALUES: Record<string, Values> = {
   },
   number_from_value({ read }) {
     const value = read('value')
-    const number = numberOf(value)
+    const number = amountOf(value)
     if (number === null) throw new Fault(`"${textOf(value)}" is no number.`)
     return { number }
   },

@@ -1,7 +1,10 @@
 // Last night, after a save, the endpoint that takes in orders began to fail for customers of one country, and a node's
 // memory climbed. Requests, changes, history and statistics all tell it, so that one can follow it through the pages.
 
+import type { Change } from '../blueprints/changes'
+import { hasFailed, type RequestLog } from '../history/log'
 import { HOUR, MINUTE, type Store } from '../store'
+import { CAUSE } from './blueprints/history'
 
 export const INCIDENT = {
   blueprint: 'Order intake',
@@ -15,8 +18,37 @@ export const INCIDENT = {
   delay: 4 * MINUTE,
 } as const
 
+const COUNTRY = INCIDENT.country.toUpperCase()
+/** It got no worse after so many hours. */
+const LONGEST = 24
+
+/** When orders began to fail: the history of the blueprint tells, however often the cluster was started since. */
+export function failingSince(store: Store): number {
+  const changes = store.collection<Change>('blueprintchanges').all()
+  const cause = changes.find(({ message }) => message === CAUSE.message)
+  return cause ? cause._meta.created + INCIDENT.delay : Infinity
+}
+
+/** Orders from the country where it shows. */
+const affected = (log: RequestLog) =>
+  log.to(`${INCIDENT.method.toLowerCase()} ${INCIDENT.uri}`).filter(({ ip_country }) => ip_country === COUNTRY)
+
+/** Whether the last of these orders failed. */
+export function isFailing(log: RequestLog): boolean {
+  const last = affected(log).at(-1)
+  return last !== undefined && hasFailed(last)
+}
+
+/** For how many hours orders had failed by then; none before it, nor after the first one that went well again. */
+export function hoursOfIncident(store: Store, log: RequestLog) {
+  const since = failingSince(store)
+  const mended = affected(log).find((order) => order._meta.created >= since && !hasFailed(order))
+  const end = mended?._meta.created ?? Infinity
+  return (at: number): number => (at < end ? Math.min(LONGEST, Math.max(0, (at - since) / HOUR)) : 0)
+}
+
 /**
- * When the blueprint was saved, in unix seconds: the last 22:08 that is at least four hours ago. From the afternoon on it
+ * When the blueprint is saved in the first data, in unix seconds: the last 22:08 that is at least four hours ago. From the afternoon on it
  * is 4:08 of that night, or charts of the last 24 hours would soon begin after it.
  */
 export function incidentStart(store: Store): number {

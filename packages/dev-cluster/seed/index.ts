@@ -15,7 +15,6 @@ import { seedNodes } from './nodes'
 import { seedProviders } from './providers'
 import { seedQueue } from './queue'
 import { seedReactComponents } from './react-components'
-import { seedReplays } from './replays'
 import { seedRequests } from './requests'
 import { seedSettings } from './settings'
 import { seedSnapshots } from './snapshots'
@@ -39,7 +38,6 @@ const SEEDS: readonly ((cluster: Cluster) => void)[] = [
   seedTemplateFiles,
   seedSnapshots,
   seedHints,
-  seedReplays,
   seedAudit,
   seedRequests,
   seedBannedIps,

@@ -1,12 +1,18 @@
-// What the cluster would have measured. Nothing is stored: every number is worked out from the metric's name, the time
-// and the seed, so that any window gives the same answer every time.
+// What the cluster has measured. Requests are counted in its log, and what they bring about goes with them. The rest is
+// worked out from the metric's name, the time and the seed, so that any window gives the same answer every time.
 
-import { HOUR, type Store } from '../store'
-import { INCIDENT, incidentStart } from './incident'
+import { createRequestLog, hasFailed, type Request } from '../history/log'
+import { createPastRuns } from '../history/runs'
+import { HOUR, MINUTE, type Store } from '../store'
+import { hoursOfIncident, INCIDENT } from './incident'
 
 export interface Metric {
-  /** Samples in a busy hour. Without it the value is read once a minute, busy or not. */
-  perHour?: number
+  /** Samples for each request. Without it the value is read once a minute, busy or not. */
+  perRequest?: number
+  /** What a request in the log brings, if anything; before the log begins it brings the usual. */
+  logged?: (request: Request) => number | undefined
+  /** Counts what blueprints did by themselves, in place of a share of the requests. */
+  isRuns?: true
   /** About how large one sample is; counts have 1. */
   size?: number
   /** It goes with the day's business, and swings by this share from one minute to the next. */
@@ -33,24 +39,23 @@ export const METRICS: Record<string, Metric> = {
   memory_cache_bytes: { size: 18_000_000, series: caches, incident: climbs, incidentOf: 'documents' },
   disk_usage_mb: { size: 48_200 },
   db_usage_mb: { size: 12_700 },
-  total_traffic_kb: { perHour: 11_800, size: 14 },
-  http_requests_time_ms: { perHour: 11_800, size: 86, incident: (ms) => ms * 2.3 },
-  http_requests: { perHour: 11_800 },
-  // The shops of one country try again and again, all night long.
-  http_requests_error: { perHour: 160, bursts: true, incident: (errors) => errors + 1_100 },
-  precompile_missing: { perHour: 6 },
-  new_queue: { perHour: 1_900 },
-  delayed_queue: { perHour: 45 },
-  bp_executions: { perHour: 5_300 },
-  bp_trigger_events: { perHour: 940 },
-  storage_created: { perHour: 720 },
-  storage_updates: { perHour: 2_650 },
-  storage_delete: { perHour: 60 },
-  storage_search: { perHour: 14_200 },
-  storage_search_error: { perHour: 4, bursts: true },
-  storage_aggregation: { perHour: 310 },
-  event_created: { perHour: 1_100 },
-  automations: { perHour: 2_400 },
+  total_traffic_kb: { perRequest: 1, size: 640 },
+  http_requests_time_ms: { perRequest: 1, size: 160, logged: ({ duration }) => duration },
+  http_requests: { perRequest: 0.97, logged: (request) => (hasFailed(request) ? undefined : 1) },
+  http_requests_error: { perRequest: 0.03, logged: (request) => (hasFailed(request) ? 1 : undefined) },
+  precompile_missing: { perRequest: 0.02 },
+  new_queue: { perRequest: 0.4 },
+  delayed_queue: { perRequest: 0.03 },
+  bp_executions: { perRequest: 3.2 },
+  bp_trigger_events: { perRequest: 0.3 },
+  storage_created: { perRequest: 0.2 },
+  storage_updates: { perRequest: 0.5 },
+  storage_delete: { perRequest: 0.02 },
+  storage_search: { perRequest: 2.4 },
+  storage_search_error: { perRequest: 0.005, bursts: true },
+  storage_aggregation: { perRequest: 0.1 },
+  event_created: { perRequest: 0.3 },
+  automations: { perRequest: 1.5, isRuns: true },
 }
 
 export interface Summary {
@@ -73,38 +78,58 @@ export interface SeriesLabels {
   labels: { host: string; worker: string }
 }
 
+const BUSIEST = 42
+
+/** How many requests come in the hour that begins then, as long as nothing is wrong. */
+export function usualRequests(store: Store, hour: number): number {
+  const noise = 0.8 + 0.4 * store.random(`requests in ${hour}`)()
+  return 2 + Math.round(BUSIEST * business(new Date(hour * 1000)) * noise)
+}
+
 export function createMeasure(store: Store) {
-  const failingSince = incidentStart(store) + INCIDENT.delay
+  const log = createRequestLog(store)
+  const past = createPastRuns(store)
 
   function disturbed({ incident, incidentOf }: Metric, usual: number, middle: number, series?: SeriesLabels): number {
-    const hours = (middle - failingSince) / HOUR
     const isMeant =
       !series || (series.labels.host === INCIDENT.node && (series.name ?? series.labels.worker) === incidentOf)
-    return incident && hours > 0 && isMeant ? incident(usual, hours) : usual
+    const hours = incident && isMeant ? hoursOfIncident(store, log)(middle) : 0
+    return hours > 0 ? incident!(usual, hours) : usual
   }
 
   /** The samples of one minute or one hour that begins at `start`. */
   return function measure(name: string, start: number, span: 'minute' | 'hour', series?: SeriesLabels): Summary {
     const metric = METRICS[name]!
-    const { perHour, size = 1, restless, bursts } = metric
+    const { perRequest, logged, isRuns, size = 1, restless, bursts } = metric
+    const seconds = span === 'hour' ? HOUR : MINUTE
+    const isLogged = start >= log.begins
+    if (logged && isLogged) return summaryOf(log.within(start, seconds).flatMap((request) => logged(request) ?? []))
+
+    if (isRuns && isLogged) return summaryOf(past.ofAll(start, start + seconds - 1).map(() => 1))
+
     const labels = series ? JSON.stringify(series) : ''
     const random = store.random(`${name} ${labels} ${span} ${start}`)
     const busy = business(new Date(start * 1000))
     const noise = 0.88 + 0.24 * random()
-    const hours = span === 'hour' ? 1 : 1 / 60
     const more = bursts && random() < 0.1 ? 7 : 1
-    const change = (usual: number) => disturbed(metric, usual, start + (hours * HOUR) / 2, series)
-    const rate = perHour ? perHour * busy * noise * more : 60
-    const count = Math.round((size === 1 ? change(rate) : rate) * hours)
+    const requests = () =>
+      isLogged ? log.within(start, seconds).length : (usualRequests(store, start - (start % HOUR)) * seconds) / HOUR
+    const count = Math.round(perRequest ? perRequest * requests() * noise * more : seconds / MINUTE)
     if (count === 0) return NOTHING
     if (size === 1) return { count, sum: count, max: 1, min: 1 }
     const swing = (restless ? 0.7 + 0.3 * busy : 1) * (1 + (restless ?? 0.01) * (2 * random() - 1))
     // Every series keeps its own level.
     const level = series ? 0.3 + store.random(`${name} ${labels}`)() : 1
-    const mean = change(size * level * (perHour ? noise : swing))
-    const spread = span === 'hour' || perHour ? 0.2 + random() * 0.3 : 0
+    const mean = disturbed(metric, size * level * (perRequest ? noise : swing), start + seconds / 2, series)
+    const spread = span === 'hour' || perRequest ? 0.2 + random() * 0.3 : 0
     return { count, sum: round(mean * count), max: round(mean * (1 + spread)), min: round(mean * (1 - spread)) }
   }
+}
+
+function summaryOf(samples: readonly number[]): Summary {
+  if (samples.length === 0) return NOTHING
+  const sum = round(samples.reduce((total, sample) => total + sample, 0))
+  return { count: samples.length, sum, max: Math.max(...samples), min: Math.min(...samples) }
 }
 
 /** From 0 to 1: quiet nights, a dip at noon, half as much at the weekend. */

@@ -1,42 +1,99 @@
-import { expect, it, vi } from 'vitest'
-import { createCluster } from '../server'
-import { DAY } from '../store'
-import { ask, play, tokenFor } from '../test-client'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import type { Block, Blueprint } from '../blueprints/records'
+import type { LoggedRequest } from '../history/log'
+import { createSite } from '../site'
+import type { Stored } from '../store'
 import { INCIDENT } from './incident'
+import { PROFILES } from './profiles'
 
-vi.setConfig({ testTimeout: 20_000 })
+vi.setConfig({ testTimeout: 30_000 })
+
+const MINUTE_MS = 60_000
+
+function open(time: string, seed = 'requests') {
+  let now = Date.parse(time)
+  const site = createSite({ profile: PROFILES[0], seed, now: () => now, quiet: true })
+  onTestFinished(() => site.end())
+  const { store, tokens, traffic, users } = site.cluster
+  const log = store.collection<LoggedRequest>('apihistory')
+  return {
+    store,
+    log,
+    async ask<Result>(method: string, path: string, body: object = {}): Promise<Result> {
+      const token = tokens.issue(users.all()[0]!)
+      return (await site.answer({ method, path, body, token, ip: '' })).result as Result
+    },
+    /** Lets the time go by, and answers what the cluster was asked meanwhile. */
+    async wait(minutes: number): Promise<readonly Stored<LoggedRequest>[]> {
+      const { length } = log.all()
+      now += minutes * MINUTE_MS
+      traffic.quiet(false)
+      const hasCome = () => log.all().at(-1)!._meta.created * 1000 > now - 10 * MINUTE_MS
+      await expect.poll(hasCome, { timeout: 10_000 }).toBe(true)
+      traffic.quiet(true)
+      return log.all().slice(length)
+    },
+  }
+}
+const fromAffected = ({ uri, ip_country }: LoggedRequest) =>
+  uri === INCIDENT.uri && ip_country === INCIDENT.country.toUpperCase()
 
 // Just before the evening's save has been long enough ago, and just after. It never lies a day back.
 it.each([
   ['2026-03-03T02:07:00', '04:12'],
   ['2026-03-03T02:09:00', '22:12'],
   ['2026-03-08T15:30:00', '22:12'],
-])('has logged last night by %s', async (time, firstFailure) => {
-  const cluster = createCluster({ address: '127.0.4.19', port: 0, quiet: true })
-  await cluster.start()
-  const token = await tokenFor(cluster.url)
-  const now = Date.parse(time)
-  await play(cluster.url, 'reset', { now })
-  const find = async (body: object) => (await ask(cluster.url, 'POST', 'apihistory/search', { token, body })).body
-  const since = (seconds: number) => ({ range: { '_meta.created': { gt: now / 1000 - seconds } } })
+])('has logged last night by %s', (time, firstFailure) => {
+  const { log } = open(time)
+  const failures = log.all().filter((order) => order.uri === INCIDENT.uri && order.status_code === 500)
+  expect(failures.length).toBeGreaterThan(40)
+  expect(failures.every(fromAffected)).toBe(true)
+  const first = failures[0]!._meta.created
+  expect(new Date(first * 1000).toTimeString().slice(0, 5)).toBe(firstFailure)
+  expect(first * 1000).toBeGreaterThan(Date.parse(time) - 24 * 60 * MINUTE_MS)
+  const later = log.all().filter((order) => fromAffected(order) && order._meta.created >= first)
+  expect(later.every(({ status_code }) => status_code === 500)).toBe(true)
+})
 
-  expect(await find({ count: true })).toBe(3000)
-  expect(await find({ count: true, bool: { must: [since(DAY)] } })).toBe(600)
+it('one history goes on after a restart, and ends with the flow that was mended', async () => {
+  const first = open('2026-03-04T11:00:00')
+  const before = first.log.all()
+  const kept = JSON.parse(JSON.stringify(first.store.snapshot()))
+  const { ask, log, store, wait } = open('2026-03-04T13:00:00', 'another start')
+  store.load(kept)
+  const failing = await wait(20)
+  expect(log.all().slice(0, before.length)).toEqual(before)
+  expect(failing[0]!._meta.created * 1000).toBeLessThan(Date.parse('2026-03-04T11:10:00'))
+  expect(failing.filter(fromAffected).every(({ status_code }) => status_code === 500)).toBe(true)
 
-  const orders = { uri: INCIDENT.uri, method: INCIDENT.method }
-  const rows: { ip_country: string; status_code: number; _meta: { created: number } }[] = await find({
-    term: orders,
-    sort: { '_meta.created': 'asc' },
-    limit: -1,
-  })
-  const affected = rows.filter(({ ip_country }) => ip_country === INCIDENT.country.toUpperCase())
-  const first = affected.findIndex(({ status_code }, i) => status_code === 500 && affected[i + 1]?.status_code === 500)
-  const failingSince = affected[first]!._meta.created
-  expect(new Date(failingSince * 1000).toTimeString().slice(0, 5)).toBe(firstFailure)
-  expect(failingSince).toBeGreaterThan(now / 1000 - DAY)
-  expect(affected.slice(first).every(({ status_code }) => status_code === 500)).toBe(true)
-  expect(affected.length - first).toBeGreaterThan(40)
-  const others = rows.filter((row) => !affected.includes(row) && row.status_code === 500)
-  expect(others.length).toBeLessThan(5)
-  await cluster.stop()
+  const { _meta } = store
+    .collection<Blueprint>('blueprints')
+    .all()
+    .find(({ title }) => title === INCIDENT.blueprint)!
+  const blocks = store.collection<Block>('blueprintactions')
+  const check = blocks.all().find((one) => one.blueprint_guid === _meta.guid && one.type === 'condition_higher')!
+  const total = check.in_pins!.find(({ in_id }) => in_id === 'first')!
+  const wires = { in_pins: [{ ...total, in_id: 'value' }], out_pins: [] }
+  const number = blocks.create({ ...check, ...wires, type: 'number_from_value' })
+  const wire = { ...total, action_guid: number._meta.guid, out_id: 'number' }
+  blocks.replace(check._meta.guid, { ...check, in_pins: check.in_pins!.map((pin) => (pin === total ? wire : pin)) })
+  const mended = (await wait(60)).filter(fromAffected)
+  expect(mended.length).toBeGreaterThan(0)
+  expect(mended.every(({ status_code }) => status_code === 201)).toBe(true)
+
+  // The chart of the home page, the flow's own traffic and the log tell the same.
+  const [to, hour] = [Date.parse('2026-03-04T13:00:00') / 1000, 3600]
+  const requests = log.all().filter((one) => one._meta.created >= to - hour && one._meta.created < to)
+  const count = async (metric: string) => {
+    const window = { metric, from: to - hour, to: to - 1 }
+    const [bucket] = await ask<{ total_sum: { value: number } }[]>('POST', '_system/cluster_stats/hour', window)
+    return bucket!.total_sum.value
+  }
+  const failures = requests.filter(({ status_code }) => status_code >= 400)
+  expect(await count('http_requests_error')).toBe(failures.length)
+  expect(await count('http_requests')).toBe(requests.length - failures.length)
+  const path = `blueprintactions/replay-events/${_meta.guid}?hours=24&limit=1000`
+  const { events } = await ask<{ events: { error?: string; ts: number }[] }>('GET', path)
+  const caught = events.filter(({ error, ts }) => error && ts >= to - hour && ts < to)
+  expect(caught).toHaveLength(requests.filter((one) => fromAffected(one) && one.status_code === 500).length)
 })

@@ -1,33 +1,134 @@
+// What clients ask of the cluster, and how it answers: the first week of its log, and whatever follows.
+
 import type { Block } from '../blueprints/records'
 import type { Cluster } from '../cluster'
+import { createRequestLog, type LoggedRequest } from '../history/log'
 import { SERVING_NODE } from '../logs'
 import { DAY, HOUR, MINUTE, type Fields, type Meta, type Store } from '../store'
 import type { Random } from '../store/random'
-import { INCIDENT, incidentStart } from './incident'
-import { createMeasure } from './metrics'
+import { failingSince, hoursOfIncident, INCIDENT } from './incident'
+import { usualRequests } from './metrics'
 import { CUSTOMERS, KINDS, ODD, OFFICE, ORDERS, REFUSALS, type Kind, type Place, type Shares } from './request-kinds'
 
-const ALL = 3_000
-const LAST_DAY = 600
-/** At night, too: the log begins with this hour. */
-const LAST_HOUR = 45
-const FAILURES = 48
-const REFUSED_EVERY = 29
+/** How far back the first log goes, in seconds. */
+export const LOGGED = 7 * DAY
+/** Somebody whose order failed sends it again after so many seconds. */
+const RETRY = 2 * MINUTE
+const REFUSED = 0.03
 const COUNTRY = INCIDENT.country.toUpperCase()
+const AFFECTED = CUSTOMERS.filter(([, { ip_country }]) => ip_country === COUNTRY)
 
-interface Moment {
+export interface Moment {
   at: number
   kind: Kind
   from: Place
-  odd?: Fields
+  random: Random
+  /** It comes only while such orders fail. */
+  isRetry?: true
+  /** What it brings, where that is known by now. */
+  body?: Fields
 }
 
-type Entry = readonly [fields: Fields, meta: Partial<Meta>]
+export type Answer = readonly [status: number, body: Fields]
+export type Entry = readonly [fields: LoggedRequest, meta: Partial<Meta> & { guid: string }]
+
+export function createDemand({ store, users, profile }: Pick<Cluster, 'store' | 'users' | 'profile'>) {
+  const momentAt = (at: number, random: Random): Moment => {
+    const kind = weighted(random, KINDS)
+    return { at, kind, from: weighted(random, kind.places ?? CUSTOMERS), random }
+  }
+
+  function inHour(hour: number): Moment[] {
+    const random = store.random(`requests ${hour}`)
+    const usual = Array.from({ length: usualRequests(store, hour) }, (_, i) =>
+      momentAt(hour + random.int(0, HOUR - 1), store.random(`request ${hour} ${i}`)),
+    )
+    const again = Array.from({ length: HOUR / RETRY }, (_, i): Moment => {
+      const own = store.random(`retry ${hour} ${i}`)
+      return { at: hour + i * RETRY, kind: ORDERS, from: weighted(own, AFFECTED), random: own, isRetry: true }
+    })
+    return [...usual, ...again]
+  }
+
+  return {
+    /** What is asked after one time and up to another: always the same. */
+    between(from: number, to: number): Moment[] {
+      const first = from - (from % HOUR)
+      const hours = Array.from({ length: Math.floor((to - first) / HOUR) + 1 }, (_, i) => first + i * HOUR)
+      return hours
+        .flatMap(inHour)
+        .filter(({ at }) => at > from && at <= to)
+        .toSorted((a, b) => a.at - b.at)
+    },
+
+    /** What the cluster answers where no blueprint does. */
+    usualAnswer: ({ kind, random }: Moment): Answer =>
+      kind !== ORDERS && random() < REFUSED ? random.pick(REFUSALS) : [kind.status ?? 200, kind.answers ?? {}],
+
+    /** The entry in the log; `hours` tells for how long a node has been short of memory by then. */
+    entryOf({ at, kind, from, random, body: sent }: Moment, [status_code, answer]: Answer, hours: number): Entry {
+      const fails = status_code === 500 && kind === ORDERS
+      const host = fails ? INCIDENT.node : random.pick([SERVING_NODE, INCIDENT.node])
+      const slowdown = host === INCIDENT.node ? 1 + hours / 8 : 1
+      const ms = (fails ? 2_400 : kind.ms) * (0.6 + 0.9 * random()) * slowdown
+      const uri = kind.uri
+        .replace('{order}', `HM-10418${random.int(1, 6)}`)
+        .replace('{sku}', `SPADE-10${random.int(1, 6)}`)
+      const present = users.all().filter(({ last_activity = 0 }) => last_activity > at - MINUTE)
+      const user = kind.signedIn && random.pick(present.length > 0 ? present : users.all())
+      const body = JSON.stringify(sent ?? kind.sends?.({ from, random, ...(user && { user }) }) ?? {})
+      const { net, ...location } = from
+      const ip = `${net}${random.int(0, 9)}`
+      const client = random.pick(kind.clients)
+      const headers = {
+        accept: 'application/json',
+        ...(user && { authorization: '**hidden**', cookie: '**hidden**' }),
+        'content-type': 'application/json',
+        'user-agent': client.user_agent,
+        'x-forwarded-for': ip,
+      }
+      const fields = {
+        method: kind.method,
+        uri,
+        status_code,
+        duration: Math.round(ms),
+        duration_us: Math.round(ms * 1000),
+        uri_querystring_data: JSON.stringify(Object.fromEntries(new URLSearchParams(uri.split('?')[1]))),
+        type: kind.socket ? 'ws' : 'http',
+        request_host: profile.host,
+        request_size: 380 + body.length,
+        host,
+        thread: `go-${random.int(1, 4)}`,
+        ip,
+        ...location,
+        is_bot: false,
+        is_ai: false,
+        is_desktop: false,
+        is_mobile: false,
+        is_tablet: false,
+        ...client,
+        ...(user && { user_guid: user._meta.guid }),
+        ...(kind.socket && { websocket_id: random.hex(16) }),
+        headers: JSON.stringify(Object.entries(headers).map(([key, value]) => ({ key, value }))),
+        request_body: body,
+        response_body: { body: JSON.stringify(answer) },
+      }
+      return [fields, { guid: random.guid(), created: at, update_hash: random.hex(32) }]
+    },
+  }
+}
+
+/** What customers get whose orders the changed blueprint can't read. */
+export function failureOf(store: Store, message = '"1.249,00" is no number.'): Answer {
+  const blocks = store.collection<Block>('blueprintactions').all()
+  const block = blocks.find((one) => one.blueprint_title === INCIDENT.blueprint && one.type === 'condition_higher')
+  const failure = { error: 'INTERNAL_ERROR', message: `${message} Given up after 5 attempts.` }
+  return [500, { ...failure, blueprint: INCIDENT.blueprint, action_guid: block?._meta.guid }]
+}
 
 /** Making them takes as long as all other data together, so a reset soon after takes the same ones. */
 const made = new Map<string, { now: number; entries: readonly Entry[] }>()
 
-/** What the cluster was asked during the last 30 days. */
 export function seedRequests(cluster: Cluster): void {
   const { store } = cluster
   const now = store.seconds()
@@ -36,122 +137,31 @@ export function seedRequests(cluster: Cluster): void {
     last = { now, entries: requestsUntil(now, cluster) }
     made.set(store.seed, last)
   }
-  const requests = store.collection('apihistory')
+  const requests = store.collection<LoggedRequest>('apihistory')
   for (const [fields, meta] of last.entries) requests.seed(fields, meta)
 }
 
-function requestsUntil(now: number, { store, users, profile }: Cluster): Entry[] {
-  const random = store.random('requests')
-  const failing = incidentStart(store) + INCIDENT.delay
-  const error = failureOf(store)
+function requestsUntil(now: number, cluster: Cluster): Entry[] {
+  const { store } = cluster
+  const { between, entryOf, usualAnswer } = createDemand(cluster)
+  const failing = failingSince(store)
+  const failure = failureOf(store)
+  const hours = hoursOfIncident(store, createRequestLog(store))
+  const begin = now - LOGGED - ((now - LOGGED) % HOUR)
 
-  /** How much longer a node takes that runs out of memory. */
-  const slowdown = (host: string, at: number) =>
-    host === INCIDENT.node && at > failing ? 1 + (5 * (at - failing)) / (now - failing) : 1
-
-  function requestOf({ at, kind, from }: Moment, i: number): Fields {
+  const entries = between(begin - 1, now).flatMap((moment): Entry[] => {
+    const { at, from, isRetry, kind } = moment
+    if (isRetry && at < failing) return []
     const fails = kind === ORDERS && from.ip_country === COUNTRY && at >= failing
-    const refusal = i % REFUSED_EVERY === 0 && REFUSALS[(i / REFUSED_EVERY) % REFUSALS.length]
-    const [status_code, answer] = fails ? [500, error] : refusal || [kind.status ?? 200, kind.answers ?? {}]
-
-    const host = fails ? INCIDENT.node : random.pick([SERVING_NODE, INCIDENT.node])
-    const ms = (fails ? 3_000 : kind.ms) * (0.6 + 0.9 * random()) * slowdown(host, at)
-    const uri = kind.uri
-      .replace('{order}', `HM-10418${random.int(1, 6)}`)
-      .replace('{sku}', `SPADE-10${random.int(1, 6)}`)
-    const present = users.all().filter(({ last_activity = 0 }) => last_activity > at - MINUTE)
-    const user = kind.signedIn && random.pick(present)
-    const body = JSON.stringify(kind.sends?.({ from, random, ...(user && { user }) }) ?? {})
-    const { net, ...location } = from
-    const ip = `${net}${random.int(0, 9)}`
-    const client = random.pick(kind.clients)
-    const headers = {
-      accept: 'application/json',
-      ...(user && { authorization: '**hidden**', cookie: '**hidden**' }),
-      'content-type': 'application/json',
-      'user-agent': client.user_agent,
-      'x-forwarded-for': ip,
-    }
-    return {
-      method: kind.method,
-      uri,
-      status_code,
-      duration: Math.round(ms),
-      duration_us: Math.round(ms * 1000),
-      uri_querystring_data: JSON.stringify(Object.fromEntries(new URLSearchParams(uri.split('?')[1]))),
-      type: kind.socket ? 'ws' : 'http',
-      request_host: profile.host,
-      request_size: 380 + body.length,
-      host,
-      thread: `go-${random.int(1, 4)}`,
-      ip,
-      ...location,
-      is_bot: false,
-      is_ai: false,
-      is_desktop: false,
-      is_mobile: false,
-      is_tablet: false,
-      ...client,
-      ...(user && { user_guid: user._meta.guid }),
-      ...(kind.socket && { websocket_id: random.hex(16) }),
-      headers: JSON.stringify(Object.entries(headers).map(([key, value]) => ({ key, value }))),
-      request_body: body,
-      response_body: { body: JSON.stringify(answer) },
-    }
-  }
-
-  const between = (count: number, from: number, to: number): Moment[] =>
-    busyTimes(store, random, count, from, to).map((at) => {
-      const kind = weighted(random, KINDS)
-      return { at, kind, from: weighted(random, kind.places ?? CUSTOMERS) }
-    })
-  const affected = CUSTOMERS.filter(([, { ip_country }]) => ip_country === COUNTRY)
-  const failures = Array.from({ length: FAILURES }, (_, i): Moment => {
-    const at = Math.round(failing + ((now - failing) * i) / FAILURES)
-    return { at, kind: ORDERS, from: weighted(random, affected) }
+    return [entryOf(moment, fails ? failure : usualAnswer(moment), hours(at))]
   })
-  const odd = ODD.map((fields, i): Moment => {
-    return { at: now - (i + 2) * MINUTE, kind: weighted(random, KINDS), from: OFFICE, odd: fields }
+  const odd = ODD.map((fields, i): Entry => {
+    const random = store.random(`odd request ${i}`)
+    const moment = { at: now - (i + 2) * MINUTE, kind: weighted(random, KINDS), from: OFFICE, random }
+    const [usual, meta] = entryOf(moment, usualAnswer(moment), 0)
+    return [{ ...usual, ...fields }, meta]
   })
-  const earlier = failures.filter(({ at }) => at <= now - DAY).length
-  const moments = [
-    ...between(ALL - LAST_DAY - earlier, now - 30 * DAY, now - DAY),
-    ...between(LAST_DAY - (FAILURES - earlier) - odd.length - LAST_HOUR, now - DAY + MINUTE, now - HOUR),
-    ...between(LAST_HOUR, now - HOUR + MINUTE, now),
-    ...failures,
-    ...odd,
-  ]
-  return moments
-    .toSorted((a, b) => a.at - b.at)
-    .map((moment, i) => {
-      const fields = { ...requestOf(moment, i), ...moment.odd }
-      return [fields, { created: moment.at, update_hash: random.hex(32) }]
-    })
-}
-
-/** What customers get whose orders the changed blueprint can't read. */
-function failureOf(store: Store): Fields {
-  const blocks = store.collection<Block>('blueprintactions').all()
-  const block = blocks.find((one) => one.blueprint_title === INCIDENT.blueprint && one.type === 'condition_higher')
-  const message = '"1.249,00" is no number. Given up after 5 attempts.'
-  return { error: 'INTERNAL_ERROR', message, blueprint: INCIDENT.blueprint, action_guid: block?._meta.guid }
-}
-
-/** Times between two others; busy hours have more of them. */
-function busyTimes(store: Store, random: Random, count: number, from: number, to: number): number[] {
-  const measure = createMeasure(store)
-  const hours = new Map<number, number>()
-  function share(at: number): number {
-    const hour = at - (at % HOUR)
-    if (!hours.has(hour)) hours.set(hour, 600 + measure('http_requests', hour, 'hour').count)
-    return hours.get(hour)! / 14_000
-  }
-  const times: number[] = []
-  while (times.length < count) {
-    const at = random.int(from, to)
-    if (random() < share(at)) times.push(at)
-  }
-  return times
+  return [...entries, ...odd].toSorted(([, a], [, b]) => a.created! - b.created!)
 }
 
 function weighted<T>(random: Random, shares: Shares<T>): T {

@@ -7,12 +7,12 @@ import {
   deleteScope,
   draftOf,
   invalidInputs,
-  mutationsOf,
   newDraft,
   newUserOf,
   permissionSections,
   setPermission,
   tidyScopes,
+  updateOf,
   type UserDraft,
 } from './user-draft'
 
@@ -119,6 +119,17 @@ test.each([
 })
 
 describe('what is sent', () => {
+  type Update = ReturnType<typeof updateOf>
+  function updateBy(draft: UserDraft, read: Row): Update {
+    const before = collectFormState(draftOf(read))
+    tidyScopes(draft)
+    const now = Object.entries(collectFormState(draft))
+    const changed = now.filter(([name, value]) => JSON.stringify(value) !== JSON.stringify(before[name as 'email']))
+    return updateOf(Object.fromEntries(changed), before)
+  }
+  const sentOver = (stored: Row, update: Update): Row =>
+    Object.fromEntries(update.mutationsOver(stored).map(({ key, value }) => [key, value]))
+
   const RECORD = { ...NAMED, phone: '1', custom_scopes: ['a', 'b'], settings: on('manage_usergroups', 'theme') }
 
   test.each<[string, (draft: UserDraft) => void, Row, object]>([
@@ -151,13 +162,47 @@ describe('what is sent', () => {
     ],
   ])('an update sends %s, and nothing else', (_, change, stored, sent) => {
     const draft = draftOf(RECORD)
-    const before = collectFormState(draftOf(RECORD))
     change(draft)
-    tidyScopes(draft)
-    const now = Object.entries(collectFormState(draft))
-    const changed = now.filter(([name, value]) => JSON.stringify(value) !== JSON.stringify(before[name as 'email']))
-    const mutations = mutationsOf(Object.fromEntries(changed), before, stored)
-    expect(Object.fromEntries(mutations.map(({ key, value }) => [key, value]))).toEqual(sent)
+    expect(sentOver(stored, updateBy(draft, RECORD))).toEqual(sent)
+  })
+
+  const demote = (draft: UserDraft) => choosePermissionsGroup(draft, 'user')
+  const DEVELOPER = { ...RECORD, permissions_group: 'developer', settings: on('is_root_user', 'manage_usergroups') }
+  test.each<[string, (draft: UserDraft) => void, Row, Row, string[], string[]]>([
+    [
+      'a demotion takes what a colleague has given meanwhile, and says so',
+      demote,
+      { permissions_group: 'developer', settings: [] },
+      { permissions_group: 'admin', settings: on('is_root_user', 'setting_redis_keys'), custom_scopes: ['*', 'a'] },
+      [],
+      ['Group: Admins', 'Cluster Admin, Wildcard Scope, Manage Cache: Yes'],
+    ],
+    [
+      'but not the two rights that no group decides',
+      demote,
+      { permissions_group: 'developer', settings: [] },
+      { permissions_group: 'developer', settings: on('setting_user_activity_view', 'setting_components_manage') },
+      ['setting_user_activity_view', 'setting_components_manage'],
+      [],
+    ],
+    ['nor Cluster Admin where the form shows it as on', demote, DEVELOPER, DEVELOPER, ['is_root_user'], []],
+    [
+      'switching Cluster Admin off takes a right that was off before',
+      (draft) => turn(draft, 'is_root_user', false),
+      DEVELOPER,
+      { ...DEVELOPER, settings: on('is_root_user', 'setting_manage_oauth') },
+      [],
+      ['Manage OAuth: Yes'],
+    ],
+  ])('%s', (_, change, read, stored, left, asked) => {
+    const draft = draftOf(read)
+    change(draft)
+    const update = updateBy(draft, read)
+    const sent = sentOver(stored, update)
+    expect(sent.settings).toEqual(on(...left))
+    expect(sent.custom_scopes).not.toContain('*')
+    expect(update.newerIn(stored).map(({ label, value }) => `${label}: ${value}`)).toEqual(asked)
+    expect(update.newerIn(stored, stored)).toEqual([])
   })
 
   test('a new user has what was typed and no empty password', () => {

@@ -1,10 +1,11 @@
 // What the user form edits, and the rules between its parts. Nothing here knows the page or the cluster.
 
+import { newerValues, type NewerValue } from '#components/form/ask-to-replace'
 import { layOver } from '#components/form/lay-over'
 import { setFields, type Mutation } from '#components/form/mutations'
 import { listOf, type Row } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
-import { PERMISSION_KEYS, SECTIONS, type PermissionField, type PermissionRow } from './permissions'
+import { GROUPS, PERMISSION_KEYS, SECTIONS, type PermissionField, type PermissionRow } from './permissions'
 
 /** The record as the inputs change it. */
 export interface WorkingUser extends Row {
@@ -117,10 +118,13 @@ export function choosePermissionsGroup(draft: UserDraft, group: string): void {
 
 // ---- Scopes
 
+function withWildcard<Scope>(scopes: readonly (Scope | string)[], value: boolean): (Scope | string)[] {
+  if (!value) return scopes.filter((scope) => scope !== WILDCARD)
+  return scopes.includes(WILDCARD) ? [...scopes] : [...scopes, WILDCARD]
+}
+
 export function setWildcardScope({ user }: UserDraft, value: boolean): void {
-  const scopes = user.custom_scopes ?? []
-  if (!value) user.custom_scopes = scopes.filter((scope) => scope !== WILDCARD)
-  else user.custom_scopes = scopes.includes(WILDCARD) ? scopes : [...scopes, WILDCARD]
+  user.custom_scopes = withWildcard(user.custom_scopes ?? [], value)
 }
 
 export const addScope = ({ user }: UserDraft): void => void (user.custom_scopes = [...(user.custom_scopes ?? []), ''])
@@ -164,18 +168,68 @@ export function newUserOf(draft: UserDraft): object {
   return { ...user, ...(password && { password }), permissions_group, settings: settingsOf(draft) }
 }
 
-/** The cluster takes scopes and rights as whole lists: `stored` is the user as a colleague may have left them. */
-export function mutationsOf(changed: Partial<FormState>, before: FormState, stored: Row): Mutation[] {
-  const fields: Row = {}
-  for (const name of [...TEXTS, 'permissions_group'] as const) if (name in changed) fields[name] = changed[name]
-  if (changed.custom_scopes) {
-    fields.custom_scopes = layOver(listOf(stored.custom_scopes), before.custom_scopes, changed.custom_scopes)
+/**
+ * With what was changed, all that it decides. A group, or Cluster Admin, brings a whole set of rights, also those that
+ * stood like that before: a colleague may have switched them since.
+ */
+function decidedBy(changed: Partial<FormState>, before: FormState): Partial<FormState> {
+  if (!('permissions_group' in changed || 'is_root_user' in changed)) return changed
+  const state = { ...before, ...changed }
+  const set = FIELDS.filter((field) => !LEFT_ALONE.has(field) || (field === 'is_root_user' && !state.is_root_user))
+  return { ...changed, is_root: state.is_root, ...Object.fromEntries(set.map((field) => [field, state[field]])) }
+}
+
+/** What a save does to a user as colleagues may have left them: the cluster takes scopes and rights as whole lists. */
+export function updateOf(changed: Partial<FormState>, before: FormState) {
+  const decided = decidedBy(changed, before)
+  const switched = FIELDS.filter((field) => field in decided)
+  const keys = new Set<unknown>(switched.map((field) => PERMISSION_KEYS[field]))
+
+  return {
+    mutationsOver(stored: Row): Mutation[] {
+      const fields: Row = {}
+      for (const name of [...TEXTS, 'permissions_group'] as const) if (name in changed) fields[name] = changed[name]
+      const { custom_scopes = before.custom_scopes, is_root } = decided
+      if (changed.custom_scopes || is_root !== undefined) {
+        const scopes = layOver(listOf(stored.custom_scopes), before.custom_scopes, custom_scopes)
+        fields.custom_scopes = is_root === undefined ? scopes : withWildcard(scopes, is_root)
+      }
+      if (switched.length > 0) {
+        const others = listOf(stored.settings).filter((one) => !keys.has(isObject(one) ? one.key : one))
+        fields.settings = [...others, ...settingsOf(decided, switched)]
+      }
+      return setFields(fields)
+    },
+    /** Of that, what colleagues have set otherwise since the user was read, or `seen` last. */
+    newerIn(stored: Row, seen?: Row): NewerValue[] {
+      const [now, last] = [stateOf(stored), seen ? stateOf(seen) : before]
+      const rights = [true, false].flatMap((value) => {
+        const labels = Object.entries(RIGHTS).filter(([name]) => {
+          const field = name as keyof typeof RIGHTS
+          return field in decided && decided[field] !== value && now[field] === value && last[field] !== value
+        })
+        const label = labels.map(([, text]) => text).join(', ')
+        return label ? { label, value: value ? 'Yes' : 'No' } : []
+      })
+      return [...newerValues(LABELS, now, last, changed, { permissions_group: GROUPS }), ...rights]
+    },
   }
-  const switched = FIELDS.filter((field) => field in changed)
-  if (switched.length > 0) {
-    const keyOf = (setting: unknown) => (isObject(setting) ? setting.key : setting)
-    const [was, is] = [settingsOf(before, switched), settingsOf(changed, switched)]
-    fields.settings = layOver<unknown>(listOf(stored.settings), was, is, keyOf)
-  }
-  return setFields(fields)
+}
+
+const stateOf = (record: Row) => collectFormState(draftOf(record))
+
+const LABELS = {
+  username: 'Username',
+  firstname: 'First name',
+  lastname: 'Last name',
+  email: 'Email',
+  language: 'Default UI language',
+  permissions_group: 'Group',
+}
+const RIGHTS = {
+  ...(Object.fromEntries(SECTIONS.flatMap(({ rows }) => rows.map(({ field, label }) => [field, label]))) as Record<
+    PermissionRow['field'],
+    string
+  >),
+  setting_manage_oauth: 'Manage OAuth',
 }

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { betweenColumns, indexAt, labelled, partsOf, pathsOf, scaleAround, scaleFor, stack, stepsOf } from './geometry'
-import { contentOfBuckets, contentOfRows, meanOf } from './series'
+import { contentOfBuckets, contentOfRows, foreignClock, meanOf } from './series'
 import { partOf, sheetOf } from './sheet'
 import { roundTimes } from './time-axis'
 import { formatValue } from './values'
@@ -215,4 +215,25 @@ test('times below a chart are round on the clock, also when the clocks change', 
   expect(times(7 * 24, 8)).toEqual(['29/0', '30/0', '31/0', '1/0', '2/0', '3/0', '4/0'])
   expect(times(30 * 24, 9).every((time) => time.endsWith('/0'))).toBe(true)
   vi.unstubAllEnvs()
+})
+
+test.each([
+  ['America/Santiago', ['2026-01-05T13:00Z 13:00'], 'UTC'],
+  ['America/Santiago', ['2026-01-05T13:05Z 10:05'], ''],
+  ['Asia/Kolkata', ['2026-01-05T23:00Z 01'], 'UTC+2'],
+  ['Europe/Amsterdam', ['2026-01-05T12:30Z 18:00'], 'UTC+5:30'],
+  ['Europe/Amsterdam', ['2026-01-05T02:00Z 21:00'], 'UTC−5'],
+  ['Europe/Amsterdam', ['2026-01-05T00:00Z 05/01', '2026-01-06T00:00Z 06/01'], 'UTC'],
+  ['Europe/Amsterdam', ['2026-01-04T23:00Z 05/01', '2026-01-05T23:00Z 06/01'], ''],
+  // Nobody knows whether a day begins where hours are missing.
+  ['Europe/Amsterdam', ['2026-01-05T20:00Z 05/01', '2026-01-06T03:00Z 06/01', '2026-01-06T04:00Z 06/01'], ''],
+  ['Europe/Amsterdam', ['2026-01-05T22:00Z 05/01', '2026-01-05T23:00Z 05/01', '2026-01-06T00:00Z 06/01'], 'UTC'],
+  ['Europe/Amsterdam', [], ''],
+])('in %s the labels of %j follow the clock "%s"', (zone, labels, clock) => {
+  process.env.TZ = zone
+  const buckets = labels.map((label) => {
+    const [start = '', key_as_string] = label.split(' ')
+    return { key: Date.parse(start), key_as_string }
+  })
+  expect(foreignClock(buckets)).toBe(clock)
 })

@@ -93,3 +93,26 @@ export function meanOf({ data }: Series): number {
   const sum = points.reduce((total, point) => total + point, 0)
   return points.length ? Number((sum / points.length).toFixed(2)) : 0
 }
+
+const DAY_MINUTES = 1440
+
+/** The bucket with which a day begins, where the labels only say days. */
+function dayStart(buckets: readonly StatsBucket[]): StatsBucket | undefined {
+  const steps = buckets.map(({ key }, i) => (i ? Number(key) - Number(buckets[i - 1]!.key) : Infinity))
+  const step = Math.min(...steps)
+  return buckets.find(({ key_as_string: day }, i) => steps[i] === step && day !== buckets[i - 1]?.key_as_string)
+}
+
+/** The clock by which the cluster wrote these labels, as "UTC+1", where it isn't this machine's. */
+export function foreignClock(buckets: readonly StatsBucket[]): string {
+  const [, hour, minute = 0] = /^(\d\d)(?::(\d\d))?$/.exec(textOf(buckets[0]?.key_as_string)) ?? []
+  const start = new Date(Number((hour ? buckets[0] : dayStart(buckets))?.key))
+  if (Number.isNaN(start.getTime())) return ''
+
+  // Clocks are between ten hours behind and fourteen ahead.
+  const wrapped = (minutes: number) => ((minutes + 600 + 2 * DAY_MINUTES) % DAY_MINUTES) - 600
+  const ahead = wrapped(60 * Number(hour ?? 0) + Number(minute) - 60 * start.getUTCHours() - start.getUTCMinutes())
+  if (ahead === wrapped(-start.getTimezoneOffset())) return ''
+  const [hours, minutes] = [Math.floor(Math.abs(ahead) / 60), Math.abs(ahead) % 60]
+  return ahead === 0 ? 'UTC' : `UTC${ahead < 0 ? '−' : '+'}${hours}${minutes ? `:${minutes}` : ''}`
+}

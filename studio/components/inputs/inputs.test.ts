@@ -6,6 +6,9 @@ import UtilsCheckbox from './UtilsCheckbox.vue'
 import UtilsDatalist from './UtilsDatalist.vue'
 
 const EVENTS = ['onChange', 'onEnter', 'onSelect', 'onUpdate:modelValue']
+// The test's own browser has no layer above the page.
+HTMLElement.prototype.showPopover = () => {}
+
 let app: App
 let heard: unknown[][]
 
@@ -93,6 +96,17 @@ test('the datalist offers everything first, then what goes on as typed', async (
   expect(texts()).toEqual(['Stack'])
   await type('x')
   expect([completion(), texts()]).toEqual(['', []])
+})
+
+test.each([
+  ['below its field', 300, 336],
+  ['above it, where the window ends below', window.innerHeight - 32, window.innerHeight - 36],
+])('the list opens %s', async (_, top, expected) => {
+  mountBound()
+  vi.spyOn(input(), 'getBoundingClientRect').mockReturnValue(new DOMRect(0, top, 200, 32))
+  input().focus()
+  await nextTick()
+  expect(document.querySelector<HTMLElement>('.menu')!.style.top).toBe(`${expected}px`)
 })
 
 test('Enter tells the text as typed, then takes the completion', async () => {

@@ -35,6 +35,7 @@ describe('settings lines', () => {
     ],
     ['state_page', { l10n: [{}, {}] }, {}, ['- no url given', '2 localizations', 'View']],
     ['web_render', {}, {}, ['Write template', '- Set Layout']],
+    ['template_document', {}, {}, ['- Set Template']],
     ['storage_event', { storages: ['orders', 'stock'] }, {}, ['orders, stock', 'View triggering actions']],
     ['any', {}, { scope_selector: true }, ['select scopes']],
     ['any', { scopes: ['a'] }, { scope_selector: true }, ['1 scope', 'a']],

@@ -100,13 +100,14 @@ export function useAssets() {
     /** Directories are shown, and the way to them. */
     isBrowsing: computed(() => !isSearching.value && tree.value !== null),
     description: computed(() => {
+      if (!isTreeKnown.value || !(rows.answered || rows.failure)) return ''
       const place = directoryTitle(directory.value)
       const count = isSearching.value ? 0 : entries.value.length
       const directories = count > 0 && counted(count, 'directory', 'directories')
       const assets = rows.hits > 0 && `${rows.hits} assets`
       const found = [assets, directories].filter(Boolean).join(' and ')
-      if (found && isTreeKnown.value) return `${found} in ${place}`
-      return rows.answered && isTreeKnown.value ? 'No assets found' : ''
+      if (found) return `${found} in ${place}`
+      return rows.answered ? 'No assets found' : ''
     }),
 
     pageOf: (path: string) => address`/${host}/assets/${directoryInAddress(path)}`,

@@ -16,6 +16,7 @@ export const supportsTemplate = oneOf(
   'state_render_page',
   'postmarkconnection_send_email',
   'relaymailconnection_send_email',
+  'template_document',
   'web_render',
 )
 export const isNamedFunction = oneOf('trigger_custom_function', 'state_trigger_custom_function')

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import type { VNode } from 'vue'
 import { block } from '../../ground/test-blocks'
 import { withFields } from '../block-change'
 import { rowsOf } from '../choice/rows-of'
@@ -55,4 +56,14 @@ it.each([
     ),
   ).toEqual(rows)
   expect([iconClass('fas', 'user'), iconClass('fas', 'fa-user')]).toEqual(['fas fa-user', 'fas fa-user'])
+})
+
+it.each([
+  ['far', 'far fa-tree'],
+  ['fal', 'far fa-tree'],
+  ['fad', 'fas fa-tree'],
+  ['fab', ''],
+])('an icon of the style %s is drawn as "%s"', (style, drawn) => {
+  const [row] = iconPicks(['tree'], '', { value: '', style }, () => {})
+  expect((row!.icon as () => VNode)().props!.class).toBe(`icon ${drawn}`.trim())
 })

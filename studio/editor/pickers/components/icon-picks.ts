@@ -2,7 +2,7 @@ import { textOf } from '#libs/values'
 import { h, type FunctionalComponent } from 'vue'
 import type { Pick } from '../choice/pick'
 
-/** Each draws the same names in its own way. The free icons have no "fal" and "fad". */
+/** Each draws the same names in its own way, but "fab": that has names of its own. */
 export const ICON_STYLES = ['fal', 'far', 'fas', 'fad', 'fab']
 const USUAL = 'fas'
 
@@ -21,10 +21,13 @@ export function readIcon(value: unknown): { readonly style: string; readonly nam
 export const iconClass = (style: string, name: string): string =>
   `${style} ${name.startsWith('fa-') ? name : `fa-${name}`}`
 
+/** The studio's free icons have no such styles: they are drawn in the nearest one. */
+const NEAREST: Readonly<Record<string, string>> = { fal: 'far', fad: 'fas' }
+
 const lookOf =
   (style: string, name: string): FunctionalComponent =>
   () =>
-    h('i', { class: ['icon', iconClass(style, name)], 'aria-hidden': true })
+    h('i', { class: ['icon', name && iconClass(NEAREST[style] ?? style, name)], 'aria-hidden': true })
 
 const MOST = 30
 
@@ -38,7 +41,7 @@ export function iconPicks(
   const held = wordsIn(value).map((word) => word.replace(/^fa[^-]*-/, ''))
   const row = (name: string): Pick => ({
     key: name,
-    icon: lookOf(style, name),
+    icon: lookOf(style, style === 'fab' && names.includes(name) ? '' : name),
     name,
     choose: () => choose(name),
     isChosen: held.includes(name),

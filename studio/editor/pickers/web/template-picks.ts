@@ -13,6 +13,7 @@ export const readTemplate = record<TemplateRecord>({ _meta: meta, name: readText
 const TYPES: Readonly<Record<string, string>> = {
   relaymailconnection_send_email: 'email',
   state_render_page: 'uistate',
+  template_document: 'email',
   web_render: 'web',
 }
 const MAILS = ['function_email_postmark', 'function_email_queue_postmark']
