@@ -1,7 +1,7 @@
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 
-// Unit tests stand beside their module; the end-to-end tests need the built product, and run after them, two at a time.
+// Unit tests stand beside their module; the end-to-end tests need the built product, and run after them.
 export default defineConfig({
   plugins: [vue()],
   test: {
@@ -21,7 +21,8 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['tests/*.test.ts'],
-          maxWorkers: 2,
+          // Each file has a browser, a cluster and often the host beside it.
+          maxWorkers: '50%',
           sequence: { groupOrder: 1 },
           testTimeout: 60_000,
           hookTimeout: 60_000,

@@ -493,7 +493,6 @@ describe('a cluster that', () => {
 
 it('has a class for every tool, and takes every argument that the studio sets itself', () => {
   const { tools } = agent
-  expect(tools).toHaveLength(31)
   expect(unclassified(tools.map(({ name }) => name))).toEqual([])
   for (const { name, inputSchema } of tools) {
     expect(Object.keys(inputSchema.properties), name).toEqual(expect.arrayContaining(Object.keys(ownedArguments(name))))

@@ -1,7 +1,6 @@
 import type { ActionRecord, PinEnd } from './model/records'
 import type { LayoutMode } from './tools/layout/records'
 import type { MenuGroups } from './page/menus/context-menu'
-import type { CanvasContext } from './together/remote/assistant'
 
 declare module '#core/events/studio-events' {
   /** What the editor hears, and what it tells of itself. */
@@ -34,15 +33,5 @@ declare module '#core/events/studio-events' {
     /** Asks which storage events this block makes happen. */
     'modals:blueprints:documentaction-overview': [request: { action: ActionRecord }]
     'contextmenu:open': [event: MouseEvent, groups: MenuGroups, offsetX?: number, offsetY?: number]
-
-    'assistant:toggle': []
-    'assistant:request-context': []
-    /** Null once no blueprint is shown any more. */
-    'assistant:canvas-context': [context: CanvasContext | null]
-    /** Hands `wait` what the Assistant has to wait for before it writes. */
-    'assistant:canvas-flush': [request: { blueprint: string; wait(writes: Promise<unknown>): void }]
-    'assistant:dock': [isOpen: boolean]
-    'assistant:light-draft': [isLit: boolean]
-    'assistant:show-draft': []
   }
 }

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import type { MenuAction } from '#libs/records'
-import { createApp, nextTick, type App as VueApp } from 'vue'
+import { createApp, h, nextTick, type App as VueApp } from 'vue'
 import { createMemoryHistory, type Router } from 'vue-router'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import App from './App.vue'
@@ -62,7 +62,6 @@ beforeEach(async () => {
   vi.stubGlobal('kelmDesktop', desktop)
   vi.stubGlobal('requestIdleCallback', () => 0)
   vi.stubGlobal('cancelIdleCallback', () => {})
-  vi.spyOn(window, 'scrollTo').mockImplementation(() => {})
   vi.spyOn(ClusterSocket, 'request').mockResolvedValue({ host: 'prod.example', production: true })
   vi.spyOn(Auth, 'getUser').mockResolvedValue(user)
   Auth.authenticated = false
@@ -123,6 +122,21 @@ it('shows a page that stands alone without the frame, and the editor and its win
       expect.stringContaining('not part of Kelm Studio yet'),
     ])
   }
+})
+
+it('has a panel beside all pages once somebody has signed in, also where no side menu stands', async () => {
+  app.unmount()
+  vi.stubGlobal('requestIdleCallback', (work: IdleRequestCallback) => setTimeout(work, 0, { timeRemaining: () => 50 }))
+  const panel = async () => ({ __esModule: true, default: { render: () => h('aside', 'the panel') } })
+  app = createApp(App, { panel }).use(router).directive('keys', directives.keys)
+  app.mount(box)
+  const isThere = () => document.body.textContent.includes('the panel')
+  await vi.dynamicImportSettled()
+  expect(isThere()).toBe(false)
+  await signIn()
+  await vi.waitFor(() => expect(isThere()).toBe(true))
+  await router.push('/prod.example/blueprints/view/g1')
+  expect([shows(), isThere()]).toEqual(['nothing', true])
 })
 
 it('looks as the operator has chosen, here or in another window', async () => {

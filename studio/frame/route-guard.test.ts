@@ -18,7 +18,6 @@ beforeEach(() => {
   ClusterRest.customHost = ''
   Auth.authenticated = false
   vi.spyOn(Auth, 'getUser').mockRejectedValue(new Error('TOKEN_EXPIRED'))
-  vi.spyOn(window, 'scrollTo').mockImplementation(() => {})
   eventhub.on('show-login', askForSignIn)
   router = createStudioRouter({ AccessTokenHandler: { template: '' } }, createMemoryHistory())
 })
@@ -62,7 +61,6 @@ it('takes the cluster from the first address only, as typed', async () => {
 it('lets the token return page through without asking for the sign-in page', async () => {
   expect(await visit('/a/access_token/t-1')).toBe('/a/access_token/t-1')
   expect(askForSignIn).not.toHaveBeenCalled()
-  expect(window.scrollTo).not.toHaveBeenCalled()
 })
 
 it('takes a token out of the address and signs in with it', async () => {

@@ -27,7 +27,6 @@ export function routeGuard(to: RouteLocationNormalized): NavigationGuardReturn {
   Utils.closeTopbarDropdown()
   Utils.toggleDevtoolsListener(to.query)
   Utils.showLogin()
-  window.scrollTo(0, 0)
   return true
 }
 

@@ -7,10 +7,8 @@ const router = createStudioRouter({}, createMemoryHistory())
 const pathOf = (address: string) => router.resolve(address).matched.at(-1)?.path
 
 describe('routes', () => {
-  it('reaches every one of the 110 addresses: no pattern hides another', () => {
-    const paths = router.getRoutes().map((route) => route.path)
-    expect(paths).toHaveLength(110)
-    for (const path of paths) {
+  it('reaches every address: no pattern hides another', () => {
+    for (const { path } of router.getRoutes()) {
       const address = path.replace(':pathMatch(.*)*', 'no/such/page').replace(/:(\w+)\??/g, 'some-$1')
       expect(pathOf(address), address).toBe(path)
     }

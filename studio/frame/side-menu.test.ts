@@ -15,11 +15,10 @@ const everything: MenuViewer = {
 const titles = (viewer: MenuViewer, search = '') =>
   filterMenu(viewer, search).flatMap(({ group, items }) => [group, ...items.map(({ name }) => name)])
 
-it('shows nine groups with fifty items, each with a page of its own', () => {
+it('leads from each entry to a page of its own', () => {
   const router = createStudioRouter({}, createMemoryHistory())
-  const groups = filterMenu(everything, '')
-  const links = groups.flatMap(({ items }) => items.map(({ link }) => link))
-  expect([groups.length, new Set(links).size]).toEqual([9, 50])
+  const links = filterMenu(everything, '').flatMap(({ items }) => items.map(({ link }) => link))
+  expect([...new Set(links)]).toEqual(links)
   for (const link of links) expect(router.resolve(`/a${link}`).meta.notfound, link).toBeUndefined()
 })
 

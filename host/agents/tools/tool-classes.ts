@@ -121,7 +121,7 @@ const PLAIN_READS = [
   'read_batch',
 ]
 
-export const TOOL_CLASSES: ReadonlyMap<string, ToolClassEntry> = new Map([
+const TOOL_CLASSES: ReadonlyMap<string, ToolClassEntry> = new Map([
   ...PLAIN_READS.map((name) => [name, read()] as const),
 
   ['storage_query', read({ time_zone: 'timezone', ...AS_THE_OPERATOR_COUNTS })],

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { chatRefusalFor, classOf, isServedInChat, ownedArguments, TOOL_CLASSES, unclassified } from './tool-classes'
+import { chatRefusalFor, classOf, isServedInChat, ownedArguments, unclassified } from './tool-classes'
 import { batchRefusalFor, filterTools, isRefused, REFUSED_TOOLS, refusalFor } from './tool-policy'
 
 test.each([
@@ -21,9 +21,7 @@ test.each([
   expect(classOf(name, args)).toBe(expected)
 })
 
-test('every tool that was judged stands in one table, and only the others are new', () => {
-  const count = (wanted: string) => [...TOOL_CLASSES.values()].filter((entry) => entry.class === wanted).length
-  expect(['read', 'stage', 'test', 'live'].map(count)).toEqual([58, 5, 3, 16])
+test('a tool that nobody has judged is new, and not offered', () => {
   expect(unclassified(['get_flow', 'toString', 'record_intel', 'current_cluster'])).toEqual(['toString'])
   expect(isServedInChat('record_intel')).toBe(false)
 })

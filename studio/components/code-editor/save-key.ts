@@ -1,6 +1,6 @@
+import { useListener } from '#core/events/use-listener'
 import { modKeyLabel } from '#core/keys-and-pointer/shortcut-labels'
 import { keyName } from '#libs/key-name'
-import { onBeforeUnmount, onMounted } from 'vue'
 
 /** Ctrl+S, or Command+S, anywhere in the window while the component is shown. Answers its name, for a tooltip. */
 export function useSaveKey(save: () => unknown): string {
@@ -10,7 +10,6 @@ export function useSaveKey(save: () => unknown): string {
     event.stopPropagation()
     if (!event.repeat) save()
   }
-  onMounted(() => window.addEventListener('keydown', onKeydown, { capture: true }))
-  onBeforeUnmount(() => window.removeEventListener('keydown', onKeydown, { capture: true }))
+  useListener(window, 'keydown', onKeydown, { capture: true })
   return `${modKeyLabel(navigator.userAgent)}S`
 }

@@ -1,8 +1,8 @@
+import { useListener } from '#core/events/use-listener'
 import { Logger } from '#core/events/logger'
 import { askToLeave } from '#core/dialogs/question'
 import type { LeavingReason } from '#libs/leaving'
 import { messageOf } from '#libs/values'
-import { onBeforeUnmount } from 'vue'
 import { onBeforeRouteLeave, onBeforeRouteUpdate, type RouteLocationNormalized } from 'vue-router'
 
 const log = new Logger('Form')
@@ -55,6 +55,5 @@ export function useLeaveQuestion(
     else if (event.returnValue === KEPT) event.returnValue = 'lost'
     else event.returnValue ||= 'lost'
   }
-  window.addEventListener('beforeunload', onUnload)
-  onBeforeUnmount(() => window.removeEventListener('beforeunload', onUnload))
+  useListener(window, 'beforeunload', onUnload)
 }

@@ -6,6 +6,7 @@ import type { BroadcastMessage } from '../cluster/cluster-socket'
 import type { JsonModalRequest } from '../dialogs/JsonModal.vue'
 import type { ConfirmDeleteRequest } from '../dialogs/ModalsConfirmDelete.vue'
 import type { NotificationRequest } from '../notices/toasts'
+import type { CanvasContext } from './canvas-context'
 
 /** Every event of the window's bus, with what it carries. Those of the editor stand in `editor/events.ts`. */
 export interface StudioEvents {
@@ -61,4 +62,14 @@ export interface StudioEvents {
   'blueprint:set-zoom': [zoom: unknown]
   'blueprint:pan': [point: unknown]
   'blueprint:focus-action': [guid: string]
+
+  'assistant:toggle': []
+  'assistant:request-context': []
+  /** Null once no blueprint is shown any more. */
+  'assistant:canvas-context': [context: CanvasContext | null]
+  /** Hands `wait` what the Assistant has to wait for before it writes. */
+  'assistant:canvas-flush': [request: { blueprint: string; wait(writes: Promise<unknown>): void }]
+  'assistant:dock': [isOpen: boolean]
+  'assistant:light-draft': [isLit: boolean]
+  'assistant:show-draft': []
 }

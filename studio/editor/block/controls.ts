@@ -1,7 +1,7 @@
 import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../edits/drafts/drafts'
 import type { Foundation } from '../ground/foundation'
-import { createLifetime } from '../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { removedType } from '../model/pins'
 import type { ActionRecord } from '../model/records'
 import type { Tap } from '../model/setting-lines'

@@ -1,3 +1,5 @@
+import { roomWidth } from '#core/window/room'
+
 /** Closer to the window's edge than this counts as outside. */
 const EDGE = 10
 /** A popup that opens near the edge is panned into view first. */
@@ -8,7 +10,7 @@ export function preFocusElementCheck(element: HTMLElement | null | undefined, is
   requestAnimationFrame(() => {
     if (!element?.isConnected) return
     const { left, top, right, bottom } = element.getBoundingClientRect()
-    if (left >= 0 && top >= 0 && right <= innerWidth - EDGE && bottom <= innerHeight - EDGE) element.focus()
+    if (left >= 0 && top >= 0 && right <= roomWidth() - EDGE && bottom <= innerHeight - EDGE) element.focus()
     else if (!isRetry) setTimeout(preFocusElementCheck, LOOK_AGAIN_MS, element, true)
   })
 }

@@ -1,10 +1,13 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest'
-import { createLifetime } from '../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { createPointer, type PointerOptions, type Press } from './pointer'
 
-const lifetime = createLifetime()
-afterEach(lifetime.dispose)
+let lifetime = createLifetime()
+afterEach(() => {
+  lifetime.dispose()
+  lifetime = createLifetime()
+})
 
 test('seen from afar a block can be held by its name, also where that reaches over another one or the ground', async () => {
   document.body.innerHTML = '<div class="main-print"><canvas></canvas></div>'

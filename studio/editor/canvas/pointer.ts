@@ -1,4 +1,4 @@
-import type { Lifetime } from '../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import { createListeners } from '../ground/listeners'
 import { headHeight, pinAt } from '../model/block-shape'
 import type { Side } from '../model/records'

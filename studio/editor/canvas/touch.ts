@@ -1,4 +1,4 @@
-import type { Lifetime } from '../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import type { Point } from '../model/wire-path'
 import type { Camera } from './camera'
 

@@ -1,4 +1,4 @@
-import type { Lifetime } from '../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import type { Camera } from './camera'
 
 /** What scrolls by itself, and what keeps the canvas still while it is open. */

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { createLifetime } from './lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { createListeners } from './listeners'
 
 const broken = () => {

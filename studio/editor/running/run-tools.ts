@@ -1,5 +1,5 @@
 import type { Foundation } from '../ground/foundation'
-import { createLifetime } from '../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import type { Running } from './running'
 import { createSharing, type SharingOptions } from './sharing/sharing'
 import { createTraffic } from './traffic/traffic'

@@ -5,7 +5,7 @@ import { createExplorer } from './explorer/explorer'
 import { createFinder, type FinderOptions } from './finder/finder'
 import SearchActions from './finder/SearchActions.vue'
 import type { Foundation } from '../ground/foundation'
-import { createLifetime } from '../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import BpMinimap from './minimap/BpMinimap.vue'
 import { createSideMenu } from './side-menu/side-menu'
 

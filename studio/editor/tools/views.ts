@@ -1,5 +1,5 @@
 import type { Foundation } from '../ground/foundation'
-import { createLifetime } from '../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { createSnapshots, type SnapshotsOptions } from './snapshots/snapshots'
 import { createTextForm, type TextFormOptions } from './text-form/text-form'
 import { createTimeline, type TimelineOptions } from './timeline/timeline'

@@ -1,4 +1,5 @@
-import { onBeforeUnmount, ref } from 'vue'
+import { useListener } from '#core/events/use-listener'
+import { ref } from 'vue'
 import { eventhub, useEvent } from '#core/events/eventhub'
 import { readPreference, writePreference } from '#core/window/preferences'
 import { normalizeAccentSize, type AccentSize } from '#core/window/accent-size'
@@ -14,12 +15,10 @@ export function useAppearance() {
   useEvent('cluster-accent-size:change', (size) => (accentSize.value = size))
   useEvent('theme:change', (name) => (theme.value = normalizeTheme(name)))
 
-  const follow = ({ key, newValue }: StorageEvent) => {
+  useListener(window, 'storage', ({ key, newValue }) => {
     if (key === SIZE_KEY) accentSize.value = normalizeAccentSize(newValue)
     if (key === THEME_KEY) theme.value = normalizeTheme(newValue)
-  }
-  window.addEventListener('storage', follow)
-  onBeforeUnmount(() => window.removeEventListener('storage', follow))
+  })
   return { accentSize, theme }
 }
 

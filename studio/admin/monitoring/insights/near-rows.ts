@@ -1,3 +1,4 @@
+import { useListener } from '#core/events/use-listener'
 import { createScrollArea, type ScrollArea } from '#components/table/parts/scroll-area'
 import { computed, onBeforeUnmount, onMounted, ref, watch } from 'vue'
 
@@ -21,13 +22,10 @@ export function useNearRows<Entry>(rows: () => readonly Entry[], height: number,
 
   onMounted(() => {
     area = createScrollArea(start()!, look)
-    window.addEventListener('resize', look)
     look()
   })
-  onBeforeUnmount(() => {
-    area?.stop()
-    window.removeEventListener('resize', look)
-  })
+  onBeforeUnmount(() => area?.stop())
+  useListener(window, 'resize', look)
   watch(rows, look, { flush: 'post' })
 
   return computed(() => {

@@ -14,7 +14,9 @@ export interface ScrollArea {
 
 /** The part of the page that scrolls around a table. */
 export function createScrollArea(table: Element, onScroll: () => void): ScrollArea {
-  const content = table.closest('.content') ?? document.querySelector('.content')
+  // A page without the side menu scrolls in the application itself.
+  const content =
+    table.closest('.content') ?? document.querySelector('.content') ?? document.querySelector('#app > .app')
   const element = content ?? document.documentElement
   const source = content ?? window
   const page = document.documentElement

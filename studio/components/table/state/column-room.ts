@@ -1,9 +1,10 @@
+import { roomWidth } from '#core/window/room'
 import type { CellKind } from '../cells/kinds'
 import { CHECKBOX_COLUMN, isOwnColumn, type TableColumn, type TableProps } from '../types'
 
-/** In narrower windows, and with larger text, the widths that pages give would leave columns too narrow to read. */
-const USUAL_WINDOW = 1280
-export const isSmallWindow = () => innerWidth < USUAL_WINDOW
+/** With less room, and with larger text, the widths that pages give would leave columns too narrow to read. */
+const USUAL_WIDTH = 1280
+export const isNarrow = () => roomWidth() < USUAL_WIDTH
 
 const TEXT = 140
 /** An address goes on in a second line, but only behind its "@". */

@@ -1,6 +1,6 @@
 import { holdKeyboard } from '#core/window/desktop'
 import { shallowRef } from 'vue'
-import { createLifetime, type Lifetime } from '../../ground/lifetime'
+import { createLifetime, type Lifetime } from '#core/events/lifetime'
 
 /** Records which keys are pressed together, for one block at a time. */
 export function createKeyRecorder(page: EventTarget, write: (guid: string, binding: readonly string[]) => void) {

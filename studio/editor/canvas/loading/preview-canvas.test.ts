@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { createEventhub } from '#core/events/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { block } from '../../ground/test-blocks'
 import { testGround } from '../../ground/test-ground'
 import { createPreviewCanvas } from './preview-canvas'

@@ -1,6 +1,6 @@
 import type { Canvas } from '../canvas'
 import type { Foundation } from '../../ground/foundation'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import { readBlock } from '../../model/read-block'
 
 type PreviewOptions = Pick<Foundation, 'blocks' | 'hub' | 'state' | 'types'> & {

@@ -1,7 +1,7 @@
 import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
 import { isSameValue } from '../journal/fields'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import type { ActionRecord, Side } from '../../model/records'
 import { entriesOf, isWire, lineKey, opposite, partBlocks } from '../../model/wires'
 import type { Edits } from './edits'

@@ -1,5 +1,5 @@
 import type { Foundation } from '../../ground/foundation'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { componentOf, isBuilt } from '../../model/component-blocks'
 import type { Writes } from './writes'
 

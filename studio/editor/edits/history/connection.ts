@@ -1,6 +1,6 @@
 import { NoAnswerError } from '#core/cluster/cluster-rest'
 import type { Eventhub } from '#core/events/eventhub'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 
 /** Whether the window can reach its cluster, for whoever wants to wait until it can. */
 export function createConnection(hub: Pick<Eventhub, 'on' | 'off'>, lifetime: Lifetime) {

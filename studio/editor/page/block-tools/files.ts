@@ -1,6 +1,6 @@
 import type { Drafts } from '../../edits/drafts/drafts'
 import type { Foundation } from '../../ground/foundation'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import type { ActionRecord } from '../../model/records'
 import { uploadFile, type Asset } from './upload'
 

@@ -1,7 +1,7 @@
 import { messageOf } from '#libs/values'
 import { onBeforeUnmount } from 'vue'
 import type { Foundation } from '../../ground/foundation'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { getBlueprint, REMOVED } from '../../canvas/loading/blueprint-record'
 
 const REFRESH_MS = 60_000

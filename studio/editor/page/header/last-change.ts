@@ -8,7 +8,7 @@ import { isObject } from '#libs/values'
 import { onBeforeUnmount, shallowRef, type ShallowRef } from 'vue'
 import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 
 type ChangeRecord = Record<string, unknown>
 

@@ -2,13 +2,16 @@
 import { afterEach, expect, test } from 'vitest'
 import { createBlocks } from '../../ground/blocks'
 import { createSelection } from '../../ground/selection'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { block } from '../../ground/test-blocks'
 import { createCanvasMenu, type CanvasMenuOptions } from './canvas-menu'
 import type { MenuItem } from './context-menu'
 
-const lifetime = createLifetime()
-afterEach(lifetime.dispose)
+let lifetime = createLifetime()
+afterEach(() => {
+  lifetime.dispose()
+  lifetime = createLifetime()
+})
 
 function setUp(mayEdit = true) {
   document.body.innerHTML = '<main class="main-print"><input /><button></button></main>'

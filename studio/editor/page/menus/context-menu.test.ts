@@ -2,7 +2,7 @@
 import { createEventhub } from '#core/events/eventhub'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { createContextMenu, menuPlace, type MenuGroups } from './context-menu'
 import ContextmenuView from './ContextmenuView.vue'
 

@@ -1,6 +1,6 @@
 import type { Eventhub } from '#core/events/eventhub'
 import { shallowRef, type Component } from 'vue'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 
 export interface MenuItem {
   readonly text?: string

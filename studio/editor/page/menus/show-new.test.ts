@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createCamera, type Camera } from '../../canvas/camera'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { createShowNew } from './show-new'
 
 beforeEach(() => void vi.useFakeTimers())

@@ -1,7 +1,7 @@
 import { nextTick } from 'vue'
 import type { View } from '../../canvas/camera'
 import type { Canvas } from '../../canvas/canvas'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import { bringIntoView, goalOf, goesTo } from '../../pickers/pan-into-view'
 
 export interface ShowNewOptions {

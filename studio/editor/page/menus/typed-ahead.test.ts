@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { createTypedAhead } from './typed-ahead'
 
 beforeEach(() => {

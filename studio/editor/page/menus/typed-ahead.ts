@@ -1,7 +1,7 @@
 import { keyName } from '#libs/key-name'
 import { nextTick } from 'vue'
 import type { Foundation } from '../../ground/foundation'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import type { Selection } from '../../ground/selection'
 import { createUnseenField, isKeyboardFree } from '../../ground/unseen-field'
 import { pressKey, TEXT, type Key } from './press-key'

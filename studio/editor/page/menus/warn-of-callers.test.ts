@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { createBlocks } from '../../ground/blocks'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { block } from '../../ground/test-blocks'
 import { createWarnOfCallers } from './warn-of-callers'
 

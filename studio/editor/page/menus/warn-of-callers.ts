@@ -1,7 +1,7 @@
 import { counted } from '#components/format/texts'
 import { findBlocks, having } from '../../pickers/callers/find-blocks'
 import type { Foundation } from '../../ground/foundation'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import type { ActionRecord } from '../../model/records'
 
 export type WarnOfCallersOptions = Pick<Foundation, 'blocks' | 'cluster' | 'hub' | 'notify' | 'state'> & {

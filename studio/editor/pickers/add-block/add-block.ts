@@ -1,7 +1,7 @@
 import { h, shallowReactive, shallowRef } from 'vue'
 import type { Canvas } from '../../canvas/canvas'
 import type { Foundation } from '../../ground/foundation'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { createListeners } from '../../ground/listeners'
 import type { ActionRecord, PinEnd } from '../../model/records'
 import type { Point } from '../../model/wire-path'

@@ -1,6 +1,6 @@
 import { defineAsyncComponent, h, reactive, shallowRef } from 'vue'
 import type { Foundation } from '../../ground/foundation'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { triggeredBy, triggersOf, type Question } from './questions'
 
 export type TriggersOptions = Pick<Foundation, 'blocks' | 'hub' | 'notify' | 'panels'>

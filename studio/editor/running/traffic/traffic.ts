@@ -3,7 +3,7 @@ import { isObject, messageOf } from '#libs/values'
 import { defineAsyncComponent, shallowReactive } from 'vue'
 import type { Foundation } from '../../ground/foundation'
 import { isMissingEndpoint } from '../../ground/refusal-code'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { readBuckets, readEvent, type Bucket, type ReplayEvent } from './replay-event'
 
 export interface TrafficOptions extends Pick<

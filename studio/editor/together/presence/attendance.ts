@@ -1,7 +1,7 @@
 import { Logger } from '#core/events/logger'
 import { isObject, messageOf } from '#libs/values'
 import type { Foundation } from '../../ground/foundation'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import type { Channel } from './channel'
 import type { Sessions } from './sessions'
 

@@ -3,7 +3,7 @@ import type { followChannel } from '#core/cluster/channels'
 import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { isObject, textOf } from '#libs/values'
 import type { Foundation } from '../../ground/foundation'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import type { Fields, Sessions } from './sessions'
 
 export interface ChannelOptions extends Pick<Foundation, 'cluster' | 'state'> {

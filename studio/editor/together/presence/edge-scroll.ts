@@ -1,3 +1,4 @@
+import { roomWidth } from '#core/window/room'
 import type { Canvas } from '../../canvas/canvas'
 import type { Point } from '../../model/wire-path'
 
@@ -34,7 +35,7 @@ export function createEdgeScroll({ camera, pointer, isDragging }: EdgeScrollOpti
   function edge(): Point | null {
     const event = pointer.last?.event
     return event && isDragging()
-      ? edgeOf({ x: event.clientX, y: event.clientY }, { width: innerWidth, height: innerHeight })
+      ? edgeOf({ x: event.clientX, y: event.clientY }, { width: roomWidth(), height: innerHeight })
       : null
   }
 

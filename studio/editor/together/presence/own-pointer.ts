@@ -1,5 +1,5 @@
 import type { Canvas } from '../../canvas/canvas'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import type { Wiring } from '../../canvas/wiring/wiring'
 import type { Channel } from './channel'
 import { createPace } from './pace'

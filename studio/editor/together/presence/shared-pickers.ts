@@ -1,7 +1,7 @@
 import { isObject, textOf } from '#libs/values'
 import { shallowReactive, watch } from 'vue'
 import type { Foundation } from '../../ground/foundation'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import type { PinEnd } from '../../model/records'
 import type { Pickers } from '../../pickers/pickers'
 import type { MirroredFlow } from '../../pickers/add-block/add-block'

@@ -2,7 +2,7 @@ import { beginOf } from '#libs/letters'
 import { textOf } from '#libs/values'
 import { shallowReactive, toRaw } from 'vue'
 import type { Foundation } from '../../ground/foundation'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import type { Channel, Handler } from './channel'
 import type { LivePointers } from './live-pointers'
 

@@ -1,8 +1,9 @@
 import { DRAFT_ENTER_MS, DRAFT_PUBLISH_MS, draftRevealDelay, isAgentAuthor, isOwnAgentAuthor } from '#libs/agent-drafts'
+import type { AgentDraftSummary } from '#core/events/canvas-context'
 import { shallowReactive, shallowRef } from 'vue'
 import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import type { ActionRecord } from '../../model/records'
 import type { Marks } from '../../canvas/marks'
 
@@ -11,12 +12,6 @@ export interface AgentDraftsOptions extends Pick<Foundation, 'blocks' | 'state' 
   lifetime: Lifetime
   /** The number of drafts, or whose they are, may be another. */
   summarised(): void
-}
-
-export interface AgentDraftSummary {
-  readonly count: number
-  /** All of them are of the operator's own agent. */
-  readonly own: boolean
 }
 
 const SUMMARY_MS = 120

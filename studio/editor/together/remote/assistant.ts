@@ -1,11 +1,12 @@
 import { ClusterRest } from '#core/cluster/cluster-rest'
+import type { AgentDraftSummary, CanvasContext } from '#core/events/canvas-context'
+import { panelWidth } from '#core/window/room'
 import { isObject } from '#libs/values'
 import { shallowRef, watch } from 'vue'
 import type { Drafts } from '../../edits/drafts/drafts'
 import type { Foundation } from '../../ground/foundation'
-import type { Lifetime } from '../../ground/lifetime'
-import type { AgentDraftSummary } from './agent-drafts'
-import { assistantDockSpace, type CanvasCommands } from './canvas-commands'
+import type { Lifetime } from '#core/events/lifetime'
+import type { CanvasCommands } from './canvas-commands'
 
 export interface AssistantOptions extends Pick<Foundation, 'hub' | 'selection' | 'state'> {
   canvasSelectedGuids: CanvasCommands['canvasSelectedGuids']
@@ -14,21 +15,12 @@ export interface AssistantOptions extends Pick<Foundation, 'hub' | 'selection' |
   lifetime: Lifetime
 }
 
-/** What the Assistant knows of the blueprint behind it. */
-export interface CanvasContext {
-  readonly host: string
-  readonly blueprint: string
-  readonly blueprintTitle: string
-  readonly selection: readonly string[]
-  readonly draft: AgentDraftSummary | null
-}
-
 const SELECTION_CAP = 50
 
 /** Keeps the Assistant's dock informed, and this page's writes out of the way of the Assistant's. */
 export function createAssistantContext(options: AssistantOptions) {
   const { hub, selection, state, canvasSelectedGuids, drafts, agentDraftSummary, lifetime } = options
-  const assistantDockOpen = shallowRef(assistantDockSpace() > 0)
+  const assistantDockOpen = shallowRef(panelWidth() > 0)
   const blueprint = () => (state.is_canvas ? undefined : state.blueprint)
 
   function publishAssistantContext(): void {

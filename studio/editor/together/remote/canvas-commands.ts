@@ -5,7 +5,7 @@ import { shallowRef } from 'vue'
 import type { Canvas } from '../../canvas/canvas'
 import { boxOf, unionRect } from '../../canvas/scene'
 import type { Foundation } from '../../ground/foundation'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import { CENTER_POINT } from '../../model/records'
 import type { Marks } from '../../canvas/marks'
 import { fitScale, normalizeTarget, resolveZoom, type CanvasTarget, type Size } from './target'
@@ -19,18 +19,12 @@ export interface CanvasCommandsOptions extends Pick<Foundation, 'hub'> {
   lifetime: Lifetime
 }
 
-/** However wide the Assistant's dock is, so much is left to fit blocks into. */
+/** However narrow the canvas is, blocks are fitted into so much. */
 const NARROWEST = 320
 /** What an empty canvas shows when everything is asked for. */
 const WHOLE = { left: 0, top: 0, right: 2 * CENTER_POINT, bottom: 2 * CENTER_POINT }
 
 const log = new Logger('BlueprintView')
-
-/** The width that the Assistant's dock takes at the right edge of the window. */
-export function assistantDockSpace(): number {
-  const space = parseFloat(document.documentElement.style.getPropertyValue('--assistant-dock-space'))
-  return space > 0 && Number.isFinite(space) ? space : 0
-}
 
 /** What others on the page, and through it the host process, do with this canvas. A command tells when it is drawn. */
 export function createCanvasCommands({ hub, canvas, marks, lifetime }: CanvasCommandsOptions) {
@@ -39,7 +33,7 @@ export function createCanvasCommands({ hub, canvas, marks, lifetime }: CanvasCom
 
   function canvasViewport(): Size {
     const { width, height } = stage.size
-    return { width: Math.max(NARROWEST, width - assistantDockSpace()), height }
+    return { width: Math.max(NARROWEST, width), height }
   }
 
   /** Single flows are not told apart: asked for one, everything is framed. */

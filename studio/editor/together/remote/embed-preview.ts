@@ -1,4 +1,4 @@
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 
 /** Blocks may still come in, and the frame around the page still grow. */
 const FIT_AT_MS = [0, 350, 900, 1800]

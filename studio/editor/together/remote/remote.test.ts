@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import type { CanvasContext } from '#core/events/canvas-context'
 import { createEventhub } from '#core/events/eventhub'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createBlocks } from '../../ground/blocks'
@@ -10,7 +11,6 @@ import { createSettled } from '../../canvas/settled'
 import { createState } from '../../ground/state'
 import { createShapes } from '../../ground/shapes'
 import { block } from '../../ground/test-blocks'
-import type { CanvasContext } from './assistant'
 import { createRemote } from './remote'
 
 let dispose = () => {}

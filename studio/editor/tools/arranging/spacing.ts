@@ -1,6 +1,6 @@
 import type { Canvas } from '../../canvas/canvas'
 import type { Foundation } from '../../ground/foundation'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import type { Point } from '../../model/wire-path'
 import type { Positions } from './align'
 

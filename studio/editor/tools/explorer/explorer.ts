@@ -1,6 +1,6 @@
 import { shallowReactive, shallowRef } from 'vue'
 import type { Foundation } from '../../ground/foundation'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { SECTIONS, type Section } from './sections'
 
 /** Whether the list of what the blueprint holds is open, and what the operator finds again when it opens once more. */

@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 import type { Canvas } from '../../canvas/canvas'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import type { Point } from '../../model/wire-path'
 import { createMarks } from '../../canvas/marks'
 import { createNavigation, type NavigationOptions } from './navigation'

@@ -3,7 +3,7 @@ import { createEventhub } from '#core/events/eventhub'
 import { afterEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { createBlocks } from '../../ground/blocks'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import type { BlueprintRecord } from '../../model/records'
 import { createState } from '../../ground/state'
 import { block } from '../../ground/test-blocks'
@@ -12,9 +12,10 @@ import { referenceOf } from './references'
 
 const KEY = 'bp:ui:blueprint:search:item'
 const [ONE, TWO] = [block('11111111aaaa'), block('22222222bbbb')]
-const lifetime = createLifetime()
+let lifetime = createLifetime()
 afterEach(() => {
   lifetime.dispose()
+  lifetime = createLifetime()
   localStorage.clear()
 })
 

@@ -5,7 +5,7 @@ import { isObject, messageOf, textOf } from '#libs/values'
 import { watch } from 'vue'
 import type { Canvas } from '../../canvas/canvas'
 import type { Foundation } from '../../ground/foundation'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 import type { Running } from '../../running/running'
 import { referenceOf, type Reference } from './references'
 

@@ -1,5 +1,5 @@
 import type { Canvas } from '../../canvas/canvas'
-import type { Lifetime } from '../../ground/lifetime'
+import type { Lifetime } from '#core/events/lifetime'
 
 export interface PressesOptions {
   canvas: Pick<Canvas, 'gestures'> & {

@@ -1,6 +1,6 @@
 import { shallowReactive, shallowRef } from 'vue'
 import type { Foundation } from '../../ground/foundation'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 
 /** Whether the panel along the left edge is open, and which of its sections are unfolded. */
 export function createSideMenu({ hub }: Pick<Foundation, 'hub'>) {

@@ -3,7 +3,7 @@ import { messageOf } from '#libs/values'
 import { defineAsyncComponent, shallowRef } from 'vue'
 import type { Drafts } from '../../edits/drafts/drafts'
 import type { Foundation } from '../../ground/foundation'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import { createCaptureCard } from './capture-card'
 import { readSnapshot, type Snapshot } from './snapshot'
 

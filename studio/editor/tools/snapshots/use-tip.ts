@@ -1,3 +1,4 @@
+import { roomWidth } from '#core/window/room'
 import { shallowRef } from 'vue'
 
 const WIDTH = 272
@@ -13,7 +14,7 @@ export function useTip() {
     const text = element?.dataset.tip
     if (!element || !text) return hideTip()
     const { left, bottom } = element.getBoundingClientRect()
-    const x = Math.max(8, Math.min(left, innerWidth - WIDTH))
+    const x = Math.max(8, Math.min(left, roomWidth() - WIDTH))
     tip.value = { text, x: Math.round(x), y: Math.round(bottom + 6) }
   }
 

@@ -5,7 +5,7 @@ import type { Drafts } from '../../edits/drafts/drafts'
 import { TEXT_IS_BACK } from '../../edits/drafts/typed-texts'
 import type { Foundation } from '../../ground/foundation'
 import type { Journal } from '../../edits/journal/journal'
-import { createLifetime } from '../../ground/lifetime'
+import { createLifetime } from '#core/events/lifetime'
 import type { Loading } from '../../canvas/loading/loading'
 
 export type TextFormOptions = Pick<Foundation, 'blocks' | 'hub' | 'notify' | 'panels' | 'state' | 'username'> & {

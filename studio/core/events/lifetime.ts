@@ -1,13 +1,22 @@
-import type { Eventhub, EventName } from '#core/events/eventhub'
-import { keepApart } from '#core/events/keep-apart'
-import type { StudioEvents } from '#core/events/studio-events'
+import type { Eventhub, EventName } from './hub'
+import { keepApart } from './keep-apart'
+import type { StudioEvents } from './studio-events'
 
-/** Whoever starts something hands its end to a lifetime; what was started last ends first. */
+/**
+ * Whoever starts something hands its end to a lifetime; what was started last ends first. What is handed over once all has
+ * ended, as by an answer that came late, ends at once.
+ */
 export function createLifetime() {
   const ends = new Set<() => void>()
   let isOver = false
+
+  function own(end: () => void): void {
+    if (isOver) keepApart(end)
+    else ends.add(end)
+  }
+
   return {
-    own: (end: () => void): void => void ends.add(end),
+    own,
 
     listen<E extends Event>(
       target: EventTarget,
@@ -16,7 +25,7 @@ export function createLifetime() {
       options?: AddEventListenerOptions,
     ): void {
       target.addEventListener(event, listener as EventListener, options)
-      ends.add(() => target.removeEventListener(event, listener as EventListener, options))
+      own(() => target.removeEventListener(event, listener as EventListener, options))
     },
 
     follow<Name extends EventName>(
@@ -25,12 +34,11 @@ export function createLifetime() {
       listener: (...payload: StudioEvents[Name]) => void,
     ): void {
       hub.on(event, listener)
-      ends.add(() => hub.off(event, listener))
+      own(() => hub.off(event, listener))
     },
 
     /** Does it so many milliseconds later, unless all has ended by then. What this answers calls it off. */
     after(ms: number, act: () => void): () => void {
-      if (isOver) return () => {}
       function stop(): void {
         clearTimeout(timer)
         ends.delete(stop)
@@ -39,7 +47,7 @@ export function createLifetime() {
         stop()
         act()
       }, ms)
-      ends.add(stop)
+      own(stop)
       return stop
     },
 

@@ -1,0 +1,15 @@
+/** What the Assistant knows of the blueprint that the operator sees. */
+export interface CanvasContext {
+  readonly host: string
+  readonly blueprint: string
+  readonly blueprintTitle: string
+  readonly selection: readonly string[]
+  readonly draft: AgentDraftSummary | null
+}
+
+/** Blocks that agents have changed and nobody has saved. */
+export interface AgentDraftSummary {
+  readonly count: number
+  /** All of them are of the operator's own agent. */
+  readonly own: boolean
+}

@@ -1,0 +1,12 @@
+import { onScopeDispose } from 'vue'
+
+/** Listens to the window or the document for as long as the component lives that calls it. */
+export function useListener<Name extends keyof WindowEventMap>(
+  target: Window | Document,
+  event: Name,
+  listener: (event: WindowEventMap[Name]) => void,
+  options?: AddEventListenerOptions,
+): void {
+  target.addEventListener(event, listener as EventListener, options)
+  onScopeDispose(() => target.removeEventListener(event, listener as EventListener, options))
+}
