@@ -1,17 +1,7 @@
 import type { SetupState, VersionReason } from '#libs/assistant/engines'
+import type { createLocator } from '../engines/locator'
 
-/** What stands on this machine of an engine's program. */
-export type LocatedEngine =
-  | { state: 'not-installed'; unsupported?: true }
-  | { state: 'untrusted'; path: string }
-  /** `reason`: why this version may not run. */
-  | { state: 'found'; path: string; version: string | null; reason?: VersionReason }
-
-export interface EngineLocator {
-  locate(): Promise<LocatedEngine>
-  signedIn(path: string): Promise<boolean>
-  forgetSignIn(): void
-}
+export type EngineLocator = ReturnType<typeof createLocator>
 
 export interface SetupStatus {
   state: SetupState
@@ -27,7 +17,7 @@ export function createSetup(locator: EngineLocator) {
       if (found.state === 'untrusted') return { state: 'untrusted' }
       // Before the version: who has to sign in and to update does the one that they see first.
       if (!(await locator.signedIn(found.path))) return { state: 'not-signed-in' }
-      return found.reason ? { state: 'version-unchecked', reason: found.reason } : { state: 'ready' }
+      return found.checked ? { state: 'ready' } : { state: 'version-unchecked', reason: found.reason }
     },
 
     /** The program, for its own sign-in. */
@@ -39,7 +29,7 @@ export function createSetup(locator: EngineLocator) {
     /** The program, when it may run. */
     async engine(): Promise<{ path: string; version: string } | null> {
       const found = await locator.locate()
-      if (found.state !== 'found' || found.reason || found.version === null) return null
+      if (found.state !== 'found' || !found.checked) return null
       const { path, version } = found
       return (await locator.signedIn(path)) ? { path, version } : null
     },

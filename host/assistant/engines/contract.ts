@@ -1,3 +1,4 @@
+import { EFFORTS, type Effort } from '#libs/assistant/engines'
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import type { Logger } from '../../lib/types'
 
@@ -6,9 +7,6 @@ import type { Logger } from '../../lib/types'
 
 export type EngineId = 'claude' | 'codex'
 
-/** How hard a model thinks, the least first. */
-export const EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max'] as const
-export type Effort = (typeof EFFORTS)[number]
 export const isEffort = (value: unknown): value is Effort => EFFORTS.includes(value as Effort)
 
 export interface Engine {

@@ -1,7 +1,6 @@
 import type { Approval } from '#libs/assistant/approvals'
 import type { NewEvent } from '#libs/assistant/events'
 import type { CallContext, ToolDefinition, ToolResult } from '../../agents/process/types'
-import { TOOL_CLASSES } from '../../agents/tools/tool-classes'
 import { recordingLog } from '../../lib/test-tools'
 import { createResults } from '../answers/results'
 import { createApprovals } from '../approvals/ledger'
@@ -15,7 +14,11 @@ const ARGUMENTS =
   'blueprintGuid title name method path dir macros calls confirm body actionGuids guids expect_cluster confirm_prod expected_update_hashes query'.split(
     ' ',
   )
-const TOOLS: ToolDefinition[] = [...TOOL_CLASSES.keys()].map((name) => ({
+const NAMES =
+  'get_flow storage_query bp_pull bp_push stage_flow discard_staged publish_staged apply_flow delete_actions create_blueprint create_storage simulate_flow call_endpoint'.split(
+    ' ',
+  )
+const TOOLS: ToolDefinition[] = NAMES.map((name) => ({
   name,
   description: '',
   inputSchema: {

@@ -1,7 +1,7 @@
 import { messageOf } from '#libs/values'
 import { createCatalog } from '../catalog'
 import { childEnv } from '../child-environment'
-import { EFFORTS } from '../contract'
+import { EFFORTS } from '#libs/assistant/engines'
 import type { CatalogOptions, EngineCatalog, EngineModel } from '../contract'
 import { startProgram } from '../program'
 import { fieldsIn, fieldsOf, fieldsOfEach } from '../records'

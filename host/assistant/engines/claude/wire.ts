@@ -1,9 +1,10 @@
+import type { Effort } from '#libs/assistant/engines'
 import { isObject, textOf } from '#libs/values'
 import { isDeepStrictEqual } from 'node:util'
 import { sameWindowsPath } from '../../../agents/process/path-forms'
 import { TOKEN_ENV } from '../child-environment'
 import { isEffort } from '../contract'
-import type { Effort, SessionOptions } from '../contract'
+import type { SessionOptions } from '../contract'
 
 // What Claude Code is started with, and what it has to report of its start. An update that gives the model more than was
 // asked for is noticed before the model can act.

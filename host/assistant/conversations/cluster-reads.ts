@@ -1,0 +1,70 @@
+import { isObject } from '#libs/values'
+import type { AgentHost } from '../../agents/process/types'
+import type { Draft } from '../gate/asked-calls'
+import {
+  adoptableGuids,
+  draftFingerprint,
+  ownAgentTag,
+  publishCounts,
+  revisionsOf,
+  stagedGuids,
+} from '../gate/draft-fingerprint'
+import type { GateOptions } from '../gate/gate'
+import type { Grant } from '../gate/grants'
+import { graphTypes } from '../gate/outbound'
+import { jsonOf } from '../gate/runs'
+
+type Reads = Pick<GateOptions, 'graphOf' | 'draftOf' | 'publishFacts' | 'adoptable'>
+
+/** What the gate decides by is read from the cluster, as the conversation itself sees it, and never told by a model. */
+export function createClusterReads({
+  agentHost,
+  workspaceFor,
+  usernameOf,
+  now = Date.now,
+}: {
+  agentHost: Pick<AgentHost, 'callTool'>
+  workspaceFor(conversation: string): string
+  usernameOf(cluster: string): string | null
+  now?: () => number
+}): Reads {
+  async function ask({ cluster, conversation }: Grant, name: string, args: object): Promise<Record<string, unknown>> {
+    const context = { surface: 'chat', roots: [workspaceFor(conversation)], conversation } as const
+    const said = jsonOf(await agentHost.callTool(cluster, name, args, context))
+    return isObject(said) ? said : {}
+  }
+  const blocksOf = (grant: Grant, guid: string) => ask(grant, 'get_blueprint_actions', { guid })
+
+  async function stagedOn(grant: Grant, blueprintGuid: string): Promise<unknown[] | null> {
+    const { staged } = await ask(grant, 'staged_status', { blueprintGuid })
+    return Array.isArray(staged) ? staged : null
+  }
+  const tagOn = ({ cluster }: Grant) => ownAgentTag(usernameOf(cluster))
+
+  return {
+    async graphOf(grant, blueprint, starts) {
+      const { actions, total } = await blocksOf(grant, blueprint)
+      const isWhole = Array.isArray(actions) && !(typeof total === 'number' && total > actions.length)
+      return isWhole ? { types: graphTypes(actions, starts), revisions: revisionsOf(actions) } : null
+    },
+
+    async draftOf(grant, blueprint): Promise<Draft> {
+      const staged = await stagedOn(grant, blueprint)
+      const { actions } = staged ? await blocksOf(grant, blueprint) : {}
+      const prints = draftFingerprint(actions, staged)
+      // Like no other, so that it is never the draft that somebody said yes to.
+      if (!prints) return { prints: [`unreadable-${now()}`], revisions: null }
+      return { prints, revisions: revisionsOf(actions, stagedGuids(actions)) }
+    },
+
+    async publishFacts(grant, blueprint) {
+      const staged = await stagedOn(grant, blueprint)
+      return staged ? publishCounts(staged, tagOn(grant)) : { readable: false }
+    },
+
+    async adoptable(grant, blueprint) {
+      const staged = await stagedOn(grant, blueprint)
+      return staged && adoptableGuids(staged, tagOn(grant))
+    },
+  }
+}
