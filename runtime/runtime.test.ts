@@ -386,6 +386,34 @@ test('a page may copy, gets the Edit menu as keys, and keeps dropped files out o
   expect(refused).toEqual([true, false])
 })
 
+test('whoever has only the mouse in hand copies and pastes in a text field, where they see what they press', async () => {
+  const policy = "default-src 'unsafe-inline'"
+  const fields =
+    '<input value="a word"><textarea></textarea><p>text</p><b popover="manual">Go on</b><style>b { width: 99%; height: 99%; pointer-events: none }</style>'
+  await open('/a/home', {}, { '/a/home': `<meta http-equiv="Content-Security-Policy" content="${policy}">${fields}` })
+  const page = await look.frame('/a/home')
+  const drawOver = () => page.evaluate(() => document.querySelector('b')!.showPopover())
+  async function choose(selector: string, item: number, meanwhile = async () => {}): Promise<void> {
+    const { x, y } = (await page.locator(selector).boundingBox())!
+    await page.click(selector, { button: 'right', position: { x: 5, y: 5 } })
+    await meanwhile()
+    // It counts as seen a moment later.
+    await new Promise((resolve) => setTimeout(resolve, 400))
+    await page.page().mouse.click(x + 45, y + 20 + 30 * item)
+  }
+  const [COPY, PASTE] = [1, 2]
+  await page.locator('input').selectText()
+  await choose('input', COPY)
+  await choose('textarea', PASTE)
+  await soon(async () => expect(await page.inputValue('textarea')).toBe('a word'))
+
+  const isOpen = () => page.evaluate(() => document.querySelector('div:popover-open') !== null)
+  await choose('p', PASTE)
+  expect(await isOpen()).toBe(false)
+  await choose('textarea', PASTE, drawOver)
+  expect([await isOpen(), await page.inputValue('textarea')]).toEqual([true, 'a word'])
+})
+
 test('keys go to the host process, the page or the menu, in this order', async () => {
   const done: string[] = []
   const click = (label: string) => () => void done.push(label)

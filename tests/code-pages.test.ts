@@ -151,3 +151,23 @@ it('makes a component once, however often it is saved before the list comes back
   expect(found).toMatchObject([{ description: 'All books of a shop', component_inpins: inpins }])
   expect(found[0].component_code).toMatch(/^\/\*mine\*\/const [^]+export default function CustomComponent\(/)
 })
+
+it('keeps each number beside its line when the letters come late', async () => {
+  const page = await openWindow('demo', `blueprints/view/${await cluster.guidOf('Order intake')}`)
+  // Magnified, lines in letters of two kinds are a little higher.
+  const screen = { width: 1280, height: 800, deviceScaleFactor: 1.2, mobile: false }
+  await (await page.context().newCDPSession(page)).send('Emulation.setDeviceMetricsOverride', screen)
+  let send = () => {}
+  const asked = new Promise<void>((resolve) => (send = resolve))
+  await page.route('**/*mono*500*', (route) => asked.then(() => route.continue()))
+  await page.reload({ waitUntil: 'commit' })
+  await page.getByRole('tab', { name: 'Code' }).click()
+  const isHigher = () =>
+    page.locator('.cm-line').evaluateAll((lines) => lines.some((line) => line.getBoundingClientRect().height > 20))
+  await expect.poll(isHigher, { timeout: 10_000 }).toBe(true)
+  send()
+  await expect.poll(isHigher, { timeout: 10_000 }).toBe(false)
+  const lowest = async (selector: string) => (await page.locator(selector).last().boundingBox())!.y
+  const between = async () => (await lowest('.cm-lineNumbers .cm-gutterElement')) - (await lowest('.cm-line'))
+  await expect.poll(between, { timeout: 10_000 }).toBe(0)
+})

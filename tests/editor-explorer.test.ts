@@ -58,6 +58,17 @@ it('the list of what a document starts closes when one of it opens in a window o
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
 })
 
+it('a block without its storage is an issue for the explorer too, and what is found is not folded away', async () => {
+  const page = await editors.openWindow('demo', await editors.guidOf('Order intake'))
+  const type = 'function_remove_documents'
+  await page.evaluate((type) => window.editor.wiring.createAction(null, [0, 0], { type }), type)
+  await page.evaluate(() => window.editor.hub.emit('bp:explorer:toggle'))
+  const issue = page.locator('.explorer').getByTitle('Select a storage')
+  await issue.filter({ hasText: type }).waitFor()
+  await page.locator('.explorer input').fill('notify_warehouse')
+  await page.getByRole('option', { name: 'notify_warehouse' }).waitFor()
+})
+
 it('the explorer leaves the text form its buttons, and has Escape before the timeline', async () => {
   const page = await editors.openWindow('demo', await editors.guidOf('Order intake'))
   const explorer = page.locator('.explorer')

@@ -54,6 +54,12 @@ const ALWAYS: Record<string, (window: StudioWindow) => void> = {
   F10: (window) => void window.shell('kelmShell.useMenu()').catch(() => {}),
 }
 
+/** What the menu of a text field does, by role. */
+const IN_FIELDS = (['cut', 'copy', 'paste'] as const).map((role) => {
+  const { edit, keys } = ROLES[role]
+  return [role, (window: StudioWindow) => window.edit(edit!, parseKeys(keys!))] as const
+})
+
 /** Keys with which the browser would reload, close or open something of its own; the application's menu decides. */
 const KEPT_FROM_BROWSER = [
   'Mod+N',
@@ -148,7 +154,7 @@ export function createMenus({
 
   const use = (items: MenuItem[]) => {
     const own: Shortcut[] = []
-    actions = new Map(Object.entries(ALWAYS))
+    actions = new Map([...Object.entries(ALWAYS), ...IN_FIELDS])
     drawn = build(items, '', own, actions)
     const always = Object.keys(ALWAYS).map((keys) => parseKeys(keys, keys))
     shortcuts = [...own, ...always, ...KEPT_FROM_BROWSER]

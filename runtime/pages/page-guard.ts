@@ -1,4 +1,5 @@
 import { keyName } from '#libs/key-name'
+import { fieldMenu } from './field-menu'
 import { RUNTIME_WORLD } from './page'
 import type { Shortcut } from '../desktop/shortcuts'
 import type { PagePolicy } from '../types'
@@ -11,7 +12,7 @@ export interface GuardMessages {
   follow: string
   /** The operator pressed a key or button here: no script of the page can do that. */
   pressed: null
-  /** Keys that belong to a menu item; the item's id. */
+  /** A menu item was chosen, or its keys were pressed; the item's id. */
   press: string
   /** Keys that the page gave up; as in `PagePolicy.keys`. */
   taken: string
@@ -25,11 +26,11 @@ export interface GuardMessages {
  * says what the operator wants instead.
  */
 export const guardScripts = (binding: string) => [
-  { source: `(${guard})(${JSON.stringify(binding)}, ${keyName})`, world: RUNTIME_WORLD },
+  { source: `(${guard})(${JSON.stringify(binding)}, ${keyName}, ${fieldMenu})`, world: RUNTIME_WORLD },
   { source: `(${openInside})()` },
 ]
 
-function guard(binding: string, nameOf: typeof keyName) {
+function guard(binding: string, nameOf: typeof keyName, menuFor: typeof fieldMenu) {
   const host = globalThis as unknown as Record<string, (message: string) => void>
   const tell = (type: string, data: unknown) => host[binding]!(JSON.stringify([type, data]))
   const CHILD = 'popup,width=1280,height=900'
@@ -42,7 +43,13 @@ function guard(binding: string, nameOf: typeof keyName) {
     setTimeout(() => window.open(url, '_blank', CHILD))
   }
   addEventListener('kelm-open', (event) => openBeside(String((event as CustomEvent).detail)))
-  addEventListener('contextmenu', (event) => event.preventDefault())
+  const openMenu = menuFor((command) => tell('press', command))
+  addEventListener('contextmenu', (event) => {
+    const [target] = event.composedPath()
+    const field = target instanceof Element && target.closest(':read-write, [readonly]')
+    if (field && event.isTrusted && !event.defaultPrevented) openMenu(field, event)
+    event.preventDefault()
+  })
   // A key that is held down was pressed once.
   const pressed = (event: PointerEvent | KeyboardEvent) =>
     event.isTrusted && !('repeat' in event && event.repeat) && tell('pressed', null)

@@ -89,6 +89,9 @@ export function createCodeEditor(options: CodeEditorOptions) {
       EditorView.updateListener.of(({ docChanged }) => docChanged && changed()),
     ],
   })
+  // Letters that come late may change the height of lines; the numbers beside them are placed by what was measured.
+  const measure = (): void => view.requestMeasure()
+  document.fonts?.addEventListener('loadingdone', measure)
   view.dom.addEventListener('keydown', (event) => event.defaultPrevented && event.stopPropagation())
   const setMarks = (marks: readonly Diagnostic[]): void => view.dispatch(setDiagnostics(view.state, marks))
 
@@ -112,7 +115,10 @@ export function createCodeEditor(options: CodeEditorOptions) {
     setTheme: (next: Extension): void => view.dispatch({ effects: look.reconfigure(next) }),
     setLanguage: (next: Extension): void => view.dispatch({ effects: speech.reconfigure(next) }),
     focus: (): void => view.focus(),
-    dispose: (): void => view.destroy(),
+    dispose(): void {
+      document.fonts?.removeEventListener('loadingdone', measure)
+      view.destroy()
+    },
   }
 }
 

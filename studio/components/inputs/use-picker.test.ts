@@ -25,6 +25,7 @@ function open() {
         ),
       choose,
       keyOf: (row) => row,
+      isMeant: (row) => row !== 'doubtful',
       pause: 0,
     }),
   )!
@@ -104,4 +105,18 @@ it('marks the row that Enter takes as soon as no better one can come', async () 
   expect(choose).toHaveBeenCalledWith('best', '')
   type('ab')
   expect(picker.list.marked).toBeUndefined()
+})
+
+it('takes a doubtful row only once it has been seen', async () => {
+  const { picker, searches, choose, type, press } = open()
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(1000)
+  type('a')
+  await press('Enter')
+  searches[0]!.end('doubtful')
+  await vi.waitFor(() => expect(picker.list.marked).toBe('doubtful'))
+  await press('Enter')
+  expect([choose.mock.calls, picker.isPicking.value]).toEqual([[], false])
+  clock.mockReturnValue(2000)
+  await press('Enter')
+  expect(choose).toHaveBeenCalledWith('doubtful', '')
 })

@@ -23,11 +23,16 @@ export interface PickerOptions<Row, Found = readonly Row[]> {
   rowsOf?(found: Found, text: string): readonly Row[]
   /** The row that Enter takes until another is marked, or -1. */
   first?(rows: readonly Row[]): number
+  /** Whether Enter takes a row that nobody has seen yet. Any other waits for the next Enter. */
+  isMeant?(row: Row): boolean
   /** The row to which the first arrow down leads. */
   begin?(rows: readonly Row[]): number
   /** What Enter takes is chosen also when the list has gone before that was found. */
   outlives?: boolean
 }
+
+/** Whoever presses the next key sooner has not seen yet what was found. */
+const GLANCE_MS = 400
 
 const log = new Logger('Picker')
 
@@ -40,6 +45,7 @@ export function usePicker<Row, Found = readonly Row[]>({
   pause = 100,
   rowsOf = (found) => found as readonly Row[],
   first = () => 0,
+  isMeant = () => true,
   begin = () => 0,
   outlives = false,
 }: PickerOptions<Row, Found>) {
@@ -49,6 +55,7 @@ export function usePicker<Row, Found = readonly Row[]>({
   const rows = computed(() => (answer.value ? rowsOf(answer.value.found, answer.value.text) : []))
   /** The search for the text has ended: from now on Enter takes the first row, so it is marked. */
   const isFound = ref(false)
+  let foundAt = 0
   /** The search failed: an empty list doesn't mean that nothing was found. */
   const hasFailed = ref(false)
   const list = useChoiceList({
@@ -83,7 +90,11 @@ export function usePicker<Row, Found = readonly Row[]>({
         answer.value = undefined
         hasFailed.value = true
       })
-      .then(() => (isFound.value ||= number === asked))
+      .then(() => {
+        if (number !== asked) return
+        isFound.value = true
+        foundAt = performance.now()
+      })
   }
 
   function typed(): void {
@@ -94,21 +105,31 @@ export function usePicker<Row, Found = readonly Row[]>({
     else look()
   }
 
+  /** The row that Enter takes; not one that has come just now and may be another than the operator thinks. */
+  function rowToTake(): Row | undefined {
+    const { marked } = list
+    const isSeen = performance.now() - foundAt > GLANCE_MS
+    return marked !== undefined && (isSeen || isMeant(marked)) ? marked : undefined
+  }
+
   async function enter(): Promise<void> {
     if (isPicking.value) return
     // Nobody has seen yet what there is to choose.
     if (hasFailed.value && isFound.value) return look()
-    isPicking.value = true
     const entered = text.value
     // Rows of an earlier text can be marked, but were not meant.
-    if (list.at < 0 || answer.value?.text !== entered) {
+    const isMarked = list.at >= 0 && answer.value?.text === entered
+    if (isMarked && rowToTake() === undefined) return
+    isPicking.value = true
+    if (!isMarked) {
       if (timer) look()
       await running
     }
     isPicking.value = false
     const all = text.value
     const since = all.startsWith(entered) ? all.slice(entered.length) : ''
-    if (list.marked !== undefined) choose(list.marked, since)
+    const row = rowToTake()
+    if (row !== undefined) choose(row, since)
     else if (!hasFailed.value) chooseNone?.()
     // Nothing came of it.
     if (all !== entered && all === text.value) typed()

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { createApp, defineComponent } from 'vue'
+import { createApp, defineComponent, onMounted } from 'vue'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createEventhub, useEvent } from '../events/eventhub'
 import { onFirst } from './late-dialog'
@@ -35,3 +35,17 @@ test.each([{ isSoon: false }, { isSoon: true }])(
     expect(opened).toHaveLength(2)
   },
 )
+
+test('the keys of a dialog whose code is still on its way are pressed once that is there', async () => {
+  const pressed: string[] = []
+  const Dialog = defineComponent(() => {
+    onMounted(() => window.addEventListener('keydown', ({ key, ctrlKey }) => pressed.push(`${ctrlKey} ${key}`)))
+    return () => null
+  })
+  const answers = ({ key }: KeyboardEvent) => key === 'k'
+  const app = createApp(onFirst('user-settings:open', async () => ({ default: Dialog }), { answers }))
+  onTestFinished(() => app.unmount())
+  app.mount(document.createElement('div'))
+  for (const key of ['j', 'k']) window.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: true }))
+  await vi.waitFor(() => expect(pressed).toEqual(['true k']))
+})

@@ -5,6 +5,8 @@ import { LOADING_MS, whenIdle } from '../window/idle'
 interface LateDialogOptions {
   /** It does more than wait for the event, so its code comes once the page has time. */
   isSoon?: boolean
+  /** Keys that it answers by itself. The first of them may come before its code has. */
+  answers?: (event: KeyboardEvent) => boolean
   hub?: Eventhub
 }
 
@@ -12,7 +14,7 @@ interface LateDialogOptions {
 export function onFirst<Name extends EventName>(
   event: Name,
   load: () => Promise<{ default: Component }>,
-  { isSoon = false, hub = eventhub }: LateDialogOptions = {},
+  { isSoon = false, answers, hub = eventhub }: LateDialogOptions = {},
 ): Component {
   return defineComponent(() => {
     const dialog = shallowRef<Component>()
@@ -30,6 +32,18 @@ export function onFirst<Name extends EventName>(
       },
       hub,
     )
+    async function press(event: KeyboardEvent): Promise<void> {
+      if (dialog.value || !answers?.(event)) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      await fetchIt()
+      await nextTick()
+      window.dispatchEvent(new KeyboardEvent(event.type, event))
+    }
+    if (answers) {
+      window.addEventListener('keydown', press, { capture: true })
+      onScopeDispose(() => window.removeEventListener('keydown', press, { capture: true }))
+    }
     return () => dialog.value && h(dialog.value)
   })
 }

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest'
 import { createLifetime } from '#core/events/lifetime'
-import { createPointer, type PointerOptions, type Press } from './pointer'
+import { createPointer, type PointerOptions, type Press, type Release } from './pointer'
 
 let lifetime = createLifetime()
 afterEach(() => {
@@ -36,4 +36,29 @@ test('seen from afar a block can be held by its name, also where that reaches ov
 
   paper.dispatchEvent(new PointerEvent('pointermove', { clientX: 120, clientY: 5, bubbles: true }))
   await vi.waitFor(() => expect(paper.dataset.under).toBe('head'))
+})
+
+test('Escape gives up what is dragged, and does nothing else', () => {
+  document.body.innerHTML = '<div class="main-print"></div>'
+  const main = document.querySelector<HTMLElement>('.main-print')!
+  const released: string[] = []
+  const hold = { move() {}, release: ({ event }: Release) => void released.push(event.type) }
+  const camera = { view: { zoom: 1 }, toCanvas: (point: object) => point, onMove: () => () => {} }
+  const scene = { frames: [], blockAt: () => null }
+  createPointer({
+    camera,
+    scene,
+    nameAt: () => null,
+    gestures: () => [() => hold],
+  } as unknown as PointerOptions).listen(main, lifetime)
+  const elsewhere = vi.fn()
+  lifetime.listen(window, 'keydown', elsewhere)
+  const escape = () => document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+
+  main.dispatchEvent(new PointerEvent('pointerdown'))
+  escape()
+  main.dispatchEvent(new PointerEvent('pointerup'))
+  expect([released, elsewhere.mock.calls.length]).toEqual([['pointercancel'], 0])
+  escape()
+  expect(elsewhere).toHaveBeenCalledOnce()
 })

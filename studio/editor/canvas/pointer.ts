@@ -171,6 +171,18 @@ export function createPointer({ camera, scene, nameAt, gestures }: PointerOption
       }
       lifetime.listen(main, 'pointerup', release)
       lifetime.listen(main, 'pointercancel', release)
+      lifetime.listen<KeyboardEvent>(
+        window,
+        'keydown',
+        (event) => {
+          if (!hold || event.key !== 'Escape') return
+          // What is dragged is given up, and nothing else.
+          event.preventDefault()
+          event.stopImmediatePropagation()
+          release(new PointerEvent('pointercancel'))
+        },
+        { capture: true },
+      )
       lifetime.own(() => cancelAnimationFrame(frame))
     },
   }

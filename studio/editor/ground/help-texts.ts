@@ -1,6 +1,7 @@
 import type { Markup } from '#core/text/html'
 import { isObject } from '#libs/values'
 import { shallowRef } from 'vue'
+import type { Point } from '../model/wire-path'
 
 const TIPS_KEY = 'tips_counter_state'
 const COUNTED_TO = 5
@@ -14,6 +15,8 @@ interface HelpOptions {
   color?: string
   /** The field or pin that it speaks of. It goes when that loses the keyboard. */
   about?: Element | null
+  /** Where it stands on the canvas, in canvas pixels, instead of in the window. */
+  at?: Point | null
 }
 
 /** The line that tells the operator what to do next. A tip names itself, and is shown the first two times only. */
@@ -22,6 +25,7 @@ export function createHelpTexts(storage: Pick<Storage, 'getItem' | 'setItem'>) {
   /** Of the pin that it is about. */
   const helpColor = shallowRef('')
   const helpAbout = shallowRef<Element | null>(null)
+  const helpAt = shallowRef<Point | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function count(tip: string): number {
@@ -57,13 +61,18 @@ export function createHelpTexts(storage: Pick<Storage, 'getItem' | 'setItem'>) {
     helptext,
     helpColor,
     helpAbout,
+    helpAt,
     removeHelpText,
     /** Without a time it stays until something removes it: a key does. */
-    setHelpText(text: Markup, { tip, ms = tip ? TIP_MS : 0, color = '', about = null }: HelpOptions = {}): void {
+    setHelpText(
+      text: Markup,
+      { tip, ms = tip ? TIP_MS : 0, color = '', about = null, at = null }: HelpOptions = {},
+    ): void {
       if (tip && count(tip) > SHOWN) return
       clearTimeout(timer)
       helptext.value = text
       helpColor.value = color
+      helpAt.value = at
       speakOf(about)
       if (ms) timer = setTimeout(removeHelpText, ms)
     },

@@ -117,6 +117,13 @@ test.each<[string, Side, Partial<ActionRecord>, ActionTypeDefinition, string[]]>
     ['flow'],
   ],
   [
+    'hand a chosen storage on',
+    'out',
+    { storages: ['orders'] },
+    type([], ['storage'], { require_storage_selector: true }),
+    ['storage'],
+  ],
+  [
     'suit the kind of its field',
     'in',
     { field: { format: 'date' } },

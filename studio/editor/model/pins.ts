@@ -62,7 +62,7 @@ export function getPinsAtAction(side: Side, context: PinContext): VisiblePin[] {
 
   return pins.flatMap((pin) => {
     const connected = entries.find((entry) => idOf(entry, side) === String(pin.id)) ?? null
-    if (!connected && (pin.deprecated || isReplacedBySetting(pin, context))) return []
+    if (!connected && (pin.deprecated || (side === 'in' && isReplacedBySetting(pin, context)))) return []
     if (!isFormat(pin, side, block, definition)) return []
     const label = pinLabel(pin, context)
     if (side === 'out' || !connected) return { ...pin, label, connected, inline: null, incoming: '' }
@@ -106,7 +106,7 @@ function isOffered(pin: PinDef, { block, active }: PinContext, isHeld: Held): bo
   return pin.id !== 'uniqueid' || !OUTLET_ONLY.includes(block.type) || Boolean(block.outlet)
 }
 
-/** A setting of the block gives what the pin would bring. */
+/** A setting of the block gives what the in-pin would bring. */
 const isReplacedBySetting = ({ id }: PinDef, { block, definition }: PinContext): boolean =>
   Boolean(
     (definition.require_storage_selector && block.storages?.length && (id === 'storage' || id === 'co-storage')) ||

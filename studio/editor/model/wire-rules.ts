@@ -1,7 +1,7 @@
 import type { ActionRecord, PinDef, PinEnd, PinEntry, Side } from './records'
 import { entriesOf, idOf, isPinLiteral } from './wires'
 
-export type Refusal = 'removed' | 'same side' | 'same block' | 'literal' | 'filled' | 'flow' | 'type'
+export type Refusal = 'removed' | 'same side' | 'same block' | 'literal' | 'filled' | 'flow' | 'type' | 'deprecated'
 
 /** Removed for this operator: on the cluster, or in a draft of their own. */
 export const isRemovedFor = (username: string, { _meta, is_removed, modified_user }: ActionRecord): boolean =>
@@ -39,5 +39,6 @@ export function canAttachToPin(target: PinEnd, dragged: PinEnd, username: string
   const [source, sink] = sourceAndSink(dragged, target)
   const full = fullness({ ...sink, method: 'in' })
   if (full) return full
+  if (target.pin.deprecated) return 'deprecated'
   return target.pin.type === dragged.pin.type ? fullness({ ...source, method: 'out' }) : 'type'
 }

@@ -11,20 +11,22 @@ import LoadingOverlay from './LoadingOverlay.vue'
 import { createPerformanceTip } from './performance-tip'
 import PinTooltip from './PinTooltip.vue'
 
-type PanelsOptions = Pick<Foundation, 'panels' | 'state' | 'isReadOnly' | 'helptext' | 'hub'> &
+type PanelsOptions = Pick<Foundation, 'panels' | 'state' | 'isReadOnly' | 'helptext' | 'helpAt' | 'hub'> &
   CopyLinkOptions & {
     canvas: Pick<Canvas, 'layers'>
     loading: Pick<Loading, 'reload'>
     popups: Pick<Pickers, 'isChoosing'>
   }
 
+const HelpText = defineAsyncComponent(() => import('./HelpText.vue'))
+
 /** The room of the bars, dialogs and notices around the canvas. */
 export function createPanels(options: PanelsOptions) {
-  const { panels, state, isReadOnly, helptext, hub, canvas, loading, popups } = options
+  const { panels, state, isReadOnly, helptext, helpAt, hub, canvas, loading, popups } = options
   const lifetime = createLifetime()
   // The application's menu asks for it too, also while another header stands in the place of the usual one.
   lifetime.follow(hub, 'bp:copy-link', createCopyLink(options))
-  canvas.layers.push(PinTooltip)
+  canvas.layers.push(PinTooltip, () => helptext.value && helpAt.value && h(HelpText))
   createPerformanceTip({ panels, state })
   panels.push(
     { component: LoadingOverlay, shown: () => state.isLoading },
@@ -34,10 +36,7 @@ export function createPanels(options: PanelsOptions) {
       shown: () => state.loadError,
     },
     { component: defineAsyncComponent(() => import('./OfflineBanner.vue')), shown: () => state.servingFromCache },
-    {
-      component: defineAsyncComponent(() => import('./HelpText.vue')),
-      shown: () => helptext.value && !popups.isChoosing(),
-    },
+    { component: HelpText, shown: () => helptext.value && !helpAt.value && !popups.isChoosing() },
     {
       component: onFirst('bp:deactivate-modal', () => import('./deactivate/DeactivateModal.vue'), { hub }),
       shown: () => !isReadOnly.value,

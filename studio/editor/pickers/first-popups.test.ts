@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { ActionTypeDefinition } from '../model/records'
-import { block, type as typeOf } from '../ground/test-blocks'
+import { block, type as typeOf, wire } from '../ground/test-blocks'
 import { firstPopups } from './first-popups'
 
 it.each<[type: string, definition: Partial<ActionTypeDefinition>, fields: object, asked: string[]]>([
@@ -8,6 +8,8 @@ it.each<[type: string, definition: Partial<ActionTypeDefinition>, fields: object
   ['storage_event', { require_storage_selector: true }, { event: 'created', storages: ['orders'] }, []],
   ['state_form_fields', { field_selector: true }, {}, ['bpfields']],
   ['fieldvalidation_get_single', { field_selector: true }, {}, ['fieldvalidation']],
+  ['on_startup_register_uri_get', {}, {}, ['url']],
+  ['on_startup_register_uri_get', {}, { in_pins: [wire('b', 'value', 'uri')] }, []],
   ['value_text', {}, {}, []],
 ])('a new %s of %o with %o asks for %o', (type, definition, fields, asked) =>
   expect(firstPopups({ block: block('a', { type, ...fields }), definition: typeOf([], [], definition) })).toEqual(

@@ -1,6 +1,6 @@
 import type { SettingContext } from '../model/setting-lines'
 import { listOf } from '../model/setting-rows/line-texts'
-import { isNamedFunction } from '../model/setting-rows/type-groups'
+import { isEndpoint, isNamedFunction } from '../model/setting-rows/type-groups'
 
 const TRANSLATED = /^((component|state|value)_translate_key|component_(paragraph|span|heading_h[1-6])_translation)$/
 
@@ -26,6 +26,7 @@ const FIRST_POPUPS: readonly (readonly [popup: string, isNeeded: (context: Setti
   ['uicomponentsStyles', ({ block }) => block.type === 'uistyle_custom' && !listOf(block.styling).length],
   ['translationHelp', ({ block }) => TRANSLATED.test(block.type) && !block.value],
   ['functionname', ({ block }) => isNamedFunction(block) && !block.event],
+  ['url', ({ block }) => isEndpoint(block) && !block.event && !block.in_pins.some(({ in_id }) => in_id === 'uri')],
   ['storages', ({ block, definition }) => definition.require_storage_selector && !block.storages?.length],
   ['bpfields', ({ block, definition }) => definition.field_selector && !block.bp_field && !OF_TYPE[block.type]],
 ]

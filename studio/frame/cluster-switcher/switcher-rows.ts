@@ -118,6 +118,9 @@ const isShortcut = ({ ctrlKey, metaKey, shiftKey, altKey }: KeyPress) => (ctrlKe
 
 export const isSwitcherToggle = (event: KeyPress): boolean => isShortcut(event) && keyName(event) === 'k'
 
+/** Keys that the switcher answers while it is closed too. */
+export const isSwitcherKey = (event: KeyPress): boolean => isSwitcherToggle(event) || switcherDigitIndex(event) >= 0
+
 /** By the key's place, because Shift turns digits into other characters. -1: another key. */
 export const switcherDigitIndex = (event: KeyPress): number =>
   isShortcut(event) && /^Digit[1-9]$/.test(event.code) ? Number(event.code.at(-1)) - 1 : -1

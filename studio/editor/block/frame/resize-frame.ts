@@ -27,14 +27,18 @@ export const createResizeFrame =
         ;[dx, dy] = [point.x - from.x, point.y - from.y]
         draw(frame, resizeBox(start, edge, dx, dy))
       },
-      release() {
+      release({ event: { type } }) {
         // Somebody may have moved or changed the frame meanwhile.
         const latest = blocks.records.get(block._meta.guid)
         const before = latest ? boxOf(latest) : start
         const { top, left, width, height } = resizeBox(before, edge, dx, dy)
         const isSame = width === before.width && height === before.height
         const resized = latest && { ...latest, position: [top, left] as const, width, height }
-        const isDone = !isSame && resized && drafts.updateActionWithData(resized, { description: 'Resized frame' })
+        const isDone =
+          type !== 'pointercancel' &&
+          !isSame &&
+          resized &&
+          drafts.updateActionWithData(resized, { description: 'Resized frame' })
         if (!isDone) draw(frame, before)
       },
     }

@@ -10,7 +10,7 @@ import { joinPins } from '../../model/wires'
 export type ChainOptions = Pick<Foundation, 'blocks' | 'username'> & {
   types: Pick<Foundation['types'], 'types'>
   drafts: Pick<Drafts, 'updateActions'>
-  /** Says why a pin takes no wire, where the operator can do something about it. */
+  /** Says why a pin takes no wire. */
   refused(refusal: Refusal, target: PinEnd): void
 }
 
@@ -26,7 +26,7 @@ export function createChainPins({ blocks, types, username, drafts, refused }: Ch
 
   return function chainPins(draggedEnd: PinEnd, targetEnd: PinEnd, step?: Step): boolean {
     const [dragged, target] = [current(draggedEnd), current(targetEnd)]
-    if (!dragged || !target || target.pin.deprecated) return false
+    if (!dragged || !target) return false
     const refusal = canAttachToPin(target, dragged, username())
     if (refusal) {
       log.warn(`Cannot connect ${dragged.pin.type} and ${target.pin.type}: ${refusal}`)

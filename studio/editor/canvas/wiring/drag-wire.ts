@@ -86,7 +86,9 @@ export function createDragWire(options: DragWireOptions) {
       const target = endAt(mark) ?? (mark ? null : getSnapablePin(end, at.point, standing()))
       if (!mark && !target && !isUnintended(end, at.point)) return missed(end, at)
       resetDragging()
-      if (target) chainPins(end, target)
+      // A hand that slips beside the pin has not meant its neighbour.
+      const isSlip = target?.action._meta.guid === end.action._meta.guid && isUnintended(end, at.point)
+      if (target && !isSlip) chainPins(end, target)
       else if (mark?.id === GHOST && mark.method !== end.method) offered(end, mark.guid)
     },
 

@@ -113,15 +113,20 @@ test('of a wire and a constant on the same pin nothing is left', () => {
   expect(wires()).toEqual([[], [{ in_id: 'limit', value: 5 }]])
 })
 
-test('a refused wire says what to do about it', () => {
-  const { press, markOf, help } = setUp([from, block('b', { in_pins: [{ in_id: 'value', value: 0 }] })])
-  press(['a', 'out', 'value'], OUT)(IN.x, IN.y, markOf('b', 'in', 'value'))
-  const text =
-    '<strong>value</strong><br />This pin carries a value<br />Clear it (right-click the pin) before connecting.'
-  expect([String(help.mock.lastCall?.[0]), help.mock.lastCall?.[1]]).toEqual([
-    text,
-    expect.objectContaining({ ms: 2500 }),
-  ])
+const flowAndValue = { value_default: type(['value', 'flow'], ['value', 'flow']) }
+test.each<[string, string, number, ['in' | 'out', string], string | null]>([
+  ['with a value', 'b', 0, ['in', 'value'], 'This pin carries a value'],
+  ['of another type', 'b', 33, ['in', 'flow'], 'Only a wire of this type'],
+  ['on the same side', 'b', 0, ['out', 'value'], 'from an out-pin to an in-pin'],
+  ['of its own block', 'a', 0, ['in', 'value'], 'cannot be connected to itself'],
+  ['right beside it, where the hand slipped', 'a', 33, ['out', 'flow'], null],
+])('a wire let go on a pin %s says there why it does not hold', (_, guid, below, [side, id], reason) => {
+  const held = block('b', { position: [0, 1000], in_pins: [{ in_id: 'value', value: 0 }] })
+  const { press, markOf, help } = setUpWiring(flowAndValue, [from, held])
+  const x = (guid === 'a' ? 0 : 1000) + (side === 'in' ? 30 : OUT[0])
+  press(['a', 'out', 'value'], OUT)(x, OUT[1] + below, markOf(guid, side, id))
+  const told = help.mock.calls.filter(([, { at }]) => at).map(([text, { ms, at }]) => [String(text), ms, at.y])
+  expect(told).toEqual(reason ? [[expect.stringContaining(reason), 2500, OUT[1] + below]] : [])
 })
 
 test('a pin that takes no more wires says so', () => {

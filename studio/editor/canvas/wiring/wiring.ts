@@ -19,6 +19,7 @@ import { createDragWire } from './drag-wire'
 import { createHighlight } from './highlight'
 import { createPinPress, type EndAt } from './pin-press'
 import { createRemoveActions } from './remove-action'
+import { placeOf } from './snap'
 
 export interface WiringOptions
   extends
@@ -31,11 +32,16 @@ export interface WiringOptions
   }
 }
 
-/** What the operator reads. The other reasons need no word: the wire just doesn't hold. */
-const REASONS: Partial<Record<Refusal, Markup>> = {
+/** What the operator reads beside a pin that takes no wire. */
+const REASONS: Readonly<Record<Refusal, Markup>> = {
+  removed: html`This block has been removed.`,
+  'same side': html`A wire leads from an out-pin to an in-pin.`,
+  'same block': html`A block cannot be connected to itself.`,
   literal: html`This pin carries a value<br />Clear it (right-click the pin) before connecting.`,
   filled: html`Disconnect pin before reconnecting<br />You cannot provide multiple in-pins.`,
   flow: html`Disconnect pin before reconnecting<br />You cannot multi-connect flow pins.`,
+  deprecated: html`This pin is deprecated: it takes no new wire.`,
+  type: html`Only a wire of this type can be connected.`,
 }
 
 /** The room of making and removing wires and blocks. */
@@ -55,9 +61,11 @@ export function createWiring(options: WiringOptions) {
     const pin = action && shapes.of(mark.guid)[mark.method].find(({ id }) => String(id) === mark.id)
     return pin ? { action, pin, method: mark.method, type: pin.type } : null
   }
-  function refused(refusal: Refusal, { pin: { type } }: PinEnd): void {
+  function refused(refusal: Refusal, end: PinEnd): void {
+    const { type } = end.pin
+    const block = scene.blocks.get(end.action._meta.guid)
     const text = html`<strong>${type}</strong><br />${REASONS[refusal]}`
-    if (REASONS[refusal]) setHelpText(text, { ms: 2500, color: pinColor(type, colors()) })
+    setHelpText(text, { ms: 2500, color: pinColor(type, colors()), at: block && placeOf(block, end) })
   }
 
   const chainPins = createChainPins({ ...options, refused })

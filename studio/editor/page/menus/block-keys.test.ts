@@ -45,6 +45,19 @@ test('from the canvas Shift+Tab leads to the settings', () => {
 })
 
 test.each([
+  ['the last pin of the block before', '', 'connected'],
+  ['what stands behind its pins', '<button class="more"></button>', null],
+])('from the first stop of a block Shift+Tab leads to %s', (_, behind, expected) => {
+  const before = `<div class="item"><button></button>${pin('connected').replace('"0"', '"-1"')}${behind}</div>`
+  document.body.innerHTML = `<div data-editable>${before}<div class="item active">${setting}${pin('disconnected')}</div></div>`
+  document.querySelector<HTMLElement>('.setting')!.focus()
+  const { nextPin } = createBlockKeys({ wiring: { isConnecting: () => false }, lifetime } as never)
+  const press = (shiftKey: boolean) => nextPin(new KeyboardEvent('keydown', { key: 'Tab', shiftKey }))
+  // The browser finds all but such a pin by itself.
+  expect([press(true)?.className ?? null, press(false)]).toEqual([expected, null])
+})
+
+test.each([
   ['from afar the block comes near', 'item', 0.3, [['a']], 0],
   ['the view goes to the end of a wide frame', 'group', 1, [], -2040],
 ])('where Tab leads is seen: %s', (_, type, zoom, near, x) => {

@@ -17,6 +17,8 @@ export interface BlockKeysOptions extends Pick<Foundation, 'hub' | 'selection' |
 
 const PIN = '[bp-pin-drag]'
 const SETTING = '.item.active button.setting'
+/** What Tab goes through, and the pins, which take the keyboard once their block is selected. */
+const STOPS = `:is(.item, .group) :is(button, input, textarea), [data-editable] ${PIN}`
 const FIRST = [
   `${SETTING}:has(.need)`,
   '.item.active .disconnected[tabindex="0"]',
@@ -67,12 +69,22 @@ export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, l
     return found.find(Boolean) ?? null
   }
 
+  /** Going back from the first stop of a block, the browser would pass over the pins of the block before. */
+  function pinBefore(): HTMLElement | null {
+    const isStop = (stop: HTMLElement) =>
+      (stop.tabIndex >= 0 || stop.matches(PIN)) && !stop.matches(':disabled') && stop.checkVisibility()
+    const stops = [...document.querySelectorAll<HTMLElement>(STOPS)].filter(isStop)
+    const before = stops[stops.indexOf(document.activeElement as HTMLElement) - 1]
+    return before?.matches(PIN) ? before : null
+  }
+
   return {
     pinAt,
     /** Where Tab goes, if not where it always does: from the canvas into a block. */
     nextPin({ shiftKey }: KeyboardEvent): HTMLElement | null | undefined {
       if (wiring.isConnecting()) return nextFitting(shiftKey ? -1 : 1)
-      return isKeyboardFree() ? firstStop(shiftKey) : null
+      if (isKeyboardFree()) return firstStop(shiftKey)
+      return shiftKey ? pinBefore() : null
     },
   }
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { rankedKnowledge } from './knowledge'
-import { calculateMatchScore, knowledgeBoost, sortResultsByMatchQuality } from './ranking'
+import { calculateMatchScore, knowledgeBoost, sortResultsByMatchQuality, valueTyped } from './ranking'
 
 const offered = (name: string, group = 'text', type = 'text_default') => ({ name, group, type })
 
@@ -33,4 +33,21 @@ it('puts what usually follows first, then goes by name and group', () => {
   const order = (search: string) => sortResultsByMatchQuality(types, search, new Map([['usual', 0.1]]))
   expect(order('')).toEqual([types[3], types[2], types[1], types[0]])
   expect(order('b')[0]).toBe(types[0])
+})
+
+it.each([
+  ['', 0],
+  ['Desc', 2],
+  ['c', 0],
+  ['s', 3],
+  ['best', 3],
+  ['zebra', -1],
+])('of the values that a pin takes, "%s" means the one at %i', (typed, at) => {
+  const values = [{ value: 'asc' }, { value: 'descending' }, { value: 'desc' }, { value: 'score', group: 'Best' }]
+  expect(
+    valueTyped(
+      values.map((_source) => ({ ...offered('order'), _source })),
+      typed,
+    ),
+  ).toBe(at)
 })

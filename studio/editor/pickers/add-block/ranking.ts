@@ -1,3 +1,5 @@
+import { hasWords } from '#components/format/words'
+import { textOf } from '#libs/values'
 import type { PinDef } from '../../model/records'
 import { opposite } from '../../model/wires'
 import { namesOf, textsIn, type OfferedType, type Origin } from './offered-type'
@@ -52,6 +54,20 @@ export function sortResultsByMatchQuality(
         b.score - a.score || b.weight - a.weight || a.name.localeCompare(b.name) || a.group.localeCompare(b.group),
     )
     .map(({ offered }) => offered)
+}
+
+/** Which of the fixed values of a pin was typed, or begun; -1: none. */
+export function valueTyped(rows: readonly OfferedType[], search: string): number {
+  const wanted = search.trim().toLowerCase()
+  const values = rows.map(({ _source }) => textOf(_source?.value).toLowerCase())
+  const isNamed = (row: OfferedType) => hasWords(Object.values(namesOf(row)).join(' '), wanted)
+  const found = [
+    values.indexOf(wanted),
+    values.findIndex((value) => value.startsWith(wanted)),
+    values.findIndex((value) => value.includes(wanted)),
+    rows.findIndex(isNamed),
+  ]
+  return found.find((at) => at >= 0) ?? -1
 }
 
 const isFlow = ({ type }: PinDef) => type === 'flow'

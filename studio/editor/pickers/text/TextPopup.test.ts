@@ -21,3 +21,16 @@ it('a block that opens a modal shows how that is explained by now, saved or not'
   await expect.poll(() => place.querySelector('textarea')!.value).toBe('Asks for the address.')
   app.unmount()
 })
+
+it.each([
+  ['version', 'v1', true],
+  ['apiDocumentation', 'Takes orders.\nSince May.', false],
+])('the first key replaces what stands in "%s": %s', (type, text, isSelected) => {
+  const place = document.body.appendChild(document.createElement('div'))
+  const app = createApp(TextPopup, { type, action: block('a', { version: text, description: text }) })
+  app.provide(EDITOR, { blocks: { records: new Map() } } as unknown as Editor)
+  app.mount(place)
+  const { selectionStart, selectionEnd } = place.querySelector<HTMLInputElement>('.field > input, textarea')!
+  expect(selectionEnd! - selectionStart!).toBe(isSelected ? text.length : 0)
+  app.unmount()
+})

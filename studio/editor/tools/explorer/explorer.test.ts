@@ -11,7 +11,10 @@ const known = (type: string) => [type, { text: type, deprecated: type === OLD }]
 function read(blocks: readonly ActionRecord[], { typed = '', unknown = [] as string[], marked = [] as string[] } = {}) {
   const types = Object.fromEntries(blocks.flatMap(({ type }) => (unknown.includes(type) ? [] : [known(type)])))
   const records = new Map(blocks.map((one) => [one._meta.guid, one]))
-  return listed(sortIntoSections(records, types, new Set(marked)), typed).map(({ section, blocks: found }) => {
+  return listed(
+    sortIntoSections(records, types, (guid) => marked.includes(guid)),
+    typed,
+  ).map(({ section, blocks: found }) => {
     const rows = found.map((one) => {
       const { method, verb, text } = section.words(one, records)
       return [method, verb, text].filter(Boolean).join(' ')

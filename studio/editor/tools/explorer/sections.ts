@@ -36,8 +36,8 @@ interface Judged {
   readonly block: ActionRecord
   /** None: the cluster doesn't know the type. */
   readonly definition: ActionTypeDefinition | undefined
-  /** The cluster holds something against it. */
-  readonly isMarked: boolean
+  /** The cluster holds something against it, or it lacks what it needs to run. */
+  readonly isFaulty: boolean
 }
 
 export interface Section {
@@ -77,7 +77,7 @@ export const SECTIONS: readonly Section[] = [
     title: 'Issues',
     icon: TriangleAlert,
     warns: true,
-    holds: ({ isMarked }) => isMarked,
+    holds: ({ isFaulty }) => isFaulty,
     words: ({ type }) => ({ icon: TriangleAlert, text: type }),
   },
   {
@@ -146,11 +146,11 @@ export type Entries = ReadonlyMap<Section, readonly Entry[]>
 export function sortIntoSections(
   blocks: Blocks,
   types: Readonly<Record<string, ActionTypeDefinition>>,
-  marked: ReadonlySet<string>,
+  isFaulty: (guid: string) => boolean,
 ): Entries {
   const entries = new Map(SECTIONS.map((section) => [section, [] as Entry[]]))
   for (const block of blocks.values()) {
-    const judged = { block, definition: types[block.type], isMarked: marked.has(block._meta.guid) }
+    const judged = { block, definition: types[block.type], isFaulty: isFaulty(block._meta.guid) }
     const name = folded(textOf(block.event) || block.type)
     const entry = { block, name, storages: folded(storagesOf(block, blocks).join(' ')) }
     for (const [section, held] of entries) if (section.holds(judged)) held.push(entry)

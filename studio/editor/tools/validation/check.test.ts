@@ -9,7 +9,7 @@ import { createCheck } from './check'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** A cluster that finds an old setting in every block that has one. */
+/** A cluster that finds an old setting in every block that has one, and misses a storage in every event. */
 function setUp(count: number, answer?: (asked: number) => unknown) {
   const blocks = createBlocks()
   blocks.put(Array.from({ length: count }, (_, index) => block(`b${index}`)))
@@ -19,7 +19,13 @@ function setUp(count: number, answer?: (asked: number) => unknown) {
       const copies = body as ActionRecord[]
       asked.push(copies.map(({ _meta }) => _meta.guid))
       await answer?.(asked.length)
-      return { results: copies.map(({ old }) => ({ errors: old ? [{ path: 'old', code: 'unknown_field' }] : [] })) }
+      const found = {
+        old: { path: 'old', code: 'unknown_field' },
+        event: { path: 'storages', code: 'missing_selector' },
+      }
+      return {
+        results: copies.map(({ old, type }) => ({ errors: [old && found.old, type === 'event' && found.event] })),
+      }
     },
   }
   const validation = emptyValidationState()
@@ -75,4 +81,16 @@ test('an answer for a page that may no longer change anything is dropped', async
   blocks.put([block('b0', { old: 1 })])
   await runValidationCheck(null)
   expect([asked.length, validation.marks.size]).toEqual([1, 0])
+})
+
+test('a block that was never saved may still lack a choice', async () => {
+  const { runValidationCheck, blocks, validation } = setUp(0)
+  const event = (guid: string, fields: object) => block(guid, { type: 'event', ...fields })
+  blocks.put([event('new', { is_created: true }), event('pasted', { is_created: true, old: 1 }), event('saved', {})])
+  await runValidationCheck(null)
+  const marks = [...validation.marks].map(([guid, { findings }]) => [guid, ...findings.map(({ code }) => code)])
+  expect(marks).toEqual([
+    ['pasted', 'unknown_field'],
+    ['saved', 'missing_selector'],
+  ])
 })

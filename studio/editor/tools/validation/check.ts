@@ -1,6 +1,6 @@
 import { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
-import { findingsFromValidateResult } from '../../model/findings'
+import { findingsFromValidateResult, type ValidationFinding } from '../../model/findings'
 import { markChecked, type ValidationState } from '../../edits/drafts/validation-state'
 import { cleanForWrite } from '../../model/read-block'
 import type { Foundation } from '../../ground/foundation'
@@ -21,6 +21,10 @@ const log = new Logger('BlueprintView')
 
 /** Clusters from before the check say so in several ways. */
 const isMissing = (error: unknown) => isMissingEndpoint(error) || messageOf(error) === 'API_UNKNOWN'
+
+/** Somebody still works on a block that was never saved: the canvas shows what it lacks. */
+const isUnfinished = ({ is_created }: ActionRecord, { code }: ValidationFinding) =>
+  is_created === true && code === 'missing_selector'
 
 /** Asks the cluster whether it would take the blocks today, and marks those that it wouldn't. */
 export function createCheck({ blocks, cluster, validation, isAllowed }: CheckOptions) {
@@ -57,10 +61,14 @@ export function createCheck({ blocks, cluster, validation, isAllowed }: CheckOpt
 
   function take(reply: unknown, batch: readonly ActionRecord[]): void {
     const current = batch.filter((block) => blocks.records.get(block._meta.guid) === block)
+    const findings = findingsFromValidateResult(reply, batch).filter((finding) => {
+      const block = blocks.records.get(finding.guid ?? '')
+      return !block || !isUnfinished(block, finding)
+    })
     markChecked(
       validation,
       current.map(({ _meta }) => _meta.guid),
-      findingsFromValidateResult(reply, batch),
+      findings,
     )
     // The answer is about another block than the one that is there now.
     const changed = batch.flatMap(({ _meta: { guid } }, index) =>

@@ -1,6 +1,7 @@
 import { defineAsyncComponent, h, watch } from 'vue'
 import type { Drafts } from '../../edits/drafts/drafts'
 import type { Foundation } from '../../ground/foundation'
+import type { BlockChange } from '../../ground/blocks'
 import type { Layout } from '../layout/layout'
 import { createLifetime } from '#core/events/lifetime'
 import { createMarks, type MarksOptions } from '../../canvas/marks'
@@ -41,7 +42,8 @@ export function createValidation(options: ValidationOptions) {
   lifetime.own(
     blocks.onChange((changes) => {
       for (const { guid } of changes) if (drafts.validation.marks.get(guid)?.tone === 'amber') suspects.add(guid)
-      const changed = changes.flatMap(({ guid }) => (suspects.has(guid) ? guid : []))
+      const isSaved = ({ before, after }: BlockChange) => before?.is_created && after && !after.is_created
+      const changed = changes.flatMap((change) => (suspects.has(change.guid) || isSaved(change) ? change.guid : []))
       if (changed.length) check.scheduleValidationCheck(changed, AFTER_CHANGE_MS)
     }),
   )
