@@ -23,7 +23,7 @@ it('the explorer leads to a block by keyboard alone, and shows the last of thous
     )
     return functions.map(({ event }) => event!).toSorted()[2]!
   })
-  await explorer.getByRole('option', { name: 'Functions' }).click()
+  // Functions are folded at first: what is searched for is seen all the same.
   await explorer.locator('input').focus()
   await page.keyboard.insertText(name)
   await page.keyboard.press('Enter')

@@ -4,7 +4,7 @@ import type { InjectionKey } from 'vue'
 export interface FormContext {
   isMarked(name: string): boolean
   isInvalid(name: string): boolean
-  reasonAt(name: string): string
+  reasonAt(name: string, rule?: string): string
 }
 
 export const FORM: InjectionKey<FormContext> = Symbol('form')

@@ -5,6 +5,7 @@ import { questions } from '#core/dialogs/question'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, defineComponent, h, nextTick, type App } from 'vue'
 import { createMemoryHistory, createRouter, RouterView, type Router } from 'vue-router'
+import FormField from './FormField.vue'
 import FormPage from './FormPage.vue'
 import FormSwitch from './FormSwitch.vue'
 import { useLeaveQuestion } from './leave-question'
@@ -25,6 +26,7 @@ const saved = vi.fn()
 const settle = () => new Promise((resolve) => setTimeout(resolve))
 const $ = <Found extends HTMLElement>(selector: string) => document.querySelector<Found>(selector)
 const text = (selector: string) => $(selector)?.textContent?.trim()
+const alerts = () => [...document.querySelectorAll('[role=alert]')].map(({ textContent }) => textContent!.trim())
 const button = (label: string) =>
   [...document.querySelectorAll('button')].find(({ textContent }) => textContent!.trim() === label)
 
@@ -61,7 +63,8 @@ beforeEach(async () => {
     setup() {
       const check = ({ name }: Group) => (name ? [] : ['name'])
       form = useForm({ read, check, write, saved, collect: ({ name, note }) => ({ name, note }) })
-      const fields = { default: ({ draft }: { draft: object }) => input(draft as Group) }
+      const field = (group: Group) => h(FormField, { name: 'name', label: 'Name' }, () => input(group))
+      const fields = { default: ({ draft }: { draft: object }) => field(draft as Group) }
       return () => h(FormPage, { title: 'Group', form: form as never, onCancel: () => router.push('/') }, fields)
     },
   })
@@ -96,8 +99,7 @@ test('a refused save keeps what was typed, says why and can be tried again', asy
 
   write.mockRejectedValueOnce(Object.assign(new Error('INSUFFICIENT_PERMISSIONS'), { fields: ['name'] }))
   await press('Save')
-  expect(text('[role=alert]')).toBe('Your account may not change this.INSUFFICIENT_PERMISSIONS')
-  expect(form.reasonAt('name')).toBe('Your account may not change this.')
+  expect(alerts()).toEqual(['Your account may not change this. INSUFFICIENT_PERMISSIONS'])
   const input = $<HTMLInputElement>('input')!
   expect([input.value, input.ariaInvalid ?? input.getAttribute('aria-invalid')]).toEqual(['Desk', 'true'])
   expect(document.activeElement).toBe(input)
@@ -244,7 +246,8 @@ test('a missing input is marked until somebody works on it', async () => {
   await form.load()
   await type('')
   await press('Save')
-  expect([write.mock.calls.length, text('[role=alert]')]).toEqual([0, 'Please fill all required fields.'])
+  expect(alerts()).toEqual(['This is still empty.', 'Please fill all required fields.'])
+  expect(write).not.toHaveBeenCalled()
   // The Enter that pressed Save is released in the input that has the keyboard now.
   $('input')!.dispatchEvent(new KeyboardEvent('keyup', { key: 'Enter', bubbles: true }))
   expect(form.isInvalid('name')).toBe(true)

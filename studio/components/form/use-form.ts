@@ -38,7 +38,7 @@ import { messageOf } from '#libs/values'
 import { computed, nextTick, onBeforeUnmount, reactive, shallowReactive, shallowRef, toRaw, watch } from 'vue'
 import type { Row } from '../format/row'
 import { changesOf, isSame, redo, type DraftChange } from './draft-changes'
-import { refusalOf, type Refusal } from './refusal'
+import { refusalOf, textOfRefusal, type Refusal } from './refusal'
 import { textsHere } from '#core/session/texts-here'
 
 export interface FormOptions<Draft extends object, Fields extends object> {
@@ -143,8 +143,12 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
       return Object.keys(changed.value)
     },
     isInvalid: (name: string): boolean => form.invalid.includes(name),
-    /** Why the last save was refused, at the first input that is wrong. */
-    reasonAt: (name: string): string => (form.invalid[0] === name && form.refusal?.sentence) || '',
+    /** What stands under an input that is wrong: the cluster's reason at the first, else the input's own `rule`. */
+    reasonAt(name: string, rule = 'This is still empty.'): string {
+      if (!form.isInvalid(name) || !form.refusal?.sentence) return ''
+      if (!form.refusal.fields) return rule
+      return form.invalid[0] === name ? textOfRefusal(form.refusal) : ''
+    },
 
     /** Whether what is typed outlives the window. */
     isKept: (): boolean => kept?.isKept() === true && !unsaved().some(({ isSecret }) => isSecret),

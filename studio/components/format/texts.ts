@@ -13,6 +13,12 @@ export const excerpt = (text: string, most = 200): string => (text.length > most
 export const counted = (count: number, one: string, several = `${one}s`): string =>
   `${count} ${count === 1 ? one : several}`
 
+/** How many rows a picker asks for. */
+const ASKED_FOR = [20, 50]
+/** What a picker has found, as "3 results", or "20+ results" where the cluster may have more: it `answered` no more. */
+export const countedFound = (count: number, answered = count): string =>
+  ASKED_FOR.includes(answered) ? `${count}+ results` : counted(count, 'result')
+
 /** Of all that a search has found, as "1.234 results". */
 export const countedResults = (hits: number): string =>
   `${Format.number(hits, 1, 0, 'dot')} ${hits === 1 ? 'result' : 'results'}`

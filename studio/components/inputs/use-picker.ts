@@ -1,5 +1,6 @@
 import { useChoiceList } from '#core/keys-and-pointer/choice-list'
 import { Logger } from '#core/events/logger'
+import { reasonOf } from '../form/refusal'
 import { messageOf } from '#libs/values'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 
@@ -56,8 +57,8 @@ export function usePicker<Row, Found = readonly Row[]>({
   /** The search for the text has ended: from now on Enter takes the first row, so it is marked. */
   const isFound = ref(false)
   let foundAt = 0
-  /** The search failed: an empty list doesn't mean that nothing was found. */
-  const hasFailed = ref(false)
+  /** Why the search failed: an empty list doesn't mean that nothing was found. */
+  const failure = ref('')
   const list = useChoiceList({
     rows: () => rows.value,
     keyOf,
@@ -79,7 +80,7 @@ export function usePicker<Row, Found = readonly Row[]>({
     const wanted = text.value
     const show = (found: Found) => {
       if (number !== asked) return false
-      hasFailed.value = false
+      failure.value = ''
       answer.value = { found, text: wanted }
       return true
     }
@@ -88,7 +89,7 @@ export function usePicker<Row, Found = readonly Row[]>({
         log.error('Could not search:', messageOf(error))
         if (number !== asked) return
         answer.value = undefined
-        hasFailed.value = true
+        failure.value = reasonOf(error)
       })
       .then(() => {
         if (number !== asked) return
@@ -115,7 +116,7 @@ export function usePicker<Row, Found = readonly Row[]>({
   async function enter(): Promise<void> {
     if (isPicking.value) return
     // Nobody has seen yet what there is to choose.
-    if (hasFailed.value && isFound.value) return look()
+    if (failure.value && isFound.value) return look()
     const entered = text.value
     // Rows of an earlier text can be marked, but were not meant.
     const isMarked = list.at >= 0 && answer.value?.text === entered
@@ -130,7 +131,7 @@ export function usePicker<Row, Found = readonly Row[]>({
     const since = all.startsWith(entered) ? all.slice(entered.length) : ''
     const row = rowToTake()
     if (row !== undefined) choose(row, since)
-    else if (!hasFailed.value) chooseNone?.()
+    else if (!failure.value) chooseNone?.()
     // Nothing came of it.
     if (all !== entered && all === text.value) typed()
   }
@@ -146,7 +147,7 @@ export function usePicker<Row, Found = readonly Row[]>({
     rows,
     isFound,
     isPicking,
-    hasFailed,
+    failure,
     list,
     look,
     typed,

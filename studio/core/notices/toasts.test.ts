@@ -44,7 +44,7 @@ it('ignores a request that nothing would ever take away', async () => {
 
 it('takes a toast away after its time', async () => {
   await open({ timeout: 4, body: 'short' })
-  expect(shown()).toEqual([['notifications top right', 'short']])
+  expect(shown()).toEqual([['notifications top center', 'short']])
   await vi.advanceTimersByTimeAsync(4000)
   expect(shown()).toEqual([])
 })
@@ -63,7 +63,7 @@ it('replaces a toast of the same name, and closes it wherever it stands', async 
   await open({ id: 'x', body: 'elsewhere', classes: 'left' })
   expect(shown()).toEqual([
     ['notifications top left', 'elsewhere'],
-    ['notifications top right', 'new'],
+    ['notifications top center', 'new'],
   ])
   await close({})
   expect(shown()).toHaveLength(2)

@@ -28,9 +28,12 @@ type Side = (typeof SIDES)[number]
 
 const log = new Logger('Notifications')
 
-/** Each class whose last part names a place sets that coordinate. */
+/**
+ * Each class whose last part names a place sets that coordinate. Without one it is the middle, where no page has its
+ * buttons.
+ */
 export function toastPlace(classes: string): { edge: Edge; side: Side } {
-  const place: { edge: Edge; side: Side } = { edge: 'top', side: 'right' }
+  const place: { edge: Edge; side: Side } = { edge: 'top', side: 'center' }
   for (const name of classes.split(' ')) {
     const last = name.slice(name.lastIndexOf('-') + 1)
     place.edge = EDGES.find((edge) => edge === last) ?? place.edge

@@ -32,7 +32,7 @@ interface CanvasOptions
 }
 
 const TITLE = { width: 300, height: 100 }
-const DELETE = html`<strong>TIP</strong><br />Press <kbd>backspace</kbd> to delete this block.`
+const DELETE = html`<strong>TIP</strong> Press <kbd>backspace</kbd> to delete this block.`
 
 /** The room of everything that is seen and moved. Other rooms hang theirs into it: see what it returns. */
 export function createCanvas(options: CanvasOptions) {

@@ -19,6 +19,7 @@ export interface BodyButton {
 interface ButtonRow {
   readonly icon: 'plus' | 'minus'
   readonly text: string
+  readonly title: string
   readonly tap: Tap
   shown(context: Context): unknown
 }
@@ -35,8 +36,17 @@ const hasContent = (context: Context) =>
   contentOf(context).length > 0 &&
   context.definition.inpin_type_selector !== false
 
-const plus = (text: string, tap: Tap, shown: ButtonRow['shown']): ButtonRow => ({ icon: 'plus', text, tap, shown })
-const minus = (text: string, tap: Tap, shown: ButtonRow['shown']): ButtonRow => ({ icon: 'minus', text, tap, shown })
+const button =
+  (icon: ButtonRow['icon'], verb: string) =>
+  (text: string, tap: Tap, shown: ButtonRow['shown']): ButtonRow => ({
+    icon,
+    text,
+    title: `${verb} ${text}`,
+    tap,
+    shown,
+  })
+const plus = button('plus', 'Add')
+const minus = button('minus', 'Remove')
 
 const UNDER_IN_PINS: readonly ButtonRow[] = [
   plus('else if', { change: addPin }, ({ definition }) => definition.add_elseif_pins),

@@ -1,14 +1,13 @@
 import { expect, test } from 'vitest'
+import { isSwitcherToggle, switcherDigitIndex } from './switcher-keys'
 import {
   blueprintRowsFrom,
   buildSwitcherRows,
   clusterEntryRoute,
   initialSelection,
-  isSwitcherToggle,
   looksLikeHost,
   rankBlueprintRows,
   rankClusterRows,
-  switcherDigitIndex,
   type SwitcherRow,
 } from './switcher-rows'
 

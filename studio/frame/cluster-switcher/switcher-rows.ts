@@ -1,6 +1,5 @@
 import { folded } from '#libs/letters'
 import { normalizeClusterName } from '#libs/cluster-branding'
-import { keyName } from '#libs/key-name'
 import type { CacheSummary, ClusterRecord, SavedSession } from '#libs/records'
 import { textOf } from '#libs/values'
 
@@ -111,16 +110,3 @@ export function clusterEntryRoute(host: string, saved: unknown): string | null {
   const route = textOf(saved)
   return `${route.toLowerCase()}/`.startsWith(`/${key}/`) ? route : `/${key}/`
 }
-
-type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey'>
-
-const isShortcut = ({ ctrlKey, metaKey, shiftKey, altKey }: KeyPress) => (ctrlKey || metaKey) && shiftKey && !altKey
-
-export const isSwitcherToggle = (event: KeyPress): boolean => isShortcut(event) && keyName(event) === 'k'
-
-/** Keys that the switcher answers while it is closed too. */
-export const isSwitcherKey = (event: KeyPress): boolean => isSwitcherToggle(event) || switcherDigitIndex(event) >= 0
-
-/** By the key's place, because Shift turns digits into other characters. -1: another key. */
-export const switcherDigitIndex = (event: KeyPress): number =>
-  isShortcut(event) && /^Digit[1-9]$/.test(event.code) ? Number(event.code.at(-1)) - 1 : -1

@@ -48,14 +48,17 @@ it('says nothing about a short loss', async () => {
   expect(isOpen()).toBe(false)
 })
 
-it.each(['input', 'textarea'])('takes no keyboard from somebody who types into an %s', async (name) => {
+it.each(['input', 'textarea'])('tells somebody in an %s without taking the keyboard', async (name) => {
+  const told = new Set<unknown>()
+  eventhub.on('notifications:open', ({ id }) => void told.add(id))
+  eventhub.on('notifications:close', ({ id }) => void told.delete(id))
   const field = document.body.appendChild(document.createElement(name))
   field.focus()
   await hear('site:offline', 9000)
-  expect([isOpen(), document.activeElement]).toEqual([false, field])
+  expect([isOpen(), document.activeElement, told.size]).toEqual([false, field, 1])
   field.remove()
   await vi.advanceTimersByTimeAsync(2000)
-  expect(isOpen()).toBe(true)
+  expect([isOpen(), told.size]).toEqual([true, 0])
 })
 
 it('stays away while the cluster restarts on purpose, until the next loss', async () => {

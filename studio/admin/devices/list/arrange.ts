@@ -40,6 +40,13 @@ export function arranged(devices: readonly Device[], { search, type, room, sort 
   return devices.filter(fits).toSorted((a, b) => order(a, b) || byText(nameOf(a), nameOf(b)))
 }
 
+/** The devices of `now` as they stood before; new ones come last. */
+export function inOrderOf(before: readonly Device[], now: readonly Device[]): Device[] {
+  const places = new Map(before.map(({ id }, place) => [id, place]))
+  const placeOf = ({ id }: Device) => places.get(id) ?? before.length
+  return now.toSorted((a, b) => placeOf(a) - placeOf(b))
+}
+
 export interface Choice {
   value: string | null
   label: string

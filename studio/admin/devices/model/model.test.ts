@@ -1,6 +1,6 @@
 import { ClusterRest } from '#core/cluster/cluster-rest'
 import { beforeAll, expect, test, vi } from 'vitest'
-import { arranged, roomChoices, typeChoices, type Filter } from '../list/arrange'
+import { arranged, inOrderOf, roomChoices, typeChoices, type Filter } from '../list/arrange'
 import { summaryOfRoom } from '../rooms/rooms'
 import { capabilityMeta, formatCapabilityValue, loadCapabilities } from './capabilities'
 import { alertGroups, relative, roomGroups, stateChips } from './devices'
@@ -104,6 +104,11 @@ test.each([
 ] as [Partial<Filter>, string][])('the list for %j', (filter, expected) =>
   expect(ids(arranged(HOUSE, { search: '', type: null, room: null, sort: 'name', ...filter }))).toBe(expected),
 )
+
+test('under the pointer devices stay where they are, and new ones come last', () => {
+  const [first, second, third, ...others] = HOUSE
+  expect(ids(inOrderOf([third!, first!], [...others, first!, second!, third!]))).toBe('3 1 4 5 2')
+})
 
 test('filters offer what there is, and keep what was chosen', () => {
   const labels = (choices: { label: string }[]) => choices.map(({ label }) => label).join(', ')

@@ -60,9 +60,9 @@ test('counts what the log answers, and says when it holds more', async () => {
   open()
   await sees('6 requests across 3 countries (the newest 7 of 48.231)', 'NLNetherlands4', 'DEGermany1', 'XKXK1')
   press('Netherlands')
-  await sees('Cities in Netherlands', 'Delft375.00%', '/orders250.00%')
+  await sees('Cities in Netherlands', 'Delft375.00%', '/orders4100.00%')
   const link = new URL(document.querySelector<HTMLAnchorElement>('td a')!.href)
-  expect(link.searchParams.get('search')).toBe(String.raw`uri:"/1/api/orders?id=\"7\""`)
+  expect(link.searchParams.get('search')).toBe('uri:~/orders')
 })
 
 test('no list stands under a country that it does not belong to', async () => {

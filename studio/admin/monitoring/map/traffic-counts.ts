@@ -2,6 +2,7 @@ import { numberOf, recordsIn, type Row } from '#components/format/row'
 import { Format } from '#core/text/format'
 import { isObject, textOf } from '#libs/values'
 import dayjs from 'dayjs'
+import { requestPath } from '../request-address'
 
 /** How many requests had one value, such as a country. */
 export interface Count {
@@ -51,6 +52,13 @@ export function countBy(records: readonly Row[], field: string): Count[] {
   return [...counts].map(([value, count]) => ({ value, count })).toSorted((a, b) => b.count - a.count)
 }
 
+/** Of the addresses as they are shown: two that differ in their query alone are one. */
+const countPaths = (records: readonly Row[]): Count[] =>
+  countBy(
+    records.map(({ uri }) => ({ uri: uri && requestPath(uri) })),
+    'uri',
+  ).slice(0, MOST_URIS)
+
 export const sumOf = (counts: readonly Count[]): number => counts.reduce((sum, { count }) => sum + count, 0)
 
 /** From few requests to many. On a dark page the lighter tones would shine most: they are held back. */
@@ -95,14 +103,14 @@ export function createTrafficCounts(request: Request) {
     async country(period: Period, ip_country: string): Promise<{ uris: Counted; cities: Counted }> {
       const { records, counted } = await newest(period, ['uri', 'ip_city'], { term: { ip_country } })
       return {
-        uris: counted(countBy(records, 'uri').slice(0, MOST_URIS)),
+        uris: counted(countPaths(records)),
         cities: counted(countBy(records, 'ip_city').slice(0, MOST_CITIES)),
       }
     },
 
     async city(period: Period, ip_country: string, ip_city: string): Promise<Counted> {
       const { records, counted } = await newest(period, ['uri'], { term: { ip_country } }, { term: { ip_city } })
-      return counted(countBy(records, 'uri').slice(0, MOST_URIS))
+      return counted(countPaths(records))
     },
   }
 }

@@ -18,7 +18,7 @@ export interface TableCellProps {
 
 /** One cell, drawn by its page, by its kind, or as the plain value. */
 export const TableCell: FunctionalComponent<TableCellProps> = (props) =>
-  h('td', { class: cellClass(props.column.convert) }, [contentOf(props), ...more(props)])
+  h('td', { class: cellClass(props.column) }, [contentOf(props), ...more(props)])
 TableCell.props = ['row', 'column', 'below', 'table']
 
 function more({ below = [], ...cell }: TableCellProps): VNodeChild[] {

@@ -215,6 +215,15 @@ test('the words of the search box are marked, and the text around them stays tex
 })
 
 test.each([
+  [200, 'ok'],
+  [404, ''],
+  [500, 'bad'],
+  [502, 'bad'],
+])('a request that ended with %s stands out: "%s"', (status_code, tone) =>
+  expect(draw('apihistory-code', { status_code }).querySelector('.badge')!.className).toBe(`badge ${tone}`.trim()),
+)
+
+test.each([
   [50, ['ok', 'off', 'off', 'off']],
   [600, ['warn', 'warn', 'off', 'off']],
   [50_000, ['warn', 'warn', 'warn', 'warn']],

@@ -1,4 +1,5 @@
 import { buttons } from './buttons'
+import type { TableColumn } from '../types'
 import type { DrawCell } from './cell'
 import { composites } from './composites'
 import { links } from './links'
@@ -24,9 +25,13 @@ const CENTERED: readonly CellKind[] = [
   'blueprint-restore',
 ]
 for (const kind of CENTERED) CELL_CLASSES[kind] = 'text-center contains-button'
+const NUMBERS: readonly CellKind[] = ['apihistory-duration', 'approx', 'templates-revisions-actions']
+for (const kind of NUMBERS) CELL_CLASSES[kind] = 'number'
 
-export const cellClass = (kind: string | undefined): string | undefined =>
-  kind && Object.hasOwn(CELL_CLASSES, kind) ? CELL_CLASSES[kind as CellKind] : undefined
+export function cellClass({ convert, type }: Pick<TableColumn, 'convert' | 'type'>): string | undefined {
+  if (convert) return Object.hasOwn(CELL_CLASSES, convert) ? CELL_CLASSES[convert] : undefined
+  return type === 'number' ? 'number' : undefined
+}
 
 export const drawingOf = (kind: string | undefined): DrawCell | undefined =>
   kind && Object.hasOwn(CELL_KINDS, kind) ? CELL_KINDS[kind as CellKind] : undefined

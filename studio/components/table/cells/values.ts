@@ -26,8 +26,8 @@ const CODES: Record<string, Tone> = {
   401: 'bad',
   402: 'bad',
   403: 'bad',
-  500: 'bad',
 }
+const FAILED = 500
 
 const STATES: Record<string, { text: string; look: string; shape: Component }> = {
   scheduled: { text: 'Scheduled', look: 'updated', shape: Clock },
@@ -65,6 +65,8 @@ const timeWith =
   ({ value }) =>
     numberOf(value) ? format(numberOf(value)) : ''
 
+/** More would make the row higher than others. */
+const MOST_SCOPES = 12
 function scopeTone(scope: string): Tone {
   if (scope.startsWith('ip:')) return 'warn'
   if (scope === '*' || scope === '*loggedin') return 'purple'
@@ -75,7 +77,8 @@ function scopeTone(scope: string): Tone {
 export const values = {
   'audited-request-method': ({ row }) => toned(row.method, AUDITED_METHODS),
   'apihistory-method': ({ row }) => toned(row.method, METHODS),
-  'apihistory-code': ({ row }) => toned(row.status_code, CODES),
+  'apihistory-code': ({ row: { status_code: code } }) =>
+    numberOf(code) >= FAILED ? badge(textOf(code), 'bad') : toned(code, CODES),
   'apihistory-duration': ({ row }) => getApiDuration(row.duration, row.duration_us),
   'apihistory-device': ({ row }) => {
     const device = getApiDeviceIcon(row)
@@ -95,7 +98,10 @@ export const values = {
     textOf(value),
   ],
   'authentication-groups-seconds': timeWith(Format.readableNowPlusSeconds),
-  'array-join': ({ row, column }) => joinArray(row, column.name, column.separator),
+  'array-join'({ row, column }) {
+    const text = joinArray(row, column.name, column.separator)
+    return text && h('span', { class: 'few-lines', title: text }, text)
+  },
   'user-activity-date': ({ row }) => convertUserActivityDate(row),
   'user-activity-seconds': ({ row }) => convertUserActivitySecondsToReadableFormat(row),
   'queue-executed-at': timeWith((seconds) => Format.dateCustom(seconds, 'DD-MM-YYYY HH:mm:ss')),
@@ -112,12 +118,14 @@ export const values = {
   'url-truncate': ({ value }) => h('span', { title: textOf(value) }, truncateUrl(value, 60)),
   badge: ({ value }) => (textOf(value) ? code(textOf(value)) : null),
   'users-email': ({ value }) => faint(breakable(maskEmail(value) || '—')),
-  scopes: ({ value }) =>
-    h(
-      'span',
-      { class: 'badges' },
-      listOf(value).map((scope) => badge(textOf(scope), scopeTone(textOf(scope)))),
-    ),
+  scopes({ value }) {
+    const scopes = listOf(value).map(textOf)
+    const rest = scopes.slice(MOST_SCOPES)
+    return h('span', { class: 'badges' }, [
+      scopes.slice(0, MOST_SCOPES).map((scope) => badge(scope, scopeTone(scope))),
+      rest.length ? h('span', { class: 'badge', title: rest.join(', ') }, `+${rest.length}`) : null,
+    ])
+  },
   'blueprint-active': ({ row }) =>
     h('span', { class: ['pill', { on: row.active }] }, [
       h('span', { class: 'dot' }),

@@ -22,6 +22,7 @@ const LEAST: Partial<Record<CellKind, number>> = {
   boolean: 96,
   'country-flag': 56,
   date: 134,
+  datetime: 142,
   'field-type': 100,
   'queue-executed-at': 172,
   'queue-running-since': 250,
@@ -51,7 +52,11 @@ const BUTTONS: Partial<Record<CellKind, number>> = {
 }
 /** Percent */
 const USUAL_WEIGHT = 20
-const isText = ({ name, convert }: TableColumn) => !isOwnColumn(name) && !BUTTONS[convert!] && !LEAST[convert!]
+/** What the page itself measures in pixels is as wide in every window; 0 for any other column. */
+const pixelsOf = ({ convert, width = '' }: TableColumn) =>
+  width.endsWith('px') && !BUTTONS[convert!] ? Number.parseFloat(width) : 0
+const isText = (column: TableColumn) =>
+  !isOwnColumn(column.name) && !BUTTONS[column.convert!] && !LEAST[column.convert!] && !pixelsOf(column)
 const HEADING = { letter: 7, padding: 24, sortMark: 18 }
 
 export interface ColumnRoom {
@@ -72,8 +77,10 @@ export function roomFor(
   if (pixels === undefined) return { inRow: columns, below: [] }
   const sortable = new Set(sortablecolumns.map((one) => (typeof one === 'string' ? one : one.name)))
 
-  function least({ name, as = name, convert, type }: TableColumn): number {
+  function least(column: TableColumn): number {
+    const { name, as = name, convert, type } = column
     if (name === CHECKBOX_COLUMN) return BUTTONS.select!
+    if (pixelsOf(column)) return pixelsOf(column)
     const text = convert === 'users-email' ? EMAIL : TEXT
     const cells = BUTTONS[convert!] ?? LEAST[convert!] ?? (type === 'number' ? 84 : text)
     const mark = sortable.has(name) ? HEADING.sortMark : 0

@@ -17,7 +17,7 @@ export const SLOP = 4
 /** From a block's corner: the band catches the block by this point. */
 const HANDLE = { x: 100, y: 40 }
 
-const ALIGN = html`Press <kbd>H</kbd> or <kbd>V</kbd> to align blocks.<br />Press <kbd>G</kbd> to group blocks.`
+const ALIGN = html`<strong>TIP</strong> Press <kbd>H</kbd> or <kbd>V</kbd> to align blocks, <kbd>G</kbd> to group them.`
 
 /** The right button on empty canvas: what the band holds at the release is selected. */
 export function createRubberBand(

@@ -60,7 +60,7 @@ export function createPinPress(options: PinPressOptions) {
       dragWire.start(pressed!, from)
       const { type } = pressed!.pin
       if (button !== 0 || !WITH_DEFAULT.includes(type)) return
-      const tip = html`<strong>TIP</strong><br />Right-click &amp; drag to auto-select default ${type}.`
+      const tip = html`<strong>TIP</strong> Right-click &amp; drag to auto-select default ${type}.`
       setHelpText(tip, { tip: 'right_click_auto_select' })
     }
     timer = setTimeout(drag, DRAG_MS)

@@ -26,8 +26,8 @@ const FIRST = [
   ':is(.item, .group).active :is(button, input, textarea)',
   '.item :is(button, input, textarea)',
 ]
-const TIP = html`<strong>TIP</strong><br />Press <kbd>enter</kbd> to add a block to this pin, <kbd>space</kbd> to
-  connect it with another. From the canvas <kbd>shift tab</kbd> leads to the settings.`
+const TIP = html`<strong>TIP</strong> Press <kbd>enter</kbd> to add a block to this pin, <kbd>space</kbd> to connect it
+  with another. From the canvas <kbd>shift tab</kbd> leads to the settings.`
 
 /** Blocks without a mouse: where Tab goes, the selection follows, and the selected block's pins take the keyboard. */
 export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, lifetime }: BlockKeysOptions) {

@@ -13,6 +13,8 @@ test('says the worst in one line, and lists the worst first', () => {
   said.push(summary())
   setMark(state, 'c', 'amber', found('choice'))
   said.push(summary())
+  setMark(state, 'n', 'amber', [makeFinding({ grade: 'error', source: 'shape', code: 'missing_selector' })])
+  said.push(summary())
   setMark(state, 'o', 'amber', found('choice', 'error'))
   setMark(state, 'p', 'amber', found('error'))
   said.push(summary())
@@ -25,6 +27,7 @@ test('says the worst in one line, and lists the worst first', () => {
     '',
     '1 change was dropped',
     '1 wire needs a look',
+    '1 block is incomplete',
     '2 old blocks need updating',
     '1 block could not be saved',
     'Changes could not be saved',
@@ -32,6 +35,7 @@ test('says the worst in one line, and lists the worst first', () => {
   expect(validationRows(state).map(({ kind, guid }) => `${kind} ${guid}`)).toEqual([
     'held h',
     'choice c',
+    'incomplete n',
     'old o',
     'old p',
     'dropped d',

@@ -6,12 +6,14 @@ export interface ValidationCounts {
   readonly unreadable: boolean
   /** Stored blocks that would be refused today. */
   readonly old: number
+  /** Blocks in which something is still to be chosen. */
+  readonly incomplete: number
   /** Stored blocks whose wiring needs a look. */
   readonly choice: number
   readonly dropped: number
 }
 
-type RowKind = 'held' | 'choice' | 'old' | 'dropped'
+type RowKind = 'held' | 'choice' | 'incomplete' | 'old' | 'dropped'
 
 export interface ValidationRow {
   readonly kind: RowKind
@@ -27,27 +29,39 @@ export interface ValidationRow {
 export const SECTION_LABELS: readonly { readonly kind: RowKind; readonly label: string; readonly dot: string }[] = [
   { kind: 'held', label: 'Not saved', dot: 'var(--bad-solid)' },
   { kind: 'choice', label: 'Needs a look', dot: 'var(--info-solid)' },
+  { kind: 'incomplete', label: 'Incomplete', dot: 'var(--warn-solid)' },
   { kind: 'old', label: 'Old blocks', dot: 'var(--warn-solid)' },
   { kind: 'dropped', label: 'Changed elsewhere', dot: 'var(--text-faint)' },
 ]
 
-export const isChoice = ({ findings }: BlockMark): boolean => findings.every(({ grade }) => grade === 'choice')
-
-const kindOf = (mark: BlockMark): RowKind => (mark.tone === 'red' ? 'held' : isChoice(mark) ? 'choice' : 'old')
+export function kindOf({ tone, findings }: BlockMark): RowKind {
+  if (tone === 'red') return 'held'
+  if (findings.every(({ grade }) => grade === 'choice')) return 'choice'
+  return findings.every(({ code }) => code === 'missing_selector') ? 'incomplete' : 'old'
+}
 
 export function validationCounts({ marks, held, unreadable, dropped }: ValidationState): ValidationCounts {
   const kinds = [...marks.values()].map(kindOf)
   const count = (kind: RowKind) => kinds.filter((one) => one === kind).length
-  return { held: held.size, unreadable, old: count('old'), choice: count('choice'), dropped: dropped.length }
+  return {
+    held: held.size,
+    unreadable,
+    old: count('old'),
+    incomplete: count('incomplete'),
+    choice: count('choice'),
+    dropped: dropped.length,
+  }
 }
 
 const countPhrase = (count: number, one: string, more: string) => `${count} ${count === 1 ? one : more}`
 
 /** In one line, the worst first; empty when there is nothing to say. */
-export function validationSummary({ held, unreadable, old, choice, dropped }: ValidationCounts): string {
+export function validationSummary(counts: ValidationCounts): string {
+  const { held, unreadable, old, incomplete, choice, dropped } = counts
   if (unreadable) return 'Changes could not be saved'
   if (held) return countPhrase(held, 'block could not be saved', 'blocks could not be saved')
   if (old) return countPhrase(old, 'old block needs updating', 'old blocks need updating')
+  if (incomplete) return countPhrase(incomplete, 'block is incomplete', 'blocks are incomplete')
   if (choice) return countPhrase(choice, 'wire needs a look', 'wires need a look')
   return dropped ? countPhrase(dropped, 'change was dropped', 'changes were dropped') : ''
 }
