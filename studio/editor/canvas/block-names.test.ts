@@ -19,26 +19,26 @@ const shown = (blocks: DrawnBlock[], zoom: number) =>
   labelsOf(blocks, zoom, widthOf).map(({ text, left, right }) => `${text} ${Math.round(right - left)}`)
 
 // Without a blank no name can stand in two lines.
-const start = block(0, 0, 'POST_endpoint', { isStart: true })
-const row = [block(0, 0, 'Create_document'), block(250, 0, 'Run_function'), block(500, 0, 'Log')]
+const start = block(0, 0, 'POST-endpoint', { isStart: true })
+const row = [block(0, 0, 'Create-document'), block(250, 0, 'Run-function'), block(500, 0, 'Log')]
 
 it('cuts a name where the next block begins, and lets the start of a flow reach over its neighbours', () => {
-  expect(shown(row, 0.3)).toEqual(['Create_document 73', 'Run_function 73', 'Log 26'])
+  expect(shown(row, 0.3)).toEqual(['Create-document 73', 'Run-function 73', 'Log 26'])
   expect(shown(row, 0.1)).toEqual(['Log 26'])
-  expect(shown([start, ...row.slice(1)], 0.1)).toEqual(['POST_endpoint 86'])
+  expect(shown([start, ...row.slice(1)], 0.1)).toEqual(['POST-endpoint 86'])
 })
 
 it('a name begins where that of the flow’s start ends, or a line below', () => {
   const next = (zoom: number) =>
     labelsOf([start, ...row.slice(1)], zoom, widthOf).map(({ text, left, top }) => [text, Math.round(left), top])
   expect(next(0.3)).toEqual([
-    ['POST_endpoint', 0, 0],
-    ['Run_function', 88, 0],
+    ['POST-endpoint', 0, 0],
+    ['Run-function', 88, 0],
     ['Log', 150, 0],
   ])
   expect(next(0.24)).toEqual([
-    ['POST_endpoint', 0, 0],
-    ['Run_function', 60, 15],
+    ['POST-endpoint', 0, 0],
+    ['Run-function', 60, 15],
     ['Log', 120, 0],
   ])
 })
@@ -52,13 +52,13 @@ it('at the edge of its frame a name begins further left, or is cut where another
   const frame = { x: -50, y: -50, shape: { width: 800, height: 400 }, record: { type: 'group' } } as DrawnBlock
   const names = (blocks: DrawnBlock[]) =>
     labelsOf(blocks, 0.2, widthOf, [frame]).map(({ text, left, right }) => [text, Math.round(left), Math.round(right)])
-  expect(names([block(540, 0, 'Create_document')])).toEqual([['Create_document', 52, 150]])
-  expect(names([block(250, 0, 'Run_function'), block(540, 0, 'Create_document')])).toEqual([
-    ['Run_function', 50, 106],
-    ['Create_document', 108, 150],
+  expect(names([block(540, 0, 'Create-document')])).toEqual([['Create-document', 52, 150]])
+  expect(names([block(250, 0, 'Run-function'), block(540, 0, 'Create-document')])).toEqual([
+    ['Run-function', 50, 106],
+    ['Create-document', 108, 150],
   ])
   const higher = block(250, -120, 'Log')
-  expect(names([higher, block(540, 0, 'Create_document')])).toContainEqual(['Create_document', 108, 150])
+  expect(names([higher, block(540, 0, 'Create-document')])).toContainEqual(['Create-document', 108, 150])
 })
 
 it('the value of a low block reaches out of it, but not over another block, nor out of the frame', () => {
@@ -84,15 +84,15 @@ it('no name covers a block that lies over all others, which keeps its own with w
 it('far out too what is selected tells its name, up to the next that is selected', () => {
   const texts = (over: DrawnBlock[]) => labelsOf(row, 0.12, widthOf, [], over).map(({ text }) => text)
   expect(texts([])).toEqual(['Log'])
-  expect(texts([row[1]!])).toEqual(['Run_function'])
-  expect(texts([row[0]!, row[2]!])).toEqual(['Create_document', 'Log'])
+  expect(texts([row[1]!])).toEqual(['Run-function'])
+  expect(texts([row[0]!, row[2]!])).toEqual(['Create-document', 'Log'])
 })
 
 it('of two blocks that overlap, the upper one has its own name on its head', () => {
-  const names = labelsOf([block(100, 0, 'Change_object'), block(40, 20, 'Storage')], 0.3, widthOf)
+  const names = labelsOf([block(100, 0, 'Change-object'), block(40, 20, 'Storage')], 0.3, widthOf)
   expect(names.map(({ text, left, right }) => [text, left, Math.round(right)])).toEqual([
     ['Storage', 12, 62],
-    ['Change_object', 74, 160],
+    ['Change-object', 74, 160],
   ])
 })
 
@@ -101,20 +101,36 @@ it('a name of two words stands on two lines, if these leave the pins free', () =
   expect(named(0.5)).toEqual(['Create document 102'])
   expect(named(0.4)).toEqual(['Create 58', 'document 58'])
   expect(named(0.15)).toEqual(['Create document 98'])
+  expect(shown([block(0, 0, 'notify_warehouse')], 0.4)).toEqual(['notify_ 64', 'warehouse 64'])
+})
+
+it('a block is as large as what stands in it, until its pins show where it ends', () => {
+  const storage = block(0, 0, 'Storage', { settings: [{ text: 'customers-of-old' }] })
+  const sizeIn = (zoom: number) => {
+    const { width, height } = paintNames([storage], zoom).names.cardSize(storage)
+    return [Math.round(width * zoom), Math.round(height * zoom)]
+  }
+  expect(sizeIn(0.12)).toEqual([104, 26])
+  expect(sizeIn(0.4)).toEqual([80, 60])
 })
 
 it('leaves a gap in front of another flow', () => {
-  const other = block(250, 0, 'GET_endpoint', { isStart: true })
-  expect(shown([start, other], 0.24)).toEqual(['POST_endpoint 50', 'GET_endpoint 80'])
-  expect(shown([row[0]!, other], 0.24)).toEqual(['GET_endpoint 80', 'Create_document 50'])
+  const other = block(250, 0, 'GET-endpoint', { isStart: true })
+  expect(shown([start, other], 0.24)).toEqual(['POST-endpoint 50', 'GET-endpoint 80'])
+  expect(shown([row[0]!, other], 0.24)).toEqual(['GET-endpoint 80', 'Create-document 50'])
 })
 
 function paintNames(blocks: DrawnBlock[], zoom: number) {
   const filled: { left: number; right: number; color: unknown }[] = []
+  const arrowed: number[] = []
   const brush = {
     save() {},
     scale() {},
     restore() {},
+    beginPath() {},
+    moveTo() {},
+    lineTo: (x: number) => arrowed.push(x),
+    fill() {},
     fillText() {},
     fillStyle: '' as unknown,
     measureText: (text: string) => ({ width: widthOf(text) }),
@@ -124,12 +140,18 @@ function paintNames(blocks: DrawnBlock[], zoom: number) {
   const names = createBlockNames()
   names.place(brush as never, blocks, zoom)
   names.paint(brush as never, zoom, {} as never)
-  return { names, filled }
+  return { names, filled, arrowed }
 }
 
 it('the head of a block whose name had to give way doesn’t join it to the name in front of it', () => {
   const [first, second, between] = paintNames([start, row[1]!], 0.3).filled
   expect(between).toEqual({ left: first!.right, right: second!.left, color: BODY })
+})
+
+it('an arrow leads to the start of each flow, and to no other block', () => {
+  const other = block(900, 0, 'GET-endpoint', { isStart: true })
+  const tips = paintNames([start, ...row.slice(1), other], 0.3).arrowed.filter((_, index) => index % 2 === 0)
+  expect(tips).toEqual([-1, 269])
 })
 
 it('a name is pressed wherever it reaches; a block that has none is held by what is seen of it', () => {

@@ -10,7 +10,7 @@ import { TITLED, titlesOf } from './frame-titles'
 import { findOverlapping } from './overlaps'
 import { FAR } from './overview'
 import { strengthOf, type Brush } from './paint'
-import { BODY, bodyFill, DETAILED, EDGE, headFill, isFrame, PIN, TITLE } from './paint-blocks'
+import { BODY, bodyFill, type CardSize, DETAILED, EDGE, headFill, isFrame, PIN, TITLE } from './paint-blocks'
 import type { Box, DrawnBlock } from './scene'
 import { NAME } from './title-letters'
 
@@ -25,6 +25,8 @@ const SHORTEST = 40
 const START = 180
 /** In front of the start of a flow: what stands there belongs to another one. */
 const APART = 10
+/** There it is led to. */
+const ARROW = 8
 const LONGEST = 260
 /** So many lines from its top a block has for its name, and for what was chosen in it. */
 const ROWS = 3
@@ -50,12 +52,16 @@ export interface Label extends Box {
   readonly isWhole: boolean
 }
 
+/** After these a name goes on in the next line: most functions have no blanks in theirs. */
+const BREAKS = ' ._/'
+
 /** In two lines of about the same length. */
 function halves(text: string): string[] {
-  const middle = text.length / 2
-  const [before, after] = [text.lastIndexOf(' ', middle), text.indexOf(' ', middle)]
-  const cut = after < 0 || (before > 0 && middle - before <= after - middle) ? before : after
-  return cut > 0 ? [text.slice(0, cut), text.slice(cut + 1)] : [text]
+  const middle = text.length >> 1
+  for (let away = 0; away < middle; away++)
+    for (const cut of [middle + away, middle - away])
+      if (BREAKS.includes(text[cut - 1]!)) return [text.slice(0, cut).trimEnd(), text.slice(cut)]
+  return [text]
 }
 
 /** What a block is, and what people have chosen or typed in it: that tells one "Storage" from the next. */
@@ -189,7 +195,22 @@ export function labelsOf(
     const { shape } = block
     if (isNote(block) || widthOf(title) + inset + 2 <= shape.width * zoom) return [title]
     const free = zoom < DETAILED ? shape.height : rowPlace(shape, 'in', 0).y - EDGE - PIN / 2
-    return (2 + linesBelow) * LINE <= free * zoom ? halves(title) : [title]
+    return (2 + linesBelow) * LINE - GAP <= free * zoom ? halves(title) : [title]
+  }
+
+  /** How wide the card of a block can be whose name begins here. With pins it is no wider than its block. */
+  function cardOf(block: DrawnBlock, place: Omit<Box, 'right'>): number {
+    const own = (block.x + block.shape.width) * zoom - place.left
+    if (zoom >= DETAILED) return own + GAP
+    const beside = edges.room({ ...place, top: block.y * zoom, bottom: Math.max(place.bottom, bottomOf(block)) })
+    return raised.has(block) || upper.has(block) ? Math.max(own, beside) : beside
+  }
+
+  /** How far a name reaches over its neighbours. */
+  function reachOf(block: DrawnBlock, place: Omit<Box, 'right'>): number {
+    if (zoom >= DETAILED) return 0
+    if (raised.has(block)) return lifted.room(place)
+    return starts.has(block) ? Math.min(START, flows.room(place)) : 0
   }
 
   /** Answers whether there was room on this line of the block. */
@@ -206,16 +227,14 @@ export function labelsOf(
     const bottom = line ? top + LINE : top + down + LINE
     const free = names.free({ left: block.x * zoom, right, top, bottom })
     const place = { left: free, top, bottom }
-    const wanted = Math.max(widthOf(text) + inset + INSET, wide)
-    const least = Math.min(wanted, SHORTEST)
+    const needed = widthOf(text) + inset + INSET
+    const least = Math.min(Math.max(needed, wide), SHORTEST)
     // Far out this is true of most blocks, and the other names are few: they are asked first.
     const between = names.room(place)
     if (between < least) return false
-    const beside = edges.room(place)
-    const own = raised.has(block) || upper.has(block) ? right - free : 0
-    const reach = starts.has(block) ? Math.min(START, flows.room(place)) : 0
-    const ahead = raised.has(block) ? lifted.room(place) : 0
-    const whole = Math.min(wanted, between, Math.max(beside, own, reach, ahead))
+    const card = cardOf(block, place)
+    const wanted = Math.max(needed, Math.min(wide, card))
+    const whole = Math.min(wanted, between, Math.max(card, reachOf(block, place)))
     if (whole < least) return false
     const end = endOf(block)
     const below = bottom - bottomOf(block)
@@ -285,7 +304,7 @@ export function createBlockNames() {
   const widths = new Map<string, number>()
   const cuts = new Map<string, string>()
   let labels: Label[] = []
-  const wider = new Map<DrawnBlock, number>()
+  const larger = new Map<DrawnBlock, CardSize>()
 
   const measure = (brush: Brush) => (text: string) => {
     let width = widths.get(text)
@@ -293,7 +312,7 @@ export function createBlockNames() {
     return width
   }
 
-  /** Finds a place for each name, and how wide the blocks are that grow with theirs. */
+  /** Finds a place for each name, and how large the blocks are that grow with theirs. */
   function place(
     brush: Brush,
     blocks: readonly DrawnBlock[],
@@ -304,12 +323,17 @@ export function createBlockNames() {
     brush.font = FONT
     const [frames, solid] = [blocks.filter(isFrame), blocks.filter((block) => !isFrame(block))]
     labels = labelsOf(solid, zoom, measure(brush), frames, over, overlapping)
-    wider.clear()
-    // The prepared picture has them as wide as they are.
-    if (zoom >= FAR)
-      for (const { block, isWhole, right } of labels) if (isWhole) wider.set(block, right / zoom - block.x)
+    larger.clear()
+    // The prepared picture has them as large as they are, and pins show where they end.
+    if (zoom < FAR || zoom >= DETAILED) return
+    for (const { block, isWhole, right, bottom } of labels) {
+      const { width, height } = cardSize(block)
+      const needed = { width: isWhole ? right / zoom - block.x : 0, height: bottom / zoom - block.y }
+      if (needed.width > width || needed.height > height)
+        larger.set(block, { width: Math.max(width, needed.width), height: Math.max(height, needed.height) })
+    }
   }
-  const blockWidth = (block: DrawnBlock): number => wider.get(block) ?? block.shape.width
+  const cardSize = (block: DrawnBlock): CardSize => larger.get(block) ?? block.shape
 
   function paint(brush: Brush, zoom: number, colors: TypeColors): void {
     const widthOf = measure(brush)
@@ -333,12 +357,11 @@ export function createBlockNames() {
     const { inset } = placeAt(zoom)
     const edge = EDGE * zoom
     for (const { block, isTitle, left, top, right, bottom } of labels) {
-      const ends = {
-        right: (block.x + blockWidth(block)) * zoom - edge,
-        bottom: (block.y + block.shape.height) * zoom - edge,
-      }
+      const { width, height } = cardSize(block)
+      const ends = { right: (block.x + width) * zoom - edge, bottom: (block.y + height) * zoom - edge }
       // A block of one colour is all the ground that a name in it needs.
-      if (zoom < DETAILED && left >= block.x * zoom && right <= ends.right + 2 * edge && bottom <= ends.bottom) continue
+      if (zoom < DETAILED && left >= block.x * zoom && right <= ends.right + 2 * edge && bottom <= ends.bottom + edge)
+        continue
       brush.globalAlpha = strengthOf(block)
       if (!isTitle) {
         // Under a low block its body goes on; on its right the wires stay in sight where there are pins.
@@ -351,13 +374,15 @@ export function createBlockNames() {
         continue
       }
       brush.fillStyle = headFill(block.record, colors)
-      const end = right > ends.right + edge ? right + edge : ends.right
-      brush.fillRect(left + edge, top + edge, end - left - edge, bottom - top)
+      const end = zoom < DETAILED && right > ends.right + edge ? right + edge : ends.right
+      const from = Math.max(top, block.y * zoom + edge)
+      brush.fillRect(left + edge, from, end - left - edge, bottom - from)
       if (left <= block.x * zoom) continue
       // Its own head, which begins further left, would join it to the name in front of it.
       brush.fillStyle = BODY
       brush.fillRect(left + EDGE * zoom - GAP, top + EDGE * zoom, GAP, bottom - top)
     }
+    paintStarts(brush, zoom)
     for (const isTitle of [true, false]) {
       brush.fillStyle = isTitle ? '#fff' : '#d5d9df'
       for (const label of labels) {
@@ -369,9 +394,25 @@ export function createBlockNames() {
     }
     brush.restore()
   }
+
+  /** An arrow leads to each block that starts a flow. */
+  function paintStarts(brush: Brush, zoom: number): void {
+    brush.fillStyle = '#fff'
+    for (const { block, isTitle, top, bottom } of labels) {
+      const [left, middle] = [block.x * zoom, bottom - LINE / 2]
+      if (!isTitle || top > block.y * zoom || !startsFlow(block)) continue
+      brush.globalAlpha = strengthOf(block)
+      brush.beginPath()
+      brush.moveTo(left - ARROW, middle - ARROW / 2)
+      brush.lineTo(left - 1, middle)
+      brush.lineTo(left - ARROW, middle + ARROW / 2)
+      brush.fill()
+    }
+  }
+
   return {
     place,
-    blockWidth,
+    cardSize,
     paint,
     /**
      * The block whose name lies at a canvas point: there it can be held. One without a name and pins is held by all that

@@ -1,11 +1,12 @@
 import { shallowReactive } from 'vue'
 import type { Canvas } from './canvas'
+import { outline } from './paint-blocks'
 import { NEAR } from './stage'
 
 export interface MarksOptions {
   canvas: Pick<Canvas, 'overlays'> & {
     scene: Pick<Canvas['scene'], 'blocks'>
-    stage: Pick<Canvas['stage'], 'redraw' | 'blockWidth'>
+    stage: Pick<Canvas['stage'], 'redraw' | 'cardSize'>
   }
 }
 
@@ -37,7 +38,7 @@ export function createMarks<Mark extends string>(
       brush.setLineDash(isDashed ? [6 / zoom, 4 / zoom] : [])
       for (const guid of guids) {
         const block = scene.blocks.get(guid)
-        if (block) brush.strokeRect(block.x, block.y, stage.blockWidth(block), block.shape.height)
+        if (block) outline(brush, block, stage.cardSize(block))
       }
     }
     brush.setLineDash([])

@@ -6,7 +6,7 @@ import { frameTitle, TITLED } from './frame-titles'
 import { fitText } from './renderer/surface'
 import { frameTitleSize, titleSize } from './title-letters'
 import type { ActionRecord } from '../model/records'
-import { paintInStrength, type Brush } from './paint'
+import { HAIR, paintInStrength, type Brush } from './paint'
 import type { DrawnBlock } from './scene'
 
 /** Below this zoom nobody could tell the pins apart. */
@@ -38,19 +38,22 @@ export const paintBlocks = (
   blocks: readonly DrawnBlock[],
   zoom: number,
   colors: TypeColors,
-  widthOf: WidthOf = ownWidth,
-): void => paintInStrength(brush, blocks, (alike) => paintAlike(brush, alike, zoom, colors, widthOf))
+  sizeOf: SizeOf = ownSize,
+  isOver = false,
+): void => paintInStrength(brush, blocks, (alike) => paintAlike(brush, alike, zoom, colors, sizeOf, isOver))
 
-/** Far out a block may be wider than it is, for its name. */
-type WidthOf = (block: DrawnBlock) => number
-const ownWidth: WidthOf = ({ shape }) => shape.width
+export type CardSize = Pick<BlockShape, 'width' | 'height'>
+/** Far out a block may be larger than it is, for its name. */
+type SizeOf = (block: DrawnBlock) => CardSize
+const ownSize: SizeOf = ({ shape }) => shape
 
 function paintAlike(
   brush: Brush,
   blocks: readonly DrawnBlock[],
   zoom: number,
   colors: TypeColors,
-  widthOf: WidthOf,
+  sizeOf: SizeOf,
+  isOver: boolean,
 ): void {
   for (const { record, x, y, shape } of blocks.filter(isFrame)) {
     brush.fillStyle = frameFill(record.color, colors) || 'rgba(128, 145, 167, 0.2)'
@@ -58,7 +61,7 @@ function paintAlike(
   }
   const solid = blocks.filter((block) => !isFrame(block) && !isWarning(block))
   const heads = groupedBy(solid, ({ record }) => blockColor(record, colors))
-  if (zoom < TITLED) paintCards(brush, heads, zoom, widthOf)
+  if (zoom < TITLED) paintCards(brush, heads, zoom, sizeOf, isOver)
   else {
     const fill = ({ x, y, shape }: DrawnBlock, height: number) =>
       brush.fillRect(x + EDGE, y + EDGE, shape.width - 2 * EDGE, height - EDGE)
@@ -79,40 +82,47 @@ function paintAlike(
     solid.filter(({ shape }) => shape.invalid),
     zoom,
     '#e74c3c',
-    widthOf,
+    sizeOf,
   )
   // From further away names stand in the window's own letters.
   if (zoom >= TITLED) paintTexts(brush, blocks, zoom)
 }
 
-/** Far out a block is one card in its colour: whole, with round corners, and nothing in it that can't be read. */
+/**
+ * Far out a block is one card in its colour: whole, with round corners, and nothing in it that can't be read. Those that
+ * lie over others have an edge, or alike ones would flow together.
+ */
 function paintCards(
   brush: Brush,
   kinds: ReadonlyMap<string, readonly DrawnBlock[]>,
   zoom: number,
-  widthOf: WidthOf,
+  sizeOf: SizeOf,
+  isOver: boolean,
 ): void {
+  brush.strokeStyle = BODY
+  brush.lineWidth = HAIR / zoom
   for (const [color, same] of kinds) {
     // One by one they take half as long; those that are seen through are one shape, or they would add up.
     const isSolid = zoom < DETAILED
-    const fill = (heightOf: (shape: BlockShape) => number, corners: number | number[]) => {
+    const fill = (heightOf: (block: DrawnBlock) => number, corners: number | number[]) => {
       brush.beginPath()
       for (const block of same) {
         const [x, y] = [block.x + EDGE, block.y + EDGE]
-        const [width, height] = [widthOf(block) - 2 * EDGE, heightOf(block.shape) - EDGE]
+        const [width, height] = [sizeOf(block).width - 2 * EDGE, heightOf(block) - EDGE]
         if (isSolid) brush.beginPath()
         // Corners of less than a pixel aren't seen.
         if (ROUND * zoom < 1) brush.rect(x, y, width, height)
         else brush.roundRect(x, y, width, height, corners)
         if (isSolid) brush.fill()
+        if (isSolid && isOver) brush.stroke()
       }
       if (!isSolid) brush.fill()
     }
     brush.fillStyle = body(color, zoom)
-    fill(({ height }) => height - EDGE, ROUND)
+    fill((block) => sizeOf(block).height - EDGE, ROUND)
     if (zoom < DETAILED) continue
     brush.fillStyle = darkened(color)
-    fill(headHeight, [ROUND, ROUND, 0, 0])
+    fill(({ shape }) => headHeight(shape), [ROUND, ROUND, 0, 0])
     const near = nearness(zoom)
     brush.fillStyle = mixed(color, 0.6 - 0.5 * near, 8 + 12 * near, 0.96)
     for (const { x, y, shape } of same) {
@@ -217,17 +227,19 @@ function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], zoom: number): 
   }
 }
 
-export const paintSelected = (brush: Brush, blocks: readonly DrawnBlock[], zoom: number, widthOf = ownWidth): void =>
-  paintBorders(brush, blocks, zoom, '#f0913a', widthOf)
+export const paintSelected = (brush: Brush, blocks: readonly DrawnBlock[], zoom: number, sizeOf = ownSize): void =>
+  paintBorders(brush, blocks, zoom, '#f0913a', sizeOf)
 
-function paintBorders(
-  brush: Brush,
-  blocks: readonly DrawnBlock[],
-  zoom: number,
-  color: string,
-  widthOf: WidthOf,
-): void {
+function paintBorders(brush: Brush, blocks: readonly DrawnBlock[], zoom: number, color: string, sizeOf: SizeOf): void {
   brush.strokeStyle = color
   brush.lineWidth = Math.max(4, 2 / zoom)
-  for (const block of blocks) brush.strokeRect(block.x + 2, block.y + 2, widthOf(block) - 4, block.shape.height - 4)
+  for (const block of blocks) outline(brush, block, sizeOf(block), 2)
+}
+
+/** Along a block's edge, or so far inside. Frames have no round corners. */
+export function outline(brush: Brush, block: DrawnBlock, { width, height }: CardSize, inset = 0): void {
+  const place = [block.x + inset, block.y + inset, width - 2 * inset, height - 2 * inset] as const
+  brush.beginPath()
+  brush.roundRect(...place, isFrame(block) ? 0 : ROUND)
+  brush.stroke()
 }

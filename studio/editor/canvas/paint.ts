@@ -8,7 +8,7 @@ export type Brush = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
 /** Below this zoom a wire is a straight line. */
 const PLAIN = 0.2
 /** In window pixels. From a whole pixel on, the browser takes five times as long for a line. */
-const HAIR = 0.99
+export const HAIR = 0.99
 
 const FAINT = 0.3
 /** A removed block stays in sight until that is saved. */

@@ -29,8 +29,8 @@ const WITH_DRAFT = 116
 
 /** Further out, names are cut or missing: all blocks at once tell nothing. */
 const READABLE = 0.15
-/** Of a large blueprint's first flow the pins are seen too. */
-const DETAILS = 0.25
+/** A large blueprint's first flow is shown whole down to here: its names are whole too, and pins can wait. */
+const WHOLE = 0.25
 /** Left of a flow and above it, in canvas pixels: the names of its frames are seen there. */
 const FRAMES = { x: 80, y: 200 }
 
@@ -106,7 +106,7 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     const { most, step, zooms } = GIVE
     const ways = Array.from({ length: (2 * most) / step + 1 }, (_, index) => index * step - most)
     const nearest = ways.toSorted((one, other) => Math.abs(one) - Math.abs(other))
-    for (const zoom of zooms.map((part) => part * view.zoom).filter((zoom) => zoom >= DETAILS))
+    for (const zoom of zooms.map((part) => part * view.zoom).filter((zoom) => zoom >= WHOLE))
       for (const x of nearest.map((dx) => place.x + dx))
         for (const y of nearest.map((dy) => place.y + dy)) {
           if (!fewest) break
@@ -145,14 +145,14 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     if (!showAll()) return camera.show({ x: CENTER_POINT, y: CENTER_POINT }, { x: width / 2, y: height / 2 })
     const first = camera.view.zoom < READABLE && firstOf([...scene.blocks.values()])
     if (!first) return
-    const flow = flowOf(first, scene.frames, { width: width / DETAILS, height: height / DETAILS })
+    const flow = flowOf(first, scene.frames, { width: width / WHOLE, height: height / WHOLE })
     const framed = ({ left, top, ...end }: Box) => ({ left: left - FRAMES.x, top: top - FRAMES.y, ...end })
     const box = unionRect(flow.map(boxOf))!
     const whole = framed(box)
     showOffMap(whole)
     const { zoom } = camera.view
-    if (zoom >= DETAILS && zoom <= NEAR) return clearMap(whole)
-    // Larger than its pins need, or so small that they can't be seen.
+    if (zoom >= WHOLE && zoom <= NEAR) return clearMap(whole)
+    // Larger than it need be, or so small that its names are cut.
     const start = zoom > NEAR ? { x: box.left, y: box.top } : first
     camera.show({ x: start.x - FRAMES.x, y: start.y - FRAMES.y }, { x: MARGIN, y: MARGIN }, NEAR)
     clearMap(framed(boxOf(first)))

@@ -194,7 +194,7 @@ export function createStage(options: StageOptions) {
     if (!isPrepared) paintBare(bare, overlapping, view.zoom)
     if (isCovered) {
       const chosen = [...selected].flatMap((guid) => scene.blocks.get(guid) ?? [])
-      paintSelected(brush, chosen, view.zoom, isNamed ? names.blockWidth : undefined)
+      paintSelected(brush, chosen, view.zoom, isNamed ? names.cardSize : undefined)
     }
     paintOver(brush, view, seen)
     // Last: an outline would strike them through.
@@ -211,7 +211,7 @@ export function createStage(options: StageOptions) {
     const levelOf = (block: DrawnBlock) => (isOver(block) ? 2 : 0) + (overlapping.has(block) ? 1 : 0)
     for (const level of [0, 1, 2, 3]) {
       const blocks = bare.filter((block) => levelOf(block) === level)
-      paintBlocks(brush, blocks, zoom, colors(), zoom < NEAR ? names.blockWidth : undefined)
+      paintBlocks(brush, blocks, zoom, colors(), zoom < NEAR ? names.cardSize : undefined, level > 0)
     }
   }
 
@@ -376,8 +376,8 @@ export function createStage(options: StageOptions) {
     },
     seenBox,
     placeElement,
-    /** How wide a block is painted, which far out may be more than its own width. */
-    blockWidth: names.blockWidth,
+    /** How large a block is painted, which far out may be more than it is. */
+    cardSize: names.cardSize,
     /** The block whose painted name is pressed at a canvas point, where this one lies. */
     nameAt: (point: Point, under: string | null): string | null =>
       camera.view.zoom < NEAR ? names.at(point, (painted?.view ?? camera.view).zoom, under) : null,

@@ -1,6 +1,7 @@
 import type { View } from '../canvas/camera'
 import type { Canvas } from '../canvas/canvas'
 import { paintLines, type Brush } from '../canvas/paint'
+import { outline } from '../canvas/paint-blocks'
 import type { Box, DrawnLine } from '../canvas/scene'
 import { NEAR } from '../canvas/stage'
 import type { Foundation } from '../ground/foundation'
@@ -60,7 +61,7 @@ export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: Pai
       const severity = severityOf(block.guid)
       if (!severity || !SLOW.has(severity)) continue
       brush.strokeStyle = SEVERITY_COLORS[severity].color
-      brush.strokeRect(block.x, block.y, stage.blockWidth(block), block.shape.height)
+      outline(brush, block, stage.cardSize(block))
     }
   }
 

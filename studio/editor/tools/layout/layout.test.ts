@@ -69,7 +69,7 @@ function setUp() {
   const seen = { left: 0, top: 0, right: 900, bottom: 900 }
   const canvas = {
     scene,
-    stage: { redraw() {}, seenBox: () => seen, blockWidth: () => 0 },
+    stage: { redraw() {}, seenBox: () => seen, cardSize: () => ({ width: 0, height: 0 }) },
     overlays: [],
     gestures: [],
     camera: { toCanvas: vi.fn() },
