@@ -5,6 +5,7 @@ import { showSystemMessage } from '#runtime/desktop/system-message'
 import { createDesktopRuntime } from '#runtime/index'
 import { productName, version } from '../package.json'
 import { createAgents } from './agents'
+import { createAssistantWing, type EngineFacts } from './assistant'
 import { createClusters } from './clusters'
 import { grantFor } from './clusters/cluster-grants'
 import { createDesktop } from './desktop'
@@ -12,6 +13,7 @@ import { createDebugLog } from './desktop/debug-log/debug-log'
 import { linkIn, SCHEME } from './desktop/links/deep-links'
 import { lostFiles, lostSignIns, tellLosses } from './desktop/losses'
 import { trayIconPath } from './desktop/menu/tray'
+import { FEED_URL } from './desktop/updater/updater'
 import { createStudioWindows } from './desktop/windows'
 import { createAppScheme } from './desktop/windows/app-scheme'
 import { createHostBridge } from './lib/bridge'
@@ -27,12 +29,12 @@ export interface HostFacts {
   env: NodeJS.ProcessEnv
   /** The operator's own folder. */
   home: string
-  /** For a development host alone: other systems that the Assistant's engines may run on, another test of their programs. */
-  engines?: { platforms?: readonly NodeJS.Platform[]; verify?(program: string): Promise<boolean> }
+  /** For a development host alone. */
+  engines?: EngineFacts
 }
 
 /** The composition root: every service is created here once, in order, and handed what it touches. */
-export async function startHost({ platform, env, home }: HostFacts): Promise<void> {
+export async function startHost({ platform, env, home, engines }: HostFacts): Promise<void> {
   const appDir = join(import.meta.dirname, '..')
   /** Set by tests: their studio must neither take over the installed one's "kelm" links nor show an icon. */
   const unseen = env.KELM_STUDIO_HEADLESS === '1'
@@ -124,6 +126,21 @@ export async function startHost({ platform, env, home }: HostFacts): Promise<voi
     dataFile,
     icon: unseen ? null : trayIconPath(platform, join(appDir, 'host/icons')),
   })
+  const assistant = createAssistantWing({
+    runtime,
+    bridge,
+    settings,
+    clusters,
+    agents,
+    recordOf: studioWindows.pages.recordOf,
+    feedUrl: FEED_URL,
+    appDir,
+    dataFile,
+    platform,
+    env,
+    home,
+    facts: engines,
+  })
   const { updater, surfaces, deepLinks } = createDesktop({
     runtime,
     bridge,
@@ -150,7 +167,9 @@ export async function startHost({ platform, env, home }: HostFacts): Promise<voi
   })
   app.on('open-url', deepLinks.handle)
   app.on('before-quit', openWindows.quitBegins)
-  app.on('will-quit', () => {
+  app.on('will-quit', (waitFor) => {
+    // Engines work at the operator's cost: none outlives the studio.
+    waitFor(assistant.stop())
     agents.stop()
     clusters.health.stop()
     clusters.sync.stop()
@@ -162,6 +181,7 @@ export async function startHost({ platform, env, home }: HostFacts): Promise<voi
 
   await app.ready().catch(giveUp)
 
+  assistant.start()
   clusters.openVault()
   losses.push(...lostSignIns(clusters.vault))
 

@@ -6,7 +6,7 @@ import { startCluster } from './demo-cluster.mjs'
 import { buildStale, findBrowser, hasDisplay, installPackages, root } from './setup.mjs'
 
 installPackages()
-await buildStale('host', 'cluster')
+await buildStale('dev-host', 'cluster')
 await startCluster()
 
 const { createServer } = await import('vite')
@@ -21,7 +21,7 @@ let studio = null
 if (hasDisplay()) {
   findBrowser()
   const env = { ...process.env, NODE_ENV: 'development', KELM_STUDIO_DATA: join(root, '.demo', 'studio') }
-  studio = spawn(process.execPath, ['--enable-source-maps', join(root, 'build/host.js')], { env, stdio: 'inherit' })
+  studio = spawn(process.execPath, ['--enable-source-maps', join(root, 'build/dev-host.js')], { env, stdio: 'inherit' })
   studio.on('exit', () => (studio = null))
 }
 

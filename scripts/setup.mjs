@@ -38,6 +38,10 @@ const PRODUCTS = {
   cluster: bundle('cluster', 'packages/dev-cluster/main.ts', ['libs', 'packages/dev-cluster']),
   // A stand-in for a coding agent, as a program of its own.
   'scripted-claude': bundle('scripted-claude', 'packages/scripted-engines/claude.ts', ['packages/scripted-engines']),
+  'dev-host': {
+    ...bundle('dev-host', 'scripts/dev-host.ts', ['libs', 'runtime', 'host', 'scripts/dev-host.ts']),
+    needs: ['agent', 'scripted-claude'],
+  },
   demo: bundle('demo', 'scripts/demo-session.ts', ['libs', 'runtime', 'host', 'scripts/demo-session.ts']),
 }
 

@@ -8,7 +8,7 @@ const wanted = process.argv.slice(2)
 installPackages()
 findBrowser()
 if (wanted.length === 0) await import('./check.mjs')
-await buildStale('page', 'host', 'cluster', 'scripted-claude', 'demo')
+await buildStale('page', 'host', 'cluster', 'dev-host', 'demo')
 
 const results = join(root, 'build', 'tests.json')
 const { status } = spawnSync(

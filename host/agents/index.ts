@@ -19,6 +19,8 @@ import { createAgentHost } from './process/agent-host'
 import { createDrivingTracker } from './process/driving'
 import { registerAgent } from './process/register'
 
+export type Agents = ReturnType<typeof createAgents>
+
 /** The operator's way to the door for agents of other programs. */
 export type AgentAccessControls = ReturnType<typeof createAgentAccess>['controls']
 

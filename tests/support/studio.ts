@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { createCluster, type ClusterServerOptions } from '../../packages/dev-cluster/server'
 import { inspect } from '../../runtime/testing'
 
-const HOST = join(import.meta.dirname, '../../build/host.js')
+const BUILD = join(import.meta.dirname, '../../build')
 
 /** What was started or made, newest last; a file that failed half-way leaves nothing behind either. */
 const leftovers = new Map<object | string, () => unknown>()
@@ -36,9 +36,9 @@ export async function until<T>(look: () => T | Promise<T>): Promise<NonNullable<
 }
 
 /** The built studio as an operator starts it, on a data folder of the test's own and without a screen. */
-export async function startStudio(dataDir: string, { args = [] as string[] } = {}) {
+export async function startStudio(dataDir: string, { args = [] as string[], program = 'host.js' } = {}) {
   rmSync(join(dataDir, 'browser/DevToolsActivePort'), { force: true })
-  const host = launch(dataDir, args)
+  const host = launch(dataDir, args, program)
   await until(() => host.ended() || existsSync(join(dataDir, 'browser/DevToolsActivePort')))
   if (host.ended()) throw new Error(`The studio ended at once:\n${host.output()}`)
   const inspector = await until(() => inspect(dataDir).catch(() => null))
@@ -68,8 +68,8 @@ export async function startStudio(dataDir: string, { args = [] as string[] } = {
   }
 }
 
-export function launch(dataDir: string, args: string[] = []) {
-  const child = spawn(process.execPath, ['--enable-source-maps', HOST, ...args], {
+export function launch(dataDir: string, args: string[] = [], program = 'host.js') {
+  const child = spawn(process.execPath, ['--enable-source-maps', join(BUILD, program), ...args], {
     env: { ...process.env, KELM_STUDIO_DATA: dataDir, KELM_STUDIO_HEADLESS: '1', KELM_STUDIO_DEBUG_PORT: '0' },
     stdio: ['ignore', 'pipe', 'pipe'],
   })

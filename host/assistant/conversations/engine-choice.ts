@@ -9,7 +9,7 @@ const CATALOG_WAIT_MS = 300
 
 export interface EngineEntry {
   engine: Engine
-  setup: Pick<EngineSetup, 'status' | 'engine' | 'forgetSignIn'>
+  setup: EngineSetup
   catalog: EngineCatalog
 }
 

@@ -1,0 +1,226 @@
+import type { AssistantEvent } from '#libs/assistant/events'
+import { messageOf } from '#libs/values'
+import type { DesktopRuntime, Page } from '#runtime/types'
+import { spawn } from 'node:child_process'
+import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import { tmpdir, userInfo } from 'node:os'
+import { join } from 'node:path'
+import type { Agents } from '../agents'
+import { studioNote } from '../agents/instructions/instruction-notes'
+import { windowsDirectory, windowsEnv, windowsParentEnv } from '../agents/process/windows-environment'
+import type { Clusters } from '../clusters'
+import { createLogger } from '../lib/logger'
+import { replaceFile } from '../lib/replace-file'
+import type { Settings } from '../lib/settings'
+import type { HostBridge, PageRecord } from '../lib/types'
+import { createAssistant } from './conversations/assistant'
+import type { EngineEntry } from './conversations/engine-choice'
+import { createSetup } from './conversations/setup'
+import { ENGINES, engineById } from './engines'
+import type { Environment } from './engines/contract'
+import { createLocator } from './engines/locator'
+import { spawnProgram } from './engines/program'
+import { runCommand } from './engines/run-command'
+import { assemblePlugin, skillTexts } from './engines/skills'
+import { createToolFeed } from './engines/tool-feed'
+import { PUBLIC_KEY } from './engines/tool-list'
+import { createCanvasFlush } from './gate/canvas-flush'
+import { registerAssistant } from './register'
+
+const LIST_REFRESH_MS = 60 * 60_000
+
+/** For a development host: engines where the product runs none, and what vouches for their programs there. */
+export interface EngineFacts {
+  platforms?: readonly NodeJS.Platform[]
+  verify?(program: string): Promise<boolean>
+  /** Added to what engines are told of the operator, as the address of a scripted model. */
+  env?: Environment
+}
+
+/** What engines are told of the operator, and never more of the studio's own environment. */
+function operatorEnv(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, home: string): Environment {
+  if (platform !== 'win32')
+    return { HOME: home, USER: userInfo().username, TMPDIR: tmpdir(), LANG: env.LANG || 'en_US.UTF-8' }
+  try {
+    return windowsParentEnv({ env, windowsDir: windowsDirectory(), home })
+  } catch {
+    // No engine starts without the Windows folder.
+    return { HOME: home }
+  }
+}
+
+/** With what an engine's program is asked for its version and its sign-in. */
+function queryEnv(platform: NodeJS.Platform, operator: Environment): Environment {
+  if (platform !== 'win32') {
+    const { HOME = '', USER = '' } = operator
+    return { HOME, USER, PATH: '/usr/bin:/bin:/usr/sbin:/sbin', LANG: 'en_US.UTF-8' }
+  }
+  try {
+    return windowsEnv({ ...operator })
+  } catch {
+    return {}
+  }
+}
+
+/** The Assistant, with the machine that it works on. */
+export function createAssistantWing({
+  runtime: { app, windows, dialogs, shell, net },
+  bridge,
+  settings,
+  clusters: { cache, vault, sessionFollowers },
+  agents: { agentHost },
+  recordOf,
+  feedUrl,
+  appDir,
+  dataFile,
+  platform,
+  env,
+  home,
+  facts = {},
+}: {
+  runtime: Pick<DesktopRuntime, 'app' | 'windows' | 'dialogs' | 'shell' | 'net'>
+  bridge: HostBridge
+  settings: Settings
+  clusters: Pick<Clusters, 'cache' | 'vault' | 'sessionFollowers'>
+  agents: Pick<Agents, 'agentHost'>
+  recordOf(page: Page): PageRecord | null
+  /** Of the updates: the list of engines' tools lies beside them. */
+  feedUrl: string
+  appDir: string
+  dataFile(name: string): string
+  platform: NodeJS.Platform
+  env: NodeJS.ProcessEnv
+  home: string
+  facts?: EngineFacts
+}) {
+  const log = createLogger('assistant')
+  const parentEnv = { ...operatorEnv(platform, env, home), ...facts.env }
+  const pluginDir = app.packaged
+    ? join(app.path('resources'), 'kelm-instructions/plugin')
+    : assemblePlugin(dataFile('assistant-plugin'), [join(appDir, 'packages/kelm-core-ai/.claude/skills')], log)
+  const probeDir = dataFile('assistant-probe')
+  mkdirSync(probeDir, { recursive: true, mode: 0o700 })
+
+  const toolFeed = createToolFeed({
+    fetch: net.fetch,
+    baseUrl: feedUrl,
+    keptAt: dataFile('engine-tools.json'),
+    floorFor: (id) => engineById(id)?.install.versions ?? null,
+    log: createLogger('engine-tools'),
+  })
+  const engines = ENGINES.map((engine): EngineEntry => {
+    const setup = createSetup(
+      createLocator({
+        install: engine.install,
+        home,
+        env: { ...queryEnv(platform, parentEnv), ...facts.env },
+        exec: runCommand,
+        policy: () => toolFeed.slice(engine.id),
+        platform,
+        platforms: facts.platforms,
+        verify: facts.verify,
+      }),
+    )
+    const asked = { spawn: spawnProgram, engine: setup.engine, cwd: probeDir, parentEnv, log }
+    return { engine, setup, catalog: engine.createCatalog(asked) }
+  })
+
+  const pagesOn = (cluster: string): Page[] =>
+    windows
+      .all()
+      .map(({ page }) => page)
+      .filter((page) => !page.destroyed && recordOf(page)?.cluster === cluster)
+  const canvases = createCanvasFlush<Page>({
+    send(cluster, request) {
+      const pages = pagesOn(cluster)
+      for (const page of pages) bridge.push(page, 'onAssistantCanvasFlush', request)
+      return pages
+    },
+    log,
+  })
+
+  /** Who was signed in last: a session may be gone before its conversations are. */
+  const users = new Map<string, { user: string; username: string }>()
+  function userOf(cluster: string) {
+    const now = vault.userOf(cluster)
+    if (now.user || now.username) users.set(cluster, now)
+    return users.get(cluster) ?? now
+  }
+
+  const assistant = createAssistant({
+    agentHost,
+    engines,
+    settings,
+    spawn: spawnProgram,
+    parentEnv,
+    pluginDir,
+    instructionNotes: [...new Set(skillTexts(pluginDir).map((text) => studioNote(text, 'chat')))].join(''),
+    appVersion: app.version,
+    clusterDirFor: (cluster) => dataFile(join('clusters', cluster)),
+    userOf,
+    broadcast(cluster: string, event: AssistantEvent) {
+      for (const page of pagesOn(cluster)) bridge.push(page, 'onAssistantEvent', event)
+    },
+    toolListFor: toolFeed.slice,
+    refreshToolList: toolFeed.refresh,
+    listUpdates: PUBLIC_KEY !== null,
+    beforeWrite: canvases.flush,
+    blueprintTitle: async (cluster, guid) => (await cache.get(cluster, guid))?.title || null,
+    recordFiles: {
+      mkdir: (path) => void mkdirSync(path, { recursive: true, mode: 0o700 }),
+      writeFile: (path, text) => replaceFile(path, text, 0o600),
+      readFile: (path) => readFileSync(path, 'utf8'),
+      readdir: (path) => readdirSync(path),
+      remove: (path) => rmSync(path, { force: true }),
+    },
+    files: {
+      mkdir: async (path) => void (await mkdir(path, { recursive: true, mode: 0o700 })),
+      remove: (path) => rm(path, { recursive: true, force: true }),
+    },
+    log,
+  })
+
+  async function setUp(action: 'install' | 'sign-in', id: string): Promise<boolean> {
+    const entry = engines.find(({ engine }) => engine.id === id)
+    if (!entry) return false
+    const { name, dialogs: boxes, install } = entry.engine
+    const { title, message, detail, button } = boxes[action]
+    const buttons = ['Cancel', button]
+    const { button: pressed } = await dialogs.message({ kind: 'info', title, message, detail, buttons, cancelId: 0 })
+    if (pressed !== 1) return false
+    if (action === 'install') await shell.openExternal(install.installUrl)
+    else {
+      entry.setup.forgetSignIn()
+      const program = await entry.setup.locate()
+      const options = { env: queryEnv(platform, parentEnv), stdio: 'ignore', windowsHide: true } as const
+      if (program)
+        spawn(program, install.signInArgs, options).on('error', (error) =>
+          log.warn(`could not start the ${name} sign-in:`, messageOf(error)),
+        )
+    }
+    return true
+  }
+
+  registerAssistant(bridge, { assistant, canvases, setUp, offerSlot: () => ({ ok: false }) })
+  sessionFollowers.push({
+    saved: (host) => void assistant.teardown(host),
+    removed: (host) => void assistant.teardown(host),
+    forget: assistant.forget,
+  })
+
+  let refreshing: NodeJS.Timeout | undefined
+  return {
+    assistant,
+    /** To be called when the runtime is ready: the list is fetched the way that the browser goes. */
+    start() {
+      void toolFeed.refresh()
+      refreshing = setInterval(toolFeed.refresh, LIST_REFRESH_MS).unref()
+    },
+    /** Answers when no engine runs any more. */
+    async stop(): Promise<void> {
+      clearInterval(refreshing)
+      await assistant.stopAll()
+    },
+  }
+}

@@ -1,0 +1,25 @@
+// The studio as it is, but for the operator's coding agents: in place of these it runs the stand-ins of
+// packages/scripted-engines, which need neither an account nor a network. For `npm run dev` and tests.
+import '#runtime/desktop/hide-arguments'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { startHost } from '../host/start'
+
+const { platform, env, execPath } = process
+
+/** A home folder in which the stand-ins lie where the studio looks for the makers' programs. */
+function homeWithEngines(): string {
+  const home = join(env.KELM_STUDIO_DATA!, 'home')
+  const programs = join(home, '.local/bin')
+  mkdirSync(programs, { recursive: true })
+  const standIn = join(import.meta.dirname, 'scripted-claude.js')
+  writeFileSync(join(programs, 'claude'), `#!/bin/sh\nexec '${execPath}' '${standIn}' "$@"\n`, { mode: 0o755 })
+  return home
+}
+
+await startHost({
+  platform,
+  env,
+  home: homeWithEngines(),
+  engines: { platforms: [platform], verify: async () => true },
+})

@@ -1,0 +1,68 @@
+import type { Frame } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { StoredEvent } from '../libs/assistant/events'
+import { cleanUp, newDataDir, ownAddress, startCluster, startStudio, until } from './support/studio'
+
+// The whole way from a page to an engine's process, its tools, the gate and the cluster, with a stand-in for the engine.
+let cluster: Awaited<ReturnType<typeof startCluster>>
+let studio: Awaited<ReturnType<typeof startStudio>>
+let page: Frame
+
+beforeAll(async () => {
+  cluster = await startCluster(ownAddress())
+  studio = await startStudio(newDataDir(), { program: 'dev-host.js' })
+  page = (await studio.open(cluster, 'home')) as Frame
+})
+afterAll(cleanUp)
+
+/** Sends a script to the engine. Answers the conversation, and what happened in it once its turn is over. */
+async function say(lines: string[], conversation = ''): Promise<{ conversation: string; events: StoredEvent[] }> {
+  const past = conversation ? (await history(conversation)).length : 0
+  const sent = await page.evaluate(
+    ([host, conversation, text]) => kelmDesktop!.assistantSend(host!, conversation!, text!, null, ''),
+    [cluster.host, conversation, lines.join('\n')],
+  )
+  if (!sent.ok) throw new Error(JSON.stringify(sent))
+  const events = await until(async () => {
+    const all = (await history(sent.conversation)).slice(past)
+    return all.some(({ type }) => type === 'turn-done') ? all : null
+  })
+  return { conversation: sent.conversation, events }
+}
+const history = (conversation: string): Promise<StoredEvent[]> =>
+  page.evaluate(([host, id]) => kelmDesktop!.assistantHistory(host!, id!), [cluster.host, conversation])
+
+const textOf = (events: StoredEvent[]) => events.flatMap((event) => (event.type === 'text' ? event.text : [])).join('')
+
+it('tells how its engine is set up, and which models there are', async () => {
+  const status = await page.evaluate((host) => kelmDesktop!.assistantStatus(host), cluster.host)
+  expect(status).toMatchObject({ state: 'ready', off: false, autoStart: false, engine: { id: 'claude' } })
+})
+
+it('reads the cluster, and changes nothing without a plan', async () => {
+  const { next } = await cluster.calls()
+  const { events } = await say([
+    'call mcp__studio__search_blueprints {"query":"Order intake"}',
+    `call mcp__studio__stage_flow {"blueprintGuid":"${await cluster.guidOf('Order intake')}"}`,
+    'say Done',
+  ])
+  expect(textOf(events)).toBe('Done')
+  expect(events).toContainEqual(expect.objectContaining({ type: 'tool-finished', tool: 'search_blueprints', ok: true }))
+  expect(events.filter(({ type }) => type === 'tool-started')).toHaveLength(1)
+  const { calls } = await cluster.calls(next)
+  expect(calls.filter(({ method }) => method !== 'GET' && method !== 'POST')).toEqual([])
+})
+
+it('goes on with what was said after its engine has ended', async () => {
+  const { conversation } = await say(['say First'])
+  // Another effort needs another process.
+  await page.evaluate(
+    ([host, conversation]) => kelmDesktop!.assistantSetEngine(host!, conversation!, '', 'low', ''),
+    [cluster.host, conversation],
+  )
+  await until(async () => (await history(conversation)).at(-1)!.type === 'conversation-ended')
+  const { events } = await say(['say Second'], conversation)
+  expect(textOf(events)).toBe('Second')
+  const list = await page.evaluate((host) => kelmDesktop!.assistantList(host), cluster.host)
+  expect(list.find(({ id }) => id === conversation)).toMatchObject({ title: 'say First', live: true, busy: false })
+})
