@@ -2,6 +2,7 @@ import type { Pages } from './frame/routes'
 
 /** What each page of the route table is loaded from. A page that isn't listed shows that it is not built yet. */
 export const pages: Pages = {
+  AgentAccess: () => import('./admin/agents/access/AgentAccess.vue'),
   HomeDashboard: () => import('./admin/home/HomeDashboard.vue'),
   AuditLogs: () => import('./admin/monitoring/audit/AuditLogs.vue'),
   HistoryPopup: () => import('./admin/monitoring/history/HistoryPopup.vue'),

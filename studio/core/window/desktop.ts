@@ -216,12 +216,14 @@ export function replyCanvasCommand(reply: Parameters<DesktopBridge['replyCanvasC
   }
 }
 
-const sendEnabled = ask('agentsSetEnabled')
-const sendShared = ask('agentsSetShared')
+/** A call that failed answers null here: "off" would claim that no port is open. */
+const failed = () => null as unknown as AgentAccessStatus
+const sendEnabled = ask('agentsSetEnabled', undefined, failed)
+const sendShared = ask('agentsSetShared', undefined, failed)
 
-export const agentsStatus = ask('agentsStatus')
-export const agentsSetEnabled = (enabled: boolean): Promise<AgentAccessStatus> => sendEnabled(enabled === true)
-export const agentsSetShared = (host: string, shared: boolean): Promise<AgentAccessStatus> =>
+export const agentsStatus: () => Promise<AgentAccessStatus | null> = ask('agentsStatus', undefined, failed)
+export const agentsSetEnabled = (enabled: boolean): Promise<AgentAccessStatus | null> => sendEnabled(enabled === true)
+export const agentsSetShared = (host: string, shared: boolean): Promise<AgentAccessStatus | null> =>
   sendShared(host, shared === true)
 export const agentsCopyConfig = ask('agentsCopyConfig')
 export const agentsRotateToken = ask('agentsRotateToken')

@@ -1,0 +1,49 @@
+// @vitest-environment happy-dom
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { AGENT_ACCESS_OFF, type DesktopBridge } from '#libs/bridge'
+import type { AgentAccessStatus } from '#libs/records'
+import { afterEach, expect, test, vi } from 'vitest'
+import { createApp, type App } from 'vue'
+import AgentAccess from './AgentAccess.vue'
+
+let app: App
+afterEach(() => {
+  app.unmount()
+  vi.unstubAllGlobals()
+})
+
+const ON: AgentAccessStatus = { ...AGENT_ACCESS_OFF, enabled: true, running: true, port: 8642 }
+
+/** The page before a host process whose door stands as `door.status` says. */
+function open(status: AgentAccessStatus, bridge: Partial<DesktopBridge> = {}) {
+  const door = { status }
+  ClusterRest.customHost = 'a.example'
+  vi.stubGlobal('kelmDesktop', { agentsStatus: async () => door.status, ...bridge })
+  app = createApp(AgentAccess)
+  const page = document.createElement('div')
+  app.mount(page)
+  const button = (name: string) => [...page.querySelectorAll('button')].find((one) => one.textContent?.trim() === name)!
+  return { door, button, text: () => page.textContent!.replace(/\s+/g, ' ') }
+}
+
+test.each<[Partial<AgentAccessStatus>, string, RegExp]>([
+  [{ running: false, enabled: false }, 'Off', /Copy is unavailable until you turn on connections above/],
+  [{ clusters: ['b.example'] }, 'On, nothing shared', /b\.example\. Open one of those clusters to change it/],
+  [{ clusters: ['a.example'] }, 'On, sharing this cluster', /Agents can read and change this cluster/],
+  [{ running: false, lastError: 'port in use' }, 'Off', /Turn offport in use/],
+])('%j is shown as "%s"', async (status, label, told) => {
+  const { text } = open({ ...ON, ...status })
+  await vi.waitFor(() => expect(text()).toContain(label))
+  expect(text()).toMatch(told)
+})
+
+test('a switch that failed is no "off", and a door closed elsewhere is seen when the window comes back', async () => {
+  const { door, button, text } = open(ON, { agentsSetShared: () => Promise.reject(new Error('lost')) })
+  await vi.waitFor(() => expect(text()).toContain('Listening on 127.0.0.1:8642'))
+  button('Share').click()
+  await vi.waitFor(() => expect(text()).toContain('This could not be changed'))
+  expect(text()).toContain('Listening on 127.0.0.1:8642')
+  door.status = AGENT_ACCESS_OFF
+  window.dispatchEvent(new Event('focus'))
+  await vi.waitFor(() => expect(text()).toContain('No port is open'))
+})
