@@ -179,10 +179,11 @@ type Words<Text extends string> = Text extends `${infer First} ${infer Rest}`
 
 /**
  * Who may call. studio: the studio's own top frame; cluster: that frame on the cluster named by the first argument;
+ * user: the same, and the page is signed in as the user whose session is saved, which the host process works with;
  * record: the same, and the host process itself has the window on that cluster; assistant: a page of the Assistant
  * window; any: no gate.
  */
-export type Gate = 'any' | 'studio' | 'cluster' | 'record' | 'assistant'
+export type Gate = 'any' | 'studio' | 'cluster' | 'user' | 'record' | 'assistant'
 
 export interface RequestRow<Args extends readonly string[] = readonly Conversion[]> {
   kind: 'request'
@@ -197,8 +198,10 @@ interface SendRow<Args extends readonly string[] = readonly Conversion[]> {
   kind: 'send'
   args: Args
 }
-interface PushRow {
+export interface PushRow {
   kind: 'push'
+  /** Only for pages that are signed in as the user whose session is saved. */
+  gate?: 'user'
 }
 export type Row = RequestRow | SendRow | PushRow
 
@@ -212,6 +215,7 @@ type Rows = {
 }
 
 const push: PushRow = { kind: 'push' }
+const pushToUser: PushRow = { kind: 'push', gate: 'user' }
 const request = <const Args extends string>(
   args: Args,
   gate: Gate,
@@ -295,9 +299,9 @@ const rows: Rows = {
   syncPromote: request('text text', 'cluster', false, sync),
   onSyncProgress: push,
 
-  agentList: request('text', 'cluster', [], agent),
-  agentCall: request('text text same', 'cluster', () => new Error('agent is not available for this cluster'), agent),
-  agentStatus: request('text', 'cluster', { running: false, ready: false, restarts: 0, lastError: null }, agent),
+  agentList: request('text', 'user', [], agent),
+  agentCall: request('text text same', 'user', () => new Error('agent is not available for this cluster'), agent),
+  agentStatus: request('text', 'user', { running: false, ready: false, restarts: 0, lastError: null }, agent),
   onAgentDriving: push,
   onCanvasCommand: push,
   replyCanvasCommand: { kind: 'send', args: ['same'] },
@@ -334,11 +338,11 @@ const rows: Rows = {
   assistantAttachRemove: request('text text', 'record', false, assistant),
   assistantSetEngine: request('text text? text? text? text?', 'record', UNAVAILABLE, assistant),
   assistantAskAgain: request('text', 'record', UNAVAILABLE, assistant),
-  onAssistantEvent: push,
-  onAssistantCanvasFlush: push,
+  onAssistantEvent: pushToUser,
+  onAssistantCanvasFlush: pushToUser,
   assistantCanvasReady: request('text text', 'record', false, assistant),
   assistantApprovalSlot: request('text text text slot', 'record', { ok: false }, assistant),
-  onAssistantApprovalCard: push,
+  onAssistantApprovalCard: pushToUser,
 
   assistantOverview: request('', 'assistant', [], assistantWindow),
   onAssistantOverviewChanged: push,

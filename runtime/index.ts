@@ -60,7 +60,8 @@ const RUNTIME_BINDING = 'kelmToRuntime'
 export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
   const { dataDir, appDir, log = console.warn, headless = !hasScreen(), exit = () => process.exit(0) } = options
   const extensionDir = join(appDir, 'runtime', 'extension')
-  const icon = `data:image/png;base64,${readFileSync(join(extensionDir, 'icon.png')).toString('base64')}`
+  const iconPath = join(extensionDir, 'icon.png')
+  const icon = `data:image/png;base64,${readFileSync(iconPath).toString('base64')}`
 
   const shown = createShown()
   const grants = createGrants(log)
@@ -133,7 +134,12 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     windows: windows.all,
   })
   const hear = createPageMessages({ shown, windows, press, answered })
-  const { notifications, watch: watchNotifications } = createNotifications(main, log)
+  const { notifications, watch: watchNotifications } = createNotifications({
+    engine: main,
+    name: options.name,
+    icon: iconPath,
+    log,
+  })
   const { secrets, ready: secretsReady } = createSecrets({
     ring: () => keyring(options.name, dataDir),
     file: keyFile(join(dataDir, 'secrets.key')),
@@ -141,7 +147,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
   })
 
   const { app, end, allClosed } = createApp(
-    { ...options, log, exit },
+    { ...options, icon: iconPath, log, exit },
     {
       webEngine: () => webEngine,
       // The browser starts while the host process still puts its services together; `ready` tells of a failure.

@@ -11,7 +11,7 @@ export const launchBrowser = (): Promise<Browser> =>
   chromium.launch({ executablePath: findBrowsers(process)[0], chromiumSandbox: process.getuid?.() !== 0 })
 
 /** A studio on a data folder of its own, without windows on a screen, and a way to press and type in it. */
-export async function startRuntime() {
+export async function startRuntime(more: { browser?: string } = {}) {
   const dataDir = mkdtempSync(join(tmpdir(), 'kelm-runtime-'))
   const logged: string[] = []
   let exited = () => {}
@@ -23,6 +23,7 @@ export async function startRuntime() {
     appDir: join(import.meta.dirname, '..'),
     headless: true,
     debugPort: 0,
+    ...more,
     log: (...parts) => void logged.push(parts.join(' ')),
     exit: exited,
   })

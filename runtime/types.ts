@@ -199,7 +199,8 @@ export interface Tray {
   destroy(): void
 }
 export interface Trays {
-  create(o: { icon: string; tooltip: string }): Promise<Tray>
+  /** `id`: how the desktop tells it from the studio's others, also in the next run. */
+  create(o: { id: string; icon: string; tooltip: string }): Promise<Tray>
 } // rejects without a tray
 export interface Notifications {
   show(o: { title: string; body: string; click(): void }): void
@@ -210,6 +211,7 @@ export interface Secrets {
   backend(): string | null
   encrypt(text: string): Uint8Array
   decrypt(bytes: Uint8Array): string
+  isLocked(bytes: Uint8Array): boolean // the keyring holds the key of these, and doesn't give it
   outdated(bytes: Uint8Array): boolean // the key of these is worse kept than the one in use
   dropOldKey(): void // nothing is left that needs it
 }

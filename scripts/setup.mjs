@@ -19,12 +19,25 @@ export function fail(sentence) {
 export function installPackages() {
   const stamp = join(root, 'node_modules', '.kelm-installed')
   const lock = fingerprint(['package.json', 'package-lock.json'], 'content')
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return
+  if ((existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) || isInstalled()) return
   console.log('Installing packages...')
   // An older npm may refuse the lock file; a plain install then works all the same.
   const done = run(npm, ['ci']).status === 0 || run(npm, ['install', '--no-package-lock']).status === 0
   if (!done) fail('The packages could not be installed. Check the connection to the npm registry and try again.')
   writeFileSync(stamp, lock)
+}
+
+/** Whether npm itself, as by "npm ci", has put everything there that the lock file names. */
+function isInstalled() {
+  const there = join(root, 'node_modules', '.package-lock.json')
+  if (!existsSync(there)) return false
+  const [wanted, found] = [join(root, 'package-lock.json'), there].map(
+    (path) => JSON.parse(readFileSync(path)).packages,
+  )
+  return Object.entries(wanted).every(
+    // What is optional is for other systems.
+    ([path, { version, optional }]) => path === '' || optional || found[path]?.version === version,
+  )
 }
 
 const PRODUCTS = {

@@ -104,6 +104,20 @@ it('no failure of the cluster looks like an answer', async () => {
   await until(async () => (await search()).ok)
 })
 
+const NOT_FOR_THEM = 'agent is not available for this cluster'
+it('a window of one user has no tools of another who has signed in since', async () => {
+  const save = async (username: string) =>
+    page.evaluate((session) => kelmDesktop!.vaultSave(session), {
+      host: cluster.host,
+      username,
+      token: await cluster.token(username),
+    })
+  await save('ines')
+  expect(await search()).toEqual({ failed: NOT_FOR_THEM })
+  await save('demo')
+  await until(async () => (await search()).ok)
+})
+
 it('a slow call holds up no other, and ends with the session', async () => {
   const signOut = async () => {
     expect(await call('get_doc', { path: 'none' })).toMatchObject({ ok: false })
@@ -111,7 +125,7 @@ it('a slow call holds up no other, and ends with the session', async () => {
   }
   expect(await whileItWaits('blueprints/search', search, signOut)).toEqual({ failed: 'agent stopped' })
   await until(() => agents().length === 0)
-  expect(await search()).toEqual({ failed: `no session for ${cluster.host}` })
+  expect(await search()).toEqual({ failed: NOT_FOR_THEM })
 })
 
 it('ends with a studio that was killed, also in the middle of a call', async () => {

@@ -252,6 +252,28 @@ it('another cluster that comes to the address of a shared one is not shared', as
   expect(await signIn()).toBe(415)
 })
 
+it('what an agent asked for before the door was shut is not published after it', async () => {
+  const client = await connect()
+  const blueprintGuid = await cluster.guidOf('Invoice mail')
+  const use = (name: string, args: object) => client.callTool({ name, arguments: { blueprintGuid, ...args } })
+  await use('arrange_canvas', { mode: 'arrange' })
+  await use('staged_status', {})
+  const calls = async (since = 0) => (await fetch(`http://${cluster.host}:8000/dev/calls?since=${since}`)).json()
+  const { next } = await calls()
+  const heard = async () => (await calls(next)).calls.map(({ path }: { path: string }) => path)
+
+  await cluster.control('fail', { method: 'POST', path: 'blueprintactions/search', delay: 2000, times: 1 })
+  const publishing = use('publish_staged', { confirm_prod: true })
+  await until(async () => (await heard()).some((path: string) => path.startsWith('blueprintactions/search')))
+  await page.evaluate((host) => kelmDesktop!.agentsSetShared(host, false), cluster.host)
+  expect(JSON.stringify(await publishing)).toContain('stopped')
+  expect((await heard()).filter((path: string) => path.startsWith('blueprintactions/unsaved'))).toEqual([])
+
+  await choose(cluster.host, 'Share this cluster')
+  await until(async () => (await page.evaluate(() => kelmDesktop!.agentsStatus())).clusters.length === 1)
+  await client.close()
+})
+
 it('a page lets nobody in without the operator, and shuts the door by itself', async () => {
   const { url, headers } = await copyDetails()
   const asked = page.evaluate((host) => kelmDesktop!.agentsSetShared(host, true), cluster.host)

@@ -36,7 +36,7 @@ export function createClusters({
   const registry = createClusterRegistry({ path: dataFile('clusters.json'), log: createLogger('cluster-registry') })
   const vaultLog = createLogger('vault')
   const vault = createVault({ path: dataFile('sessions.json'), secrets, log: vaultLog })
-  registerHeldTokens(bridge)
+  registerHeldTokens(bridge, vault)
   // One window can sign out beside the saved session of somebody else.
   const hasSession = (host: string): boolean => vault.list().some((saved) => saved.host === host.toLowerCase())
   registerClusters(

@@ -1,3 +1,4 @@
+import { fullToken } from '#libs/full-token'
 import type { SavedSession, SessionRecord, VaultStatus } from '#libs/records'
 import { isObject, messageOf, textOf } from '#libs/values'
 import type { Secrets } from '#runtime/types'
@@ -18,6 +19,10 @@ export interface Vault {
   /** Who is signed in there; empty texts: nobody, or nobody knows. */
   userOf(host: string): { username: string; user: string }
   get(host: string): SessionRecord | null
+  /** Whether the token is of the user whose session is saved, as far as this run has seen it saved or read. */
+  isOfSavedUser(host: string, token: string): boolean
+  /** The session is whole, but the desktop's keyring doesn't give its key at the moment. */
+  isLocked(host: string): boolean
   save(session: SessionRecord): boolean
   /** True when no session of the host is left, also when there was none. */
   remove(host: string): boolean
@@ -25,7 +30,7 @@ export interface Vault {
   renew(): void
 }
 
-const isVault = (value: unknown): value is VaultDocument => isObject(value) && isObject(value.records)
+export const isVault = (value: unknown): value is VaultDocument => isObject(value) && isObject(value.records)
 
 const attempt = <T>(ask: () => T, otherwise: T): T => {
   try {
@@ -52,13 +57,18 @@ export function createVault(options: {
   })
   const write = (records: Map<string, unknown>): boolean => file.write(documentOf(records))
 
+  /** Whose each token is. One that another user's has replaced may still be that of an open window. */
+  const owners = new Map<string, { host: string; username: string; user: string }>()
+  const noteOwner = ({ host, username, user = '', token }: SessionRecord) =>
+    void owners.set(fullToken(token), { host: host.toLowerCase(), username, user })
+
   const encrypt = (token: string): string => Buffer.from(secrets.encrypt(token)).toString('base64')
 
   /** Older versions kept hosts as they were typed. */
   const spellingsOf = (records: Map<string, unknown>, host: string): string[] =>
     [...records.keys()].filter((key) => key.toLowerCase() === host.toLowerCase())
 
-  return {
+  const vault: Vault = {
     status() {
       const backend = attempt(() => secrets.backend(), null)
       const available = attempt(() => secrets.available(), false)
@@ -89,6 +99,7 @@ export function createVault(options: {
         const token = secrets.decrypt(Buffer.from(record.token, 'base64'))
         const user = textOf(record.user)
         session = { host, username: textOf(record.username), token, ...(user && { user }) }
+        noteOwner(session)
       } catch (error) {
         log.warn('vault record for', host, 'could not be decrypted:', messageOf(error))
         return null
@@ -98,6 +109,20 @@ export function createVault(options: {
         write(records.set(wanted, record))
       }
       return session
+    },
+
+    isOfSavedUser(host, token) {
+      const owner = owners.get(fullToken(token))
+      if (owner?.host !== host.toLowerCase()) return false
+      const saved = vault.userOf(host)
+      const by = owner.user && saved.user ? 'user' : 'username'
+      return saved[by] !== '' && saved[by] === owner[by]
+    },
+
+    isLocked(host) {
+      const records = read()
+      const record = records.get(spellingsOf(records, host)[0] ?? '')
+      return isObject(record) && secrets.isLocked(Buffer.from(textOf(record.token), 'base64'))
     },
 
     save({ host, username, user, token }) {
@@ -113,6 +138,7 @@ export function createVault(options: {
         log.error('session could not be encrypted:', messageOf(error))
         return false
       }
+      noteOwner({ host, username: textOf(username), user: textOf(user), token })
       const records = read()
       const wanted = host.toLowerCase()
       for (const key of spellingsOf(records, host)) if (key !== wanted) records.delete(key)
@@ -150,6 +176,7 @@ export function createVault(options: {
       if (!renewed || write(records)) secrets.dropOldKey()
     },
   }
+  return vault
 }
 
 export interface VaultHooks {

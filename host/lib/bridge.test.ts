@@ -9,7 +9,7 @@ function setUp() {
   const fake = createFakeRuntime()
   const { page } = fake.runtime.windows.create({})
   const warnings: string[] = []
-  const held = { host: null as string | null }
+  const held = { host: null as string | null, isOfSavedUser: true }
   const bridge = createHostBridge({
     bridge: fake.runtime.bridge,
     isStudioUrl: isAppSchemeUrl,
@@ -20,6 +20,7 @@ function setUp() {
       error: vi.fn(),
     }),
   })
+  bridge.identifyBy(() => held.isOfSavedUser)
   const ask = (url: string, name: OperationName, ...args: unknown[]) => fake.ask(senderOf(page, { url }), name, ...args)
   return { fake, page, warnings, held, bridge, ask }
 }
@@ -63,6 +64,25 @@ test("the Assistant also asks for the host's own record of the window", async ()
   held.host = 'a.example'
   expect(await ask(A, 'assistantList', 'A.example')).toEqual(list)
   expect(warnings).toEqual(['assistant: refused an assistant call for a.example from a window main has on no cluster'])
+})
+
+test('a page of somebody else than the saved user has no tools and no Assistant', async () => {
+  const { page, bridge, ask, held } = setUp()
+  const event = { host: 'a.example' } as never
+  bridge.handle('agentList', () => ['get_flow'])
+  bridge.handle('assistantHistory', () => [event])
+  held.host = 'a.example'
+  await page.load(A)
+  const seen: unknown[] = []
+  for (held.isOfSavedUser of [false, true]) {
+    bridge.push(page, 'onAssistantEvent', event)
+    const answers = [await ask(A, 'agentList', 'a.example'), await ask(A, 'assistantHistory', 'a.example', 'conv')]
+    seen.push([...answers, page.pushes('onAssistantEvent')])
+  }
+  expect(seen).toEqual([
+    [[], [], []],
+    [['get_flow'], [event], [event]],
+  ])
 })
 
 test('an operation that nothing handles yet answers as if nothing were there', async () => {

@@ -1,5 +1,5 @@
 import { channelOf, OPERATIONS } from '#libs/bridge'
-import type { Gate, OperationName, RequestName, RequestRow } from '#libs/bridge'
+import type { Gate, OperationName, PushRow, RequestName, RequestRow } from '#libs/bridge'
 import type { CanvasReply } from '#libs/records'
 import { isObject } from '#libs/values'
 import type { Bridge, Page, Sender } from '#runtime/types'
@@ -34,6 +34,7 @@ export function createHostBridge({
   /** Canvas commands that wait for their reply, by id. */
   const commands = new Map<unknown, { page: Page; settle(reply: CanvasReply): void }>()
   let lastCommand = 0
+  let isOfSavedUser = (_page: Page, _host: string): boolean => false
 
   /** Null: the call may pass. Else where it came from, in the words of the log line. */
   const objectionTo = (gate: Gate, from: Sender, host: unknown): string | null => {
@@ -44,8 +45,10 @@ export function createHostBridge({
     if (gate === 'studio') return isStudioSender(from, isStudioUrl) ? null : sender
     if (gate === 'assistant') return isStudioSender(from, isStudioUrl) && record.kind === 'assistant' ? null : sender
     if (!senderMayAccess(from, host, isStudioUrl)) return sender
-    const isThere = gate !== 'record' || record.cluster === host
-    return isThere ? null : `from a window main has on ${record.cluster ?? 'no cluster'}`
+    if (gate === 'cluster') return null
+    if (gate === 'record' && record.cluster !== host)
+      return `from a window main has on ${record.cluster ?? 'no cluster'}`
+    return isOfSavedUser(from.page, String(host)) ? null : `${sender}, where somebody else is signed in`
   }
 
   const answerTo = (name: OperationName, { gate, refused, refusal }: RequestRow): Answer => {
@@ -53,7 +56,7 @@ export function createHostBridge({
       if (typeof refused === 'function') throw refused()
       return refused
     }
-    const namesCluster = gate === 'cluster' || gate === 'record'
+    const namesCluster = gate === 'cluster' || gate === 'user' || gate === 'record'
     return (from, ...args) => {
       const answer = answers.get(name)
       if (!answer || (namesCluster && typeof args[0] !== 'string')) return refuse()
@@ -79,11 +82,16 @@ export function createHostBridge({
 
   const push: HostBridge['push'] = (to, name, ...payload) => {
     // What the studio is told is not for the login page that may stand in its window.
-    if (isStudioUrl(to.url()) && hasStudioBridge(recordOf(to))) to.send(channelOf(name), ...payload)
+    const record = recordOf(to)
+    if (!isStudioUrl(to.url()) || !hasStudioBridge(record)) return
+    const { gate } = OPERATIONS[name] as PushRow
+    if (gate === 'user' && !(record.cluster && isOfSavedUser(to, record.cluster))) return
+    to.send(channelOf(name), ...payload)
   }
 
   return {
     handle: (name: RequestName, answer: unknown) => void answers.set(name, answer as Answer),
+    identifyBy: (test) => void (isOfSavedUser = test),
     push,
     askCanvas: (page, command) =>
       new Promise((resolve, reject) => {

@@ -17,7 +17,7 @@ export interface Settings {
   set(key: string, value: unknown): boolean
 }
 
-const isSettings = (value: unknown): value is SettingsDocument => isObject(value) && isObject(value.values)
+export const isSettings = (value: unknown): value is SettingsDocument => isObject(value) && isObject(value.values)
 
 export function createSettings({ path, log }: { path: string; log: Logger }): Settings {
   const file = createJsonFile({

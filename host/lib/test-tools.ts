@@ -28,6 +28,7 @@ export function openBridge() {
   const from = { page: {} } as Sender
   const bridge: HostBridge = {
     handle: (name, answer) => void answers.set(name, answer as never),
+    identifyBy: () => {},
     askCanvas: async () => null,
     push: () => {},
   }

@@ -24,6 +24,8 @@ export interface HostBridge {
   ): void
   /** Has the page's canvas do something. Answers what it replies, or fails with its reason; waits half a minute at most. */
   askCanvas(page: Page, command: Omit<CanvasCommand, 'id'>): Promise<unknown>
+  /** Tells whether a page is signed in to a cluster as the user whose session is saved. Until then none is. */
+  identifyBy(isOfSavedUser: (page: Page, host: string) => boolean): void
   /** Reaches the studio's own pages only. */
   push<K extends PushName>(
     to: Page,

@@ -266,6 +266,23 @@ describe('a draft', () => {
     })
   })
 
+  it("of the Assistant, which awaits the operator's yes, is neither published nor built on by an outside agent", async () => {
+    const { _meta } = (await robin.blocksOf(invoice)).find(({ type }) => type === 'value_default')!
+    const stage = (one: Pick<Agent, 'call'>, value: string) =>
+      one.call('stage_flow', { blueprintGuid: invoice, actions: [{ value, _meta }], replace_existing_wip: true })
+    expect(await stage(agent.conversation('first-one'), 'Shown')).toMatchObject({ ok: true })
+
+    const order = { blueprintGuid: invoice, confirm_prod: true, confirm_blind: true }
+    const refused = { ok: false, left_alone: expect.anything() }
+    expect(await agent.call('publish_staged', { ...order, guids: [_meta.guid] })).toMatchObject(refused)
+    expect(await stage(agent, 'Another')).toMatchObject(refused)
+    const actions = [{ value: 'Another', _meta }]
+    const applied = { ...order, actions, confirm: true, replace_existing_wip: true }
+    expect(await agent.call('apply_flow', applied)).toMatchObject(refused)
+    const [block] = (await robin.blocksOf(invoice)).filter(({ unsaved }) => unsaved)
+    expect(block!.unsaved).toMatchObject({ value: 'Shown' })
+  })
+
   it('of somebody else is left alone, whichever tool is asked', async () => {
     const guid = await ines.change(invoice, 'value_default', { value: 'Hers' })
     const before = (await ines.blocksOf(invoice)).find(({ _meta }) => _meta.guid === guid)
@@ -496,6 +513,26 @@ it('has a class for every tool, and takes every argument that the studio sets it
   expect(unclassified(tools.map(({ name }) => name))).toEqual([])
   for (const { name, inputSchema } of tools) {
     expect(Object.keys(inputSchema.properties), name).toEqual(expect.arrayContaining(Object.keys(ownedArguments(name))))
+  }
+})
+
+it('advises a conversation to nothing that the studio takes out of its calls', async () => {
+  const guid = await robin.change(invoice, 'value_default', { value: 'By hand' })
+  const actions = [{ value: 'Mine', _meta: { guid } }]
+  const one = agent.conversation('first-one')
+  const calls = [
+    ['stage_flow', { blueprintGuid: invoice, actions }],
+    ['discard_staged', { blueprintGuid: invoice }],
+    ['publish_staged', { blueprintGuid: invoice }],
+    ['create_storage', { name: 'orders' }],
+  ] as const
+  await agent.call('stage_flow', { blueprintGuid: invoice, actions, replace_existing_wip: true })
+  for (const [tool, args] of calls) {
+    const { error, note } = await one.call(tool, args)
+    const taken = Object.entries(ownedArguments(tool)).flatMap(([name, rule]) =>
+      /strip|approved/.test(rule) ? [name] : [],
+    )
+    expect(taken.filter((name) => `${error} ${note}`.includes(`\`${name}\``))).toEqual([])
   }
 })
 

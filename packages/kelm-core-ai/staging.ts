@@ -54,6 +54,20 @@ export async function stagedRows(
 export const isOfOperator = (author: string, username: string): boolean =>
   author === username || isOwnAgentAuthor(author, username)
 
+/**
+ * Drafts of other agents of the operator, as the Assistant's, which await a yes to what they hold now. Outside agents may
+ * neither publish them nor build on them.
+ */
+export const reserved = (
+  { isConversation, memory }: Workshop,
+  drafts: readonly StagedRow[],
+  username: string,
+): StagedRow[] =>
+  drafts.filter(
+    ({ guid, mine, modified_user }) =>
+      !isConversation && !mine && isOwnAgentAuthor(modified_user, username) && !memory.isInDoubt(guid),
+  )
+
 /** The blocks of these drafts, and which of the named ones are not among them. */
 export function blocksOf(rows: readonly Row[], drafts: readonly StagedRow[], named: readonly string[] = []) {
   const guids = new Set(drafts.map(({ guid }) => guid))
@@ -82,7 +96,16 @@ export async function meant({ memory }: Workshop, blueprint: string | undefined)
 export async function claim(
   workshop: Workshop,
   blueprint: string,
-  { touched, mayReplace, argument }: { touched: readonly Row[]; mayReplace?: boolean; argument: string },
+  {
+    touched,
+    mayReplace,
+    argument,
+  }: {
+    touched: readonly Row[]
+    mayReplace?: boolean
+    /** By which the caller can ask for it; null: they can't. */
+    argument: string | null
+  },
 ): Promise<void> {
   const username = await workshop.cluster.username()
   const others = (await stagedRows(workshop, blueprint, touched)).filter(({ mine }) => !mine)
@@ -91,11 +114,18 @@ export async function claim(
     const why = 'Somebody else has unsaved work on these blocks, so nothing was staged. Leave them as they are.'
     throw new Refusal(why, leftAlone(foreign))
   }
+  const ofAgents = reserved(workshop, others, username)
+  if (ofAgents.length > 0) {
+    const why =
+      'Another agent of the operator has a draft on these blocks, so nothing was staged. Leave them as they are until the operator has published or discarded it.'
+    throw new Refusal(why, leftAlone(ofAgents))
+  }
   if (others.length > 0 && !mayReplace) {
     const why = others.every(({ modified_user }) => modified_user !== username)
-      ? `There is a draft on these blocks already, of another agent of the operator or of yours from before, so nothing was staged. Pass \`${argument}\` true to build on it, or end it with \`discard_staged\` and \`guids\`.`
-      : `The operator has unsaved work on these blocks, so nothing was staged. Ask them to save it, or pass \`${argument}\` true to build on it.`
-    throw new Refusal(why, leftAlone(others))
+      ? 'There is a draft on these blocks already, of another agent of the operator or of yours from before, so nothing was staged. Ask the operator to publish or discard it'
+      : 'The operator has unsaved work on these blocks, so nothing was staged. Ask them to save it'
+    const next = argument ? `, or with their yes pass \`${argument}\` true to build on it.` : '.'
+    throw new Refusal(why + next, leftAlone(others))
   }
   await keepGround(workshop, blueprint, touched)
 }
@@ -174,7 +204,7 @@ export async function stage(
   const touched = copies.flatMap((copy, i) => known.get(keyOf(copy, i)) ?? [])
   await claim(workshop, blueprint, {
     touched,
-    argument: 'replace_existing_wip',
+    argument: workshop.isConversation ? null : 'replace_existing_wip',
     mayReplace: options.replace_existing_wip,
   })
   if (!options.accept_strays) refuseStrays(rows, copies, keyOf)

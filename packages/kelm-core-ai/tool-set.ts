@@ -73,6 +73,7 @@ export function buildTools(client: KelmClient, options: ToolSetOptions = {}, env
   const workshopFor = (signal?: AbortSignal): Workshop => ({
     cluster: clusterFor(client, signal),
     memory,
+    isConversation: options.statePath !== undefined,
     cache,
     signal,
     openCanvas: options.canvasOpener,

@@ -60,7 +60,9 @@ const RULES = {
     'The cluster you mean to change, as "env:" and its host name. Any other than this one is refused.',
   ),
   confirm: flag('Without true you only hear what would be done.'),
-  confirm_prod: flag('The cluster is at work: true says that this may take effect there at once.'),
+  confirm_prod: flag(
+    'True: the operator has said yes to this very change, which takes effect at once. Ask them first.',
+  ),
 }
 
 export function defineTool<A extends Args>(spec: ToolSpec<A>): ToolMaker {
@@ -96,8 +98,9 @@ export function defineTool<A extends Args>(spec: ToolSpec<A>): ToolMaker {
       const isLive = typeof production === 'function' ? production(given) : production === true
       if (isLive && args.confirm_prod !== true) {
         const why =
-          'This takes effect on a cluster at work, so nothing was sent. Pass `confirm_prod` true if that is meant.'
-        throw new Refusal(why, { gate_blocked: true, committed: false })
+          "This takes effect on a cluster at work and needs the operator's yes to this very change, so nothing was sent."
+        const next = ' Ask them; only when they have agreed, call this again with `confirm_prod` true.'
+        throw new Refusal(workshop.isConversation ? why : why + next, { gate_blocked: true, committed: false })
       }
       return run(given, workshop)
     },

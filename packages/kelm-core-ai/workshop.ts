@@ -17,6 +17,11 @@ export interface Cluster {
 export interface Workshop {
   cluster: Cluster
   memory: Memory
+  /**
+   * The tools are those of a conversation of the Assistant. There the studio asks the operator by itself, and takes out
+   * arguments by which a model would decide in their place.
+   */
+  isConversation: boolean
   cache: Cache
   /** Shows a draft to the operator. */
   openCanvas?: (blueprint: string) => unknown

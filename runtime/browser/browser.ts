@@ -29,6 +29,12 @@ const QUIT_WITHIN_MS = 3000
 /** In bytes. With less on its disk a browser neither starts nor says why. */
 const LEAST_ROOM = 2 ** 16
 
+/**
+ * Clusters can stand in the operator's own network, or on this machine. Other pages, as a cluster's sign-in page on the
+ * internet, reach nothing there unless the operator allows it. Older browsers know one name for both.
+ */
+const OWN_NETWORK = ['local-network', 'loopback-network', 'local-network-access']
+
 const flags = ({ profile, headless, debugPort }: BrowserOptions) => [
   '--remote-debugging-pipe',
   ...(debugPort === undefined ? [] : [`--remote-debugging-port=${debugPort}`]),
@@ -37,8 +43,8 @@ const flags = ({ profile, headless, debugPort }: BrowserOptions) => [
   '--enable-unsafe-extension-debugging',
   '--class=kelm-studio',
   '--force-dark-mode',
-  // The first keeps pages that were left, and would show them again without asking this process.
-  '--disable-features=BackForwardCache,LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets',
+  // It keeps pages that were left, and would show them again without asking this process.
+  '--disable-features=BackForwardCache',
   // All windows would share one process, and stand still or crash together.
   '--enable-features=DisableProcessReuse',
   // Over either of them requests share connections, whatever their headers say: see the end of `extension/worker.js`.
@@ -113,9 +119,9 @@ async function start(command: string, options: BrowserOptions): Promise<Browser>
       }),
     ])
     // The browser would ask in the name of a page that nobody knows. Which frames may read is said where they are made.
-    const permission = { name: 'clipboard-read' }
-    for (const origin of [SHELL_ORIGIN, originOf('app')])
-      connection.browser.tell('Browser.setPermission', { permission, setting: 'granted', origin })
+    for (const name of ['clipboard-read', ...OWN_NETWORK])
+      for (const origin of [SHELL_ORIGIN, originOf('app')])
+        connection.browser.tell('Browser.setPermission', { permission: { name }, setting: 'granted', origin })
     // A browser without it is of no use. Killed, it comes back with its windows; closed in order, without.
     extension.on('crashed', () => child.kill('SIGKILL'))
     return {

@@ -1,11 +1,12 @@
 import { createEvents } from '#libs/events'
 import type { Connection, Session } from './protocol'
+import type { WindowState } from './protocol-types'
 import type { Off, Rect } from '../types'
 
 type Id = number
 export interface NativeWindow extends Rect {
   id: Id
-  state: 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+  state: WindowState
 }
 
 export interface WindowChanges {

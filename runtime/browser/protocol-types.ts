@@ -1,9 +1,14 @@
+export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+
 /** What this runtime uses of the browser's DevTools protocol: each command's parameters and answer. */
 export interface Commands {
   'Browser.close': [void]
   'Browser.getWindowForTarget': [
     { targetId: string },
-    { windowId: number; bounds: { left: number; top: number; width: number; height: number } },
+    {
+      windowId: number
+      bounds: { left: number; top: number; width: number; height: number; windowState: WindowState }
+    },
   ]
   'Browser.getVersion': [void, { product: string }]
   'Browser.setPermission': [{ permission: { name: string }; setting: 'granted'; origin: string }]

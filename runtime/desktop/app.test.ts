@@ -14,7 +14,15 @@ test.each<[string, (() => Promise<unknown>)[], number]>([
 ])('quitting waits for %s', async (_, ends, ms) => {
   const steps: string[] = []
   const { app } = createApp(
-    { name: 'x', version: '0', dataDir: '/x', appDir: '/x', log: () => {}, exit: () => void steps.push('exit') },
+    {
+      name: 'x',
+      version: '0',
+      dataDir: '/x',
+      appDir: '/x',
+      icon: '/x',
+      log: () => {},
+      exit: () => void steps.push('exit'),
+    },
     {
       webEngine: () => null,
       locked: () => {},

@@ -10,6 +10,8 @@ export interface AppOptions {
   version: string
   dataDir: string
   appDir: string
+  /** A picture file. */
+  icon: string
   home?: string
   log: (...parts: unknown[]) => void
   /** What runs when everything has been stopped. */
@@ -29,7 +31,7 @@ interface AppEvents {
 }
 
 export function createApp(
-  { name, version, dataDir, appDir, home = homedir(), log, exit }: AppOptions,
+  { name, version, dataDir, appDir, icon, home = homedir(), log, exit }: AppOptions,
   {
     webEngine,
     locked,
@@ -108,7 +110,7 @@ export function createApp(
       await ready()
     },
     quit: () => void quit(),
-    registerScheme: (scheme) => registerScheme({ scheme, name }),
+    registerScheme: (scheme) => registerScheme({ scheme, name, icon }),
     setBadge() {
       throw new Error('this desktop shows no badge')
     },

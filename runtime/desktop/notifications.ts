@@ -1,26 +1,91 @@
+import { pathToFileURL } from 'node:url'
 import type { RunningEngine } from '../browser/engine'
 import type { Extension } from '../browser/extension'
+import { connectBus } from '../tray/bus'
+import { variant } from '../tray/bus-wire'
 import type { Notifications } from '../types'
 
-/** Shown by the desktop's own service; a click is remembered as long as the notification stands. */
-export function createNotifications(engine: RunningEngine, log: (...parts: unknown[]) => void) {
-  const clicks = new Map<string, () => void>()
+const NAME = 'org.freedesktop.Notifications'
+const SERVICE = { destination: NAME, interface: NAME, path: '/org/freedesktop/Notifications' }
+/** The desktop's choice of how long one stands. */
+const AS_USUAL = -1
+
+/**
+ * On Linux the desktop's own service shows them under the application's name. The browser does where there is none, in
+ * its own name. A click is remembered as long as the notification stands.
+ */
+export function createNotifications({
+  engine,
+  name,
+  icon,
+  log,
+}: {
+  engine: RunningEngine
+  name: string
+  /** A picture file. */
+  icon: string
+  log: (...parts: unknown[]) => void
+}) {
+  const clicks = new Map<unknown, () => void>()
+  const clicked = (id: unknown) => clicks.get(id)?.()
+  const closed = (id: unknown) => void clicks.delete(id)
   let lastId = 0
+
+  const connectService = async () => {
+    if (process.platform !== 'linux') throw new Error('there is no such service here')
+    const bus = await connectBus()
+    const call = (message: Omit<Parameters<typeof bus.call>[0], keyof typeof SERVICE>) =>
+      bus.call({ ...SERVICE, ...message }).catch((error: unknown) => {
+        bus.close()
+        throw error
+      })
+    await bus.hear(NAME, 'ActionInvoked', clicked)
+    await bus.hear(NAME, 'NotificationClosed', closed)
+    const [abilities] = await call({ member: 'GetCapabilities' })
+    const hasMarkup = (abilities as string[]).includes('body-markup')
+    return async (title: string, text: string) => {
+      const body = hasMarkup ? text.replaceAll('&', '&amp;').replaceAll('<', '&lt;') : text
+      const hints = { 'desktop-entry': variant('s', 'kelm-studio') }
+      // A press on the notification itself; some desktops also make a button of it.
+      const actions = ['default', 'Show']
+      const [id] = await call({
+        member: 'Notify',
+        signature: 'susssasa{sv}i',
+        body: [name, 0, pathToFileURL(icon).href, title, body, actions, hints, AS_USUAL],
+      })
+      return id
+    }
+  }
+  let service: ReturnType<typeof connectService> | null = null
+
+  const showInBrowser = async (title: string, body: string) => {
+    const id = `kelm-${++lastId}`
+    const { browser } = await engine.running()
+    await browser.extension.call('notify', id, title, body)
+    return id
+  }
+
   const notifications: Notifications = {
-    show({ title, body, click }) {
-      const id = `kelm-${++lastId}`
-      clicks.set(id, click)
-      engine
-        .running()
-        .then(({ browser }) => browser.extension.call('notify', id, title, body))
-        .catch((error: unknown) => log('a notification could not be shown:', error))
+    async show({ title, body, click }) {
+      try {
+        service ??= connectService()
+        const shown = service.then((notify) => notify(title, body))
+        const id = await shown.catch(() => {
+          // It may come later, or anew.
+          service = null
+          return showInBrowser(title, body)
+        })
+        clicks.set(id, click)
+      } catch (error) {
+        log('a notification could not be shown:', error)
+      }
     },
   }
   return {
     notifications,
     watch(extension: Extension) {
-      extension.on('notificationClicked', (id) => clicks.get(id)?.())
-      extension.on('notificationClosed', (id) => clicks.delete(id))
+      extension.on('notificationClicked', clicked)
+      extension.on('notificationClosed', closed)
     },
   }
 }

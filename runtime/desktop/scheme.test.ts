@@ -27,6 +27,7 @@ test.runIf(process.platform === 'linux')(
     renameSync('${seen}.new', '${seen}')`,
     )
     writeFileSync(join(folder, 'xdg-mime'), '#!/bin/sh\n', { mode: 0o755 })
+    vi.stubEnv('XDG_DATA_HOME', folder)
     vi.stubEnv('PATH', folder + delimiter + process.env.PATH)
     const argv = process.argv
     process.argv = [process.execPath, program]
@@ -35,7 +36,7 @@ test.runIf(process.platform === 'linux')(
       vi.unstubAllEnvs()
     })
 
-    await registerScheme({ scheme: 'kelm', name: 'Kelm Studio', dataHome: folder })
+    await registerScheme({ scheme: 'kelm', name: 'Kelm Studio', icon: 'icon.png' })
     spawnSync(join(folder, 'kelm-studio', 'open'), ["kelm://it's/secret"])
     await vi.waitFor(() => expect(existsSync(seen)).toBe(true), 15_000)
     expect(JSON.parse(readFileSync(seen, 'utf8'))).toEqual([["kelm://it's/secret"], 'kelm-studio', null])

@@ -11,10 +11,13 @@ const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
 export async function registerScheme({
   scheme,
   name,
-  dataHome = join(homedir(), '.local', 'share'),
+  icon,
+  dataHome = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'),
 }: {
   scheme: string
   name: string
+  /** A picture file. */
+  icon: string
   dataHome?: string
 }): Promise<void> {
   if (process.platform !== 'linux') throw new Error(`${scheme} links can be registered on Linux only`)
@@ -39,6 +42,9 @@ export async function registerScheme({
     Type: 'Application',
     Name: name,
     Exec: `${launcher} %u`,
+    Icon: icon,
+    // By this a panel knows the application's windows.
+    StartupWMClass: 'kelm-studio',
     NoDisplay: 'true',
     MimeType: `x-scheme-handler/${scheme};`,
   }

@@ -35,6 +35,7 @@ test('secrets outlive a keyring that comes and goes', async () => {
   expect([ringed.backend(), ringed.decrypt(early)]).toEqual(['secret_service', 'früh'])
   const late = ringed.encrypt('spät')
   expect([early, late].map(ringed.outdated)).toEqual([true, false])
+  expect([bare.isLocked(early), bare.isLocked(late), ringed.isLocked(late)]).toEqual([false, true, false])
   bare.dropOldKey()
   expect(bare.decrypt(early)).toBe('früh')
   ringed.dropOldKey()

@@ -108,6 +108,7 @@ export function createSecrets({
       decipher.setAuthTag(bytes.subarray(tag, body))
       return decipher.update(bytes.subarray(body), undefined, 'utf8') + decipher.final('utf8')
     },
+    isLocked: (bytes) => bytes[0] === FROM_RING && !keys.has(FROM_RING),
     outdated: (bytes) => bytes[0] === FROM_FILE && current() === FROM_RING,
     dropOldKey() {
       // A key that could not be read stays: secrets may still need it.

@@ -12,6 +12,7 @@ export interface Service {
 const BUS = { destination: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' }
 const PROPERTIES = 'org.freedesktop.DBus.Properties'
 const NO_REPLY = 1
+const GONE = 'the session bus is gone'
 
 /** "unix:path=/run/user/1000/bus,guid=...", perhaps with others after a semicolon. */
 function socketOf({ DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: folder }: NodeJS.ProcessEnv): string {
@@ -42,6 +43,7 @@ export async function connectBus(env = process.env) {
   const waiting = new Map<number, { resolve(body: readonly unknown[]): void; reject(error: Error): void }>()
   const services = new Map<string, Service>()
   const owners = new Map<string, (owner: string) => void>()
+  const heard = new Map<string, (...body: never[]) => void>()
   let lastSerial = 0
 
   const send = (message: Omit<Message, 'serial'>): number => {
@@ -50,6 +52,7 @@ export async function connectBus(env = process.env) {
   }
   const call = (message: Omit<Message, 'serial' | 'kind'>) =>
     new Promise<readonly unknown[]>((resolve, reject) => {
+      if (socket.destroyed) return reject(new Error(GONE))
       waiting.set(send({ ...message, kind: CALL }), { resolve, reject })
     })
 
@@ -72,6 +75,7 @@ export async function connectBus(env = process.env) {
     if (kind === CALL) answer(message)
     else if (kind === SIGNAL) {
       if (message.member === 'NameOwnerChanged') owners.get(String(body[0]))?.(String(body[2]))
+      else heard.get(`${message.interface}.${message.member}`)?.(...(body as never[]))
     } else {
       const caller = waiting.get(replyTo)
       waiting.delete(replyTo)
@@ -99,7 +103,7 @@ export async function connectBus(env = process.env) {
   })
   socket.on('error', () => {})
   socket.on('close', () => {
-    for (const { reject } of waiting.values()) reject(new Error('the session bus is gone'))
+    for (const { reject } of waiting.values()) reject(new Error(GONE))
   })
   await call({ ...BUS, member: 'Hello' })
 
@@ -113,6 +117,12 @@ export async function connectBus(env = process.env) {
     async follow(name: string, changed: (owner: string) => void): Promise<void> {
       owners.set(name, changed)
       const rule = `type='signal',sender='${BUS.destination}',member='NameOwnerChanged',arg0='${name}'`
+      await call({ ...BUS, member: 'AddMatch', signature: 's', body: [rule] })
+    },
+    /** Tells what the program with this name says to everybody, in an interface of the same name. */
+    async hear(name: string, member: string, listener: (...body: never[]) => void): Promise<void> {
+      heard.set(`${name}.${member}`, listener)
+      const rule = `type='signal',sender='${name}',interface='${name}',member='${member}'`
       await call({ ...BUS, member: 'AddMatch', signature: 's', body: [rule] })
     },
     close: () => void socket.end(),

@@ -11,7 +11,7 @@ const MENU_PATH = '/MenuBar'
 
 /** Icons in the status area of Linux desktops: panels read them from the session bus. */
 export const trays: Trays = {
-  async create({ icon, tooltip }) {
+  async create({ id, icon, tooltip }) {
     if (process.platform !== 'linux') throw new Error('this version cannot show an icon in the status area')
     const { width, height, argb } = readPng(readFileSync(icon))
     // One connection for each icon: closing it takes the icon away.
@@ -21,7 +21,7 @@ export const trays: Trays = {
     bus.serve(ITEM_PATH, {
       properties: {
         Category: variant('s', 'ApplicationStatus'),
-        Id: variant('s', 'kelm-studio'),
+        Id: variant('s', id),
         Title: variant('s', tooltip),
         Status: variant('s', 'Active'),
         WindowId: variant('i', 0),

@@ -107,6 +107,14 @@ export function createWindow({
   const update = (changes: WindowChanges) =>
     void native?.engine.browser.extension.call('updateWindow', native.id, changes).catch(() => {})
 
+  /** The browser tells of new bounds only: a window can be minimised, or come back, without any. */
+  const lookAtState = async () => {
+    if (!native) return
+    const { host } = native
+    const found = await host.session.send('Browser.getWindowForTarget', { targetId: host.id }).catch(() => null)
+    if (found) state = found.bounds.windowState
+  }
+
   /** Makes the page's frame in the shell, empty at first. */
   const addFrame = async (page: StudioPage) => {
     const { engine, host, tab } = native!
@@ -213,7 +221,8 @@ export function createWindow({
     show: () => window.focus(),
     focus() {
       if (!native) return
-      update(state === 'minimized' ? { focused: true, state: 'normal' } : { focused: true })
+      // One that is minimised comes back as large as it was.
+      update({ focused: true })
       // Without this the keyboard stays elsewhere.
       native.host.session.tell('Page.bringToFront')
     },
@@ -302,12 +311,16 @@ export function createWindow({
     async checkFocus() {
       if (!native) return
       const now = await hasKeyboard(native.engine.frames, native.host.id)
+      await lookAtState()
       if (now === focused || destroyed) return
       focused = now
       if (focused) events.emit('focus')
     },
 
-    toggle: (to) => update({ state: state === to ? 'normal' : to }),
+    async toggle(to) {
+      await lookAtState()
+      update({ state: state === to ? 'normal' : to })
+    },
     openDevTools() {
       if (native) native.engine.browser.browser.tell('Target.openDevTools', { targetId: native.host.id })
     },

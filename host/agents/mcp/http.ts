@@ -6,6 +6,9 @@ import { isOwnProgram } from './own-program'
 import { errorReply, PARSE_ERROR } from './protocol'
 import type { Reply } from './protocol'
 
+/** Clients give an answer up that doesn't begin, or doesn't go on, for five minutes. A tool can ask the operator that long. */
+const SIGN_OF_LIFE_MS = 30_000
+
 /** Keeps a body without end out of the memory; far above what any tool is sent. */
 const MAX_BODY_BYTES = 16 * 1024 * 1024
 
@@ -22,8 +25,8 @@ export function byClusterPath({
   tokenFor(): string
   clusterAllowed(host: string): boolean
 }) {
-  return ({ headersDistinct, url, socket }: IncomingMessage): Authentication<string> => {
-    if (!tokensMatch(bearerFrom(headersDistinct), tokenFor()) || !isOwnProgram(socket)) return { refuse: 401 }
+  return ({ headersDistinct, url }: IncomingMessage): Authentication<string> => {
+    if (!tokensMatch(bearerFrom(headersDistinct), tokenFor())) return { refuse: 401 }
     const host = clusterFromPath(url)
     // A cluster that isn't shared looks like a path that doesn't exist.
     if (host && clusterAllowed(host)) return { subject: host }
@@ -31,17 +34,23 @@ export function byClusterPath({
   }
 }
 
-/** Answers one request with one message. Everything is asked for anew each time, so that a change holds at once. */
+/**
+ * Answers one request with one message, on a server of `ownProgramsOnly`. Everything is asked for anew each time, so that
+ * a change holds at once.
+ */
 export function createRequestHandler<Subject>({
   handle,
   authenticate,
   portFor,
+  signOfLifeMs = SIGN_OF_LIFE_MS,
   log,
 }: {
   handle(subject: Subject, message: unknown): Promise<Reply | null>
   authenticate(request: IncomingMessage): Authentication<Subject>
   /** The port that is listened on. */
   portFor(): number | null
+  /** How often a client that waits hears something. */
+  signOfLifeMs?: number
   log: Logger
 }) {
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -49,15 +58,22 @@ export function createRequestHandler<Subject>({
     const refuse = (status: number, error: string, extra?: Record<string, string>) =>
       send(response, status, { error }, extra)
 
+    /** Also why the sender may not speak, as an answer. */
+    const subjectOf = (): { subject: Subject } | null => {
+      const sender = authenticate(request)
+      if (!('refuse' in sender)) return sender
+      if (sender.refuse === 401) refuse(401, 'unauthorized', { 'WWW-Authenticate': 'Bearer' })
+      else refuse(404, sender.message ?? 'no such endpoint')
+      return null
+    }
+
     // Until the sender is known nothing is read, and a refusal says no more than that it is one.
     if (!hostAllowed(headers, portFor())) return refuse(403, 'forbidden')
     if (originRejected(headers)) return refuse(403, 'this endpoint does not serve browser origins')
     if (method !== 'POST') return refuse(405, 'only POST is supported', { Allow: 'POST' })
-    const sender = authenticate(request)
-    if ('refuse' in sender) {
-      if (sender.refuse === 401) return refuse(401, 'unauthorized', { 'WWW-Authenticate': 'Bearer' })
-      return refuse(404, sender.message ?? 'no such endpoint')
-    }
+    // The connection is closed already.
+    if (!(await isOwnProgram(request.socket))) return
+    if (!subjectOf()) return
     if (!contentTypeIsJson(headers)) return refuse(415, 'expected content-type: application/json')
 
     let body: string | null
@@ -76,14 +92,23 @@ export function createRequestHandler<Subject>({
     } catch {
       return send(response, 400, errorReply(null, PARSE_ERROR, 'request body is not valid JSON'))
     }
-    const reply = await handle(sender.subject, message)
+    // What let the sender in may have ended while the body came.
+    const sender = subjectOf()
+    if (!sender) return
+    // Blanks before a document are part of it.
+    const waiting = setInterval(() => {
+      if (!response.headersSent) response.writeHead(200, HEADERS)
+      response.write(' ')
+    }, signOfLifeMs)
+    const reply = await handle(sender.subject, message).finally(() => clearInterval(waiting))
     send(response, reply ? 200 : 202, reply)
   }
 
   return (request: IncomingMessage, response: ServerResponse): void => {
     answer(request, response).catch((error: unknown) => {
       log.error('MCP request handler failed:', messageOf(error))
-      if (!response.headersSent) send(response, 500, { error: 'internal error' })
+      if (response.headersSent) response.destroy()
+      else send(response, 500, { error: 'internal error' })
     })
   }
 }
@@ -92,7 +117,8 @@ export function createRequestHandler<Subject>({
 function send(response: ServerResponse, status: number, body: object | null, extra?: Record<string, string>): void {
   // Written first: what can't be written must not leave half an answer.
   const text = body ? JSON.stringify(body) : undefined
-  response.writeHead(status, { ...HEADERS, ...extra }).end(text)
+  if (!response.headersSent) response.writeHead(status, { ...HEADERS, ...extra })
+  response.end(text)
 }
 
 /** Null: more than may be. */

@@ -28,7 +28,7 @@ export function createIndicator({ trays, icon, log }: { trays: Trays; icon: stri
       // An icon keeps its words, so other words are another icon.
       if (shown?.tooltip === tooltip) return
       destroy()
-      const now = (shown = { tooltip, tray: trays.create({ icon, tooltip }) })
+      const now = (shown = { tooltip, tray: trays.create({ id: 'kelm-studio-agents', icon, tooltip }) })
       try {
         const tray = await now.tray
         if (shown === now)

@@ -161,6 +161,16 @@ test.runIf(canBeOthers)('another user of the computer gets nowhere, with the rig
   const NOBODY = 65534
   expect([await ask(NOBODY, '127.0.0.1', 'on'), await ask(NOBODY, '127.0.0.1', 'destroy')]).toEqual([0, 0])
   expect([await ask(0, '127.0.0.1', 'on'), await ask(0, '::ffff:127.0.0.1', 'on')]).toEqual([1, 2])
+
+  // More connections than there are places, and nothing is ever sent on them.
+  const hold = `let open = 0
+    for (let i = 0; i < 600; i++)
+      require('net').connect(${port}, '127.0.0.1', () => ++open === 600 && console.log('open')).on('error', () => {})
+    setInterval(() => {}, 1000)`
+  const holder = spawn(process.execPath, ['-e', hold], { uid: NOBODY, stdio: ['ignore', 'pipe', 'ignore'] })
+  onTestFinished(() => void holder.kill())
+  await once(holder.stdout, 'data')
+  expect((await send(port)).status).toBe(200)
 })
 
 test('a new token and a withdrawn share hold from the next request on', async () => {
@@ -178,6 +188,50 @@ test('a new token and a withdrawn share hold from the next request on', async ()
   await surface.disable()
   expect(surface.clientConfig('a.test')).toBeNull()
   await expect(status()).rejects.toThrow()
+})
+
+test.each<[string, (set: ReturnType<typeof setUp>) => unknown]>([
+  ['the switch', ({ surface }) => surface.disable()],
+  ['the share', ({ surface }) => surface.denyCluster('a.test')],
+  ['the token', ({ surface }) => surface.rotateToken()],
+  ['the user', ({ surface, session }) => ((session.username = 'eve'), surface.ownShares())],
+])('a call ends with what let it in: %s', async (_, change) => {
+  const set = setUp()
+  const { surface, agentHost } = set
+  await surface.enable()
+  surface.allowCluster('a.test')
+  surface.allowCluster('b.test')
+  const signals: AbortSignal[] = []
+  agentHost.callTool.mockImplementation((_host, _name, _args, context) => {
+    signals.push(context!.signal!)
+    return new Promise((resolve) => context!.signal!.addEventListener('abort', () => resolve({ content: [] })))
+  })
+  const sending = send(surface.status().port!, { body: call('publish_staged') }).catch(() => {})
+  await expect.poll(() => signals.length).toBe(1)
+  surface.denyCluster('b.test')
+  expect(signals[0]!.aborted).toBe(false)
+  await change(set)
+  expect(signals[0]!.aborted).toBe(true)
+  await sending
+})
+
+test('what a sender may do is asked again when all of their request is there', async () => {
+  const { surface, agentHost } = setUp({ stored: { clusters: ['a.test'] } })
+  await surface.enable()
+  const port = surface.status().port!
+  const body = call('publish_staged')
+  const headers = {
+    Authorization: 'Bearer the-token',
+    'Content-Type': 'application/json',
+    'Content-Length': body.length,
+  }
+  const sending = request({ host: '127.0.0.1', port, path: '/mcp/a.test', method: 'POST', headers })
+  const answered = once(sending, 'response')
+  sending.write(body.slice(0, 9))
+  await send(port)
+  surface.denyCluster('a.test')
+  sending.end(body.slice(9))
+  expect([(await answered)[0].statusCode, agentHost.callTool.mock.calls]).toEqual([404, []])
 })
 
 test('who signs in after the one who shared a cluster lends agents no rights', async () => {
@@ -324,7 +378,7 @@ test('a client keeps its tools when the session is gone, and hears why a call fa
   })
   expect((await ask(call(shot.name))).content).toEqual([{ type: 'text', text: `${shot.name} on a.test` }])
   expect(agentHost.callTool.mock.calls).toEqual([
-    ['a.test', 'get_flow', { guid: 'x' }, { surface: 'external', roots: ['/folders/a.test'] }],
+    ['a.test', 'get_flow', { guid: 'x' }, expect.objectContaining({ surface: 'external', roots: ['/folders/a.test'] })],
   ])
   expect(records.map(({ tool, ok, error }) => [tool, ok, error])).toEqual([
     ['get_flow', false, gone.message],

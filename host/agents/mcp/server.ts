@@ -14,6 +14,7 @@ import { connectionDetails, endpointOf } from './connection-details'
 import type { Credentials } from './credentials'
 import { byClusterPath, createRequestHandler } from './http'
 import { createProtocol } from './protocol'
+import { ownProgramsOnly } from './own-program'
 import type { Knowledge, PromptSource } from './protocol'
 import type { ToolCache } from './tool-cache'
 
@@ -114,6 +115,13 @@ export function createMcpSurface({
   /** The latest choice could not be written down, so the one before it still holds. */
   let isUnsaved = false
 
+  /** The calls under way, each with the cluster that it works on. */
+  const running = new Map<AbortController, string>()
+  /** A call ends with what let it in: what it hasn't sent by then is never sent. */
+  function endCalls(isOver: (cluster: string) => boolean = () => true): void {
+    for (const [ending, cluster] of running) if (isOver(cluster)) ending.abort()
+  }
+
   const choices = (): Choices => readChoices(settings.get(SETTINGS_KEY))
   function choose(change: Partial<Choices>): boolean {
     isUnsaved = !settings.set(SETTINGS_KEY, { ...choices(), ...change })
@@ -148,15 +156,19 @@ export function createMcpSurface({
     // Written before the answer leaves: one that never arrives still tells of work that was done.
     const record = (ok: boolean, error?: string) => audit.record({ cluster, tool, ok, ms: now() - start, args, error })
     driving?.toolCalled(cluster, tool)
+    const ending = new AbortController()
+    running.set(ending, cluster)
     try {
       const result = studioTools?.has(tool)
         ? await studioTools.call(cluster, tool, args)
-        : await agentHost.callTool(cluster, tool, args, callContext(cluster))
+        : await agentHost.callTool(cluster, tool, args, { ...callContext(cluster), signal: ending.signal })
       record(true)
       return result
     } catch (error) {
       record(false, messageOf(error))
       throw error
+    } finally {
+      running.delete(ending)
     }
   }
 
@@ -170,7 +182,7 @@ export function createMcpSurface({
 
   const listen = (wanted: number): Promise<Server> =>
     new Promise((resolve, reject) => {
-      const opening = createServer(onRequest)
+      const opening = ownProgramsOnly(createServer(onRequest))
       // Longer than clients leave a connection idle: one that closes under a call looks like a failed tool.
       opening.keepAliveTimeout = 75_000
       opening.maxConnections = MAX_CONNECTIONS
@@ -211,6 +223,7 @@ export function createMcpSurface({
   }
 
   async function stop(): Promise<void> {
+    endCalls()
     if (!server) return
     const closing = server
     server = port = null
@@ -253,6 +266,7 @@ export function createMcpSurface({
       const host = named.toLowerCase()
       if (!isAllowed(host)) return true
       const isKept = choose({ clusters: choices().clusters.filter((shared) => shared !== host) })
+      endCalls((cluster) => cluster === host)
       if (isKept) log.info('withdrew', host, 'from external agents')
       return isKept
     },
@@ -262,13 +276,15 @@ export function createMcpSurface({
       const owned = Object.fromEntries(shared().map((host) => [host, namesOf(host)[0] ?? textOf(sharers[host])]))
       if (Object.keys(owned).some((host) => owned[host] !== sharers[host]))
         choose({ sharers: { ...sharers, ...owned } })
+      endCalls((cluster) => !isAllowed(cluster))
     },
 
     restore: async () => choices().enabled && inTurn(start),
     enable: async () => choose({ enabled: true }) && inTurn(start),
     async disable() {
       const isKept = choose({ enabled: false })
-      // The door shuts all the same.
+      // The door shuts all the same, and at once: one that is still opening would be waited for.
+      endCalls()
       await inTurn(stop)
       return isKept
     },
@@ -276,6 +292,7 @@ export function createMcpSurface({
 
     rotateToken() {
       credentials.rotate()
+      endCalls()
       log.info('MCP bearer token rotated; existing clients must be reconfigured')
       return true
     },

@@ -40,6 +40,13 @@ test('a picture from the cache needs a blueprint', async () => {
   )
 })
 
+test('a misspelt argument is refused, or the picture would be of another blueprint', async () => {
+  const { capture, tools } = setUp()
+  const asked = tools.call('a', 'studio_screenshot_blueprint', { blueprintGuid: 'g' })
+  await expect(asked).rejects.toThrow('does not take `blueprintGuid`. It takes: blueprint, guids, fit, select.')
+  expect(capture).not.toHaveBeenCalled()
+})
+
 test("the studio's tools come last and take no name of the cluster's", async () => {
   const { tools, capture } = setUp()
   const own = { name: 'studio_render_blueprint', description: 'theirs', inputSchema: {} }

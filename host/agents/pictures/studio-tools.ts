@@ -1,5 +1,6 @@
 import { isObject } from '#libs/values'
 import type { Logger } from '../../lib/types'
+import { unknownArgument } from '../process/path-pins'
 import type { ToolDefinition, ToolResult } from '../process/types'
 import type { OffscreenRender } from './offscreen-render'
 import type { Picture } from './picture'
@@ -10,6 +11,7 @@ export const STUDIO_PREFIX = 'studio_'
 
 type Arguments = Record<string, unknown>
 interface StudioTool extends ToolDefinition {
+  inputSchema: { type: 'object'; properties: object; required?: string[] }
   handler(cluster: string, args: Arguments): Promise<ToolResult>
 }
 
@@ -97,8 +99,11 @@ export function createStudioTools({
     async call(cluster: string, name: string, args?: unknown): Promise<ToolResult> {
       const tool = find(name)
       if (!tool) throw new Error(`unknown studio tool: ${name}`)
+      const given = isObject(args) ? args : {}
+      const unknown = unknownArgument(name, given, Object.keys(tool.inputSchema.properties))
+      if (unknown !== null) throw new Error(unknown)
       log.info('studio tool', name, 'for', cluster)
-      return tool.handler(cluster, isObject(args) ? args : {})
+      return tool.handler(cluster, given)
     },
   }
 }

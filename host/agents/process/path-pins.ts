@@ -47,6 +47,14 @@ export function argumentShapeRefusal(args: unknown): string | null {
   return isTooDeep(args) ? `Tool arguments may be nested ${MAX_DEPTH} levels deep at most.` : null
 }
 
+/** Why a tool may not be called that takes only the known arguments: without a misspelt one it would do something else. */
+export function unknownArgument(tool: string, args: object, known: readonly string[]): string | null {
+  const stranger = Object.keys(args).find((key) => !known.includes(key))
+  return stranger === undefined
+    ? null
+    : `${tool} does not take \`${stranger.slice(0, 200)}\`. It takes: ${known.join(', ')}.`
+}
+
 const factsOf = (path: string, files: PinFiles): ReturnType<PinFiles['lstat']> | null => {
   try {
     return files.lstat(path)
@@ -163,8 +171,8 @@ export function pinPaths(call: {
   }
 
   const args: Record<string, unknown> = { ...(call.args as object) }
-  const stranger = Object.keys(args).find((key) => !known.includes(key))
-  if (stranger !== undefined) return refuse(`${name} does not take \`${stranger}\`. It takes: ${known.join(', ')}.`)
+  const unknown = unknownArgument(name, args, known)
+  if (unknown !== null) return refuse(unknown)
 
   if (name === 'bp_pull') {
     const folder = args.dir === undefined ? roots[0]! : resolveInside(args.dir, roots, files, platform)

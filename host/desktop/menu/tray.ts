@@ -79,7 +79,7 @@ export function createStatusTray({
     async refresh() {
       if (destroyed) return
       try {
-        tray ??= trays.create({ icon, tooltip: 'Kelm Studio' })
+        tray ??= trays.create({ id: 'kelm-studio', icon, tooltip: 'Kelm Studio' })
         const shown = await tray
         if (destroyed) return
         const items = buildTrayMenu({

@@ -24,6 +24,7 @@ function setUp() {
     recordOf: pages.recordOf,
     logger: () => log,
   })
+  bridge.identifyBy(() => true)
   const LET_IN = 'let in'
   for (const { name } of REQUESTS) bridge.handle(name, (() => LET_IN) as never)
   const made: Record<string, Page> = {
@@ -47,12 +48,12 @@ function setUp() {
 
 const STUDIO = 'kelm-studio://app/a.example/home'
 test.each<[string, string, Gate[]]>([
-  ['window on a', STUDIO, ['any', 'studio', 'cluster', 'record']],
+  ['window on a', STUDIO, ['any', 'studio', 'cluster', 'user', 'record']],
   ['window on a', 'kelm-studio://app/b.example/home', ['any', 'studio']],
   ['window on a', 'https://a.example/login', ['any']],
-  ['window on no cluster', STUDIO, ['any', 'studio', 'cluster']],
-  ['Assistant on a', STUDIO, ['any', 'studio', 'cluster', 'record', 'assistant']],
-  ['Assistant on b', STUDIO, ['any', 'studio', 'cluster', 'assistant']],
+  ['window on no cluster', STUDIO, ['any', 'studio', 'cluster', 'user']],
+  ['Assistant on a', STUDIO, ['any', 'studio', 'cluster', 'user', 'record', 'assistant']],
+  ['Assistant on b', STUDIO, ['any', 'studio', 'cluster', 'user', 'assistant']],
   ['Assistant on a', 'https://a.example/login', ['any']],
   ['card on a', STUDIO, []],
   ['view of nobody', STUDIO, []],

@@ -162,7 +162,7 @@ export const draftTools = [
       all: flag('Everything that agents of this operator have staged on the blueprint.'),
     },
     async run({ blueprintGuid, guids: named, all }, workshop) {
-      const { cluster } = workshop
+      const { cluster, isConversation } = workshop
       const blueprint = await meant(workshop, blueprintGuid)
       const { rows } = await readBlueprint(cluster, blueprint)
       const staged = await stagedRows(workshop, blueprint, rows)
@@ -180,7 +180,7 @@ export const draftTools = [
         const ofAgents = staged.filter((one) => isOwnAgentAuthor(one.modified_user, username))
         const note =
           ofAgents.length > 0
-            ? 'None of the drafts here is yours as you left it. `all` or `guids` ends those of other agents, too.'
+            ? `None of the drafts here is yours as you left it. ${isConversation ? 'The operator can discard them.' : '`all` or `guids` ends those of other agents, too.'}`
             : 'There is no draft of yours here. What is published stays: to take it back, stage the blocks as they were.'
         return { discarded: [], note }
       }

@@ -22,6 +22,7 @@ import {
   isOfOperator,
   leftAlone,
   meant,
+  reserved,
   stage,
   stagedRows,
   tornFrom,
@@ -136,14 +137,16 @@ const ON_THE_CANVAS = [
 
 /** The drafts that are to go out: those that are named, else all of this set of tools. */
 function chosenDrafts(
+  workshop: Workshop,
   { rows, staged, username }: { rows: readonly Row[]; staged: readonly StagedRow[]; username: string },
   { guids: named, exclude_position_only }: { guids?: string[]; exclude_position_only?: boolean },
 ): Row[] {
+  const ofAgents = reserved(workshop, staged, username)
   const isMeant = (one: StagedRow) =>
-    named ? named.includes(one.guid) && isOfOperator(one.modified_user, username) : one.mine
+    named ? named.includes(one.guid) && isOfOperator(one.modified_user, username) && !ofAgents.includes(one) : one.mine
   const { blocks, missing } = blocksOf(rows, staged.filter(isMeant), named)
   if (missing.length > 0) {
-    const why = 'Not all of these blocks hold unsaved work of the operator or their agents, so nothing was published.'
+    const why = 'Not all of these blocks hold unsaved work of yours or of the operator, so nothing was published.'
     throw blocked(why, { left_alone: missing })
   }
   const chosen = exclude_position_only ? blocks.filter((row) => !isOnlyMoved(row)) : blocks
@@ -154,13 +157,13 @@ function chosenDrafts(
 
 /** Refuses drafts that lack a part, that nobody has looked at, or that spoil the canvas. */
 function refuseHalfDone(
-  { memory }: Workshop,
+  { memory, isConversation }: Workshop,
   { blueprint, rows, chosen }: { blueprint: string; rows: readonly Row[]; chosen: readonly Row[] },
   allowed: { confirm_blind?: boolean; accept_canvas_regression?: boolean; accept_strays?: boolean },
 ): void {
   const torn = tornFrom(rows, chosen)
   if (torn.length > 0) {
-    const why = `These blocks belong to the draft, but somebody has changed them by hand since. Ask the operator to save them, or name them in \`guids\` with your own.`
+    const why = `These blocks belong to the draft, but somebody else has changed them since. Ask the operator to save them${isConversation ? '.' : ', or with their yes name them in `guids` with your own.'}`
     const whose = torn.map((row) => ({ guid: guidOf(row), modified_user: row.unsaved!.modified_user }))
     throw blocked(why, { left_alone: whose, yours: chosen.map(guidOf) })
   }
@@ -187,7 +190,7 @@ export const liveTools = [
       blueprintGuid: guid(
         'The blueprint; left out, the one in which you staged something last, and `confirm` is needed.',
       ),
-      guids: guids('Only these blocks, whether you, another agent or the operator has changed them.'),
+      guids: guids('Only these blocks, whether you or the operator has changed them.'),
       confirm: flag('Needed only without `blueprintGuid`.'),
       confirm_blind: flag('Publishes what you have not looked at since it was staged.'),
       accept_canvas_regression: flag('Publishes blocks that cover others on the canvas.'),
@@ -205,7 +208,7 @@ export const liveTools = [
         const why = `Your last draft is in "${record.title}". Pass its guid as \`blueprintGuid\`, or \`confirm\` true, to publish it.`
         throw blocked(why, { blueprint })
       }
-      const chosen = chosenDrafts({ rows, staged, username: await workshop.cluster.username() }, args)
+      const chosen = chosenDrafts(workshop, { rows, staged, username: await workshop.cluster.username() }, args)
       refuseHalfDone(workshop, { blueprint, rows, chosen }, args)
       const ours = await workshop.memory.staged(blueprint)
       const taken = args.guids ? [] : staged.filter(({ guid: block, mine }) => !mine && Object.hasOwn(ours, block))
@@ -276,9 +279,8 @@ export const liveTools = [
     async run({ blueprintGuid, guids: doomed, force }, workshop) {
       const callers = force ? [] : await callersOf(workshop, blueprintGuid, doomed)
       if (callers.length > 0) {
-        throw blocked('Other blueprints call these functions. Change them first, or pass `force` true.', {
-          called_by: callers,
-        })
+        const next = workshop.isConversation ? '.' : ', or with the yes of the operator pass `force` true.'
+        throw blocked(`Other blueprints call these functions. Change them first${next}`, { called_by: callers })
       }
       const { rows } = await readBlueprint(workshop.cluster, blueprintGuid)
       const edits = doomed.map((block) => ({ remove: block }))

@@ -46,9 +46,10 @@ export const snapshotTools = [
       const wanted = all.find(({ _meta }) => _meta.guid === snapshot)
       if (!wanted) throw new Refusal('This blueprint has no such copy. "list" names them.')
       if (wanted.action_count === 0 && !confirm_empty) {
-        throw new Refusal(
-          'This copy has no blocks: returning to it removes all. Pass `confirm_empty` true if that is meant.',
-        )
+        const next = workshop.isConversation
+          ? 'The operator can do it in the studio.'
+          : 'Only when the operator wants that, pass `confirm_empty` true.'
+        throw new Refusal(`This copy has no blocks: returning to it removes all. ${next}`)
       }
       // To return drops every draft on the blueprint, whoever's it is.
       const { rows } = await readBlueprint(cluster, blueprintGuid)

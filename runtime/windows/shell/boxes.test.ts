@@ -44,6 +44,15 @@ test('a box that comes up while somebody types or clicks is not answered by that
   expect(answers).toEqual([{ id: 1, button: 0, checked: false }])
 })
 
+test('a press beside the buttons leaves the keyboard where it is', () => {
+  ask(1)
+  ;(document.activeElement as HTMLElement).blur()
+  pass(600)
+  expect(document.activeElement!.textContent).toBe('Cancel')
+  key('Enter')
+  expect(answers).toEqual([{ id: 1, button: 1, checked: false }])
+})
+
 test.each([110, 700])('a name, Tab, a word and Enter, a key every %i ms, agree to nothing', (gap) => {
   ask(1)
   for (const name of [...'robin', 'Tab', ...'horse', 'Enter']) {

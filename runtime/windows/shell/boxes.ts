@@ -22,8 +22,14 @@ export function shellBoxes(tell: Tell, parts: ShellParts) {
     typed: giveKeyboard,
   })
 
-  // A page below asks for the keyboard, too, as for a text that was just read. Another program may keep it.
-  addEventListener('blur', () => setTimeout(() => document.hasFocus() && giveKeyboard()))
+  // A page below asks for the keyboard, too, as for a text that was just read, and a press beside the buttons takes it
+  // from them. Another program may keep it.
+  for (const event of ['blur', 'focusout'])
+    addEventListener(event, () =>
+      setTimeout(() => {
+        if (document.hasFocus() && !document.activeElement?.matches('dialog :is(button, input)')) giveKeyboard()
+      }),
+    )
 
   const element = <K extends keyof HTMLElementTagNameMap>(tag: K, text = '', className = '') =>
     Object.assign(document.createElement(tag), { textContent: text, className })

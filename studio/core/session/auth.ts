@@ -1,3 +1,4 @@
+import { fullToken } from '#libs/full-token'
 import type { SessionRecord } from '#libs/records'
 import { isObject, messageOf } from '#libs/values'
 import { ClusterRest, NoAnswerError, type ClusterRestClient } from '../cluster/cluster-rest'
@@ -47,7 +48,6 @@ const log = new Logger('Auth')
 const isSameHost = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase()
 const isAnother = (one: UserRecord | null | undefined, other: UserRecord): boolean =>
   Boolean(one?._meta?.guid && other._meta?.guid) && one?._meta?.guid !== other._meta?.guid
-const inFull = (token: string): string => (/[-Z]/.test(token) ? token : `${ENTITY}-${token}`)
 
 export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, demoHost }: AuthOptions) {
   let token: string | null = null
@@ -81,7 +81,8 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
   /** Under an earlier name the saved session would count as somebody else's. */
   async function renameSession({ username }: UserRecord): Promise<void> {
     const saved = await sessions.get(tokenHost)
-    if (saved && inFull(saved.token) === token && saved.username !== username) await auth.saveCurrentSession(tokenHost)
+    if (saved && fullToken(saved.token) === token && saved.username !== username)
+      await auth.saveCurrentSession(tokenHost)
   }
 
   function keepUser(user: UserRecord): UserRecord {
@@ -110,7 +111,7 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
     },
 
     setAccesstoken(text: string, host = rest.customHost): void {
-      token = inFull(text)
+      token = fullToken(text)
       tokenHost = host
       storage().setItem(TOKEN_KEY, token)
       storage().setItem(HOST_KEY, host)
@@ -229,7 +230,7 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
       auth.authenticated = false
       const saved = await sessions.get(host).catch(() => null)
       // Somebody else's, or a newer one of the same user, goes on.
-      if (!saved || inFull(saved.token) === ended || (forget && saved.username === username)) {
+      if (!saved || fullToken(saved.token) === ended || (forget && saved.username === username)) {
         lastUsers.forget(host)
         await sessions.remove(host, forget)
       }

@@ -6,6 +6,7 @@ test.each([
   ['https://docs.example/pins?x=1', 'https://docs.example/pins?x=1'],
   ['http://localhost:5173/b.example/access_token/1-x', ''],
   ['HTTP://somebody@LocalHost:5173/b.example/home', ''],
+  ['http://A1.kelm-studio.localhost/b.example/access_token/1-x', ''],
   ['/b.example/home', ''],
   ['javascript:alert(1)', ''],
   [undefined, ''],
