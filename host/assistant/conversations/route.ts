@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { bearerFrom } from '../../agents/mcp/guards'
 import { createRequestHandler, type Authentication } from '../../agents/mcp/http'
+import { ownProgramsOnly } from '../../agents/mcp/own-program'
 import { createProtocol, type ProtocolOptions } from '../../agents/mcp/protocol'
 import type { Logger } from '../../lib/types'
 import type { Grant, Grants } from '../gate/grants'
@@ -35,7 +36,7 @@ export function createRoute({
 
   async function listen(): Promise<boolean> {
     const { handle } = createProtocol<Grant>(protocol)
-    const made = createServer(createRequestHandler({ handle, authenticate, portFor, log }))
+    const made = ownProgramsOnly(createServer(createRequestHandler({ handle, authenticate, portFor, log })))
     try {
       await new Promise<void>((resolve, reject) => {
         made.once('error', reject)
