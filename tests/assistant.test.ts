@@ -35,7 +35,11 @@ const history = (conversation: string): Promise<StoredEvent[]> =>
 const textOf = (events: StoredEvent[]) => events.flatMap((event) => (event.type === 'text' ? event.text : [])).join('')
 
 it('tells how its engine is set up, and which models there are', async () => {
-  const status = await page.evaluate((host) => kelmDesktop!.assistantStatus(host), cluster.host)
+  // The host process answers a page once that has signed in.
+  const status = await until(async () => {
+    const answer = await page.evaluate((host) => kelmDesktop!.assistantStatus(host), cluster.host)
+    return answer.state === 'unavailable' ? null : answer
+  })
   expect(status).toMatchObject({ state: 'ready', off: false, autoStart: false, engine: { id: 'claude' } })
 })
 
