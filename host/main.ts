@@ -1,4 +1,4 @@
-// First, before the other imports take their time.
+// Hides the arguments before the other imports take their time.
 import '#runtime/desktop/hide-arguments'
 import { homedir } from 'node:os'
 import { startHost } from './start'

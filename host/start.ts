@@ -23,7 +23,7 @@ import { attachSink, createLogger } from './lib/logger'
 import { createSettings } from './lib/settings'
 import { hideToken } from './lib/token-address'
 
-/** What the host takes from the machine that it starts on. */
+/** The facts of the machine that the host starts on. */
 export interface HostFacts {
   platform: NodeJS.Platform
   env: NodeJS.ProcessEnv
@@ -47,11 +47,11 @@ export async function startHost({ platform, env, home, engines }: HostFacts): Pr
   // One service's slip must not take down the windows in which people work.
   process.on('unhandledRejection', (error) => log.error('unexpected failure:', messageOf(error)))
   const dataDir = resolve(env.KELM_STUDIO_DATA || dataFolder(productName, { platform, env, home }))
-  /** Who started by a click sees no terminal, and there is no window yet. */
+  /** Says why in a box of the system: who started by a click sees no terminal, and there is no window yet. */
   async function giveUp(error: unknown): Promise<never> {
     const reason = messageOf(error)
     log.error(`${productName} could not start:`, reason)
-    // Only errors of the system have a code, and it was asked for nothing but the folder by then.
+    // Only errors of the system have a code, and the studio has asked it for nothing but the folder so far.
     const isRefused = error instanceof Error && 'code' in error
     const text = isRefused ? `it can't use its folder, ${dataDir}\n\n${reason}` : reason
     if (!unseen) await showSystemMessage(productName, `${productName} could not start:\n\n${text.slice(0, 1000)}`)
@@ -75,7 +75,7 @@ export async function startHost({ platform, env, home, engines }: HostFacts): Pr
 
   // First of all, since everything below touches files that a running studio is using.
   if (!(await app.lock().catch(giveUp))) process.exit()
-  // Before anything is stored: a damaged file makes room for it.
+  // Looked at before anything is stored: a write moves a damaged file aside.
   const losses = lostFiles(dataFile)
 
   const events = createEvents<HostEvents>((error) => log.error('unexpected failure:', messageOf(error)))
@@ -99,7 +99,7 @@ export async function startHost({ platform, env, home, engines }: HostFacts): Pr
   })
   const { manager, openWindows } = studioWindows
 
-  // It asks what each page was made for, so the windows come before it.
+  // The bridge asks what each page was made for, so the windows come before it.
   const bridge = createHostBridge({
     bridge: runtime.bridge,
     isStudioUrl: studioWindows.isStudioUrl,

@@ -4,7 +4,7 @@ import { isObject } from './values'
 // A blueprint has one place in the cache, and what stands there is always the draft: the blocks as the editor shows
 // them. A read-only view shows the published blocks, so it neither reads nor writes that place.
 
-/** What a blueprint is for is told by its starter block. Readers of the cache filter on these words. */
+/** The category of a blueprint, told by its starter block. Readers of the cache filter on these words. */
 export const STARTER_CATEGORY: ReadonlyMap<unknown, string> = new Map([
   ['trigger_custom_function', 'function'],
   ['state_page', 'page'],

@@ -28,6 +28,6 @@ export function infoOf(blocks: Iterable<InfoBlock>): BlueprintInfo {
 
 type InfoField = { field?: unknown } | null | undefined
 
-/** Whether the stored summary no longer says this. */
+/** Whether the stored summary says something else. */
 export const isNewInfo = (info: BlueprintInfo, stored: unknown): boolean =>
   LISTS.some((key) => JSON.stringify(info[key]) !== JSON.stringify((stored as BlueprintInfo | null)?.[key] ?? []))

@@ -39,7 +39,7 @@ export interface DesktopBridge {
   heldToken(ticket: string): Promise<string | null>
 
   cachePut(host: string, flow: R.CacheRecord): Promise<boolean>
-  /** The same in pieces of the record's JSON, counted from 0. The copy is replaced when the last one has come. */
+  /** Takes the record's JSON in pieces, counted from 0. The copy is replaced when the last one has come. */
   cachePutPiece(host: string, guid: string, index: number, text: string, isLast: boolean): Promise<boolean>
   cacheGet(host: string, guid: string): Promise<R.CacheRecord | null>
   cacheList(host: string): Promise<R.CacheSummary[]>
@@ -169,7 +169,7 @@ type ConversionTo<T, Given = NonNullable<T>> = unknown extends T
               : Given extends ApprovalSlot
                 ? 'slot'
                 : 'same'
-/** One for each argument, in order. */
+/** The conversions for an operation's arguments, one for each, in order. */
 type ConversionsTo<Args extends unknown[]> = { readonly [I in keyof Args]-?: ConversionTo<Args[I]> }
 type Words<Text extends string> = Text extends `${infer First} ${infer Rest}`
   ? readonly [First, ...Words<Rest>]
@@ -205,7 +205,7 @@ export interface PushRow {
 }
 export type Row = RequestRow | SendRow | PushRow
 
-/** A row's conversions are those of its operation's own arguments: a misspelt, missing or surplus one doesn't compile. */
+/** A row's conversions are those of its operation's own arguments: a misspelt, missing or extra one doesn't compile. */
 type Rows = {
   [K in OperationName]: K extends PushName
     ? PushRow

@@ -1,6 +1,6 @@
 export interface CalmListeners {
   changed(calm: boolean): void
-  /** A letter, which answers no question: the keyboard belongs back on the harmless button. */
+  /** A letter was typed, which answers no question: the keyboard belongs back on the harmless button. */
   typed(): void
 }
 

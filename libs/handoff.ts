@@ -23,7 +23,7 @@ export function encodeHandoff(sessions: unknown): string | null {
   return HANDOFF_URL_PREFIX + toBase64Url(JSON.stringify({ v: 1, sessions: carried }))
 }
 
-/** All or nothing: one fault refuses the whole payload. */
+/** The sessions in a link's payload. One fault refuses the whole payload. */
 export function decodeHandoffPayload(payload: unknown): { sessions: SessionRecord[] } | null {
   if (typeof payload !== 'string' || payload === '' || payload.length > MAX_PAYLOAD_CHARS) return null
   let document: unknown

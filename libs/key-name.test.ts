@@ -3,7 +3,7 @@ import { keyName } from './key-name'
 
 it.each([
   ['Z', 'KeyZ', 'z'],
-  // Where letters have other places, the letter counts.
+  // On a layout that moves Latin letters, the letter counts and not its place.
   ['z', 'KeyY', 'z'],
   ['я', 'KeyZ', 'z'],
   ['Σ', 'KeyS', 's'],

@@ -1,4 +1,4 @@
-/** Why a page asks before it is left. In its `beforeunload` it gives the name of the reason, and the host asks for it. */
+/** Why a page asks before it is left. In its `beforeunload` it gives the reason's name, and the host asks for it. */
 export const LEAVING = {
   'live-run': {
     title: 'A production run has not answered yet',

@@ -1,9 +1,9 @@
 // An emoji, or a letter with its accent, can take several characters of a text.
 let segmenter: Intl.Segmenter | undefined
-/** The first time this takes the browser tens of milliseconds. */
+/** The letters of a text. The first call takes the browser tens of milliseconds. */
 const lettersOf = (text: string): Intl.Segments => (segmenter ??= new Intl.Segmenter()).segment(text)
 
-/** Each character is a letter of its own, as in most texts. */
+/** Whether each character is a letter of its own, as in most texts. */
 const isPlain = (text: string): boolean => /^[ -\u02ff\u2010-\u2027]*$/.test(text)
 
 /** As much of the text as `most` characters hold, without a part of a letter at its end. */
@@ -17,14 +17,14 @@ export const firstLetters = (text: string, count = 1): string =>
         .slice(0, count)
         .join('')
 
-/** Of somebody's first two names, or the first two letters of the only one. */
+/** The initials of somebody's first two names, or the first two letters of the only one. */
 export const initialsFrom = ([first = '', second]: readonly string[]): string =>
   (second ? firstLetters(first) + firstLetters(second) : firstLetters(first, 2)).toUpperCase()
 
-/** Letters without an accent to take off, that many type in another way; the Greek s looks different at the end of a word. */
+/** Letters with no accent to take off that many type another way; the Greek s looks different at a word's end. */
 const PLAIN: Readonly<Record<string, string>> = { ß: 'ss', ł: 'l', ø: 'o', đ: 'd', æ: 'ae', œ: 'oe', ı: 'i', ς: 'σ' }
 
-/** As texts are compared in a search: "cafe" finds "Café", however its accent is stored. */
+/** The text as searches compare it: "cafe" finds "Café", however its accent is stored. */
 export const folded = (text: string): string =>
   text
     .normalize('NFKD')

@@ -1,4 +1,4 @@
-// For what nobody vouches for: values from a page, a cluster, a file or a link, and whatever was thrown.
+// Helpers for values that nobody vouches for, from a page, a cluster, a file or a link, and for whatever was thrown.
 
 /** An object that is no list. */
 export const isObject = (value: unknown): value is Record<string, unknown> =>

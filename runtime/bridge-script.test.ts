@@ -12,7 +12,7 @@ function openPage() {
     rawBinding: (text: string) => sent.push(JSON.parse(text)),
   })
   const run = (code: string) => runInContext(code, context)
-  // Browsers have it, this Node does not.
+  // Browsers have this method, this Node does not.
   run('Uint8Array').prototype.toBase64 = function (this: Uint8Array) {
     return Buffer.from(this).toString('base64')
   }

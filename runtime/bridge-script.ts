@@ -48,7 +48,7 @@ function publishBridge(binding: string, receiver: string, operations: Operation[
   const { create, defineProperty, freeze, hasOwn } = Object
   const { from, isArray } = Array
   const { isView } = ArrayBuffer
-  // A hundred times faster than `btoa`, and newer than the language version that this project is checked against.
+  // A hundred times faster than `btoa`, this is newer than the language version that the project is checked against.
   const { toBase64 } = Uint8Array.prototype as unknown as { toBase64(): string }
   const { apply } = Reflect
 

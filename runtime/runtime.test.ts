@@ -53,7 +53,7 @@ afterAll(async () => {
 })
 afterEach(async () => {
   studio.runtime.windows.all().forEach((window) => window.destroy())
-  // While they still close, the next test would find theirs in place of its own.
+  // The next test would find windows that still close in place of its own.
   await soon(() => expect(studio.runtime.windows.all()).toEqual([]))
   studio.runtime.net.grants(() => null)
   asked.length = 0
@@ -343,7 +343,7 @@ test('pages open studio windows of their own, and every other address outside', 
 
   await page.click('#in', { modifiers: ['Control'] })
   const beside = await look.frame('/a/in')
-  // One of the browser's own would have tabs, an address bar, and a size that nobody asked for.
+  // A window of the browser's own would have tabs, an address bar, and a size that nobody asked for.
   expect(await beside.evaluate(() => innerWidth)).toBe(1280)
 })
 
@@ -397,7 +397,7 @@ test('whoever has only the mouse in hand copies and pastes in a text field, wher
     const { x, y } = (await page.locator(selector).boundingBox())!
     await page.click(selector, { button: 'right', position: { x: 5, y: 5 } })
     await meanwhile()
-    // It counts as seen a moment later.
+    // The menu counts as seen only a moment later.
     await new Promise((resolve) => setTimeout(resolve, 400))
     await page.page().mouse.click(x + 45, y + 20 + 30 * item)
   }
@@ -582,7 +582,7 @@ test('the version of the browser is known', async () => {
 })
 
 const processes: Record<string, () => unknown> = {
-  // The browser's lock on its profile names it.
+  // The browser's lock on its profile names its process.
   browser: () =>
     readlinkSync(join(studio.dataDir, 'browser', 'SingletonLock'))
       .split('-')

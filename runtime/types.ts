@@ -34,7 +34,7 @@ export interface App {
   on(e: 'second-instance', f: (argv: string[]) => void): Off
   on(e: 'open-url', f: (url: string) => void): Off
   on(e: 'before-quit' | 'all-closed' | 'activate', f: () => void): Off // before-quit: the windows are asked next
-  // none refused, and they are still there; for what is handed to `waitFor` quitting waits, a few seconds at most
+  // no window refused, and all are still there; quitting waits for what `waitFor` is handed, a few seconds at most
   on(e: 'will-quit', f: (waitFor: (end: Promise<unknown>) => void) => void): Off
 }
 export interface Page {

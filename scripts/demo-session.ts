@@ -1,4 +1,4 @@
-// Run once for a new demo: a saved session for each demo cluster. The full one comes first, the other is there to switch to.
+// Run once for a new demo: a saved session for each demo cluster. The full one comes first, the other is to switch to.
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { createClusterRegistry } from '../host/clusters/clusters'

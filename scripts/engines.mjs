@@ -5,7 +5,7 @@ import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { buildStale, fail, installPackages, root } from './setup.mjs'
 
-/** The oldest that may run, and the newest that was tried. */
+/** The oldest version that may run, and the newest that was tried. */
 const VERSIONS = ['2.1.261', '2.1.358']
 
 const sealed = (...command) =>

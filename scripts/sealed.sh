@@ -1,6 +1,7 @@
 #!/bin/sh
 # sealed.sh COMMAND...: runs a command with a loopback of its own and no other network, a new home, an environment from
-# nothing, and without this machine's homes and system-wide settings of coding agents. Ends all that the command started.
+# nothing, and without this machine's homes and system-wide settings of coding agents. Ends all that the command
+# started.
 new=$(mktemp -d)
 trap 'rm -rf "$new"' EXIT
 mkdir "$new/home" "$new/temp"

@@ -67,7 +67,7 @@ function bundle(name, input, from) {
         cwd: root,
         input,
         platform: 'node',
-        // It holds native code, and is loaded only when it is needed.
+        // The keyring holds native code, and is loaded only when it is needed.
         external: ['@napi-rs/keyring'],
         output: {
           dir: 'build',

@@ -25,7 +25,7 @@ console.log('The demo cluster is "localhost"; sign in as demo with any password.
 
 const args = [join(root, 'build/host.js'), ...process.argv.slice(2)]
 const studio = spawn(process.execPath, args, { env, stdio: 'inherit' })
-// Where the provider of an account sends the ordinary browser back to. "npm run dev" may be there already.
+// Providers of accounts send the ordinary browser back to these pages. "npm run dev" may serve them already.
 if (hasDisplay()) servePages().catch(() => {})
 // Ctrl+C reaches the studio by itself; this process waits for it, so that everything ends together.
 process.on('SIGINT', () => {})

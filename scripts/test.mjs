@@ -23,7 +23,7 @@ const { status } = spawnSync(
     `--outputFile.json=${results}`,
     ...wanted,
   ],
-  // Building the pages has set it to "production", where Vite leaves Node's own modules out.
+  // Building the pages has set NODE_ENV to "production", where Vite leaves Node's own modules out.
   { cwd: root, stdio: 'inherit', env: { ...process.env, NODE_ENV: 'test' } },
 )
 const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(results, 'utf8'))

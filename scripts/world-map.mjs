@@ -18,7 +18,7 @@ import { root } from './setup.mjs'
 const WIDTH = 940
 /** Countries without any piece as large as this get a dot. */
 const SMALL = 4
-/** What the atlas draws with another country, or without a number. */
+/** Countries that the atlas draws with another one, or without a number. */
 const NAMED = { Kosovo: 'xk', 'N. Cyprus': 'cy', Somaliland: 'so', 'Indian Ocean Ter.': 'cx' }
 /** Parts with a code of their own: each piece of the country belongs to the nearest of these places. */
 const PARTS = {
@@ -30,7 +30,7 @@ const PARTS = {
 
 const atlas = createRequire(import.meta.url)('world-atlas/countries-50m.json')
 
-/** In steradians: a corner that covers less is left out. Some 17,000 points stay. */
+/** The area, in steradians, that a corner must cover to stay. Some 17,000 points do. */
 const DETAIL = 6e-6
 const weighed = presimplify(atlas, sphericalTriangleArea)
 const simple = simplify(weighed, DETAIL)

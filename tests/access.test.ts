@@ -26,7 +26,7 @@ it('people are put into a group, and taken out again, by keyboard alone', async 
   const rows = page.locator('.table tr')
   await expect.poll(() => rows.count()).toBe(4)
 
-  // Who holds the key down removes one all the same.
+  // A key that is held down removes only one.
   const remove = rows.filter({ hasText: 'tomas' }).getByRole('button')
   await remove.focus()
   for (let i = 0; i < 5; i++) await keyboard.down('Enter')

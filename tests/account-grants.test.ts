@@ -71,7 +71,7 @@ it('goes on in a browser that has to sign in first, and asks there for which blo
   const question = elsewhere.getByRole('alertdialog')
   await expect.poll(() => question.textContent()).toContain('“carrier label” in “Return labels” on localhost')
   expect(await grant().count()).toBe(1)
-  // It takes no press that came too soon.
+  // The question takes no press that came too soon.
   await question.locator('[aria-disabled=false]', { hasText: 'Connect' }).click()
   await elsewhere.getByRole('heading', { name: 'Connected' }).waitFor()
   await connected().waitFor()

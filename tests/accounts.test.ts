@@ -6,7 +6,7 @@ vi.setConfig({ testTimeout: 120_000 })
 const { cluster, openWindow } = useWindows()
 afterEach(() => cluster.control('calm'))
 
-/** On the cluster's own page, which comes back with a token. */
+/** Signs in as the cluster's own page does, which comes back with a token. */
 async function signIn(page: Page, user: string): Promise<void> {
   await page.goto(new URL(`/${cluster.host}/access_token/${await cluster.token(user)}`, page.url()).href)
   await page.waitForURL((url) => !url.pathname.includes('access_token'))
@@ -72,7 +72,7 @@ it.each(['ends', 'is signed out of elsewhere'])(
     await Promise.all([page.getByText('You are signed in again').waitFor(), signIn(beside, 'demo')])
     await page.getByRole('button', { name: 'Save', exact: true }).click()
     await page.getByRole('cell', { name }).waitFor()
-    // For the next one.
+    // The next case begins with the group as it was.
     await cluster.asDemo(`_system/usergroups/${group._meta.guid}`, group, 'PUT')
   },
 )

@@ -43,7 +43,7 @@ const call = (name: string, args: object = {}): Promise<Record<string, unknown>>
     },
     [cluster.host, name, args] as const,
   )
-/** The cluster takes the call, and answers it too late. */
+/** Does `then` while the cluster has a call that it answers too late. */
 async function whileItWaits(path: string, begin: () => Promise<unknown>, then: () => unknown) {
   const calls = async (since = 0) => (await fetch(`http://${cluster.host}:8000/dev/calls?since=${since}`)).json()
   const { next } = await calls()

@@ -33,7 +33,7 @@ it('gives an uploaded file back, byte for byte, at its copied address', async ()
   await row.getByRole('button', { name: 'Copy Path' }).click()
   await row.getByRole('img', { name: 'Copied' }).waitFor()
   const copied = await page.evaluate(() => navigator.clipboard.readText())
-  // Only the one on "localhost" is known to speak plain http.
+  // Only the cluster on "localhost" is known to speak plain http.
   const served = copied.replace(`https://${cluster.host}/`, `http://${cluster.host}:8000/`)
   expect(Buffer.from(await (await fetch(served)).arrayBuffer())).toEqual(buffer)
 
@@ -55,7 +55,7 @@ it('says that the files of a directory are still coming', async () => {
 it('says that a video can not be shown, and offers the file', async () => {
   const page = await openWindow('demo', 'assets/public')
   await page.getByRole('button', { name: 'Upload Asset' }).click()
-  // Else it would only be the server that isn't found: it speaks plain http.
+  // Answered here: the cluster speaks plain http, so it would not be found, and nothing said of the video.
   const headers = { 'access-control-allow-origin': '*' }
   await page.route('https://**/clip.mp4', (route) => route.fulfill({ body: 'not a video', headers }))
   const clip = { name: 'clip.mp4', mimeType: 'video/mp4', buffer: Buffer.from('not a video') }

@@ -32,7 +32,7 @@ it('a blueprint that nobody ever opened opens without its cluster', { timeout: 1
 
 /** Runs in the page: how many block types it keeps for the time without the cluster. */
 async function countTypes(database: string): Promise<number> {
-  // To open one that isn't there would make it, and empty.
+  // Opening a database that isn't there would make it, and empty.
   if (!(await indexedDB.databases()).some(({ name }) => name === database)) return 0
   return new Promise((resolve) => {
     const opening = indexedDB.open(database)

@@ -6,7 +6,7 @@ import { cleanUp, endLater, newDataDir, ownAddress, startCluster, startStudio } 
 
 afterAll(cleanUp)
 
-/** Stands between this computer and the cluster, whatever name that is asked by. */
+/** Starts a proxy between this computer and the cluster, whatever name that is asked by. */
 async function startProxy(cluster: { host: string }) {
   const there = { host: cluster.host, port: 8000 }
   const proxy = createServer((asked, answer) => {

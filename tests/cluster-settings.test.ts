@@ -45,7 +45,7 @@ it('keeps what two people change in the settings at the same time, in one list t
     timezone: 'Asia/Tokyo',
     threats_blocking_whitelist: '10.1.0.0/16,10.2.0.0/16',
   })
-  // What the colleague has set is seen here too, and is nobody's change.
+  // The colleague's settings show up here too, and don't count as unsaved changes.
   expect(await own!.getByLabel('Timezone').inputValue()).toBe('Asia/Tokyo')
   await own!.locator('.side').getByText('Halden', { exact: true }).waitFor()
 })
@@ -117,7 +117,7 @@ it('treats the sender address of the entity as the other settings, though it is 
   await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
   expect((await settingOf(label)).value).toBe('colleague@shop.example')
 
-  // Both that and the name are unsaved: one question is enough.
+  // The address and the name are both unsaved: one question is enough.
   await page.getByRole('link', { name: 'Cluster Updates' }).click()
   await page.getByRole('button', { name: 'Leave' }).click()
   await page.getByRole('heading', { name: 'Cluster Updates' }).waitFor()
@@ -241,7 +241,7 @@ it('leaves no secret behind that was stored, shown and replaced', async () => {
   await page.getByLabel('Postmark token').fill('marked-secret-5')
   await look()
   await saveButton(page).click()
-  // The window loads anew, and no longer knows it.
+  // The window loads anew, and no longer knows the token.
   await expect.poll(() => page.getByLabel('Postmark token').inputValue(), { timeout: 20_000 }).toBe('')
   expect(await secretOf('postmark_token')).toBe('marked-secret-5')
   await look()

@@ -44,7 +44,7 @@ it('deploys what the cluster could build, and closes its window only when nothin
   await button(page, 'Deploy').waitFor()
   expect((await component('StockLevels')).component_code).toBe(`/*mine*/${before.component_code}`)
   expect((await component('StockLevels')).last_deploy).toBeGreaterThan(0)
-  // What was only stored is not said to be deployed.
+  // A code that was only stored is not called deployed.
   await page.keyboard.press('Control+s')
   await button(page, 'Updated').waitFor()
   expect(await button(page, 'Deployed').count()).toBe(0)

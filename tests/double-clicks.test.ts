@@ -46,7 +46,7 @@ it.each(LISTS)('a double click takes one %s, and not the next, which has moved u
   await buttons.first().click()
   await expect.poll(() => buttons.count(), PATIENT).toBe(before.length - 1)
   await pressAgain(buttons.first())
-  // What the second press had taken would be gone by the time at which this one is.
+  // If the second press had removed another row, it would be missing too once this removal is stored.
   await buttons.last().press('Enter')
   await expect.poll(stored, PATIENT).toEqual(before.slice(1, -1))
 })

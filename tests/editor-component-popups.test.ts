@@ -220,7 +220,7 @@ function fillCopy([grid, text]: readonly [string, string]): void {
   )
 }
 
-/** What is wired to the block, as both ends have it. */
+/** The wires to the block that stand on both its ends. */
 function wiresOf(guid: string): string[] {
   const { records } = window.editor.blocks
   return records

@@ -2,7 +2,7 @@ import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { cleanUp, newDataDir, ownAddress, startCluster, startStudio } from './support/studio'
 
-// What a browser does for a page, it may not do for the frame that a desktop window is.
+// The editor in a real desktop window, where it is a frame: browsers treat frames differently from pages.
 let cluster: Awaited<ReturnType<typeof startCluster>>
 let studio: Awaited<ReturnType<typeof startStudio>>
 

@@ -123,7 +123,7 @@ it('a blueprint is removed once it is off and nobody calls it, lets go of what w
 
   await dialog.getByRole('button', { name: 'Refresh' }).click()
   await remove.waitFor()
-  // By somebody whose window tells nobody.
+  // The blueprint is switched on by somebody whose window tells nobody.
   await editors.asDemo(`blueprints/update/set/active/${blueprint.guid}`, {}, 'PUT')
   await remove.click()
   await dialog.getByText('Blueprint is active').waitFor()

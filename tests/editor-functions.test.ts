@@ -23,7 +23,7 @@ const add = (page: Page, type: string, runner?: string) =>
   )
 const popupOf = (page: Page, guid: string) => page.locator(`.block-popups[bp-action-guid="${guid}"] .picker`)
 
-/** What calls what, and the pins that it has for that. */
+/** The function that a block calls, and the pins that the block has for it. */
 const pictureOf = (page: Page, guid: string) =>
   page.evaluate((guid) => {
     const { function: called, custom_pins = [] } = window.editor.blocks.records.get(guid)!

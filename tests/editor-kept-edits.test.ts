@@ -19,7 +19,7 @@ it('a window that is killed with refused, unanswered and unsent edits loses none
     const isCalm = calm()
     page = await editors.crash(page)
     await isCalm
-    // They come back a moment after the blocks.
+    // The edits come back a moment after the blocks.
     const lost = async () => differences(shown, await blueprint.agreed([page]))
     await expect.poll(lost, { timeout: 20_000 }).toEqual({})
     expect(brokenWires(await blueprint.stored())).toEqual([])

@@ -43,7 +43,7 @@ it('a wire that is dropped on a function makes it a parameter, for its callers t
   expect(await pins(page)).toEqual(before)
   await page.evaluate(({ start, caller, join }) => {
     const { blocks, canvas, drafts, shapes } = window.editor
-    // The new pin's place lies over this one.
+    // The place for the function's new pin then lies over the block that calls it.
     const [above, side] = blocks.records.get(start)!.position!
     drafts.updateActionPositionBulk(new Map([[caller, [above + shapes.of(start).height, side]]]))
     const [top, left] = blocks.records.get(join)!.position!

@@ -108,7 +108,7 @@ it('what a new block brings along comes out from under the bar, with the keyboar
     const { canvas, wiring } = window.editor
     const [top, left] = [65_000, 56_000]
     canvas.camera.show({ x: left, y: top }, { x: 800, y: canvas.stage.size.height - 150 }, 1)
-    // It stands where the other block would.
+    // This block stands where the next one's companion would go.
     await wiring.createAction(null, [top - 50, left - 350], { type: 'function_log' })
     await wiring.createAction(null, [top, left], { type: 'function_email' })
   })
@@ -310,7 +310,7 @@ it(
     await editors.control('fail', { method: 'POST', path: 'blueprintactions', delay: 500, times: 1000 })
     await type('value text', 'Hellxx')
     for (const key of ['Backspace', 'ArrowLeft', 'Delete']) await keyboard.press(key)
-    // As an input method does, a dead key or a paste.
+    // An input method, a dead key and a paste insert text like this.
     await keyboard.insertText('ó')
     for (const key of ['Home', 'A', 'Escape']) await keyboard.press(key)
     for (const away of ['Delete', 'Backspace', 'Control+z']) {
@@ -328,7 +328,7 @@ it(
     ]
     await expect.poll(flow, { timeout: 30_000 }).toEqual(made)
 
-    // Whoever uses the mouse meanwhile loses neither the block nor its text, and the next keys are for what was clicked.
+    // Using the mouse meanwhile loses neither the block nor its text, and the next keys are for what was clicked.
     const log = await hurried.evaluate(() => {
       const blocks = [...window.editor.blocks.records.values()]
       return blocks.find(({ type, is_removed }) => type === 'function_log' && !is_removed)!._meta.guid
@@ -342,7 +342,7 @@ it(
     made.splice(2, 2, 'function_log > undefined', 'value_default > Bye')
     await expect.poll(flow, { timeout: 30_000 }).toEqual(made)
 
-    // What a block brings along takes the value, also where the blocks were only seen from afar.
+    // The value block that a new block brings along takes the typed text, also while the canvas is zoomed out.
     await hurried.evaluate(() => window.editor.canvas.camera.zoomTo(0.3, { x: 600, y: 400 }))
     await type('send e', 'Order')
     await keyboard.press('Escape')

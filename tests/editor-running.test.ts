@@ -36,7 +36,7 @@ async function showIteration(page: Page, index: number): Promise<void> {
 }
 
 /**
- * What stands at the pins, by block type. The list holds the numbers 1 to 1,000 as texts, each for 4 euros, but for the
+ * The values at the pins, by block type. The list holds the numbers 1 to 1,000 as texts, each for 4 euros, but for the
  * 500th: "a few". So the sum is 4 * (500,500 - 500), the tax 21 % of that.
  */
 const EVERY_TIME = {
@@ -81,7 +81,7 @@ it('runs a batch of orders in two windows at once, simulated and live', { timeou
     await expect.poll(() => drawn(page, Object.keys(expected)), { timeout: 10_000 }).toEqual(expected)
   }
   await Promise.all([shows(simulated, 499), shows(live, 999)])
-  // Only the live run stores them: ten large lines, and the batch itself.
+  // Only the live run stores orders: ten large lines, and the batch itself.
   expect(await countOrders()).toBe(before + 11)
 
   await editors.control('fail', { method: 'POST', path: 'blueprints/production', delay: 5000, times: 1 })

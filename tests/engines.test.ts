@@ -19,7 +19,7 @@ beforeAll(async () => {
 })
 afterAll(cleanUp)
 
-/** What keeps a real program away from its maker, whom it would tell of its work. */
+/** The variables that keep a real program away from its maker, whom it would tell of its work. */
 const sealed = ({ isReal }: Program): Environment =>
   isReal
     ? {
@@ -29,7 +29,7 @@ const sealed = ({ isReal }: Program): Environment =>
         DISABLE_ERROR_REPORTING: '1',
         DISABLE_AUTOUPDATER: '1',
         CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
-        // It would wait minutes for a limit to end.
+        // The program would wait minutes for a limit to end.
         CLAUDE_CODE_MAX_RETRIES: '3',
       }
     : {}
@@ -44,7 +44,7 @@ describe.each(PROGRAMS)('$name', (program) => {
     const { found, isSignedIn, catalog } = await locate(program, sealed(program))
     expect(found).toMatchObject({ state: 'found', checked: true, version: expect.stringMatching(/^2\.1\.\d+$/) })
     expect(isSignedIn).toBe(true)
-    // One that was too busy to answer is asked again.
+    // A program that was too busy to answer is asked again.
     await until(async () => (await catalog.list()) && catalog.known())
     expect(catalog.current()).toContainEqual({
       value: 'sonnet',
@@ -173,7 +173,7 @@ describe('a program that makes trouble', () => {
 })
 
 it.runIf(PROGRAMS.some(({ isReal }) => isReal))('offers the model no tool that was not asked for', () => {
-  // Never to be called, as it says itself; newer versions keep it there.
+  // This tool is never to be called, as it says itself; newer versions keep it there.
   offered.delete('DeferredToolPlaceholder')
   expect([...offered].toSorted()).toEqual([
     'Edit',

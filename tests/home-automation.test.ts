@@ -79,7 +79,7 @@ it('puts a new lamp into service without a mouse', async () => {
   await page.keyboard.down('Enter')
   await lamp.waitFor({ state: 'detached' })
   await page.locator('[aria-label^="Room for"]:focus').waitFor()
-  // It is still held down, and must not adopt the next device too.
+  // The key is still held down, and must not adopt the next device too.
   await page.keyboard.down('Enter')
   await page.keyboard.up('Enter')
 
@@ -90,7 +90,7 @@ it('puts a new lamp into service without a mouse', async () => {
   await page.getByRole('link', { name: 'Open' }).press('Enter')
   const name = page.getByLabel('Name')
   await name.fill('Gate lamp ')
-  // What the lamp says meanwhile leaves alone what is being typed.
+  // A report of the lamp that comes meanwhile must not replace the name that is being typed.
   const { id } = await named('Yard light')
   await cluster.control('device', { id, capability: 'brightness', value: 12 })
   await page.getByText('12 %').first().waitFor()
@@ -133,7 +133,7 @@ it('puts all sensors of a radio into service at once', async () => {
   const motion = (await allDevices()).find(({ adopted, type }) => !adopted && type === 'sensor')!
   await cluster.control('device', { id: motion.id, capability: 'illuminance', value: 4321 })
   await page.getByText('4321 lx').waitFor()
-  // Else a highlighted suggestion isn't chosen any more, and Enter adopts into the half-typed room.
+  // If suggestions were written anew, a highlighted one would be lost, and Enter would take the half-typed room.
   expect(await written.evaluate((records) => records.length)).toBe(0)
 
   await page.getByLabel('Source').selectOption('zigbee')
@@ -174,7 +174,7 @@ it('says what was refused, and what is not known', async () => {
   }
   await page.goto(page.url().replace(/[a-z]+$/, 'alerts'))
 
-  // Nothing was wrong when the devices were read last; whether that is still so nobody knows.
+  // When devices can't be read, the page must not claim that all is well because it was so before.
   const none = { method: 'GET', path: `${HOME}/devices`, raw: '{"devices":[]}' }
   await cluster.control('fail', none)
   await page.reload()

@@ -31,7 +31,7 @@ beforeAll(async () => {
     cluster.close()
   })
   victim = await startCluster('127.0.0.32')
-  // Stands in for the system's browser, and keeps what it was to open.
+  // A stand-in for the system's browser keeps the addresses that it was to open.
   const tools = newDataDir()
   opened = () =>
     existsSync(join(tools, 'opened')) ? readFileSync(join(tools, 'opened'), 'utf8').trim().split('\n') : []
@@ -136,7 +136,7 @@ it.runIf(process.platform === 'linux')('no list of processes shows the link that
   expect(readFileSync(`/proc/${studio.process.pid}/cmdline`, 'utf8')).toMatch(/^kelm-studio\0+$/)
 })
 
-/** And no more than these. */
+/** Waits until so many addresses were opened, and checks that no more are. */
 async function opens(count: number): Promise<void> {
   await until(() => opened().length >= count)
   await new Promise((resolve) => setTimeout(resolve, 500))

@@ -40,7 +40,7 @@ beforeAll(async () => {
 })
 afterAll(cleanUp)
 
-/** In the menu of the agents' door, as the operator does. A menu that is drawn anew meanwhile closes: then once more. */
+/** Chooses an item below "External Agent Access". A menu that is drawn anew meanwhile closes: then once more. */
 async function choose(...path: string[]): Promise<void> {
   const menus = shell.locator('.menu')
   for (;;) {

@@ -6,7 +6,7 @@ import { pages } from '../studio/pages'
 import { startEditors } from './support/editors'
 import { cleanUp } from './support/studio'
 
-/** Of the rules of axe-core, those that can't hold on every page, with the reason. */
+/** The rules of axe-core that can't hold on every page, each with the reason. */
 const OFF: Readonly<Record<string, string>> = {}
 
 declare global {
@@ -21,7 +21,7 @@ type Cluster = Awaited<ReturnType<typeof startEditors>>
 const templateOf = async ({ asDemo }: Cluster): Promise<string> =>
   (await asDemo('blueprinttemplates/search', { term: { 'name.keyword': 'Order page' } }))[0]._meta.guid
 
-/** What pages about one record show: a page whose address ends in another `:name` needs its line here. */
+/** The records that pages about one record show. A page whose address ends in another `:name` needs its line here. */
 const RECORDS: Readonly<Record<string, (cluster: Cluster) => Promise<string>>> = {
   'blueprints/view/:guid': ({ guidOf }) => guidOf('Order intake'),
   'blueprints/console/:guid': ({ guidOf }) => guidOf('Order intake'),
@@ -81,7 +81,7 @@ beforeAll(async () => {
 })
 afterAll(cleanUp)
 
-/** It has its heading, waits for nothing, and has stopped changing. */
+/** Whether the page has its heading, waits for nothing, and has stopped changing. */
 function isAtRest(): boolean {
   const { drawn } = window
   window.drawn = document.body.innerHTML
@@ -92,7 +92,7 @@ function isAtRest(): boolean {
   return drawn === window.drawn && Boolean(document.querySelector('h1')) && !waits
 }
 
-/** What nobody can read or reach, however far they scroll: narrow cells with cut text, and controls beyond an edge. */
+/** Finds what no scrolling brings into view: text cut off by narrow cells, and controls beyond an edge. */
 function findLost(): string[] {
   const cuts = (element: Element) => getComputedStyle(element).overflowX !== 'visible'
   const scrolls = (element: Element) => /auto|scroll/.test(getComputedStyle(element).overflowX)
@@ -129,7 +129,7 @@ function findCutRings(): string[] {
         ...(overflowX === 'visible' ? [] : [left - edge.left, edge.right - right]),
         ...(overflowY === 'visible' ? [] : [top - edge.top, edge.bottom - bottom]),
       ]
-      // One that is scrolled half out of sight comes into sight with the keyboard.
+      // A control that is scrolled half out of sight comes into sight with the keyboard.
       if (sides.every((room) => room >= 0) && sides.some((room) => room < reach)) return true
       if (position === 'fixed') break
     }

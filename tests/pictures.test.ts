@@ -10,7 +10,7 @@ it('a cached blueprint is pictured without a window on the screen, and without i
   const guid = await keep('Order intake')
   const online = await render(guid)
   expect(online).toMatchObject({ title: 'Order intake', width: 1600, height: 1000 })
-  // One colour alone takes a few kilobytes.
+  // A picture of one colour alone takes a few kilobytes.
   expect(online.data.length).toBeGreaterThan(60_000)
 
   await cluster.stop()

@@ -11,7 +11,7 @@ const { cluster, openWindow } = useWindows()
 const PROVIDERS = '_system/service-providers'
 const providerNamed = async (wanted: string) =>
   (await cluster.asDemo(PROVIDERS, {}, 'GET')).providers.find(({ name }: { name: string }) => name === wanted)
-/** What the pages have sent to such a path since the call of that number. */
+/** The writes that pages have sent to paths beginning so, since the call of that number. */
 async function sentTo(path: string, since: number) {
   const { calls } = await cluster.calls(since)
   const sent = calls.filter((call) => call.path.startsWith(path) && call.method !== 'GET')
@@ -105,7 +105,7 @@ it('changes of a domain only what was chosen, and none before it was read', asyn
     template_security: 'chosen-by-a-colleague',
     template_passwordreset: expect.stringMatching(/./),
   })
-  // Whoever comes with the old name finds no empty form.
+  // The address with the old name shows an error, not an empty form that could be saved.
   await page.goBack()
   await page.getByText('DOCUMENT_NOT_FOUND').waitFor()
   expect(await page.getByLabel('Record name').count()).toBe(0)

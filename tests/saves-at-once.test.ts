@@ -33,7 +33,7 @@ const press =
 interface Case {
   route: () => string | Promise<string>
   begin?: Step
-  /** What each of the two changes. */
+  /** The change that each of the two windows makes before it saves. */
   changes: readonly [Step, Step]
   save?: string
   /** The request that both send. */

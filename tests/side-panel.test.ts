@@ -12,7 +12,7 @@ beforeAll(async () => {
   await page.setViewportSize({ width: ROOM + PANEL, height: 800 })
 })
 
-/** A plain one, as wide as it says. */
+/** Shows a plain panel that is as wide as it says. */
 const setPanel = (width: number) =>
   page.evaluate((width) => {
     document.documentElement.style.setProperty('--assistant-dock-space', `${width}px`)

@@ -121,7 +121,7 @@ it('leaves no token in the clear, in any file or log', async () => {
   const bytes = readdirSync(data, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map((entry) => readFileSync(join(entry.parentPath, entry.name)))
-  // As bytes: as text of that encoding it would be found at even places only.
+  // Searched as bytes: in a text of that encoding it would be found at even places only.
   const isOnDisk = (text: string) =>
     bytes.some((file) => file.includes(text) || file.includes(Buffer.from(text, 'utf16le')))
   // The browser writes down what pages store.

@@ -41,7 +41,7 @@ it("lays changed settings over a colleague's, and asks before it replaces one", 
   expect(await named('Price list')).toMatchObject([{ type: 'ui', csp: { script: 'a', style: 'b' } }])
 })
 
-/** Each saves after the other has read, and before the other has written. */
+/** Lets each page save after the others have read, and before any has written. */
 async function saveTogether(pages: readonly Page[], path: string): Promise<void> {
   await cluster.control('fail', { method: 'PUT', path, delay: 500, times: pages.length })
   await Promise.all(pages.map((page) => press(page, 'Save')))

@@ -47,14 +47,14 @@ export function createAgents({
   clusters: Pick<Clusters, 'cache' | 'vault' | 'sessionFollowers'>
   windows: {
     manager: Parameters<typeof createScreenshot>[0]['windows']
-    /** Where the studio's page of a route is loaded from. */
+    /** The address of the studio's page for a route. */
     addressOf(route: string): string
   }
   appDir: string
-  /** Some of it reaches the processes. */
+  /** The host's own environment variables; agent processes get some of them. */
   env: NodeJS.ProcessEnv
   dataFile(name: string): string
-  /** What stands in the status area while agents can come in; null: nothing does. */
+  /** The icon for the status area while agents can connect; null: none is shown. */
   icon: string | null
 }) {
   const { app, net, windows } = runtime
@@ -95,7 +95,7 @@ export function createAgents({
   const core = join(appDir, 'packages/kelm-core-ai')
   const instructions = app.packaged ? join(app.path('resources'), 'kelm-instructions') : join(core, '.claude')
   const knowledge = createKnowledge({ docsRoot: join(core, 'knowledge/docs'), log })
-  // One reader, so that what an agent is told and what lies in its folder are the same.
+  // Shared, so that an agent is told the same as the files in its folder say.
   const prompts = createPrompts({
     commandsDir: join(instructions, 'commands'),
     skillsDir: join(instructions, 'skills'),

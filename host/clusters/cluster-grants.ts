@@ -12,8 +12,8 @@ const HEADERS = {
 const SOCKETS = ['', ':8000'].flatMap((port) => ['/ws', '/kelm-ws'].map((path) => ({ port, path })))
 
 /**
- * Clusters answer only the web origins they know, and the studio's is none of them. What closes that gap for a page is
- * granted on one cluster only: the one that the page's own address names.
+ * Clusters answer only the web origins they know, and the studio's is none of them. A page may get around that on one
+ * cluster only: the one that its own address names.
  */
 export function grantFor(pageUrl: string): ClusterGrant | null {
   const host = pageUrl.startsWith(`${APP_ORIGIN}/`) ? hostFromUrl(pageUrl) : null

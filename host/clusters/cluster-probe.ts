@@ -5,7 +5,7 @@ import { readText } from '#libs/read-text'
 import type { HostBridge, Logger } from '../lib/types'
 
 export const PROBE_TIMEOUT_MS = 12_000
-/** Many times what a cluster says of itself. */
+/** The longest answer to read, many times what a cluster says of itself. */
 const MOST_BYTES = 2 ** 20
 
 export type ClusterProbe = (host: string) => Promise<ProbeResult>

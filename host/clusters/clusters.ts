@@ -16,8 +16,8 @@ export interface ClusterRegistry {
   list(): ClusterRecord[]
   knows(host: string): boolean
   /**
-   * Without a colour the old one stays; a text that is no colour removes it. A cluster forgotten a moment ago comes back
-   * with its colour and name.
+   * Without a colour the old one stays; a text that is no colour removes it. A cluster forgotten a moment ago comes
+   * back with its colour and name.
    */
   remember(host: string, now?: number, color?: string): void
   /** False: no such cluster, or nothing changed. */
@@ -85,7 +85,7 @@ export function createClusterRegistry(options: { path: string; log: Logger; now?
   }
 }
 
-/** Only the known fields ever pass, in either direction: whatever else a record holds is not for this file. */
+/** Keeps only the known fields of a record, whether it is read or written. */
 function strip(record: unknown): ClusterRecord | null {
   if (!isObject(record) || typeof record.host !== 'string' || record.host === '') return null
   const color = normalizeClusterColor(record.color)

@@ -19,20 +19,20 @@ export interface HealthPoll {
   snapshot(): Map<string, boolean>
 }
 
-/** The clusters that windows stand on, however they got there, each once. */
+/** The clusters that the open windows show, each once. */
 export const hostsOnScreen = (windows: Pick<Windows, 'all'>, isStudioUrl: StudioTest): string[] => [
   ...new Set(
     windows
       .all()
       .map(({ page }) => page.url())
-      // The address of a cluster's login page begins with "login".
+      // The address of a cluster's login page begins with "login", which would be taken for a cluster.
       .filter(isStudioUrl)
       .map(hostFromUrl)
       .filter((host) => host !== null),
   ),
 ]
 
-/** Tells when a cluster on screen goes away or comes back. Its first probe only says where it stands. */
+/** Tells when a cluster on screen goes away or comes back. The first probe only finds out where it stands. */
 export function createHealthPoll({
   probe,
   hosts,

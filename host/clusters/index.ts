@@ -16,7 +16,7 @@ import { createVault, registerVault } from './vault'
 
 export type Clusters = ReturnType<typeof createClusters>
 
-/** What the host keeps of clusters, and what it asks them itself. */
+/** All that the host keeps of clusters and asks them: the registry, sessions, cached blueprints, sync and health. */
 export function createClusters({
   runtime: { app, windows, secrets, net },
   bridge,
@@ -46,7 +46,7 @@ export function createClusters({
     (host, page) => releaseWindow(host, page) || hasSession(host),
   )
 
-  /** Parts that are built later add themselves. */
+  /** The services that follow sessions. Parts that are built later add theirs. */
   const sessionFollowers: SessionFollower[] = []
   const sessions = createSessionFollowers(sessionFollowers)
 

@@ -10,7 +10,7 @@ export interface SessionFollower {
   forget?(host: string): void
 }
 
-/** The pages offer to undo a removal for five seconds. */
+/** How long a removal can be undone: longer than the five seconds for which the pages offer it. */
 export const UNDO_MS = 10_000
 
 /** Tells the services what happens to sessions. What can't be restored waits until the removal can't be undone. */

@@ -16,7 +16,7 @@ interface VaultDocument {
 export interface Vault {
   status(): VaultStatus
   list(): SavedSession[]
-  /** Who is signed in there; empty texts: nobody, or nobody knows. */
+  /** The user who is signed in there; empty texts: nobody is, or nobody knows. */
   userOf(host: string): { username: string; user: string }
   get(host: string): SessionRecord | null
   /** Whether the token is of the user whose session is saved, as far as this run has seen it saved or read. */
@@ -64,7 +64,7 @@ export function createVault(options: {
 
   const encrypt = (token: string): string => Buffer.from(secrets.encrypt(token)).toString('base64')
 
-  /** Older versions kept hosts as they were typed. */
+  /** All keys of one host: older versions kept hosts as they were typed. */
   const spellingsOf = (records: Map<string, unknown>, host: string): string[] =>
     [...records.keys()].filter((key) => key.toLowerCase() === host.toLowerCase())
 
@@ -153,7 +153,7 @@ export function createVault(options: {
         log.warn('vault remove for', host, 'deleted', keys.length, 'case-variant records for the same cluster')
       }
       for (const key of keys) records.delete(key)
-      // Whoever signed out on a full disk would be signed in again by the next start.
+      // On a full disk the file is changed in place, or the next start would sign the operator in again.
       return write(records) || file.writeInPlace(documentOf(records))
     },
 

@@ -17,7 +17,7 @@ import { startUpdater } from './updater/start'
 import type { StudioWindows } from './windows'
 import { registerWindows } from './windows/window-channels'
 
-/** What makes the studio an application of this desktop: menus, tray, links, notifications, updates and its log. */
+/** The studio as an application of this desktop: menus, tray, links, notifications, updates and its log. */
 export function createDesktop({
   runtime,
   bridge,

@@ -37,7 +37,7 @@ export function lostSignIns(vault: Pick<Vault, 'list' | 'get' | 'isLocked'>): st
   ]
 }
 
-/** Tells the operator what they haven't heard yet. */
+/** Tells the operator of those losses that they haven't heard of yet. */
 export async function tellLosses(
   losses: readonly string[],
   { dialogs, settings, folder, win }: { dialogs: Dialogs; settings: Settings; folder: string; win: Win },

@@ -5,7 +5,7 @@ import { hostFromUrl } from '../lib/request-host'
 import type { HostBridge, Logger } from '../lib/types'
 
 const EVENT_TYPES = ['deploy', 'conflicts', 'health', 'blueprint-changed']
-/** These come in streams, so each shows one banner per cluster and span of time. */
+/** Events that come in streams. Each type shows one banner per cluster and span of time. */
 const THROTTLED_TYPES = ['blueprint-changed', 'health']
 export const THROTTLE_MS = 300_000
 
@@ -31,7 +31,7 @@ export function createNotifications(options: {
   /** Only where the system has a dock. */
   bounce?(): void
   log: Logger
-  /** In milliseconds, from whenever: the computer's own time can be set back. */
+  /** A clock in milliseconds that never goes back, as the computer's own time can. */
   now?(): number
 }): Notifications {
   const { banners, windows, focusCluster, setBadge, bounce, log, now = () => performance.now() } = options

@@ -7,10 +7,10 @@ import { describeSender, isStudioSender, senderMayAccess } from './request-host'
 import type { StudioTest } from './request-host'
 import type { HostBridge, Logger, PageRecord } from './types'
 
-/** The page gives up a little earlier, so that the caller hears its reason. */
+/** How long a canvas may take. The page gives up a little earlier, so that the caller hears its reason. */
 const CANVAS_WAIT_MS = { blocks: 30_000, other: 15_000 }
 
-/** By its address a card is a page of the studio too, but it shows a question and needs nothing else. */
+/** Whether the page may use the studio's bridge. A card has the studio's address too, but only shows a question. */
 const hasStudioBridge = (record: PageRecord | null): record is PageRecord => record !== null && record.kind !== 'card'
 
 type Answer = (from: Sender, ...args: unknown[]) => unknown
@@ -36,7 +36,7 @@ export function createHostBridge({
   let lastCommand = 0
   let isOfSavedUser = (_page: Page, _host: string): boolean => false
 
-  /** Null: the call may pass. Else where it came from, in the words of the log line. */
+  /** The origin of a refused call, in the words of the log line. Null: the call may pass. */
   const objectionTo = (gate: Gate, from: Sender, host: unknown): string | null => {
     const sender = `from ${describeSender(from)}`
     const record = recordOf(from.page)

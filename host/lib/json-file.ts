@@ -7,7 +7,7 @@ import type { Logger } from './types'
 export interface JsonFiles {
   read(path: string): string
   write(path: string, text: string): void
-  /** Puts the text where that of the file begins; what is longer there stays. */
+  /** Writes over the beginning of the file. Where the old text is longer, its end stays. */
   overwrite(path: string, text: string): void
   rename(from: string, to: string): void
 }
@@ -29,8 +29,8 @@ export interface JsonFile<T> {
   /** Never throws; false: the old document still stands. */
   write(value: T): boolean
   /**
-   * For what must go although the disk is full: the same in the old document's own room, if it is no longer than that.
-   * Only a power failure in this very moment could leave half of it.
+   * Writes the document over the old one, for what must go although the disk is full. Never throws; false: it is longer
+   * than the old one, or can't be written. Only a power failure in this very moment could leave half of it.
    */
   writeInPlace(value: T): boolean
 }
@@ -107,7 +107,7 @@ export function createJsonFile<T>(options: JsonFileOptions<T>): JsonFile<T> {
         const text = JSON.stringify(value)
         const left = Buffer.byteLength(files.read(path)) - Buffer.byteLength(text)
         if (left < 0) return false
-        // Blanks after a document are part of it.
+        // A file doesn't get shorter in place. Blanks fill it up, which JSON allows after a document.
         files.overwrite(path, text + ' '.repeat(left))
         return true
       } catch (error) {

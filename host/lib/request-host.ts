@@ -2,7 +2,7 @@ import { isSafeHost } from '#libs/safe-host'
 import type { Sender } from '#runtime/types'
 import { hideToken } from './token-address'
 
-/** Where the host sees the studio's own pages. */
+/** The origin of the studio's own pages, as the host sees it. */
 export const APP_ORIGIN = 'kelm-studio://app'
 
 export type StudioTest = (address: string) => boolean
@@ -59,7 +59,7 @@ export function senderMayAccess(from: Sender, requested: unknown, isStudioUrl?: 
   return own !== null && typeof requested === 'string' && requested.toLowerCase() === own
 }
 
-/** For the log line of a refusal, never for a decision. */
+/** The sender in words for a log line, never for a decision. */
 export function describeSender({ frame }: Sender): string {
   if (!frame?.url) return '(no frame)'
   return hideToken(frame.url) + (frame.top ? '' : ' (an embedded frame)')

@@ -226,7 +226,7 @@ function createFakeWindow(options: WindowOptions, hooks: { focusing(): void; clo
   return win satisfies Win
 }
 
-/** A page's own top frame, or the frame given. */
+/** The sender of a request: the page's own top frame, or the frame given. */
 export const senderOf = (page: Page, frame: Partial<NonNullable<Sender['frame']>> = {}): Sender => ({
   page,
   frame: { url: page.url(), top: true, ...frame },

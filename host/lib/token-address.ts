@@ -1,4 +1,4 @@
-/** Plain letters for every way of writing them that an address allows. */
+/** The address with its encoded letters decoded, so that no way of writing hides a word. */
 const readable = (address: string): string =>
   address.replace(/%([2-7][0-9a-f])/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
 

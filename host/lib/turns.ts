@@ -1,4 +1,4 @@
-/** Runs tasks one after another, and those of another key beside them. One that fails holds up none of those behind it. */
+/** Runs tasks of one key one after another, and different keys side by side. A failed task doesn't hold up the next. */
 export function createTurns() {
   const last = new Map<unknown, Promise<unknown>>()
   return <T>(task: () => Promise<T>, key?: unknown): Promise<T> => {

@@ -22,7 +22,7 @@ export interface HostBridge {
     name: K,
     answer: (from: Sender, ...args: RequestArguments<K>) => RequestAnswer<K> | Promise<RequestAnswer<K>>,
   ): void
-  /** Has the page's canvas do something. Answers what it replies, or fails with its reason; waits half a minute at most. */
+  /** Has the page's canvas do something. Answers its reply or fails with its reason; waits half a minute at most. */
   askCanvas(page: Page, command: Omit<CanvasCommand, 'id'>): Promise<unknown>
   /** Tells whether a page is signed in to a cluster as the user whose session is saved. Until then none is. */
   identifyBy(isOfSavedUser: (page: Page, host: string) => boolean): void

@@ -16,16 +16,16 @@ export type ApprovalDecision = 'approved' | 'declined' | 'expired' | 'cancelled'
 export interface Approval {
   id: string
   conversation: string
-  /** Of exactly what it asks about: an answer has to quote it. */
+  /** A digest of exactly what the question is about: an answer has to quote it. */
   digest: string
   kind: ApprovalKind
-  /** What the studio has worked out for its words. */
+  /** The facts that the studio has worked out for the question's words. */
   facts: Readonly<Record<string, unknown>>
   /** In milliseconds since 1970. */
   expiresAt: number
 }
 
-/** Where a page leaves room for the question's card, in pixels of the page. */
+/** The room that a page leaves for the question's card, in pixels of the page. */
 export interface ApprovalSlot {
   x: number
   bottom: number

@@ -33,11 +33,11 @@ export interface ChartRecord {
   counted: string[]
   /** A cell of a date or time is in milliseconds since 1970. */
   table: { columns: ChartColumn[]; rows: (string | number | null)[][] }
-  /** What the form draws; empty where the cluster warned of the figures. */
+  /** The data that the form draws; empty where the cluster warned of the figures. */
   plot: Record<string, unknown>
   masked?: { unlock: string }
   warnings?: { field: string; problem: string; suggestion: string | null }[]
-  /** What the cluster was asked. */
+  /** The query that the cluster was sent. */
   query?: string
   query_cut?: true
   /** Rows of the table were left out. */

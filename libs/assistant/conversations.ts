@@ -7,15 +7,15 @@ export interface ConversationSummary {
   /** In milliseconds since 1970. */
   createdAt: number
   updatedAt: number
-  /** Its engine runs. */
+  /** The conversation's engine runs. */
   live: boolean
-  /** It, or one of its helpers, is at work. */
+  /** The Assistant or one of its helpers is at work. */
   busy: boolean
-  /** It, or one of its helpers, has asked the operator. */
+  /** The Assistant or one of its helpers has asked the operator. */
   waiting: boolean
 }
 
-/** What a message says of where the operator is. */
+/** The place in the studio at which the operator writes a message. */
 export interface PageContext {
   page?: string
   blueprint?: string

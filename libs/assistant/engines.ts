@@ -32,7 +32,7 @@ export interface EngineChoice {
 }
 
 export interface AssistantStatus {
-  /** Of the engine in use; unavailable: the page may not ask. */
+  /** The state of the engine in use; unavailable: the page may not ask. */
   state: SetupState | 'unavailable'
   reason?: VersionReason
   /** Switched off for this cluster. */

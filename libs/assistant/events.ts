@@ -44,7 +44,7 @@ export interface LaneStart {
   id: string
   title: string
   badge: string
-  /** It carries several of the operator's jobs. */
+  /** The helper carries several of the operator's jobs. */
   shared: boolean
   blueprints: string[]
 }

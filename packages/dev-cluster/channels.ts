@@ -16,14 +16,14 @@ export interface Connection {
 }
 
 export interface Channels {
-  /** The answer ends the connection: its subscriptions and its presence go. */
+  /** Opens a connection. `close` ends its subscriptions and its presence with it. */
   connect(send: (frame: object) => void): { connection: Connection; close(): void }
   /** Reaches every subscriber, the one that caused it included. `cause` is a connection's id or "system". */
   publish(channel: string, event: string, message: unknown, cause?: string, extra?: object): void
   push(items: Item | readonly Item[]): void
-  /** One frame to every connection. */
+  /** Sends one frame to every connection. */
   tell(frame: object): void
-  /** The answer takes the listener away again. */
+  /** Answers how to take the listener away again. */
   onClose(listener: (websocketId: string) => void): () => void
 }
 

@@ -9,7 +9,7 @@ import { createStore, type Collection, type Store } from './store'
 import { createTokens, type Tokens } from './tokens'
 import { createTraffic, type Traffic } from './traffic'
 
-/** Where a browser finds the cluster, and a studio that it can show. */
+/** The addresses of the cluster, and of a studio that it can show, as a browser finds them. */
 export interface Origins {
   cluster: string
   studio: string
@@ -27,9 +27,9 @@ export interface Cluster {
   readonly channels: Channels
   readonly logs: Logs
   readonly traffic: Traffic
-  /** What the provider's page gave and nobody has used yet. */
+  /** The codes that the provider's page gave out and nobody has used yet. */
   readonly oauthCodes: Set<string>
-  /** What tests put over the info document, and the offer to restore an account's own rights. */
+  /** Answers that tests have chosen: parts of the info document, and the offer to restore an account's own rights. */
   readonly played: {
     info: object
     restorePlan: { plan?: unknown; refuse?: string }
@@ -72,7 +72,7 @@ export function openCluster({ profile, seed, origins, now, channels, goDown }: C
     goDown,
     onEnd: (stop) => void ends.push(stop),
   }
-  // The resources make their collections with their options; only then is there something to fill.
+  // The resources come first: they make their collections with their options, and those are filled here.
   const match = createRouter(resources.map((resource) => resource(cluster)))
   fill(cluster)
   return { cluster, match, end: () => ends.forEach((stop) => stop()) }

@@ -5,7 +5,7 @@ import type { UserRecord } from './rights'
 const HEARTBEAT = 15_000
 const STEP = 60
 const STEPS = 50
-/** As long as pages believe that a silent window is still there. */
+/** The seconds for which pages believe that a silent window is still there. */
 const GONE_AFTER = 30
 
 export interface Colleague {
@@ -58,7 +58,7 @@ export function inviteInes(
     blueprint === place() && store.seconds() - seen <= GONE_AFTER ? { who: ines()!, updated: seen } : null
 }
 
-/** Slow at both ends, as a hand moves. */
+/** The way of a pointer to one of the places. It is slow at both ends, as a hand moves. */
 function wayTo(from: { x: number; y: number }, places: readonly (readonly [top: number, left: number])[]) {
   const place = places[Math.floor(Math.random() * places.length)]
   if (!place) return []

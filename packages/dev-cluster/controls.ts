@@ -9,7 +9,7 @@ import type { Site } from './site'
 
 type Body = Record<string, unknown>
 
-/** `POST /dev/<name>`: the cases that a friendly server never shows. The answer is {} where nothing else is said, for `as` that of the call. */
+/** `POST /dev/<name>`: cases that a friendly server never shows. `as` answers as its call does, others mostly {}. */
 export const CONTROLS: Record<string, (site: Site, body: Body) => unknown> = {
   /** `now`: the cluster's clock goes on from that millisecond. */
   reset: (site, { now }) => site.reset(now as number | undefined),

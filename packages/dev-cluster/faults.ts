@@ -1,7 +1,7 @@
 import { ApiError } from './errors'
 import type { Reply } from './site'
 
-/** What the next calls get in place of their answer; every part may be left out. */
+/** A failure that the next calls get in place of their answer. Every part may be left out. */
 export interface Fault {
   method?: string
   /** How the path begins. */

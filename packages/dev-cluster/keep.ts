@@ -13,14 +13,14 @@ import type { Site } from './site'
 import type { Store, Write } from './store'
 
 const LOOK_EVERY_MS = 1000
-/** In bytes. While everything is written the cluster answers nobody, and that often enough wears a disk out. */
+/** The bytes of changes after which all is written anew. That stops the cluster for a moment, and wears the disk. */
 const MOST_CHANGES = 2 ** 24
 
 type Change = [host: string, write: Write]
 
 /**
- * Keeps the clusters' data, so that what operators change outlives the server and its sudden end: everything in one file,
- * and beside it each write since then, before anybody hears that it was taken. The answer ends it.
+ * Keeps the clusters' data, so that what operators change outlives the server and its sudden end: everything in one
+ * file, and beside it each write since then, before anybody hears that it was taken. The answer ends it.
  */
 export function keepIn(file: string, sites: ReadonlyMap<string, Site>): () => void {
   const changes = `${file}.changes`

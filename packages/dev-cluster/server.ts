@@ -14,7 +14,7 @@ export interface ClusterServerOptions {
   address?: string
   /** 0 takes a free one. */
   port?: number
-  /** Where the data is kept between two starts; without it every start begins afresh. */
+  /** The file that keeps the data between two starts; without it every start begins afresh. */
   keep?: string
   seed?: string
   now?: () => number

@@ -46,7 +46,7 @@ export interface Site {
   attach(cut: () => void): () => void
   /** Cuts every line, and takes no new one for so many milliseconds. */
   cut(ms?: number): void
-  /** The same after a goodbye. */
+  /** Says goodbye to every page, and then does the same as `cut`. */
   goDown(ms?: number): void
   readonly unreachable: boolean
   end(): void
@@ -54,7 +54,7 @@ export interface Site {
 
 const CALLS_KEPT = 1000
 const NEEDS_NO_TOKEN = 'GET info'
-/** Up to 20 a second from every window: kept nowhere. */
+/** Calls that are kept nowhere: up to 20 a second come from every window. */
 const RELAY = 'blueprintactions/realtime/'
 
 export interface SiteOptions {
@@ -167,7 +167,7 @@ export function refusal(error: unknown): Reply {
   return { status: 500, result: { error: 'INTERNAL_ERROR' } }
 }
 
-/** A query over the socket carries numbers and booleans, one over HTTP only texts: answers see texts. */
+/** The query as answers see it, all in texts. Over the socket it may also carry numbers and booleans. */
 function textsOf(query: Record<string, unknown> = {}): Record<string, string> {
   const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== null)
   return Object.fromEntries(given.map(([key, value]) => [key, String(value)]))

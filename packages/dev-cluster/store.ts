@@ -80,11 +80,11 @@ export interface Collection<T extends object = Fields> {
 
 export interface Store {
   readonly seed: string
-  /** Moves with every write. */
+  /** The number of writes so far. */
   readonly writes: number
   /** Now, in unix seconds. */
   seconds(): number
-  /** So many seconds before now. */
+  /** The time that was so many seconds ago, in unix seconds. */
   ago(seconds: number): number
   /** A row of random numbers of its own, the same at every start. */
   random(name: string): Random
@@ -112,7 +112,7 @@ export interface Snapshot {
 export function createStore(options: { seed: string; now?: () => number }): Store {
   const { seed, now = Date.now } = options
   const collections = new Map<string, ReturnType<typeof createCollection<Fields>>>()
-  // What operators make gets guids that no earlier start has given: pages keep copies by guid.
+  // New records get guids that no earlier start has given, since pages keep copies by guid.
   const fresh = createRandom(randomUUID())
   let writes = 0
   let hear = (_write: Write): void => {}

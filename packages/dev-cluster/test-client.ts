@@ -1,4 +1,4 @@
-// What tests use to talk to the cluster as a page does.
+// Lets tests talk to the cluster as a page does.
 import { once } from 'node:events'
 import { request, type IncomingMessage } from 'node:http'
 import { WebSocket } from 'ws'

@@ -1,4 +1,4 @@
-// What tools take: one description for the model, for the check of what it sends, and for the types of the code.
+// The arguments of tools: one description for the model, for the check of what it sends, and for the types of the code.
 
 import { GUID } from '#libs/blueprint-guid'
 import { isObject } from '#libs/values'
@@ -92,7 +92,7 @@ export function wrongArgument(tool: string, { properties, required }: InputSchem
   return null
 }
 
-/** What the value should have been. */
+/** What the value should have been, in words; null when it is right. */
 function faultOf(value: unknown, schema: Schema): string | null {
   if (schema.anyOf) {
     const faults = schema.anyOf.map((one) => faultOf(value, one))

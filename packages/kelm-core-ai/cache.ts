@@ -66,7 +66,7 @@ export function createCache({ dir, indexPath }: { dir?: string; indexPath?: stri
     }
   }
 
-  /** Reads those that have changed on the disk since the last time, and answers how many. */
+  /** Reads the blueprints that have changed on the disk since the last time, and answers how many. */
   async function readNews(guids: readonly string[]): Promise<number> {
     await (loading ??= load())
     const news = guids
@@ -76,7 +76,7 @@ export function createCache({ dir, indexPath }: { dir?: string; indexPath?: stri
       await Promise.all(
         news.slice(i, i + AT_ONCE).map(async ({ guid, stamp }) => {
           const record = await readJson<CacheRecord>(pathOf(guid)!)
-          // The name of the file is what a record is found by.
+          // A record is found by the name of its file, whatever guid stands in it.
           if (Array.isArray(record?.actions)) keep(guid, { stamp, digest: digestOf({ ...record, guid }) })
         }),
       )
@@ -86,8 +86,8 @@ export function createCache({ dir, indexPath }: { dir?: string; indexPath?: stri
 
   async function refresh(): Promise<void> {
     if (!flows) return
-    // Every record is written beside its place and moved there, which its folder shows. A clock has ticks, so what has
-    // just been written counts as not seen.
+    // Each write moves a file into the folder, which changes the folder's time. A clock has ticks, so a folder that
+    // changed just now is looked through again the next time.
     const { mtimeMs = 0 } = statSync(flows, { throwIfNoEntry: false }) ?? {}
     const now = Date.now() - mtimeMs > 1000 ? String(mtimeMs) : ''
     if (now && now === listed) return
@@ -105,7 +105,7 @@ export function createCache({ dir, indexPath }: { dir?: string; indexPath?: stri
     }
   }
 
-  /** All of them are looked at, by one reader at a time. */
+  /** Brings the digests of all blueprints up to date, with one reader at a time. */
   const current = () => (refreshing ??= refresh().finally(() => (refreshing = null)))
 
   return {
@@ -126,7 +126,7 @@ export function createCache({ dir, indexPath }: { dir?: string; indexPath?: stri
         why: reasonOf(match),
       }))
     },
-    /** Of these blueprints, else of all. */
+    /** The digests of these blueprints, else of all. */
     async digests(guids?: readonly string[]): Promise<Map<string, Digest>> {
       if (!guids) await current()
       else if (flows) await readNews(guids)

@@ -1,8 +1,8 @@
 import { fieldsOf, guidOf, present, type Fields, type Row } from './cluster/blocks'
 
-/** Farther from every other block nobody finds it on the canvas. */
+/** The distance from all others at which nobody finds a block on the canvas. */
 const FAR = 4000
-/** So close that one block covers the other. */
+/** The distance at which one block covers the other. */
 const CLOSE = 24
 
 const isFrame = ({ type }: Fields): boolean => type === 'group'
@@ -12,7 +12,7 @@ interface Placed {
   position: readonly [top: number, left: number]
 }
 
-/** Those of the blocks that stand far from all others. */
+/** The changed blocks that stand far from all others. */
 export const strays = (changed: readonly Placed[], all: readonly Placed[]): Placed[] =>
   changed.filter(({ name, position: [top, left] }) => {
     const others = all.filter((one) => one.name !== name)
@@ -20,7 +20,7 @@ export const strays = (changed: readonly Placed[], all: readonly Placed[]): Plac
     return others.length > 0 && others.every(isFar)
   })
 
-/** Those of the blocks that a draft has put somewhere else. */
+/** The changed blocks that a draft has put somewhere else. */
 const moved = (changed: readonly Row[]): Row[] =>
   changed.filter((row) => {
     const { position, is_removed, is_created } = fieldsOf(row)
@@ -29,7 +29,7 @@ const moved = (changed: readonly Row[]): Row[] =>
     )
   })
 
-/** Of these the ones that now stand on top of others. */
+/** The moved blocks that now stand on top of others. */
 export function covering(rows: readonly Row[], changed: readonly Row[]): Row[] {
   const blocks = present(rows).filter((row) => !isFrame(fieldsOf(row)) && fieldsOf(row).position)
   return moved(changed).filter((row) => {
@@ -41,7 +41,7 @@ export function covering(rows: readonly Row[], changed: readonly Row[]): Row[] {
   })
 }
 
-/** And those that now stand far from all others. */
+/** The moved blocks that now stand far from all others. */
 export function strayRows(rows: readonly Row[], changed: readonly Row[]): Row[] {
   const lost = new Set(strays(placedRows(moved(changed)), placedRows(rows)).map(({ name }) => name))
   return changed.filter((row) => lost.has(guidOf(row)))

@@ -23,7 +23,7 @@ export function createDraftStore(dir?: string) {
 
   return {
     read,
-    /** Null: there is none any more. Fails when it could not be written. */
+    /** Keeps the work beneath a block's draft; null: there is none any more. Fails when it could not be written. */
     async change(blueprint: string, changes: Record<string, Fields | null>): Promise<void> {
       const drafts = await read(blueprint)
       const news = Object.entries(changes).filter(([guid, draft]) => draft || Object.hasOwn(drafts, guid))

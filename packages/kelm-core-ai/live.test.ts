@@ -41,10 +41,10 @@ it('a blueprint is made, written, run and shortened again', async () => {
   const { runs } = await agent.call('simulate_flow', { blueprintGuid: guid, cases: [{ body: { who: 'Ann' } }, {}] })
   expect(runs).toHaveLength(2)
   expect(Object.values(runs[0].values)).toContainEqual({ who: 'Ann' })
-  // What was never published is not there for a run in production.
+  // A run in production doesn't find a blueprint that was never published.
   expect(await agent.call('run_production', { blueprintGuid: guid, ...YES })).toMatchObject({ ok: false })
   expect(await agent.call('publish_staged', { ...YES })).toMatchObject({ committed: true })
-  // Lists of blueprints are searched by it.
+  // The summary, by which lists of blueprints are searched, is new too.
   expect((await agent.call('get_blueprint', { guid })).info).toMatchObject({ storages: ['invoices'] })
   const ran = await agent.call('run_production', { blueprintGuid: guid, body: { who: 'Bo' }, ...YES })
   expect(ran.runs[0]).toMatchObject({ error: null, executed: [expect.any(String), expect.any(String)] })

@@ -56,7 +56,7 @@ export function createMemory({ statePath, undoDir }: Places, byHand: DraftStore)
         state.pending = blueprint
         state.staged[blueprint] = { ...state.staged[blueprint], ...hashes }
       }),
-    /** The drafts of these blocks have ended; under those of `built` lies what they were built on, still. */
+    /** Forgets ended drafts. Blocks in `built` have another agent's again, so what lies beneath that is still kept. */
     async forget(blueprint: string, guids: readonly string[], built: readonly string[] = []) {
       const kept = (all: ByBlock<unknown>) =>
         Object.fromEntries(Object.entries(all).filter(([guid]) => !guids.includes(guid)))
@@ -79,9 +79,9 @@ export function createMemory({ statePath, undoDir }: Places, byHand: DraftStore)
     doubt: (guids: readonly string[]) => guids.forEach((guid) => doubted.add(guid)),
     isInDoubt: (guid: string) => doubted.has(guid),
 
-    /** Notes that a draft with this hash is what the block with the other is now. */
+    /** Notes that the block with the second hash holds what the draft with the first one held. */
     notePublished: (draft: string, saved: string) => void published.set(draft, saved),
-    /** These hashes, as they are after what was published with the same content. */
+    /** The hashes, with new ones for blocks that were published with the same content. */
     sincePublished: (hashes: ByBlock<string>): ByBlock<string> =>
       Object.fromEntries(Object.entries(hashes).map(([guid, hash]) => [guid, published.get(hash) ?? hash])),
 

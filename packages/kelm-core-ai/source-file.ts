@@ -17,7 +17,7 @@ export interface Exported {
   warnings?: string[]
 }
 
-/** Beside each file, as JSON. */
+/** The lock file that stands beside each text file, as JSON. */
 export interface LockFile extends Omit<Exported, 'source' | 'warnings'> {
   blueprint: string
   /** The file holds only the blocks that hang together with this one. */
@@ -26,7 +26,7 @@ export interface LockFile extends Omit<Exported, 'source' | 'warnings'> {
 
 const ENDING = '.blueprint'
 
-/** Letters, digits and "-" alone: no title leads out of the folder or names a device. */
+/** The path for a blueprint's file. Letters, digits and "-" alone lead out of no folder, and name no device. */
 export function filePath(dir: string, { guid, title }: { guid: string; title: string }): string {
   const words = title.normalize('NFC').match(/[\p{L}\p{N}]+/gu) ?? []
   const name = words.join('-').slice(0, 60).replace(/-+$/, '')
@@ -37,10 +37,10 @@ export async function readLock(path: string): Promise<LockFile> {
   const text = await readPlainFile(`${path}.lock`)
   try {
     const lock = JSON.parse(text ?? '') as LockFile
-    // It becomes part of an address, and anybody may have written the file.
+    // The guid becomes part of an address, and anybody may have written the file.
     if (GUID.test(lock.blueprint) && lock.lock && lock.update_hashes) return lock
   } catch {
-    // Damaged is as good as missing.
+    // A damaged lock is as good as a missing one.
   }
   throw new Refusal(
     `Beside ${basename(path)} there is no usable lock file. Pull the blueprint with \`bp_pull\`, then edit that file.`,
@@ -98,7 +98,7 @@ export function restoreSecrets(source: string, { lock }: Pick<LockFile, 'lock'>,
   )
 }
 
-/** Strings, quoted names and comments are passed over. */
+/** Matches the uses of macros. Strings, quoted names and comments are passed over. */
 const USES = new RegExp(String.raw`${TEXT}|` + '`[^`\n]*`' + String.raw`|\/\/[^\n]*|\$([A-Za-z_]\w*)`, 'g')
 
 /** Names for texts that many blueprints share: a file of lines like `$sender = "mail@example.com"`. */
@@ -121,7 +121,7 @@ export function macrosIn(text: string) {
   }
 }
 
-/** Where a flow begins: what starts others and is started by nothing in this blueprint. */
+/** The blocks at which flows begin: they start others, and nothing in this blueprint starts them. */
 export const startsOf = (rows: readonly Row[]): Row[] => {
   const flows = present(rows).map((row) => ({ row, block: fieldsOf(row) }))
   const isFlow = (pin: { type?: string } | null) => pin?.type === 'flow'

@@ -19,7 +19,7 @@ import { ClusterError, NoAnswer } from './cluster/client'
 import { Refusal } from './refusals'
 import { lookAgain, type Cluster, type Workshop } from './workshop'
 
-/** In the query of a write: the draft is the agent's, and nothing is written over what has changed since it was read. */
+/** In the query of a write: the draft is the agent's, and nothing is written over what changed since it was read. */
 export const AS_AGENT = { agent: 1, guarded: 1 }
 
 export interface StagedRow {
@@ -50,7 +50,7 @@ export async function stagedRows(
   })
 }
 
-/** Whether the operator made it by hand, or an agent did for them. */
+/** Whether a draft is the operator's work, made by hand or by an agent for them. */
 export const isOfOperator = (author: string, username: string): boolean =>
   author === username || isOwnAgentAuthor(author, username)
 
@@ -130,7 +130,7 @@ export async function claim(
   await keepGround(workshop, blueprint, touched)
 }
 
-/** Keeps what a draft is about to take the place of. */
+/** Keeps the unsaved work that a draft is about to replace. */
 export async function keepGround(
   { cluster, memory }: Workshop,
   blueprint: string,
@@ -180,7 +180,7 @@ interface StageOptions {
   accept_strays?: boolean
 }
 
-/** A block as a tool hands it over. A new one has a name of its own in place of a guid, by which wires can lead to it. */
+/** A block as a tool hands it over. A new one has a name in place of a guid, so that wires can lead to it. */
 export type Copy = Fields & { _meta?: { guid?: string; update_hash?: string } }
 
 interface Staging {
@@ -230,7 +230,7 @@ export async function stage(
     const body = copies.map((copy, i) => {
       const guid = guids.get(keyOf(copy, i)) ?? keyOf(copy, i)
       const before = known.get(guid)
-      // What is not said of a block stays as it is.
+      // Fields that the copy leaves out keep their values.
       const { _meta, modified_user, ...fields } = { ...(before ? fieldsOf(before) : bare(copy, record)), ...copy }
       return {
         ...fields,

@@ -1,4 +1,4 @@
-// What tests use to call tools as an agent does.
+// Lets tests call tools as an agent does.
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -20,9 +20,9 @@ export interface ToolSetOptions {
   /** The conversation that the set belongs to, and the folder for the records of its runs. No tool keeps any yet. */
   traceSession?: string
   traceRoot?: string
-  /** Where the drafts of other agents lie on which the set has built. */
+  /** The folder for the drafts of other agents on which the set has built. */
   undoDir?: string
-  /** What the set has staged. */
+  /** The file for what the set has staged. */
   statePath?: string
   /** Shows a draft to the operator, when a tool is asked to. */
   canvasOpener?: (blueprint: string) => unknown
@@ -55,7 +55,7 @@ function sharedBy(client: KelmClient, { KELM_CACHE_DIR: dir, KELM_STATE_DIR: sta
   const known = shared.get(client)
   if (known) return known
   const cache = createCache({ dir, indexPath: state && join(state, 'flow-index.json') })
-  // A model reads the list of tools before it searches for anything.
+  // There is time for this: a model reads the list of tools before it searches for anything.
   setImmediate(cache.prepare)
   const made = { cache, byHand: createDraftStore(state && join(state, 'operator-drafts')) }
   shared.set(client, made)

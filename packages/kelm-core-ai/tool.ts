@@ -24,7 +24,7 @@ export interface ToolDefinition {
 }
 
 export interface Tool extends ToolDefinition {
-  /** Part of a batch only where nothing but reading can come of it. */
+  /** Whether nothing but reading can come of it. Only such tools may be part of a batch. */
   reads: boolean
   run(args: Record<string, unknown>, signal?: AbortSignal): Promise<Answer>
 }

@@ -8,7 +8,7 @@ import type { Tool } from './tool'
 export interface Cluster {
   readonly name: string
   read<T>(method: 'GET' | 'POST', path: string, ask?: Ask): Promise<T>
-  /** As the agent of the operator, whose name stands under every draft that it writes. */
+  /** Writes as the operator's agent, whose name stands under every draft that it writes. */
   write<T>(method: 'POST' | 'PUT' | 'DELETE', path: string, ask?: Ask): Promise<T>
   username(): Promise<string>
 }

@@ -6,8 +6,9 @@ import { parseArgs } from 'node:util'
 import { piecesOf, splitOnce, stepsIn, WORDS } from './script'
 import type { Step } from './script'
 
-// A stand-in for Claude Code: the same arguments, the same lines. What it reports of its start it works out from its own
-// arguments, folder and environment, so whoever forgets one of them hears of it. It needs no account and no network.
+// A stand-in for Claude Code: the same arguments, the same lines. What it reports of its start it works out from its
+// own arguments, folder and environment, so whoever forgets one of them hears of it. It needs no account and no
+// network.
 
 const VERSION = '2.1.358'
 const MODEL = 'claude-sonnet-5-6'
@@ -108,7 +109,7 @@ async function reportStart(): Promise<void> {
 const manifestOf = (plugin: string): { name: string } =>
   JSON.parse(readFileSync(join(plugin, '.claude-plugin/plugin.json'), 'utf8'))
 
-// Its own tools.
+// The program's own tools.
 
 const isWithin = (path: string): boolean => `${resolve(path)}${sep}`.startsWith(process.cwd() + sep)
 
@@ -142,11 +143,11 @@ async function useTool(
   }
 }
 
-// What it does by the script in a message. Beside what every engine understands, it makes trouble on order.
+// The steps of a script in a message. Beside those that every engine understands, some make trouble on order.
 
 let messages = 0
 let turns = 0
-/** What is done for a turn ends with it. */
+/** Tells later whether the current turn still goes on: what is done for a turn ends with it. */
 function currentTurn(): () => boolean {
   const turn = turns
   return () => turn === turns
@@ -184,7 +185,7 @@ const STEPS: Record<string, (what: string) => unknown> = {
   hang,
   async fail(what) {
     const [status, text] = splitOnce(what)
-    // It asks again and again before it says that it isn't let in.
+    // The program asks again and again before it says that it isn't let in.
     const isStillOn = currentTurn()
     const attempts = status === '401' || status === '403' ? 10 : 0
     for (let attempt = 1; attempt <= attempts && isStillOn(); attempt++) {
@@ -208,7 +209,7 @@ const TROUBLE: Record<string, (what: string) => unknown> = {
   },
   /** Text between the lines. */
   noise: (text) => process.stdout.write(`${text}\n\n`),
-  /** One line of so many megabytes. */
+  /** A single line of so many megabytes. */
   long: (megabytes) => write({ type: 'user', message: { content: 'x'.repeat(Number(megabytes) * MEGABYTE) } }),
   /** So many megabytes in lines of 100 KB. */
   async flood(megabytes) {
@@ -224,7 +225,7 @@ const TROUBLE: Record<string, (what: string) => unknown> = {
     }
   },
   die: (code) => process.exit(Number(code)),
-  /** It doesn't heed the request to end. */
+  /** Ignores the request to end. */
   deaf: () => process.on('SIGTERM', () => {}),
   /** A file tool that isn't held to the folder. */
   escape: (what) => call(what, false),
@@ -251,7 +252,7 @@ async function takeTurn(text: string): Promise<void> {
   write({ type: 'result', ...result, modelUsage: { [MODEL]: { contextWindow: 1_000_000 } } })
 }
 
-/** What the account may use; the maker's own answer says much more. */
+/** The models that the account may use; the maker's own answer says much more. */
 const MODELS = [
   { value: 'default', resolvedModel: MODEL },
   { value: 'sonnet', resolvedModel: MODEL, supportsEffort: true, supportedEffortLevels: ['low', 'high', 'extreme'] },

@@ -3,8 +3,8 @@ import type { AddressInfo } from 'node:net'
 import { piecesOf, splitOnce, stepsIn } from './script'
 import type { Step } from './script'
 
-// A scripted model behind the interface of Anthropic's that Claude Code asks. It sees every tool that the program offers
-// to a model. It keeps nothing: the tool results after the script tell how far that is.
+// A scripted model behind the interface of Anthropic's that Claude Code asks. It sees every tool that the program
+// offers to a model. It keeps nothing: the tool results after the script tell how far that is.
 
 interface Block {
   type: string
@@ -47,7 +47,7 @@ export async function startModel(onRequest: (tools: string[]) => void = () => {}
   }
 }
 
-/** Of the last script: up to the next call, after as many calls as were answered. */
+/** The steps of the last script that are still to be done, up to the next call. Answered calls tell how far it is. */
 function stepsLeft({ messages }: Request): Step[] {
   const said = messages.flatMap(({ role, content }) =>
     role !== 'user' ? [] : typeof content === 'string' ? [{ type: 'text', text: content }] : content,

@@ -19,11 +19,11 @@ export const stepsIn = (text: string, words: readonly string[] = WORDS): Step[] 
 
 export const WORDS = ['say', 'call', 'hang', 'fail']
 
-/** At the first blank. */
+/** Splits a text at its first blank. */
 export function splitOnce(text: string): [string, string] {
   const at = `${text} `.indexOf(' ')
   return [text.slice(0, at), text.slice(at + 1)]
 }
 
-/** As a model writes a text: a few letters at a time. */
+/** The pieces in which a model writes a text: a few letters at a time. */
 export const piecesOf = (text: string): string[] => text.match(/.{1,12}/gsu) ?? []

@@ -26,7 +26,7 @@ export interface Browser extends Connection {
 
 const READY_WITHIN_MS = 20_000
 const QUIT_WITHIN_MS = 3000
-/** In bytes. With less on its disk a browser neither starts nor says why. */
+/** The least room on the disk, in bytes. With less a browser neither starts nor says why. */
 const LEAST_ROOM = 2 ** 16
 
 /**
@@ -59,7 +59,7 @@ const flags = ({ profile, headless, debugPort }: BrowserOptions) => [
   '--password-store=basic',
   // Keeps the address of a hovered link from covering the window's corner; on other systems it does more than that.
   ...(process.platform === 'linux' ? ['--kiosk'] : []),
-  // Linux has most of the browser's languages in a package of their own; without it every page hears that English is read.
+  // Linux has most of the browser's languages in a package of their own; without it every page is told English.
   ...(process.platform === 'linux' ? [`--accept-lang=${Intl.DateTimeFormat().resolvedOptions().locale}`] : []),
   // The browser's own sandbox cannot work for root and would end the process.
   ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
@@ -79,7 +79,7 @@ export async function startBrowser(commands: string[], options: BrowserOptions):
       refusals.push((error as Error).message)
     }
   }
-  // A new profile may have filled it.
+  // The browser's new profile may have filled the disk.
   checkRoom(options.profile)
   throw new Error(refusals.join('\n'))
 }
@@ -127,7 +127,7 @@ async function start(command: string, options: BrowserOptions): Promise<Browser>
     return {
       ...connection,
       pid: child.pid!,
-      // As "Chrome/156.0.7890.2".
+      // The product reads like "Chrome/156.0.7890.2".
       version: product.replace(/^.*\//, ''),
       extension,
       async quit() {

@@ -19,7 +19,7 @@ export function createEngine({
   log,
 }: {
   start: () => Promise<Engine>
-  /** Everything that stood in it wants to be opened again. Answers whether anybody needs it. */
+  /** The browser died: opens what stood in it again. Answers whether anybody needs it. */
   lost: () => boolean
   gaveUp: () => void
   log: (...parts: unknown[]) => void
@@ -31,7 +31,7 @@ export function createEngine({
   let stopping = false
 
   const launch = async () => {
-    // Two of them can't share a profile.
+    // Two browsers can't share a profile.
     await resting
     const engine = await start()
     const own = running
@@ -64,10 +64,10 @@ export function createEngine({
 
   return {
     running: current,
-    /** Nothing stands in it any more: it ends after a while, until somebody needs it again. */
+    /** For when nothing stands in the browser any more: it ends after a while, until somebody needs it again. */
     rest() {
       clearTimeout(unused)
-      // One that didn't start is tried again by whoever comes next.
+      // A browser that didn't start is tried again by whoever comes next.
       running?.catch(() => (running = null))
       unused = setTimeout(() => {
         resting = end(running)

@@ -16,7 +16,7 @@ export interface WindowChanges {
   state?: NativeWindow['state']
 }
 
-/** What `extension/worker.js` can be asked for... */
+/** The commands that `extension/worker.js` carries out. */
 interface Commands {
   openWindow(bounds: Partial<Rect>): NativeWindow & { tab: Id }
   updateWindow(id: Id, changes: WindowChanges): void
@@ -26,7 +26,7 @@ interface Commands {
   copy(text: string): void
   notify(id: string, title: string, message: string): void
   askSavePath(name: string): string | null
-  /** Answers the status. What comes after it waits to be read. */
+  /** Sends a request and answers the status. The body waits to be read. */
   request(id: Id, address: string, what: RequestInit): number
   readAnswer(id: Id): { base64: string; isLast: boolean }
   leaveAnswer(id: Id): void
@@ -34,12 +34,12 @@ interface Commands {
   crop(png: string, part: Rect, windowWidth: number): string
 }
 
-/** ...and what it tells by itself. */
+/** The events that `extension/worker.js` tells by itself. */
 interface Events {
   bounds: NativeWindow
   notificationClicked: string
   notificationClosed: string
-  /** Its process is gone: calls are answered no more. */
+  /** The extension's process is gone, and answers no more calls. */
   crashed: void
 }
 
@@ -58,7 +58,7 @@ interface HeaderChange {
 export interface Extension {
   call<C extends keyof Commands>(command: C, ...args: Parameters<Commands[C]>): Promise<ReturnType<Commands[C]>>
   on<E extends keyof Events>(event: E, listener: (payload: Events[E]) => void): Off
-  /** Asks once more, to say why an address isn't reached, as "net::ERR_NAME_NOT_RESOLVED": scripts aren't told. */
+  /** Asks once more, to learn why an address isn't reached, as "net::ERR_NAME_NOT_RESOLVED". Scripts aren't told. */
   obstacleTo(url: string): Promise<string | undefined>
 }
 

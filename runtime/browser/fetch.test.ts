@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startRuntime } from '../testing'
 
-/** Stands between this computer and all others, as in many companies: without it no name is found. */
+/** A proxy between this computer and all others, as in many companies: without it no name is found. */
 const proxy = createServer(async (request, response) => {
   const { method, url, headers } = request
   let body = ''

@@ -3,8 +3,8 @@ import type { Extension } from './extension'
 const WITHOUT_BODY = [204, 205, 304]
 
 /**
- * `fetch` by way of the browser, which knows the operator's proxy and trusts their certificates: what the windows reach,
- * the host process reaches too. It sends no cookies, and nothing of an answer stays on the disk.
+ * `fetch` by way of the browser, which knows the operator's proxy and trusts their certificates: what the windows
+ * reach, the host process reaches too. It sends no cookies, and nothing of an answer stays on the disk.
  */
 export function createFetch(extension: () => Promise<Extension>): typeof fetch {
   let lastId = 0

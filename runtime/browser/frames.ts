@@ -24,7 +24,7 @@ export interface Context {
 interface Frame {
   parent?: string
   url: string
-  /** Its document was answered by this process. */
+  /** This process served the frame's document, not the network. */
   isOurs?: boolean
 }
 
@@ -219,7 +219,7 @@ export function createFrames({ browser, session, forget }: Connection, { binding
     on: events.on,
     outwards,
     run,
-    /** Runs in a frame's current document; `asOperator`: as if pressed, which some things need. */
+    /** Runs an expression in a frame's current document; `asOperator`: as if pressed, which some things need. */
     evaluate: async (frame: string, world: string, expression: string, how?: Parameters<typeof run>[2]) =>
       run(contextOf(frame, world), expression, how),
     all: () => [...frames.keys()],

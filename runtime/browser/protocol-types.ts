@@ -66,7 +66,7 @@ export interface Commands {
   ]
 }
 
-/** And what it tells by itself. */
+/** The events of the protocol that this runtime hears. */
 export interface Events {
   'Fetch.requestPaused': PausedRequest
   'Inspector.targetCrashed': void
@@ -112,7 +112,7 @@ export interface PausedRequest {
   request: { url: string }
   frameId: string
   resourceType: string
-  /** The server that was asked before sent the browser here. */
+  /** Set when another server has redirected the browser here. */
   redirectedRequestId?: string
 }
 export interface PageDialog {

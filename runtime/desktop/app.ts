@@ -14,7 +14,7 @@ export interface AppOptions {
   icon: string
   home?: string
   log: (...parts: unknown[]) => void
-  /** What runs when everything has been stopped. */
+  /** Runs when everything has been stopped. */
   exit: () => void
 }
 
@@ -118,7 +118,7 @@ export function createApp(
   }
   return {
     app,
-    /** The browser cannot be kept running: nothing is left to ask. */
+    /** Ends without asking the windows, for when the browser cannot be kept running. */
     end: () => void end(),
     allClosed: () => void (quitting || events.emit('all-closed')),
   }

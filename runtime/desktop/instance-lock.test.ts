@@ -28,7 +28,7 @@ function newFolder() {
 }
 
 test('the second start hands its arguments over and gets no lock', async () => {
-  // Deeper than any socket's address may be long.
+  // The folder's path is longer than a socket's address may be.
   const folder = join(newFolder(), 'x'.repeat(process.platform === 'linux' ? 200 : 1))
   const handedOver = vi.fn<(argv: string[]) => void>()
   const first = await takeLock(folder, [], handedOver)
@@ -76,7 +76,7 @@ test.skipIf(process.platform === 'win32')('no other user reaches the lock, and n
 
 test.skipIf(process.platform === 'win32')('a lock that is a link to another folder leaves that alone', async () => {
   const [folder, shared] = [newFolder(), newFolder()]
-  // Named as the link of an old lock.
+  // The file is named like the link of an old lock.
   writeFileSync(join(shared, '7'), 'work')
   chmodSync(shared, 0o755)
   symlinkSync(shared, join(folder, 'lock'))

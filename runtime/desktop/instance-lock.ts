@@ -16,11 +16,11 @@ import { ownFolder } from './own-folder'
 
 const MOST_CHARACTERS = 2 ** 20
 const MOST_TRIES = 20
-/** A studio that starts or writes much may stand still for a moment. */
+/** How long a running studio may take to answer. One that starts or writes much may stand still for a moment. */
 const ANSWERS_WITHIN_MS = 15_000
-/** How a socket fails that nobody listens at. */
+/** The failures of a socket at which nobody listens. */
 const GONE = ['ENOENT', 'ECONNREFUSED']
-/** In bytes; some systems silently cut off the rest. */
+/** The longest address of a socket, in bytes. Some systems silently cut off the rest. */
 const LONGEST_ADDRESS = 103
 
 function readArguments(text: string): string[] | null {
@@ -60,7 +60,7 @@ export async function takeLock(
 ): Promise<{ release(): void } | null> {
   const folder = join(dataDir, 'lock')
   ownFolder(dataDir, log)
-  // What lies in it is cleared away, so it must not stand for another folder; and a file in its place is none.
+  // The folder's content is cleared away, so it must not be a link to another folder. A file in its place is removed.
   if (lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() === false) rmSync(folder)
   ownFolder(folder, log)
   const addresses = openAddresses(folder)
@@ -95,7 +95,7 @@ export async function takeLock(
     addresses.close()
   }
 
-  /** The code of what went wrong, else null. */
+  /** Hands the arguments to the studio behind that name. Answers the code of what went wrong, else null. */
   const handOver = (name: string) =>
     new Promise<string | null>((resolve, reject) => {
       const socket = connect(addresses.of(name), () => socket.end(JSON.stringify(argv)))
@@ -143,9 +143,9 @@ export async function takeLock(
         release()
         return null
       }
-      // It ended while it was spoken to, and the next try finds nobody.
+      // The studio ended while it was spoken to, and the next try finds nobody.
       if (!GONE.includes(failure)) continue
-      // Names the folder when nothing can be written there; a socket's failure would name a number.
+      // Fails with the folder's name when nothing can be written there; a socket's failure would name a number.
       accessSync(folder, constants.W_OK)
       // The link comes second, so that whoever follows it is answered.
       if (!server.listening) await listen(own)

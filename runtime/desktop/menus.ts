@@ -11,7 +11,7 @@ import type { StudioWindow } from '../windows/window'
 interface RoleRow {
   label: string
   keys?: string
-  /** The browser does this by itself in whatever has the keyboard; only a click on the item needs help. */
+  /** An editing command. The browser does it by itself on the keys; only a click on the item needs help. */
   edit?: string
   run?(window: StudioWindow): void
 }
@@ -47,7 +47,7 @@ const ROLES: Record<Exclude<Role, 'about' | 'quit' | 'hide'>, RoleRow> = {
   showAll: { label: 'Show All', run: visibility('showAll') },
 }
 
-/** What people press whether or not the application's menu has it. */
+/** Keys that work whether or not the application's menu has them. */
 const ALWAYS: Record<string, (window: StudioWindow) => void> = {
   'Mod+W': ROLES.close.run!,
   F5: ROLES.reload.run!,

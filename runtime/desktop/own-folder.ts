@@ -1,7 +1,7 @@
 import { chmodSync, lstatSync, mkdirSync, readdirSync, renameSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 
-// Windows keeps other users out of a user's folders by itself, and has no such numbers.
+// The number of this user. Windows has none, and keeps other users out of a user's folders by itself.
 const me = process.getuid?.()
 const FOREIGN = '.of-another-user-'
 

@@ -1,4 +1,4 @@
 const { platform, env } = process
 
-/** Without one nothing is shown, and the browser runs headless. */
+/** Whether there is a screen. Without one nothing is shown, and the browser runs headless. */
 export const hasScreen = (): boolean => platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)

@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node
 import { dirname } from 'node:path'
 import type { Secrets } from '../types'
 
-/** Where a key lies that secrets are encrypted with. */
+/** A place for the key that secrets are encrypted with. */
 export interface KeyPlace {
   read(): Promise<string | null>
   write(value: string): Promise<void>
@@ -32,7 +32,7 @@ export async function keyring(service: string, account: string): Promise<KeyPlac
   }
 }
 
-/** Only as safe as the operator's own files: `backend` says so. */
+/** A key in a file is only as safe as the operator's own files: `backend` says so. */
 export const keyFile = (path: string): KeyFile => ({
   async read() {
     try {
@@ -79,7 +79,7 @@ export function createSecrets({
     if (known.length === KEY) return known
     if (kept !== null) {
       if (!place.setAside) throw new Error('the stored key is damaged')
-      // Without a new one nothing could ever be kept again.
+      // Without a new key nothing could ever be kept again.
       log('the key for secrets is damaged: what it encrypted is lost, and a new one takes its place')
       place.setAside()
     }

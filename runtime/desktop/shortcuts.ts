@@ -5,7 +5,7 @@ export interface Shortcut {
   mod: boolean
   shift: boolean
   alt: boolean
-  /** What they stand for here; none: they only stay away from the browser. */
+  /** The page reports a press by this id. Keys without one are only kept from the browser. */
   id?: string
 }
 

@@ -10,7 +10,7 @@ const ALERT = 'on run argv\ndisplay alert (item 1 of argv) message (item 2 of ar
 const BOX =
   'Add-Type -AssemblyName PresentationFramework; [Windows.MessageBox]::Show($env:KELM_TEXT, $env:KELM_TITLE, 0, 16)'
 
-/** What comes with the system, the best first: on Linux that depends on the desktop. */
+/** The programs of the system that can show a message, the best first: on Linux that depends on the desktop. */
 function commandsFor(title: string, text: string): Command[] {
   if (process.platform === 'darwin') return [['osascript', '-e', ALERT, title, text]]
   if (isWindows) return [['powershell.exe', '-NoProfile', '-WindowStyle', 'Hidden', '-Command', BOX]]

@@ -24,7 +24,7 @@ const bytesOf = async (blob) => new Uint8Array(await blob.arrayBuffer())
 
 /** Requests of the host process, until their answers have been read. */
 const requests = new Map()
-/** Each piece of an answer is a way to the host process and back, so a small answer is one. */
+/** The size of an answer's pieces. Each is a way to the host process and back, so a small answer is one piece. */
 const PIECE_BYTES = 2 ** 20
 
 globalThis.commands = {
@@ -121,8 +121,8 @@ globalThis.commands = {
   },
 }
 
-// Where a connection that was used before breaks off, the browser sends a request once more by itself: what it changes
-// would be changed twice. So each request of the host process gets a connection of its own.
+// When a reused connection breaks off, the browser repeats the request by itself, and a change would be made twice. So
+// each request of the host process gets a connection of its own.
 const ownConnections = {
   id: 2 ** 30,
   condition: { initiatorDomains: [chrome.runtime.id] },

@@ -7,5 +7,5 @@ export const BRIDGE_SOURCE = 'kelm-desktop-bridge.js'
 export const bridgeSource = () =>
   `${bridgeScript({ binding: BRIDGE_BINDING, receiver: RECEIVER })}\n//# sourceURL=${BRIDGE_SOURCE}`
 
-/** Evaluated in a page, hands it one message of the bridge. */
+/** The code that hands a page one message of the bridge, when it is evaluated there. */
 export const bridgeMessage = (message: object) => `globalThis.${RECEIVER}?.(${JSON.stringify(JSON.stringify(message))})`

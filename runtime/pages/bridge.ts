@@ -36,7 +36,7 @@ export function createBridge({ shown, grants }: { shown: Shown; grants: Grants }
       (ok) => ({ id, ok }),
       (error: unknown) => ({ id, err: error instanceof Error ? error.message : String(error) }),
     )
-    // What the page asks its cluster next must already be granted.
+    // The page may ask its cluster as soon as it has the answer, so the grants have to be in force before.
     await grants.settled(page)
     frames.run(context, bridgeMessage(answer)).catch(() => {})
   }

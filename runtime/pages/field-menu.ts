@@ -1,10 +1,10 @@
 /**
  * Runs in every page, handed to the guard: cut, copy and paste for whoever has the mouse in hand. On some systems these
- * windows have no menu of the browser's, and on the others it holds more than belongs here. `edit` does what was chosen,
- * in the field that has the keyboard.
+ * windows have no menu of the browser's, and on the others it holds more than belongs here. `edit` does what was
+ * chosen, in the field that has the keyboard.
  */
 export function fieldMenu(edit: (command: string) => void) {
-  // What the page does to its own elements neither reaches in here nor moves or hides the whole.
+  // `!important`, so that the page's own styles can't move, hide or change the menu.
   const style = (x: number, y: number) => `
     :host { all: initial !important; position: fixed !important; left: ${x}px !important; top: ${y}px !important;
       padding: 4px !important; border-radius: 8px !important; background: #222427 !important;
@@ -14,7 +14,7 @@ export function fieldMenu(edit: (command: string) => void) {
     button:disabled { color: #6a6f77 }
     button:enabled:hover { background: #ffffff14 }`
   const sheet = new CSSStyleSheet()
-  // Pictures and the like are documents of another kind.
+  // Without its namespace an element would be of no use in pictures and the like, which are documents of another kind.
   const element = <Tag extends 'div' | 'button'>(tag: Tag) =>
     document.createElementNS('http://www.w3.org/1999/xhtml', tag) as HTMLElementTagNameMap[Tag]
   const place = element('div')

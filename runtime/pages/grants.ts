@@ -52,7 +52,7 @@ export function createGrants(log: (...parts: unknown[]) => void) {
   const grants = {
     use: ((choose) => void (ask = choose)) satisfies Net['grants'],
 
-    /** Resolves when the rules for a page at this browser's address stand. A closed page has none. */
+    /** Sets the rules for a page at this address, and resolves when they stand. A closed page has none. */
     settle(page: StudioPage, browser: Browser, url: string): Promise<void> {
       const grant = page.destroyed ? null : ask(toHost(url))
       const key = JSON.stringify(grant)

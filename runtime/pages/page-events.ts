@@ -23,7 +23,7 @@ export function watchPages({
   headless: boolean
 }): void {
   const { browser, frames } = engine
-  /** A page's own host: its root frame runs there. */
+  /** The page whose root frame runs in this host. */
   const pageOf = (host: FrameHost) => shown.get(host.id)
 
   frames.on('navigated', ({ frame, url, inPlace, unreachable }) => {

@@ -6,9 +6,9 @@ import type { PagePolicy } from '../types'
 
 /** What the guard tells this process, each as `[type, data]`. */
 export interface GuardMessages {
-  /** A link or script wants an address of another origin in a window of its own... */
+  /** A link or script wants an address of another origin in a window of its own. */
   open: string
-  /** ...or in this one, with a scheme that no server answers. */
+  /** A link leads, in this window, to an address with a scheme that no server answers. */
   follow: string
   /** The operator pressed a key or button here: no script of the page can do that. */
   pressed: null
@@ -84,12 +84,12 @@ function guard(binding: string, nameOf: typeof keyName, menuFor: typeof fieldMen
 
   const find = (among: Shortcut[], event: KeyboardEvent) => {
     const mod = /Mac/.test(navigator.platform) ? event.metaKey : event.ctrlKey
-    // Some keyboards have it above the equals sign, others on a key of its own.
+    // Some keyboards have the plus above the equals sign, others on a key of its own.
     const isPlus = event.key === '+'
     const shift = event.shiftKey && !isPlus
     const fitting = among.filter((known) => known.mod === mod && known.shift === shift && known.alt === event.altKey)
     const named = (name: string) => fitting.find(({ key }) => key === name)
-    // And some have the digits above other characters, which can be a shortcut too.
+    // Some keyboards have the digits above other characters, which can be a shortcut too.
     return named(isPlus ? '=' : nameOf(event)) ?? named(event.code.replace('Digit', ''))
   }
   addEventListener(
@@ -116,7 +116,7 @@ function guard(binding: string, nameOf: typeof keyName, menuFor: typeof fieldMen
     button.style.cssText = `all: initial; position: fixed; left: 16px; bottom: 16px; z-index: 2147483647; padding: 8px 14px;
       border-radius: 8px; background: #1b1d21; color: #f1f3f5; font: 13px system-ui, sans-serif; cursor: pointer; outline: revert`
     button.addEventListener('click', (event) => event.isTrusted && tell('taken', keys))
-    // What the page does to its own elements doesn't reach in here.
+    // In a closed shadow root, so that the page's styles and scripts don't reach the button.
     place.attachShadow({ mode: 'closed' }).append(button)
     document.documentElement.append(place)
   }
@@ -145,7 +145,7 @@ function guard(binding: string, nameOf: typeof keyName, menuFor: typeof fieldMen
   }
   addEventListener('DOMContentLoaded', () => {
     watchTitle()
-    // The browser ignores the attribute in frames.
+    // The browser ignores `autofocus` in frames.
     if (nothingFocused()) document.querySelector<HTMLElement>('[autofocus]')?.focus()
   })
 

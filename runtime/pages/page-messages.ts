@@ -41,7 +41,7 @@ export function createPageMessages({
     const owner = shown.owner(frames, context.frame)
     const from = owner && { page: owner.page, url: documentAddress(frames, context.frame) }
     const fromGuard: Answers<GuardMessages> = {
-      // Windows on its own origin a page opens itself: whatever the answer, this one opens no other.
+      // A page opens windows on its own origin itself. For another origin none opens, whatever the answer.
       open: (url) => void (from && from.page.rules.open?.(toHost(url), from)),
       follow: (url) => void (from && from.page.rules.navigate?.(url, from)),
       pressed: () => owner?.page.pressed(),

@@ -42,11 +42,11 @@ export interface StudioPage extends Page {
   readonly rules: PagePolicy
   place: Place | null
   stage: Stage | null
-  /** What a window that opens, perhaps for the second time, is to show: an address as the browser knows it. */
+  /** The address that the window shows when it opens, perhaps for the second time, as the browser knows it. */
   wanted: string | null
-  /** A load by this process that has not sent its first request yet: its address is not the page's own choice. */
+  /** The address of a load by this process that has not sent its first request yet. It is not the page's own choice. */
   expected: string | null
-  /** Where the page was last let go: who redirects it speaks for that address, not for the page. */
+  /** The address to which the page was last let go. A redirect speaks for that address, not for the page. */
   admitted: string
   /** This process sent the page somewhere, and nothing new has been shown yet. */
   loading: boolean
@@ -57,7 +57,7 @@ export interface StudioPage extends Page {
   emit: ReturnType<typeof createEvents<PageEvents>>['emit']
   /** Whether the browser's address belongs to the studio and so is shown inside the window's own frame. */
   isHome(url: string): boolean
-  /** `address`: the same in the words of host modules. */
+  /** The frame shows another address of the browser's; `address`: the same in the words of host modules. */
   navigated(url: string, address: string): void
   /** The operator pressed a key or button in one of its frames. */
   pressed(): void
@@ -66,7 +66,7 @@ export interface StudioPage extends Page {
   /** `reason`: as the browser names it, "net::ERR_...". */
   failed(reason: string, url: string): void
   mayLeave(): Promise<boolean>
-  /** What the operator says about unsaved work; whoever asks meanwhile gets the same answer. */
+  /** Whether the operator agrees to lose unsaved work. Whoever asks meanwhile gets the same answer. */
   mayLose(): Promise<boolean>
   destroy(): void
 }
@@ -196,7 +196,7 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
       events.emit('destroyed')
     },
   }
-  /** False, or true, or the reason that the page gives; `unheard` of one that can't be asked. */
+  /** Whether the page holds unsaved work, or its reason. `unheard`: the answer for a page that can't be asked. */
   const refusesToLeave = async (unheard = false): Promise<unknown> => {
     if (!page.place) return false
     const { frames, frame } = page.place
@@ -220,8 +220,8 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
 }
 
 /**
- * Who stands in a frame, in the words of host modules. An address alone proves nothing, so one of the studio is given
- * only to a document that this process answered.
+ * The address of a frame's document, in the words of host modules. An address alone proves nothing, so one of the
+ * studio is given only to a document that this process answered.
  */
 export const documentAddress = (frames: Frames, frame: string) =>
   frames.isOurs(frame) ? toHost(frames.url(frame)) : frames.url(frame)

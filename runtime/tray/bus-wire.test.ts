@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { CALL, decode, decodeMessage, encode, encodeMessage, variant } from './bus-wire'
 
-/** As GLib's "gdbus call" wrote it. */
+/** A call as GLib's "gdbus call" wrote it. */
 const CALL_BY_GLIB = Buffer.from(
   '6c01000150000000030000004b00000001016f00020000002f780000000000000201730003000000612e6200000000000601730003000000' +
     '612e620000000000080167000961286973767529627800000301730002000000476f0000000000003800000000000000feffffff07000000' +

@@ -54,11 +54,11 @@ const NUMBERS: Record<string, [length: number, method: string]> = {
   t: [8, 'BigUInt64LE'],
 }
 type NumberMethods = Record<string, (...args: unknown[]) => unknown>
-/** Every value begins at a multiple of this. */
+/** The alignment of a type: every value begins at a multiple of this. */
 const alignmentOf = (type: string): number =>
   NUMBERS[type[0]!]?.[0] ?? { s: 4, o: 4, a: 4, '(': 8, '{': 8 }[type[0]!] ?? 1
 
-/** "a{sv}u" holds the types "a{sv}" and "u". */
+/** The types in a signature: "a{sv}u" holds "a{sv}" and "u". */
 function typesIn(signature: string): string[] {
   const types: string[] = []
   let start = 0
@@ -115,7 +115,7 @@ export function encode(signature: string, values: readonly unknown[]): Buffer {
   return Buffer.concat(parts)
 }
 
-/** The order of a number's bytes is the sender's choice. */
+/** Reads the values that a signature describes. The order of a number's bytes is the sender's choice. */
 export function decode(signature: string, bytes: Buffer, order: 'LE' | 'BE' = 'LE'): unknown[] {
   let at = 0
   const take = (length: number) => bytes.subarray(at, (at += length))

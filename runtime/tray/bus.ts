@@ -14,7 +14,7 @@ const PROPERTIES = 'org.freedesktop.DBus.Properties'
 const NO_REPLY = 1
 const GONE = 'the session bus is gone'
 
-/** "unix:path=/run/user/1000/bus,guid=...", perhaps with others after a semicolon. */
+/** The socket of the session bus, from an address like "unix:path=/run/user/1000/bus,guid=...;...". */
 function socketOf({ DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: folder }: NodeJS.ProcessEnv): string {
   const [, kind, name] = /(?:^|;)unix:(?:[^;]*,)?(path|abstract)=([^,;]+)/.exec(address ?? '') ?? []
   if (name) return (kind === 'abstract' ? '\0' : '') + decodeURIComponent(name)

@@ -15,7 +15,7 @@ export async function capture({ engine, host }: NativePlace, part: Promise<Rect>
     return Promise.race([take(), again]).finally(() => clearTimeout(timer))
   }
   const [whole, place, { cssLayoutViewport }] = await Promise.all([
-    // Such a window draws only when a picture is taken, so the first still shows what was there before.
+    // A covered window draws only when a picture is taken, so the first one still shows what was there before.
     taken().then(taken),
     part,
     host.session.send('Page.getLayoutMetrics'),

@@ -2,12 +2,12 @@ import type { Rect } from '../types'
 
 type Size = Pick<Rect, 'width' | 'height'>
 
-/** In pixels: so much of the window below can still be seen. */
+/** The part of the window below that can still be seen, in pixels. */
 const STEP = 32
 
 /**
- * Where a window goes that asks for no place: a step beside the last one, and to the corner again where the screen ends.
- * The browser would put each exactly on the other.
+ * Where a window goes that asks for no place: a step beside the last one, and to the corner again where the screen
+ * ends. The browser would put each exactly on the other.
  */
 export function freePlace(wanted: Size, least: Size, areas: readonly Rect[], last?: Rect): Rect {
   const holds = ({ x, y, width, height }: Rect, at: Rect) =>

@@ -23,9 +23,9 @@ export interface NativePlace {
 export interface StudioWindow extends Win {
   readonly page: StudioPage
   readonly native: NativePlace | null
-  /** Where it will open. */
+  /** Tells the window where it will open. */
   placed(at: Rect): void
-  /** The browser's window is there, or will have to be opened again. */
+  /** The browser's window is there; `lost`: it is gone, and will have to be opened again. */
   opened(native: NativePlace): void
   lost(): void
   /** The shell page in it can be used. */
@@ -35,13 +35,13 @@ export interface StudioWindow extends Win {
   moved(window: NativeWindow): void
   /** The keyboard moved between frames or windows. */
   checkFocus(): Promise<void>
-  /** Whether nobody wants to stay; asks the operator where a page holds something. */
+  /** Whether the window may close. Asks the operator where a page holds something. */
   mayClose(): Promise<boolean>
-  /** It stays open after all: whoever agreed to lose something is asked again next time. */
+  /** The window stays open after all: whoever agreed to lose something is asked again next time. */
   stay(): void
-  /** A page was about to be left by closing the window, and the operator agreed. */
+  /** Closes the window without asking. */
   closeNow(): void
-  /** It is about to close; whoever keeps its bounds does so now. */
+  /** Tells that the window is about to close: its bounds are kept then. */
   announce(): void
   gone(): void
   retitle(title: string): void
@@ -62,7 +62,7 @@ export interface StudioWindow extends Win {
 
 type Style = Record<string, string>
 const DEFAULT = { width: 1600, height: 1000 }
-/** As the browser's protocol numbers them. */
+/** The modifier keys, as the browser's protocol numbers them. */
 const [CTRL, META, SHIFT] = [2, 4, 8]
 let lastId = 0
 
@@ -76,7 +76,7 @@ export function createWindow({
 }: {
   options: WindowOptions
   shown: Shown
-  /** What there is of each screen. */
+  /** The usable part of each screen. */
   areas: () => readonly Rect[]
   closed: (window: StudioWindow) => void
   log: (...parts: unknown[]) => void
@@ -125,10 +125,10 @@ export function createWindow({
     return node.frameId!
   }
 
-  /** False: it was stopped on the way, and what stood there still does. */
+  /** Sends a frame to an address. False: the load was stopped on the way, and what stood there still does. */
   const send = async (page: StudioPage, url: string, frameId?: string) => {
     page.loading = true
-    // As the browser will write it: an address without a path gets one.
+    // The address as the browser will write it: one without a path gets one.
     const expected = (page.expected = new URL(url).href)
     const { errorText } = await native!.host.session.send('Page.navigate', { url, frameId })
     // No request was sent, as on the way to another part of the same page.
@@ -248,7 +248,7 @@ export function createWindow({
       for (const page of pages.keys()) page.leaving = true
       if (!native) return window.gone()
       native.host.session.tell('Page.close')
-      // The browser forgets it where a page is being led elsewhere.
+      // The browser forgets to close a window in which a page is being led elsewhere.
       setTimeout(() => destroyed || window.closeNow(), CLOSE_AGAIN_MS).unref()
     },
     announce() {
@@ -269,7 +269,7 @@ export function createWindow({
 
     placed: (at) => void (bounds = at),
     opened(place) {
-      // Closed before it was there.
+      // The window was closed before it was there.
       if (destroyed) return place.host.session.tell('Page.close')
       native = place
       events.emit('opened')
@@ -357,7 +357,7 @@ export function createWindow({
   main.stage = stageOf(main)
   main.on('loaded', async () => {
     const { place } = main
-    // Whoever types there already isn't disturbed.
+    // An operator who types in the page already keeps the keyboard there.
     if (place && !(await hasKeyboard(place.frames, place.frame))) main.focus()
   })
   if (child) {

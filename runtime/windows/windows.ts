@@ -128,7 +128,7 @@ export function createWindows({
     const { browser, frames } = engine
     frames.on('page', ({ host, opener }) => {
       if (opener) return adoptChild(engine, host, opener)
-      // The studio's begin empty; any other is the browser's own, as when Ctrl+N is pressed while a page loads.
+      // The studio's windows begin empty; any other is the browser's own, as when Ctrl+N is pressed while a page loads.
       if (frames.url(host.id) !== 'about:blank') return host.session.tell('Page.close')
       host.session.send('Browser.getWindowForTarget', { targetId: host.id }).then(
         ({ windowId }) => {

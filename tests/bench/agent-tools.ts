@@ -45,7 +45,7 @@ it('search over the cached blueprints of a large cluster', async () => {
     times.push(await search(tools, query))
   const next = await search(start(), 'invoice mail')
   const rested = start()
-  // So long a model takes at least to read the list of tools.
+  // A model takes at least this long to read the list of tools.
   await new Promise((resolve) => setTimeout(resolve, 3000))
   const after = await search(rested, 'invoice mail')
   const [usual, seen, again, late] = [median(times), first, next, after].map((ms) => ms.toFixed(0))

@@ -43,7 +43,7 @@ it('typing in a long code', async () => {
   await page.setViewportSize({ width: 1600, height: 1000 })
   const address = new URL(`codeeditor/${block._meta.guid}?hidesidebar=true`, page.url()).href
   for (const language of ['javascript', 'html']) {
-    // What a short code takes as well has nothing to do with the length.
+    // The short code shows how much of the time has nothing to do with the length.
     for (const lines of [100, LINES]) {
       const code = source(language, lines)
       await cluster.asDemo(`_system/codeeditor/${block._meta.guid}`, { code, language, name: 'code' })
@@ -58,7 +58,7 @@ it('typing in a long code', async () => {
           `${lines} lines of ${language}, ${place}: a letter takes ${middle} ms, the worst ${worst} ms, load ${load()}`,
         )
       }
-      // It asks before it loses what was typed.
+      // Saved, since the page asks before it loses what was typed.
       await page.keyboard.press('Control+s')
       await page.getByText('Saved').waitFor()
     }

@@ -65,7 +65,7 @@ it('blueprint editor', async () => {
       view.set('position.blueprintOffsetY', String(top))
       view.set('position.zoomScale', String(zoom))
       await page.goto(`${address}/blueprints/view/${guid}?${view}`, { waitUntil: 'commit' })
-      // Far out the blocks are painted.
+      // Far out the blocks are painted, and have no elements.
       const elements = zoom < 0.5 ? [] : blocks.filter(isSeen).map(({ _meta }) => _meta.guid)
       await page.waitForFunction(isDrawn, elements)
       const answered = page.evaluate(nextMouseMove)
@@ -92,7 +92,7 @@ it('blueprint editor', async () => {
     const { metrics } = await devtools.send('Performance.getMetrics')
     figures.memory = metrics.find(({ name }) => name === 'JSHeapUsedSize')!.value / 2 ** 20
     figures.pan = await hand.swing(3000, await page.evaluate(bareCanvas, CENTRE), [500, 300])
-    // There the blocks lie on each other, and nobody could say which one a press takes.
+    // In a dense flow the blocks lie on each other, and nobody could say which one a press takes.
     if (isDense) {
       await context.close()
       return figures

@@ -19,8 +19,8 @@ it('the explorer of a blueprint', async () => {
 })
 
 /**
- * Runs in the page: from what the operator does until it is painted. Of each step the quickest run counts: what else the
- * machine does hits another one each time.
+ * Runs in the page: from what the operator does until it is painted. Of each step the quickest run counts: what else
+ * the machine does hits another one each time.
  */
 async function measure() {
   const RUNS = 15

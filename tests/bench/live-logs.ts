@@ -30,7 +30,7 @@ it('live logs', async () => {
         return [level, 'BP Run', `Order intake: line ${written} of order ${written * 7919} took ${written % 97} ms`]
       }),
     })
-  // Requests write lines of their own, so it needn't be the last one.
+  // Requests write lines of their own, so this line needn't be the last one.
   const arrived = () => page.locator('.line', { hasText: `line ${written} ` }).waitFor({ state: 'attached' })
 
   /** `worked`: the processor time of the page's main thread, which says the same on a busy machine. */

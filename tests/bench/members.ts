@@ -32,8 +32,8 @@ it('the members of a group', async () => {
 })
 
 /**
- * Runs in the page: how long it takes until the first members are painted, and the last one after a jump to the end, and
- * the longest frame until then.
+ * Runs in the page: how long it takes until the first members are painted, and the last one after a jump to the end,
+ * and the longest frame until then.
  */
 async function measure(members: number): Promise<{ all: number; longest: number }> {
   const began = performance.now()

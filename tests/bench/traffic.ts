@@ -29,7 +29,7 @@ beforeAll(async () => {
 })
 afterAll(cleanUp)
 
-/** Each asks another endpoint. */
+/** Requests in the log, each to another endpoint. */
 const requests = () =>
   Array.from({ length: ENDPOINTS }, (_, i) => ({
     method: i % 3 ? 'get' : 'post',

@@ -9,9 +9,9 @@ const MINUTES = 12
 
 declare global {
   interface Window {
-    /** What waits for the next whole minute. */
+    /** The calls that wait for the next whole minute. */
     atMinute: (() => void)[]
-    /** How many have come. */
+    /** The number of whole minutes that have come. */
     minute: number
   }
 }
@@ -106,7 +106,7 @@ async function redrawAll(charts: number): Promise<void> {
   changes.disconnect()
 }
 
-/** What the page's main thread works from one frame to the next, in milliseconds. */
+/** The longest work of the page's main thread from one frame to the next, in milliseconds. */
 function longestFrame(events: readonly TraceEvent[]): number {
   const { pid, tid } = events.find(({ name }) => name === 'FireAnimationFrame')!
   const own = events.filter((event) => event.pid === pid && event.tid === tid).toSorted((a, b) => a.ts - b.ts)

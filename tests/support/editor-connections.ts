@@ -10,7 +10,7 @@ import { play, tokenFor } from '../../packages/dev-cluster/test-client'
 import { ownAddress } from './own-address'
 import type { Drafts } from '../../studio/editor/edits/drafts/drafts'
 
-/** As in a browser: one that never opens just closes, and whoever awaits a message is told before the next one comes. */
+/** A socket like a browser's: it closes if it never opens, and who awaits a message hears it before the next. */
 class BrowserSocket extends WebSocket {
   constructor(address: string) {
     super(address, { allowSynchronousEvents: false })
@@ -53,7 +53,7 @@ export function serveEditors() {
       })
       const { followChannel, untilHeard } = createChannels({ socket: cluster, hub })
 
-      /** From now on the window hears what others do to a blueprint. */
+      /** Lets the window hear from now on what others do to a blueprint. */
       async function hearDrafts(
         blueprint: string,
         drafts: Pick<Drafts, 'broadcastUnsaved' | 'broadcastUnsavedBulk'>,

@@ -44,7 +44,7 @@ export async function startEditors() {
         guid: guid as string,
         title: title as string,
         stored,
-        /** What the cluster has, once all that was done is there and each window shows it. */
+        /** Waits until every window shows the blocks that the cluster has stored, and answers those. */
         async agreed(windows: readonly Page[]): Promise<Picture> {
           let kept: Picture = {}
           async function differing(): Promise<unknown> {
@@ -62,7 +62,7 @@ export async function startEditors() {
 
     openWindow: async (user: string, blueprint: string): Promise<Page> =>
       opened(await windows.openWindow(user, `blueprints/view/${blueprint}`)),
-    /** As somebody else, or anew after a session has ended. */
+    /** Signs in as somebody else, or anew after a session has ended. */
     signIn: async (page: Page, user: string, blueprint: string): Promise<Page> =>
       opened(await windows.signIn(page, user, `blueprints/view/${blueprint}`)),
 
@@ -72,7 +72,7 @@ export async function startEditors() {
       return page
     },
 
-    /** Its process is gone before the page can do anything; the operator opens the same address again. */
+    /** Ends the page's process before the page can do anything. The operator opens the same address again. */
     async crash(page: Page): Promise<Page> {
       const url = page.url()
       await page.goto('chrome://crash').catch(() => {})

@@ -5,7 +5,7 @@ import type { ActionRecord, PinEnd } from '../../studio/editor/model/records'
 declare global {
   interface Window {
     editor: Editor
-    /** What each block of its own looked like after the window's last edit of it. */
+    /** The window's own blocks, each as the last edit of it left it. */
     edited: Record<string, ActionRecord | null>
     /** Blocks that only this window works on, and that were something else again later. */
     wentBack: string[]
@@ -36,7 +36,7 @@ export function holdEditor(): boolean {
   const editor = find(root?._vnode) as Editor | undefined
   if (!editor?.state.blueprint) return false
   const { isLoading, loadError, servingFromCache } = editor.state
-  // Where the connection went meanwhile, the blocks come with the next one.
+  // If the connection was lost meanwhile, the blocks come with the next one.
   if (isLoading || loadError || servingFromCache) return false
   window.editor = editor
   return true
@@ -47,7 +47,7 @@ export interface Bout {
   edits: number
   /** The blocks that this window works on. */
   guids: string[]
-  /** And those that others work on too, and may remove. */
+  /** The blocks that others work on too, and may remove. */
   shared?: readonly string[]
 }
 
@@ -88,7 +88,7 @@ export async function work({ seed, edits, guids, shared = [] }: Bout): Promise<s
       return block && wiring.disconnectPin(block, wire as never, 'in')
     },
     () => {
-      // Its neighbours lose their wires: they must not be another window's.
+      // A removed block takes wires from its neighbours, so none of them may be another window's.
       const isFree = ({ in_pins, out_pins }: ActionRecord) =>
         [...in_pins, ...out_pins].every(({ action_guid }) => !action_guid || own.has(action_guid))
       const free = standing().filter(isFree)

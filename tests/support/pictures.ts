@@ -15,7 +15,7 @@ export function pictureOf(blocks: Iterable<ActionRecord | null>) {
   )
 }
 
-/** Only what differs: two whole canvases say nothing to whoever reads the failure. */
+/** The blocks that differ: two whole canvases would say nothing to whoever reads the failure. */
 export function differences(expected: Picture, found: Picture) {
   const guids = new Set([...Object.keys(expected), ...Object.keys(found)])
   const differing = [...guids].filter((guid) => JSON.stringify(expected[guid]) !== JSON.stringify(found[guid]))

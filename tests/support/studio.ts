@@ -8,14 +8,14 @@ import { inspect } from '../../runtime/testing'
 
 const BUILD = join(import.meta.dirname, '../../build')
 
-/** What was started or made, newest last; a file that failed half-way leaves nothing behind either. */
+/** How to end what was started or made, newest last. A file that failed half-way leaves nothing behind either. */
 const leftovers = new Map<object | string, () => unknown>()
-/** For `afterAll`. */
+/** Ends and removes everything that was started or made; for `afterAll`. */
 export async function cleanUp() {
   for (const clean of [...leftovers.values()].toReversed()) await clean()
 }
 
-/** For what else a test starts: `cleanUp` ends it, before what was started earlier. */
+/** Has `cleanUp` end what else a test starts, before what was started earlier. */
 export const endLater = (end: () => unknown) => void leftovers.set(end, end)
 
 export function newDataDir() {
@@ -78,7 +78,7 @@ export function launch(dataDir: string, args: string[] = [], program = 'host.js'
   child.stderr.on('data', (text) => (output += text))
   let ended = false
   leftovers.set(child, () => {
-    // The second signal ends it even when a page holds unsaved work.
+    // The second signal ends the studio even when a page holds unsaved work.
     child.kill('SIGTERM')
     child.kill('SIGINT')
     return gone
@@ -115,10 +115,10 @@ export async function startCluster(host: string, options: ClusterServerOptions =
   const token = async (user = 'demo') =>
     ((await (await fetch(`${url}/token?user=${user}`)).json()) as { token: string }).token
   const asDemo = (path: string, body: object, method = 'POST') => control('as', { user: 'demo', method, path, body })
-  /** What it was asked after that call, and the number of the last one. */
+  /** The calls that the cluster got after the one of that number, and the number of the last one. */
   const calls = async (since = 0): Promise<{ calls: Call[]; next: number }> =>
     (await fetch(`${url}/calls?since=${since}`)).json()
-  /** Of a blueprint, by its title. */
+  /** The guid of a blueprint, by its title. */
   const guidOf = async (title: string): Promise<string> =>
     (await asDemo('blueprints/search', { term: { title } }))[0]._meta.guid
   async function stop() {

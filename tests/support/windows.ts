@@ -31,7 +31,7 @@ export async function startWindows(cluster: Cluster) {
   }
 }
 
-/** A cluster and windows on it for all tests of a file: both are there when the first test begins, and gone after the last. */
+/** A cluster and windows on it for all tests of a file: there when the first test begins, gone after the last. */
 export function useWindows() {
   const cluster = {} as Cluster
   let windows: Awaited<ReturnType<typeof startWindows>>

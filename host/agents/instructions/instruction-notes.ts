@@ -2,8 +2,8 @@ import type { Surface } from '../process/types'
 import { CHAT_REFUSED } from '../tools/tool-classes'
 
 /**
- * What the AI core's instructions name and a session of the studio doesn't have, with what to do instead. A key is a
- * tool, or a script of the AI core's own checkout.
+ * Tools and scripts that the AI core's instructions mention and a session of the studio doesn't have, each with a note
+ * on what to do instead.
  */
 const INSTRUCTION_TABLE: ReadonlyMap<string, string> = new Map([
   [
@@ -46,7 +46,7 @@ const INSTRUCTION_TABLE: ReadonlyMap<string, string> = new Map([
 
 const SCRIPTS = /scripts\/[\w.-]+\.mjs|npm run [\w:-]+/gi
 
-/** Those of the names that stand in the text as whole words, in their own order. */
+/** The tool names that the text mentions as whole words, in the order of the list. */
 export function mentionedTools(text: string, toolNames: readonly string[]): string[] {
   const words = new Set(text.match(/[a-z0-9_]+/g))
   return toolNames.filter((name) => words.has(name))
@@ -56,7 +56,7 @@ export const mentionedScripts = (text: string): string[] => [
   ...new Set((text.match(SCRIPTS) ?? []).map((script) => script.toLowerCase())),
 ]
 
-/** What doesn't hold for this text where it is served, in the order of the table. */
+/** Notes on what the text mentions and this surface doesn't offer, in the order of the table. */
 export function notesFor(text: string, surface: Surface): string[] {
   const keys = [...INSTRUCTION_TABLE.keys()]
   const named = new Set([...mentionedScripts(text), ...mentionedTools(text, keys)])
@@ -65,7 +65,7 @@ export function notesFor(text: string, surface: Surface): string[] {
   return [...notes, ...refused.map((name) => `\`${name}\` is not available. ${CHAT_REFUSED.get(name)}`)]
 }
 
-/** Goes before an instruction, which itself is served as it was written. Empty: all of it holds. */
+/** The notes to put before an instruction, which itself is served as it was written. Empty: there are none. */
 export function studioNote(text: string, surface: Surface): string {
   const notes = notesFor(text, surface)
   if (!notes.length) return ''
@@ -75,7 +75,7 @@ export function studioNote(text: string, surface: Surface): string {
   )
 }
 
-/** What a text sends its reader to although nobody serves or explains it. */
+/** The tools and scripts that the text mentions, but that are neither served nor explained in the table. */
 export const unmapped = (text: string, toolNames: readonly string[], isServed: (name: string) => boolean): string[] =>
   [...mentionedTools(text, toolNames).filter((name) => !isServed(name)), ...mentionedScripts(text)].filter(
     (name) => !INSTRUCTION_TABLE.has(name),

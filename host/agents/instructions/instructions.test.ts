@@ -105,7 +105,7 @@ function workspaceWith(files: Record<string, string>, rootDir = temporaryFolder(
 
 test('a workspace follows the instructions and leaves what the operator keeps there', () => {
   const { workspace, path, rootDir, files } = workspaceWith(INSTRUCTIONS)
-  // As an agent does that pulls a blueprint first.
+  // An agent that pulls a blueprint first makes the folder itself.
   mkdirSync(path)
   expect(workspace.ensure('A.Test')).toEqual({ path, created: true })
   expect(files()).toEqual(['.claude/commands/build.md', '.claude/skills/author/SKILL.md', 'CLAUDE.md'])

@@ -7,7 +7,7 @@ import type { Knowledge, Resource } from '../mcp/protocol'
 const SCHEME = 'kelm-knowledge://'
 const TYPE = 'text/markdown'
 
-/** Guesses and matters of single customers are nothing to build on. */
+/** Documents that agents don't get: guesses and matters of single customers are nothing to build on. */
 const UNSERVED = /open-questions|unknowns-and-questions|^(entity|production-analysis)\//
 
 /** The file of a document, or null for a path that leads anywhere else. */
@@ -54,7 +54,7 @@ export function createKnowledge({ docsRoot, log }: { docsRoot: string; log: Logg
   return {
     list,
     read(uri) {
-      // Only what is listed, so that no address leads to the documents that aren't served.
+      // Only listed documents can be read, so that no address leads to one that isn't served.
       const found = list().find((resource) => resource.uri === uri)
       const text = found ? read(found.description) : null
       return found && text !== null ? { uri: found.uri, mimeType: TYPE, text } : null

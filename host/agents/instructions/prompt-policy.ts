@@ -21,7 +21,7 @@ const REFUSED_PROMPTS: ReadonlyMap<string, string> = new Map([
 export const isRefused = (name: unknown): boolean => REFUSED_PROMPTS.has(name as string)
 export const refusalFor = (name: unknown): string | null => REFUSED_PROMPTS.get(name as string) ?? null
 
-/** Stands before every instruction: they were written for an agent that works inside a checkout of the AI core. */
+/** The text before every instruction: they were written for an agent that works inside a checkout of the AI core. */
 export const studioPreamble = (
   cluster: string,
 ): string => `Context for this session, which overrides anything below that assumes otherwise:

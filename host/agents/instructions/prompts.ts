@@ -8,17 +8,17 @@ import type { PromptSource } from '../mcp/protocol'
 
 const SUMMARY_LENGTH = 160
 
-/** An instruction with what has to be said before it. */
+/** An instruction of the AI core, with the studio's notes before it. */
 export interface Instruction {
   name: string
   kind: 'command' | 'skill'
-  /** What stands at the head of its file, as it was written. */
+  /** The frontmatter of the file, as it was written. */
   meta: Record<string, string>
   body: string
 }
 
 export interface Prompts extends PromptSource<string> {
-  /** All of them, for a session on the cluster. */
+  /** All instructions, for a session on the cluster. */
   entries(cluster: string): Instruction[]
 }
 
@@ -36,15 +36,15 @@ export function parseFrontmatter(text: string): Pick<Instruction, 'meta' | 'body
   return { meta: Object.fromEntries(pairs), body: rest < 0 ? '' : text.slice(rest).trimStart() }
 }
 
-/** The first sentence, for a list to choose from. */
+/** The first sentence of the description, for a list to choose from. */
 function summarise({ name, meta }: Instruction): string {
   const [first = name] = (meta.description || name).split(/(?<=\.)\s/)
   return first.length > SUMMARY_LENGTH ? `${first.slice(0, SUMMARY_LENGTH - 3)}...` : first
 }
 
 /**
- * The AI core's own instructions, which say in what order its tools are used. They are served as they were written, after
- * a word on what is different here.
+ * The AI core's own instructions, which say in what order its tools are used. They are served as they were written,
+ * after a word on what is different here.
  */
 export function createPrompts({
   commandsDir,

@@ -20,9 +20,9 @@ const isManaged = (text: string): boolean =>
   parseFrontmatter(text).body.slice(0, MARKER_WINDOW).includes(MANAGED_MARKER)
 
 export interface Workspace {
-  /** Makes nothing. Null: no folder can have that name. */
+  /** The cluster's folder, which may not exist yet. Null: no folder can have that name. */
   pathFor(host: unknown): string | null
-  /** Never throws. */
+  /** Writes the instructions into the cluster's folder. Never throws: a failure is part of the answer. */
   ensure(host: unknown): AgentWorkspace | null
 }
 
@@ -48,7 +48,7 @@ export function createWorkspace({
     return `${keys.length ? `---\n${keys.join('')}---\n\n` : ''}${header}\n\n${body}`
   }
 
-  /** Takes away what an earlier version wrote and this one doesn't. */
+  /** Removes the files that an earlier version wrote and this one doesn't. */
   function prune(folder: string, written: ReadonlySet<string>): void {
     for (const name of namesIn(folder)) {
       const file = join(folder, name)
@@ -57,7 +57,7 @@ export function createWorkspace({
         unlinkSync(file)
         log.info('workspace: removed', name, 'which the bundled instructions no longer contain')
       } catch {
-        // A file that isn't ours to touch.
+        // A file that can't be read or removed stays.
       }
     }
   }
@@ -97,7 +97,7 @@ export function createWorkspace({
       const path = pathFor(host)
       if (path === null) return null
       const cluster = String(host).toLowerCase()
-      // An agent's first file can have made the folder.
+      // The folder alone proves nothing: an agent's first file can have made it.
       const created = !existsSync(join(path, 'CLAUDE.md'))
       try {
         refresh(path, cluster)
@@ -111,7 +111,7 @@ export function createWorkspace({
   }
 }
 
-/** None for a link: what lies behind it isn't the workspace's. */
+/** The names in a folder. A link counts as empty: what lies behind it isn't the workspace's. */
 function namesIn(folder: string): string[] {
   try {
     return lstatSync(folder).isSymbolicLink() ? [] : readdirSync(folder)

@@ -5,7 +5,7 @@ import type { Logger } from '../../lib/types'
 const MAX_BYTES = 2 * 1024 * 1024
 const MAX_KEYS = 25
 const MAX_ERROR = 500
-/** Names of tools and arguments are whatever a client sends. */
+/** Clients choose the names of tools and arguments, so long ones are cut. */
 const MAX_NAME = 200
 
 export interface AuditEntry {
@@ -24,7 +24,7 @@ export interface Audit {
   path(): string
 }
 
-/** Their names tell what was done; their values are the operator's own. */
+/** The names of a call's arguments tell what was done. Their values are the operator's own, and aren't recorded. */
 export const argumentKeys = (args: unknown): string[] =>
   isObject(args)
     ? Object.keys(args)
@@ -33,7 +33,7 @@ export const argumentKeys = (args: unknown): string[] =>
         .map((name) => name.slice(0, MAX_NAME))
     : []
 
-/** What agents of other programs did, a line of JSON for each call, with the lines before in a second file. */
+/** The log of what agents of other programs did, a line of JSON for each call. Older lines move to a second file. */
 export function createAudit({
   auditPath,
   log,

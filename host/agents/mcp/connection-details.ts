@@ -1,15 +1,15 @@
-/** Where a cluster's tools are reached; without a cluster, with a place for its name. */
+/** The address of a cluster's tools. Without a cluster, a placeholder stands for its name. */
 export const endpointOf = (port: number, cluster = '<cluster host>'): string =>
   `http://127.0.0.1:${port}/mcp/${cluster}`
 
-/** What the operator pastes into an agent's terminal or settings. Holds the token, so it goes to the clipboard alone. */
+/** The text to paste into an agent's terminal or settings. It holds the token: for the clipboard only. */
 export function connectionDetails(cluster: string, port: number, token: string, platform = process.platform): string {
   const url = endpointOf(port, cluster)
   // Claude Code takes no dots in the name of a server, and puts the name before each command as it stands.
   const server = `kelm-${cluster.replaceAll('.', '_')}`
   const command = `/mcp__${server}__`
   const Authorization = `Bearer ${token}`
-  // The shells of Windows end a command with its line.
+  // The shells of Windows take a command on one line only.
   const wrap = platform === 'win32' ? ' ' : ' \\\n  '
   const entry = { mcpServers: { [server]: { type: 'http', url, headers: { Authorization } } } }
 

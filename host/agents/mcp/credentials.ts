@@ -5,11 +5,11 @@ import { replaceFile } from '../../lib/replace-file'
 import type { Logger } from '../../lib/types'
 
 const TOKEN_BYTES = 32
-/** For its owner alone. */
+/** Only the file's owner may read it. */
 const FILE_MODE = 0o600
 
 export interface Credentials {
-  /** Made at first use, and the same from then on. Fails when it can't be kept. */
+  /** The token, made at first use. Fails when a new one can't be stored. */
   token(): string
   rotate(): string
 }
@@ -27,7 +27,7 @@ export function createCredentials({
   let held: string | null = null
 
   function create(): string {
-    // Needs no quotes in a header, in JSON and in a shell.
+    // Base64url needs no quotes in a header, in JSON and in a shell.
     const token = randomBytes(TOKEN_BYTES).toString('base64url')
     replaceFile(tokenPath, token, FILE_MODE)
     log.info('generated a new MCP bearer token')
@@ -50,7 +50,7 @@ export function createCredentials({
       return null
     }
     try {
-      // An editor may have written it anew.
+      // An editor that wrote the file anew may have opened it to other users.
       chmodSync(tokenPath, FILE_MODE)
     } catch (error) {
       log.warn('could not restrict permissions on the MCP token file:', messageOf(error))

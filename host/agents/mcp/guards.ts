@@ -1,12 +1,12 @@
 import { isSafeHost } from '#libs/safe-host'
 import { createHash, timingSafeEqual } from 'node:crypto'
 
-/** By lower-case name, as `headersDistinct` of a request. */
+/** Headers by lower-case name, as in `headersDistinct` of a request. */
 export type Headers = NodeJS.Dict<string[]>
 
 const MCP_PATH = /^\/mcp\/([^/]+)\/?$/
 
-/** A repeated header becomes one text that passes no comparison. */
+/** The header's value. A repeated header becomes one joined text, which passes no comparison. */
 export const headerOf = (headers: Headers, name: string): string | null => headers[name]?.join(', ') ?? null
 
 /** The cluster that a request's path names, in lower case. */
@@ -21,10 +21,10 @@ export function clusterFromPath(path: string | undefined): string | null {
   }
 }
 
-/** A browser says with each request which page sends it, and can't be kept from it; agents say nothing. */
+/** Whether a web page sent the request: browsers always name the page's origin, agents never send one. */
 export const originRejected = (headers: Headers): boolean => headers.origin !== undefined
 
-/** A name that a web page had led to this machine still stands in its requests. */
+/** Whether the request names this machine itself, and no name that a web page has led here. */
 export function hostAllowed(headers: Headers, port: number | null): boolean {
   const host = headerOf(headers, 'host')?.toLowerCase()
   return port !== null && ['127.0.0.1', 'localhost', '[::1]'].some((name) => host === `${name}:${port}`)
@@ -33,7 +33,7 @@ export function hostAllowed(headers: Headers, port: number | null): boolean {
 export const bearerFrom = (headers: Headers): string | null =>
   /^bearer +(.+)$/i.exec(headerOf(headers, 'authorization')?.trim() ?? '')?.[1]?.trim() || null
 
-/** Takes as long for a token that is nearly right as for any other. */
+/** Takes the same time for every wrong token, so that timing tells nothing about the right one. */
 export function tokensMatch(provided: unknown, expected: unknown): boolean {
   if (typeof provided !== 'string' || typeof expected !== 'string' || !provided || !expected) return false
   const digest = (text: string) => createHash('sha256').update(text).digest()

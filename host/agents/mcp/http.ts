@@ -14,10 +14,10 @@ const MAX_BODY_BYTES = 16 * 1024 * 1024
 
 const HEADERS = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store', 'X-Content-Type-Options': 'nosniff' }
 
-/** Whom a request speaks for. */
+/** Whom a request acts for, or how it is refused. */
 export type Authentication<Subject> = { subject: Subject } | { refuse: 401 } | { refuse: 404; message?: string }
 
-/** One token for all clusters, and the path says which one is meant. */
+/** Checks the one token that holds for all clusters; the path says which cluster is meant. */
 export function byClusterPath({
   tokenFor,
   clusterAllowed,
@@ -113,15 +113,15 @@ export function createRequestHandler<Subject>({
   }
 }
 
-/** Without a body: null. */
+/** Without a body only the status is sent. */
 function send(response: ServerResponse, status: number, body: object | null, extra?: Record<string, string>): void {
-  // Written first: what can't be written must not leave half an answer.
+  // Made before the head is sent: a failure must not leave half an answer.
   const text = body ? JSON.stringify(body) : undefined
   if (!response.headersSent) response.writeHead(status, { ...HEADERS, ...extra })
   response.end(text)
 }
 
-/** Null: more than may be. */
+/** The text of a request's body; null when it is too large. */
 const readBody = (request: IncomingMessage): Promise<string | null> =>
   new Promise((resolve, reject) => {
     const chunks: Buffer[] = []

@@ -47,7 +47,7 @@ export function createAgentAccess({
   knowledge: Knowledge
   workspace: Workspace
   dataFile(name: string): string
-  /** What stands in the status area while agents can come in; null: nothing does. */
+  /** The icon for the status area while agents can connect; null: none is shown. */
   icon: string | null
 }) {
   const log = createLogger('mcp')
@@ -77,7 +77,7 @@ export function createAgentAccess({
 
   const { openPath, showAudit, openWorkspace } = createShow({ dialogs, shell, workspace, auditPath, log })
 
-  /** After each change, so that the menu, the icon and what is stored always say the same. */
+  /** Called after each change, so that the menu, the icon and what is stored always say the same. */
   function refresh(): void {
     surface.ownShares()
     void indicator?.update(surface.status(), { showAudit, disable: () => void disable() })
@@ -90,7 +90,7 @@ export function createAgentAccess({
   async function disable(): Promise<boolean> {
     return refreshed(await surface.disable())
   }
-  // What is shared depends on who is signed in.
+  // The shares that count depend on who is signed in.
   sessionFollowers.push({ saved: refresh })
 
   const controls = {
@@ -115,7 +115,7 @@ export function createAgentAccess({
 
   return {
     controls,
-    /** Opens the door again when it was open in the last run. Needs the menu; no window waits for it. */
+    /** Lets agents in again, if they could come in during the last run. Needs the menu; no window waits for it. */
     restore: () =>
       surface
         .restore()

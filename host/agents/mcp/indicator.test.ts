@@ -26,7 +26,7 @@ test('an icon stands there exactly while agents can come in', async () => {
   standing.get(words('0 clusters shared'))!.find(({ label }) => label === 'Stop Accepting Connections')!.click!()
   expect(actions.disable).toHaveBeenCalledOnce()
 
-  // Gone again before it was there.
+  // Switched off before the icon appeared.
   const late = indicator.update(on, actions)
   await indicator.update(AGENT_ACCESS_OFF, actions)
   await late

@@ -9,8 +9,8 @@ export interface Indicator {
 }
 
 /**
- * An icon that stands in the status area exactly while agents can come in, since the studio's windows may all be closed.
- * A desktop without a place for it costs one warning and nothing else.
+ * An icon that stands in the status area exactly while agents can come in, since the studio's windows may all be
+ * closed. A desktop without a place for it costs one warning and nothing else.
  */
 export function createIndicator({ trays, icon, log }: { trays: Trays; icon: string; log: Logger }): Indicator {
   let shown: { tooltip: string; tray: Promise<Tray> } | null = null
@@ -25,7 +25,7 @@ export function createIndicator({ trays, icon, log }: { trays: Trays; icon: stri
       if (!running) return destroy()
       const shared = clusters.length === 1 ? '1 cluster shared' : `${clusters.length} clusters shared`
       const tooltip = `Kelm Studio is accepting agent connections on 127.0.0.1:${port} (${shared})`
-      // An icon keeps its words, so other words are another icon.
+      // An icon's tooltip can't be changed, so another tooltip needs another icon.
       if (shown?.tooltip === tooltip) return
       destroy()
       const now = (shown = { tooltip, tray: trays.create({ id: 'kelm-studio-agents', icon, tooltip }) })

@@ -4,14 +4,14 @@ import type { Server, Socket } from 'node:net'
 const ESTABLISHED = '01'
 const ROOT = 0
 
-/** How the system's table writes an address; one of IPv6 has more in front. */
+/** An address as the kernel's table of connections writes it. In the table for IPv6 more digits stand before it. */
 function inTable(address = '', port = 0): string {
   const bytes = address.split('.').toReversed().map(Number)
   return `${Buffer.from(bytes).toString('hex')}:${port.toString(16).padStart(4, '0')}`.toUpperCase()
 }
 const LENGTH = inTable('127.0.0.1').length
 
-/** A machine without IPv6 has no table for it. */
+/** The rows of one of the kernel's tables of connections. A machine without IPv6 has no table for it. */
 function readTable(name: string): string[] {
   try {
     return readFileSync(`/proc/self/net/${name}`, 'utf8').trim().split('\n').slice(1)

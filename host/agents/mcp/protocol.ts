@@ -1,7 +1,7 @@
 import { isObject, messageOf, textOf } from '#libs/values'
 import type { ToolDefinition, ToolResult } from '../process/types'
 
-/** Newest first. For a server of tools they differ in the handshake alone. */
+/** The newest first. For a server of tools the versions differ in the handshake alone. */
 export const SUPPORTED_PROTOCOL_VERSIONS: readonly string[] = ['2025-11-25', '2025-06-18', '2025-03-26', '2024-11-05']
 export const LATEST_PROTOCOL_VERSION = SUPPORTED_PROTOCOL_VERSIONS[0]!
 
@@ -47,7 +47,7 @@ export interface ProtocolOptions<Subject> {
   listTools(subject: Subject): Promise<unknown>
   callTool(subject: Subject, name: string, args: unknown): Promise<ToolResult>
   serverInfo: { name: string; version: string }
-  /** What the model is told when it connects. */
+  /** The text that the model gets when its client connects. */
   instructionsFor?(subject: Subject): string
   knowledge?: Knowledge
   prompts?: PromptSource<Subject>
@@ -67,7 +67,7 @@ export const errorReply = (id: unknown, code: number, message: string): Reply =>
   error: { code, message },
 })
 
-/** Something that the server can't take, as opposed to a tool that failed. */
+/** A request that the server can't take, as opposed to a tool that failed. */
 class Refusal extends Error {
   constructor(
     readonly code: number,
@@ -134,7 +134,7 @@ export function createProtocol<Subject>(options: ProtocolOptions<Subject>) {
     })
   }
 
-  /** Null: nothing is to be sent. Never fails. */
+  /** The reply to a message; null when none is to be sent. Never fails. */
   async function handle(subject: Subject, message: unknown): Promise<Reply | null> {
     if (!isObject(message)) return errorReply(null, INVALID_REQUEST, 'expected a single JSON-RPC request object')
     const { id, method, params } = message

@@ -30,8 +30,9 @@ const QUESTIONS = {
 }
 
 /**
- * What a page may do about agents of other programs. It may show what a cluster wrote, so it never gets the token, and
- * whatever lets more in is asked of the operator in a box that no page can draw or answer. To close a door asks nothing.
+ * Lets pages control the access of other programs' agents. A page may show what a cluster wrote, so it never gets the
+ * token, and the operator confirms whatever lets more in, in a box that no page can draw or answer. Closing asks
+ * nothing.
  */
 export function registerAgentAccess(
   bridge: HostBridge,

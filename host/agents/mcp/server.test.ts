@@ -53,7 +53,7 @@ interface Sent {
 }
 const PING = '{"id":1,"method":"ping"}'
 
-/** As a client does that has the right details, but for what is given. */
+/** Sends a valid request, except for the parts that are given. */
 const send = (port: number, { path = '/mcp/a.test', method = 'POST', headers = {}, body = PING }: Sent = {}) =>
   new Promise<{ status?: number; headers: NodeJS.Dict<string | string[]>; text: string }>((resolve, reject) => {
     const all = { Host: `127.0.0.1:${port}`, Authorization: 'Bearer the-token', 'Content-Type': 'application/json' }
@@ -132,7 +132,7 @@ test('a body without end is cut off, and one of the full size is read', async ()
   const port = surface.status().port!
   const full = PING.padEnd(16 * 1024 * 1024)
   expect((await send(port, { body: full })).status).toBe(200)
-  // What is still on its way when the connection ends can hide the answer.
+  // The connection can end before the answer is read.
   const status = await send(port, { body: `${full} ` }).then(
     (answer) => answer.status,
     (error) => error.code,
@@ -149,7 +149,7 @@ test.runIf(canBeOthers)('another user of the computer gets nowhere, with the rig
   const body = call('x')
   const head = `POST /mcp/a.test HTTP/1.1\r\nHost: 127.0.0.1:${port}\r\nAuthorization: Bearer the-token\r\n`
   const request = `${head}Content-Type: application/json\r\nContent-Length: ${body.length}\r\n\r\n${body}`
-  /** Waits for the answer, or is gone before anybody can see whose the connection was. */
+  /** Asks as another user; "destroy" hangs up before the host can see whose the connection was. */
   const ask = async (uid: number, host: string, how: 'on' | 'destroy') => {
     const script = `const socket = require('net').connect(${port}, '${host}', () => {
       socket.write(${JSON.stringify(request)}, () => socket.${how}('data', () => socket.destroy()))
@@ -307,7 +307,7 @@ test('the port stays the same, unless somebody else has it', async () => {
   expect(await surface.restore()).toBe(true)
   const { port } = surface.status()
   expect([port === taken, (settings.get('mcp') as { port: number }).port]).toEqual([false, port])
-  // Whoever has the old port was sent the token by every client that tried.
+  // Clients sent the old token to whoever took the port, so it no longer counts.
   expect((await send(port!)).status).toBe(401)
   await surface.disable()
   await surface.enable()

@@ -19,7 +19,7 @@ import type { Knowledge, PromptSource } from './protocol'
 import type { ToolCache } from './tool-cache'
 
 const SETTINGS_KEY = 'mcp'
-/** Far more than agents need. Without an end, any program on the machine could use up the files that this one may open. */
+/** Far more than agents need. Without a limit, any program of the machine could use up this process's file handles. */
 const MAX_CONNECTIONS = 500
 
 export interface McpSurface {
@@ -29,13 +29,13 @@ export interface McpSurface {
   denyCluster(host: unknown): boolean
   enable(): Promise<boolean>
   disable(): Promise<boolean>
-  /** A share that has no owner yet becomes that of who is signed in there, and one's own gets the surest name. */
+  /** Gives shares without an owner to the user who is signed in there, and notes that user by the surest name. */
   ownShares(): void
   /** Listens again when it did so in the last run. */
   restore(): Promise<boolean>
-  /** Who has the old token is refused from now on. */
+  /** Makes a new token: whoever has the old one is refused from now on. */
   rotateToken(): boolean
-  /** Null: nobody could connect with them. */
+  /** The connection details for the clipboard. Null: nobody could connect with them. */
   clientConfig(cluster: string): string | null
   stop(): Promise<void>
 }
@@ -46,14 +46,13 @@ interface Choices {
   port: number
   clusters: string[]
   /**
-   * As whom the operator was signed in when they shared a cluster, by the surest name. Others who sign in there, or to
-   * another cluster at its address, lend nobody their rights. Empty: they weren't signed in, or shared it before this was
-   * kept.
+   * For each shared cluster, the user who shared it, by the surest name. Agents don't get the rights of others who sign
+   * in there, or to another cluster at its address. Empty: nobody was signed in, or the share is older than this field.
    */
   sharers: Record<string, string>
 }
 
-/** The file is open to every program of the operator, and says which clusters can be reached: so only what is sound. */
+/** The stored choices. Every program of the operator can write that file, so only sound values pass. */
 function readChoices(stored: unknown): Choices {
   const { enabled, port, clusters, sharers } = isObject(stored) ? stored : {}
   const hosts = Array.isArray(clusters) ? clusters.filter(isSafeHost).map((host) => host.toLowerCase()) : []
@@ -94,7 +93,7 @@ export function createMcpSurface({
 }: {
   settings: Settings
   credentials: Credentials
-  /** What the user who is signed in to the cluster is known by, the surest first; none: nobody is, or nobody knows. */
+  /** The names of the user who is signed in to the cluster, the surest first. Empty: nobody is, or nobody knows. */
   namesOf(cluster: string): readonly string[]
   agentHost: Pick<AgentHost, 'listTools' | 'callTool'>
   audit: Audit
@@ -153,7 +152,7 @@ export function createMcpSurface({
 
   async function callTool(cluster: string, tool: string, args: unknown): Promise<ToolResult> {
     const start = now()
-    // Written before the answer leaves: one that never arrives still tells of work that was done.
+    // Recorded before the answer leaves: work that was done counts even when its answer never arrives.
     const record = (ok: boolean, error?: string) => audit.record({ cluster, tool, ok, ms: now() - start, args, error })
     driving?.toolCalled(cluster, tool)
     const ending = new AbortController()
@@ -228,7 +227,7 @@ export function createMcpSurface({
     const closing = server
     server = port = null
     const closed = new Promise((resolve) => closing.close(resolve))
-    // Clients keep theirs open for as long as they live.
+    // Clients keep their connections open as long as they run, and `close` waits for all of them.
     closing.closeAllConnections()
     await closed
     log.info('MCP surface stopped')

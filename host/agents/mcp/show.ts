@@ -5,7 +5,7 @@ import { dirname } from 'node:path'
 import type { Logger } from '../../lib/types'
 import type { Workspace } from '../instructions/workspace'
 
-/** What the menu and the icon open for the operator: files and folders, with a word where there is something to say. */
+/** Opens the agents' log and folders for the operator, from the menu and the icon. */
 export function createShow({
   dialogs,
   shell,
@@ -32,7 +32,7 @@ export function createShow({
         await tell('info', 'Agent activity', 'No external agent activity has been recorded yet.', detail)
         return
       }
-      // Not every machine has a program for such a file.
+      // Without a program for such a file, its folder is opened.
       await shell.openPath(auditPath).catch(() => openPath(dirname(auditPath)))
     },
 

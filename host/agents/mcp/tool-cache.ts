@@ -7,7 +7,7 @@ import type { ToolDefinition } from '../process/types'
 const CACHE_VERSION = 1
 
 export interface ToolCache {
-  /** Answers whether it was written: the same tools as before are not. */
+  /** Answers whether the tools were written; the same ones as before aren't. */
   remember(tools: unknown): boolean
   recall(): ToolDefinition[] | null
 }

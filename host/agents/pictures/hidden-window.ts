@@ -6,12 +6,12 @@ export function createHiddenWindows({
   addressOf,
 }: {
   windows: Pick<Windows, 'create'>
-  /** Where the studio's page of a route is loaded from. */
+  /** The address of the studio's page for a route. */
   addressOf(route: string): string
 }): (route: string) => Win {
   return (route) => {
     const win = windows.create({ hidden: true, bounds: { width: 1600, height: 1000 }, background: '#030303' })
-    // Nobody is there who could press a link.
+    // Nobody uses these windows, so no page has a reason to go elsewhere.
     win.page.policy({ navigate: () => 'deny', open: () => 'deny' })
     void win.page.load(addressOf(route))
     return win

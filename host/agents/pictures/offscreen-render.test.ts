@@ -12,7 +12,7 @@ afterEach(() => void vi.useRealTimers())
 const READY: CanvasState = { path: '', host: 'a', blueprint: 'canvas', canvasReady: true, rendered: 2 }
 const RECORD = { guid: 'g', title: 'Mail', category: 'page', updated: 1, actions: [{ type: 'a' }, { type: 'b' }] }
 
-/** What the page does, step by step; each can go wrong. */
+/** The page's part in each step of a picture. Tests let single steps go wrong. */
 const steps = {
   record: RECORD as CacheRecord | { actions: null } | null,
   load: (win: FakeWindow) => win.page.emit('loaded'),

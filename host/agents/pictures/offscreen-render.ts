@@ -24,7 +24,7 @@ export function createOffscreenRender({
   cache,
   canvas,
 }: {
-  /** Its page is on the way to the route. */
+  /** The window's page is still loading when this answers. */
   createHiddenWindow(route: string): Win
   cache: Pick<BlueprintCache, 'get'>
   canvas: CanvasChannel

@@ -2,7 +2,7 @@ import type { Page } from '#runtime/types'
 
 const PICTURE_MS = 15_000
 
-/** As tools hand it on: the wires are one pixel wide, and a format with losses would blur them. */
+/** A picture as tools hand it on. The wires are one pixel wide, and a format with losses would blur them. */
 export interface Picture {
   /** Base64. */
   data: string
@@ -11,7 +11,7 @@ export interface Picture {
   height: number
 }
 
-/** `what`: the window, in the words of a failure. */
+/** `what` names the window in the message of a failure. */
 export async function takePicture(page: Page, what: string): Promise<Picture> {
   let timer: NodeJS.Timeout | undefined
   const late = new Promise<never>((_, reject) => {

@@ -8,12 +8,12 @@ import { askUntil, takePicture } from './picture'
 import type { Picture } from './picture'
 
 const NAVIGATE_TIMEOUT_MS = 20_000
-/** A cluster that is slower is pictured as the operator sees it: from the copy, and the page says so. */
+/** How long to wait for the cluster's newest state. After that the picture shows this device's copy, and says so. */
 const NEWEST_WITHIN_MS = 10_000
 
 export interface CaptureRequest {
   cluster: string
-  /** Null: whatever the window shows. */
+  /** The blueprint to show first; null: whatever the window shows. */
   blueprint: string | null
   /** The blocks to frame; null: all. */
   target: unknown
@@ -53,10 +53,10 @@ export function createScreenshot({
       state = await stateOnce(hasArrived)
       if (!hasArrived(state)) throw new Error('the blueprint did not finish loading in time')
     }
-    // The operator may have gone on to another cluster in it.
+    // The operator may have gone on to another cluster in this window.
     if (!state.canvasReady || state.isHidden || !alreadyShowing(state, cluster, state.blueprint))
       throw new Error('that window is not showing a blueprint canvas')
-    // What an agent has just changed is not in this device's copy.
+    // This device's copy lacks what an agent has just changed.
     if (state.isCopy) state = await stateOnce((now) => !now.isCopy, NEWEST_WITHIN_MS)
     if (fit) state = await canvas.fit(page, target)
     if (select && target) await canvas.select(page, target)
@@ -79,6 +79,6 @@ export function createScreenshot({
   }
 }
 
-/** Then the window in which the operator works is left where it is. */
+/** Whether the window already shows the blueprint. Then it stays where the operator left it. */
 const alreadyShowing = (state: CanvasState, cluster: string, blueprint: string | null): boolean =>
   state.host === cluster.toLowerCase() && state.blueprint === blueprint

@@ -108,7 +108,7 @@ export function createStudioTools({
   }
 }
 
-/** The cluster's tools first. A tool of the studio never takes the place of one of theirs. */
+/** All tools, the cluster's first. Where both have a tool of the same name, the cluster's counts. */
 export function mergeTools(agentTools: unknown, studioTools: Pick<StudioTools, 'list'> | undefined): ToolDefinition[] {
   const own: ToolDefinition[] = Array.isArray(agentTools) ? agentTools : []
   const taken = new Set(own.map(({ name }) => name))

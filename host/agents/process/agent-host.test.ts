@@ -163,7 +163,7 @@ it('passes a Stop on, and leaves the answer to the call itself', async () => {
   expect(started[0]!.posts.at(-1)).toEqual({ kind: 'cancel', target: id })
   answer(id)
   await call
-  // Too late for the port to copy, so nothing may wait for an answer.
+  // A function can't be copied to the process, so nothing may wait for an answer.
   await expect(agents.callTool(HOST, 'get_flow', { f: () => {} })).rejects.toThrow(/clone/)
   const late = agents.callTool(HOST, 'get_flow', {}, { signal: stop.signal })
   expect(started[0]!.posts.at(-1)).toMatchObject({ kind: 'cancel' })

@@ -20,14 +20,14 @@ interface Waiter {
   reject(error: Error): void
 }
 
-/** What is known of a cluster's agent. It outlives each process; only `stop` forgets it. */
+/** The state of a cluster's agent. It outlives each process; only `stop` forgets it. */
 interface Agent {
   child: AgentProcess | null
   ready: boolean
   pending: Map<unknown, Waiter>
   restarts: number
   lastError: string | null
-  /** Since the last process that got ready. */
+  /** Processes in a row that ended, since the last one that got ready. */
   failures: number
   lastDeathAt: number | null
 }
@@ -49,7 +49,7 @@ export function createAgentHost(options: AgentHostOptions): AgentHost {
     )
   }
 
-  /** All that a process gets to see. The token stands here and nowhere else. */
+  /** Everything that a process gets to see. The token stands in its environment and nowhere else. */
   const environmentFor = (host: string, token: string) => {
     const cacheDir = cacheDirFor(userDataPath, host)
     const origin = clusterOriginFor(host)
@@ -140,7 +140,7 @@ export function createAgentHost(options: AgentHostOptions): AgentHost {
         try {
           child.post({ kind: 'cancel', target: id })
         } catch {
-          // It is gone, and the call with it.
+          // The process is gone, and the call with it.
         }
       }
       const settled = (): void => {

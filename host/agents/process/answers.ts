@@ -3,8 +3,8 @@ import { batchRefusalFor, refusalFor } from '../tools/tool-policy'
 import type { AgentReply, ToolDefinition, ToolResult } from './types'
 
 /**
- * Answers what the host asks of the agent process. Whatever goes wrong becomes a reply too: the host can't tell a silent
- * agent from a stuck one.
+ * Answers what the host asks of the agent process. Whatever goes wrong becomes a reply too: the host can't tell a
+ * silent agent from a stuck one.
  */
 export function createAnswers<Tool extends ToolDefinition>({
   toolSets,
@@ -19,7 +19,7 @@ export function createAnswers<Tool extends ToolDefinition>({
   const running = new Map<unknown, AbortController>()
 
   const call = async ({ id, name, args, conversation }: Record<string, unknown>): Promise<ToolResult> => {
-    // Not every caller has asked for the list, from which these are missing.
+    // Refused tools aren't in the list, but not every caller has asked for that.
     const refusal = refusalFor(name) ?? batchRefusalFor(name, args)
     if (refusal !== null) throw new Error(refusal)
     const control = new AbortController()

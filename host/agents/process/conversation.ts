@@ -3,18 +3,18 @@ import { join } from 'node:path'
 
 /** A little above the most conversations that one cluster works at a time. */
 const MAX_TOOL_SETS = 12
-/** It names a folder, so it can't be read as a path, a hidden file or an option. */
+/** A conversation's key names a folder, so it may not read as a path, a hidden file or an option. */
 const KEY = /^[a-z0-9][a-z0-9-]{7,63}$/
 
 export const conversationKey = (value: unknown): string | null =>
   typeof value === 'string' && KEY.test(value) ? value : null
 
-/** These two fall back on the draft that was staged last, which in a conversation nobody can see. */
+/** Whether a call must still name its blueprint. Else these two take the last draft, which a conversation can't see. */
 export const needsExplicitBlueprint = (name: string, args: unknown): boolean =>
   ['publish_staged', 'discard_staged'].includes(name) &&
   !(isObject(args) && typeof args.blueprintGuid === 'string' && args.blueprintGuid !== '')
 
-/** Where a conversation's tools remember what they did. */
+/** The places in which a conversation's tools remember what they did. */
 export interface ToolSetOptions {
   traceSession?: string
   traceRoot?: string
@@ -24,8 +24,8 @@ export interface ToolSetOptions {
 }
 
 /**
- * A set of tools remembers its staged draft and its undo records from one call to the next, so each conversation has one
- * of its own. Pages and outside agents share one.
+ * A set of tools remembers its staged draft and its undo records from one call to the next, so each conversation has
+ * one of its own. Pages and outside agents share one.
  */
 export function createToolSets<Tools>({
   build,
@@ -35,7 +35,7 @@ export function createToolSets<Tools>({
   stateDir: string
 }) {
   let shared: Tools | undefined
-  /** The one that was used last comes last. */
+  /** Tools by conversation, the last used ones at the end. */
   const sets = new Map<string, Tools>()
 
   const optionsFor = (key: string): ToolSetOptions => {
@@ -63,7 +63,7 @@ export function createToolSets<Tools>({
       if (sets.size > MAX_TOOL_SETS) sets.delete(sets.keys().next().value!)
       return tools
     },
-    /** Its folder stays. */
+    /** Drops the conversation's tools. Its folder stays. */
     forget: (key: unknown): boolean => sets.delete(key as string),
   }
 }

@@ -2,22 +2,22 @@ import { textOf } from '#libs/values'
 
 /** How long after its last call an agent counts as still at work. */
 const DRIVING_HOLD_MS = 15_000
-/** It comes from outside, and stands in the editor's bar. */
+/** A tool's name comes from outside and stands in the editor's bar, so a long one is cut. */
 const LONGEST_NAME = 200
 
 export interface DrivingTracker {
-  /** To be said before the tool runs: the marker matters most while a slow one works. */
+  /** Call this before the tool runs: the marker matters most while a slow one works. */
   toolCalled(host: unknown, tool: unknown): void
   isDriving(host: string): boolean
-  /** Without a word to anyone. */
+  /** Forgets all agents without telling the windows. */
   stopAll(): void
 }
 
-/** Makes a state of single calls: an agent is at work on this cluster. */
+/** Turns single tool calls into a state: whether an agent is at work on the cluster. */
 export function createDrivingTracker({
   broadcast,
 }: {
-  /** To the windows on that cluster. Said at every call, since the tool's name is part of it. */
+  /** Tells the windows on that cluster. Called for every tool call, since the state holds the tool's name. */
   broadcast(host: string, state: { active: boolean; tool: string | null }): void
 }): DrivingTracker {
   const holds = new Map<string, NodeJS.Timeout>()

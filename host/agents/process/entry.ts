@@ -4,11 +4,11 @@ import { createAnswers } from './answers'
 import { createToolSets } from './conversation'
 import { createErrands } from './errands'
 
-// The agent process: the tools of one cluster, for the host alone. It listens nowhere else, and reads no token from disk.
+// The agent process: one cluster's tools, for the host alone. It listens nowhere else and reads no token from disk.
 
 const { KELM_BASE_URL: baseUrl, KELM_TOKEN: token, KELM_STATE_DIR: stateDir = '' } = process.env
 
-// It holds a token, so it may not outlive a host that was killed.
+// This process holds a token, so it may not outlive a host that was killed.
 process.on('disconnect', () => process.exit())
 // Ctrl+C in a terminal reaches every process in it. The host decides what ends, and a publish may be under way.
 process.on('SIGINT', () => {})

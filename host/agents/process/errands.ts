@@ -1,11 +1,11 @@
-// The agent process asks its cluster by way of the host, and so of the browser: only that knows the operator's proxy and
-// certificates.
+// The agent process asks its cluster by way of the host, and so of the browser: only that knows the operator's proxy
+// and certificates.
 
 import { readText } from '#libs/read-text'
 import { isObject, messageOf } from '#libs/values'
 import { MOST_BYTES } from '../../clusters/sync/cluster-client'
 
-/** To the host: where to and with what, or neither when it is given up. Back: what came of it. */
+/** One request. To the host: address and options, or neither to give it up. Back: the answer or the failure. */
 interface Errand {
   errand: unknown
   address?: string
@@ -19,7 +19,7 @@ type Post = (errand: Errand) => void
 
 const isErrand = (message: unknown): message is Errand => isObject(message) && 'errand' in message
 
-/** The end in the agent process. */
+/** The agent process's end: a `fetch` that leaves its requests to the host. */
 export function createErrands(post: Post) {
   const waiting = new Map<unknown, Post>()
   let lastId = 0
@@ -45,7 +45,7 @@ export function createErrands(post: Post) {
 
   return {
     fetch: send,
-    /** Whether the message was an answer to one of them. */
+    /** Answers whether the message was meant for this end. */
     hear(message: unknown): boolean {
       if (!isErrand(message)) return false
       waiting.get(message.errand)?.(message)
@@ -55,13 +55,13 @@ export function createErrands(post: Post) {
   }
 }
 
-/** The end in the host. It goes to the process's own cluster only. */
+/** The host's end. It sends requests to the process's own cluster only. */
 export function runErrands({ origin, fetch, post }: { origin: string; fetch: typeof globalThis.fetch; post: Post }) {
   const running = new Map<unknown, AbortController>()
 
   async function ask(address: string, what: RequestInit): Promise<Partial<Errand>> {
     if (new URL(address).origin !== new URL(origin).origin) throw new Error('not an address of this cluster')
-    // Nor is the one that a redirect names.
+    // A redirect isn't followed: it may lead to another server.
     const answer = await fetch(address, { ...what, redirect: 'manual' })
     return { status: answer.status, text: await readText(answer, MOST_BYTES) }
   }
@@ -76,7 +76,7 @@ export function runErrands({ origin, fetch, post }: { origin: string; fetch: typ
   }
 
   return {
-    /** Whether the message was an errand. */
+    /** Answers whether the message was meant for this end. */
     hear(message: unknown): boolean {
       if (!isErrand(message)) return false
       const { errand, address, what } = message
@@ -84,7 +84,7 @@ export function runErrands({ origin, fetch, post }: { origin: string; fetch: typ
       else running.get(errand)?.abort()
       return true
     },
-    /** The process is gone. */
+    /** Aborts all requests; for when the process is gone. */
     end: (): void => running.forEach((control) => control.abort()),
   }
 }

@@ -2,8 +2,8 @@ import { posix, win32 } from 'node:path'
 import type { PlatformPath } from 'node:path'
 
 // Windows knows one folder by many names: `C:\Users\op`, `c:/users/OP/`, `\\?\C:\Users\op`, and MSYS programs say
-// `/c/Users/op`. A guard that compares paths asks for their one form first. What isn't plainly on a drive or a share has
-// none, and so lies in no folder.
+// `/c/Users/op`. A guard that compares paths asks for their one form first. What isn't plainly on a drive or a share
+// has none, and so lies in no folder.
 
 export const pathsFor = (platform: NodeJS.Platform = process.platform): PlatformPath =>
   platform === 'win32' ? win32 : posix
@@ -11,7 +11,7 @@ export const pathsFor = (platform: NodeJS.Platform = process.platform): Platform
 const ON_DRIVE = /^[a-z]:\\/i
 const ON_SHARE = /^\\\\[^\\.?][^\\]*\\[^\\]/
 
-/** As `C:\Users\op` or `\\server\share\x`: names keep their case, and links are the caller's business. */
+/** The one form of a path, as `C:\Users\op` or `\\server\share\x`. Names keep their case, and links aren't resolved. */
 export function windowsForm(value: unknown): string | null {
   if (typeof value !== 'string' || value.includes('\0')) return null
   let path = value
@@ -28,7 +28,7 @@ export function windowsForm(value: unknown): string | null {
 
 /** Names of devices, whatever extension follows. */
 const WINDOWS_DEVICE = /^(?:CON|PRN|AUX|NUL|CONIN\$|CONOUT\$|(?:COM|LPT)[0-9¹²³]) *(?:\.|$)/i
-/** A colon names a stream, also of a folder, and Windows trims dots and blanks: `.. ` could become `..`. */
+/** Whether a name means a file or folder only. A colon names a stream, and Windows may trim `.. ` to `..`. */
 const isPlainName = (name: string): boolean => !/:|[. ]$/.test(name) && !WINDOWS_DEVICE.test(name)
 
 /**
@@ -40,7 +40,7 @@ export function windowsPlaceForm(value: unknown, base?: string): string | null {
   // "C:name" starts wherever that drive was last, so it is never taken.
   const from = /^(?:[a-z]:|[\\/]{2})/i.test(value) ? null : windowsForm(base)
   const form = windowsForm(value) ?? (from && windowsForm(win32.resolve(from, value)))
-  // As written: a stream's name is a way out that resolving ".." would hide.
+  // Names are judged as written: resolving ".." would hide that of a stream.
   const names = value
     .replace(/^[\\/]{2}\?[\\/](?:UNC[\\/])?/i, '')
     .replace(/^(?:[a-z]:|\/[a-z](?=\/|$))/i, '')
@@ -49,7 +49,7 @@ export function windowsPlaceForm(value: unknown, base?: string): string | null {
   return names.every(isPlainName) ? form : null
 }
 
-/** Of ASCII letters alone: folding less than Windows can only refuse, folding more could take two folders for one. */
+/** Lower case for ASCII letters alone. Folding more than Windows does could take two folders for one. */
 const folded = (form: string): string => form.replace(/[A-Z]/g, (letter) => letter.toLowerCase())
 
 export function sameWindowsPath(a: unknown, b: unknown): boolean {

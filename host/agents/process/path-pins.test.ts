@@ -110,7 +110,7 @@ it('knows every argument of the tools whose paths it judges', () => {
 })
 
 it('judges paths on Windows by their one form', () => {
-  // As NTFS answers: without regard to case, through junctions, and with each name as it was asked for.
+  // Answers as NTFS does: without regard to case, through junctions, and with each name as it was asked for.
   const junctions = { 'c:\\ws\\out': 'C:\\Users\\op', 'c:\\ws\\device': '\\\\?\\GLOBALROOT\\Device\\x' }
   const there = ['c:\\', 'c:\\ws', 'c:\\users\\op', 'c:\\ws\\empty', 'c:\\ws\\a.blueprint', 'c:\\ws\\hard.blueprint']
   const files: PinFiles = {

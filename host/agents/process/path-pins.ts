@@ -6,7 +6,7 @@ import type { Surface } from './types'
 // Two tools write and read files where their arguments say. Here every path among these is held to the folders of
 // whoever asks, and replaced by the real path that was judged, so that no link and no other spelling leads out.
 
-/** By exact name: the AI core takes names that it doesn't know for similar ones that it does. */
+/** The arguments that these tools may get, by exact name: the AI core also takes similar ones. */
 const PINNED_ARGUMENTS = new Map([
   ['bp_pull', ['blueprintGuid', 'starter', 'dir', 'staging', 'macros']],
   [
@@ -19,16 +19,16 @@ const UNPARSED_KEY = '__unparsedToolInput'
 const SOURCE_EXTENSION = '.blueprint'
 
 export interface PinFiles {
-  /** With every link resolved; fails when there is nothing. On Windows, names that are no links stay as they are. */
+  /** The path without links; fails when nothing is there. On Windows, names that are no links stay as they are. */
   realpath(path: string): string
   lstat(path: string): { isFile(): boolean; nlink: number }
 }
 const disk: PinFiles = { realpath: (path) => realpathSync(path), lstat: (path) => lstatSync(path) }
 
-/** Nothing that a tool takes comes near it. Far deeper ones end the agent process, and everybody's calls with it. */
+/** The deepest nesting of arguments, far more than any tool takes. Much deeper ones would end the agent process. */
 const MAX_DEPTH = 100
 
-/** Without recursion, which very deep values would end as well. */
+/** Does without recursion, which very deep values would end as well. */
 function isTooDeep(value: unknown): boolean {
   let level = [value]
   for (let depth = 0; level.length; depth++) {
@@ -38,7 +38,7 @@ function isTooDeep(value: unknown): boolean {
   return false
 }
 
-/** Why no tool may be called with these arguments, whoever asks. */
+/** Why no tool may be called with these arguments, whoever asks; null: one may. */
 export function argumentShapeRefusal(args: unknown): string | null {
   if (args === undefined || args === null) return null
   if (!isObject(args)) return 'Tool arguments have to be a JSON object.'
@@ -63,7 +63,7 @@ const factsOf = (path: string, files: PinFiles): ReturnType<PinFiles['lstat']> |
   }
 }
 
-/** Also of a file that isn't there yet; null for a link that leads nowhere, since writing would follow it. */
+/** The real path, even of a file to come. Null for a link that leads nowhere, since writing would follow it. */
 function realPathOf(target: string, files: PinFiles, platform: NodeJS.Platform): string | null {
   const paths = pathsFor(platform)
   let path = target
@@ -91,7 +91,7 @@ export function resolveInside(
   const real = (path: string): string | null => realPathOf(path, files, platform)
 
   if (platform === 'win32') {
-    // What starts at the root of "the current drive" is another place for whoever opens it.
+    // A path from the root of "the current drive" means another place to another process.
     if (/^[\\/]/.test(value) && windowsForm(value) === null) return null
     const place = windowsPlaceForm(value, roots[0])
     // Judged again: a junction can lead to a device.

@@ -4,8 +4,8 @@ import type { DrivingTracker } from './driving'
 import type { AgentHost } from './types'
 
 /**
- * The pages' way to the tools of their own cluster. They show what the cluster sends, so they get no folder of this
- * machine. Answers what has to hear of changed sessions: a running process still holds the token that it began with.
+ * Lets pages use the tools of their own cluster. Pages show what the cluster sends, so they get no folder of this
+ * machine. Answers a follower of the sessions: a running process still holds the token that it began with.
  */
 export function registerAgent(bridge: HostBridge, agentHost: AgentHost, driving: DrivingTracker): SessionFollower {
   bridge.handle('agentList', (_, host) => agentHost.listTools(host))

@@ -23,7 +23,7 @@ export function startAgentProcess(options: AgentStart): AgentProcess {
   child.on('message', (message) => errands.hear(message) || onMessage(message))
   child.on('exit', errands.end)
   child.on('exit', (code, signal) => onExit(code ?? 128 + constants.signals[signal!]))
-  // One that could not be started says only this.
+  // A process that could not be started tells of an error, but of no exit.
   child.on('error', () => {
     if (child.pid === undefined) onExit(1)
   })
@@ -31,7 +31,7 @@ export function startAgentProcess(options: AgentStart): AgentProcess {
   return {
     post(message) {
       if (!child.connected) throw new Error('the agent is not running')
-      // What fails later fails because the process ends, and its exit says so.
+      // A later failure means that the process ends, and its exit says so.
       child.send(message, () => {})
     },
     kill: () => void child.kill(),

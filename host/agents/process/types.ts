@@ -75,7 +75,7 @@ export type AgentReply =
   | { id: unknown; ok: false; error: string }
 
 export interface AgentStart {
-  /** For the system's list of processes. */
+  /** The process's name in the system's list of processes. */
   name: string
   /** The module that the process runs. */
   entryPath: string

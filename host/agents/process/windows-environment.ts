@@ -5,11 +5,11 @@ import { windowsForm } from './path-forms'
 // The environment of a program that the studio starts on Windows: made from nothing, since an inherited variable could
 // put another program in its place or have it load further code.
 
-/** The operator's own folders and name. */
+/** The variables that hold the operator's own folders and name. */
 const FROM_PARENT = ['USERPROFILE', 'APPDATA', 'LOCALAPPDATA', 'TEMP', 'TMP', 'USERNAME', 'ProgramFiles', 'ProgramData']
 const WINDOWS_FOLDER = /^[a-z]:(?:\\[^\\/:*?"<>|;]+)+$/i
 
-/** By any spelling of the name; null when two spellings disagree. */
+/** The variable's value by any spelling of its name; null when two spellings disagree. */
 export function envValue(env: unknown, name: string): string | null {
   if (!isObject(env)) return null
   const values = Object.entries(env).flatMap(([key, value]) =>
@@ -32,7 +32,7 @@ function windowsFolder(env: unknown): string {
   throw new Error('The Windows folder is not known, so no engine can be started.')
 }
 
-/** What the studio tells its programs of the operator. `windowsDir`: as the system names it, never as inherited. */
+/** The operator's variables for the studio's own programs. `windowsDir`: as the system names it, never as inherited. */
 export function windowsParentEnv(from: {
   env: NodeJS.ProcessEnv
   windowsDir: string | null
@@ -42,7 +42,7 @@ export function windowsParentEnv(from: {
   return { HOME: from.home, ...valuesFrom(from.env), SystemRoot }
 }
 
-/** All that a program gets to see, made from what `windowsParentEnv` tells. */
+/** The whole environment of a program, made from what `windowsParentEnv` answers. */
 export function windowsEnv(parentEnv: Record<string, string>): Record<string, string> {
   const windir = windowsFolder(parentEnv)
   const system = `${windir}\\System32`
@@ -51,10 +51,10 @@ export function windowsEnv(parentEnv: Record<string, string>): Record<string, st
     windir,
     ...valuesFrom(parentEnv),
     PATH: [system, windir, `${system}\\Wbem`, `${system}\\WindowsPowerShell\\v1.0`].join(';'),
-    // Programs only: a bare name never runs a script,
+    // A bare name runs programs only, never a script.
     PATHEXT: '.COM;.EXE',
     ComSpec: `${system}\\cmd.exe`,
-    // nor anything from the working folder.
+    // A bare name runs nothing from the working folder.
     NoDefaultCurrentDirectoryInExePath: '1',
   }
 }
@@ -62,7 +62,7 @@ export function windowsEnv(parentEnv: Record<string, string>): Record<string, st
 /** The kernel's own link to the folder that Windows lives in. */
 const SYSTEM_ROOT_LINK = '\\\\?\\GLOBALROOT\\SystemRoot'
 
-/** As `C:\Windows`, asked of the system; null when that names no folder on a drive. */
+/** The Windows folder as the system names it, like `C:\Windows`; null when that is no folder on a drive. */
 export function windowsDirectory({ realpath = realpathSync.native as (path: string) => string } = {}): string | null {
   try {
     const folder = windowsForm(realpath(SYSTEM_ROOT_LINK))

@@ -58,7 +58,7 @@ const live = (own: OwnedArguments = {}, extra: Extra = {}): ToolClassEntry => ({
 const simulated = (): ToolClassEntry => ({ class: TEST, own: { [EXPECTED_HASHES]: 'strip' } })
 
 const PROD: OwnedArguments = { confirm_prod: 'approved' }
-/** Confirmed writes only tell their plan until `confirm` is exactly true. */
+/** These tools only tell their plan until `confirm` is exactly true. */
 const DRY_RUN: Extra = { readWhen: (args) => args.confirm !== true }
 const AS_THE_OPERATOR_COUNTS: OwnedArguments = { strict: 'strip', include_removed: 'strip' }
 
@@ -127,7 +127,7 @@ const TOOL_CLASSES: ReadonlyMap<string, ToolClassEntry> = new Map([
   ['storage_query', read({ time_zone: 'timezone', ...AS_THE_OPERATOR_COUNTS })],
   ['storage_revisions', read(AS_THE_OPERATOR_COUNTS)],
   ['system_query', read({ time_zone: 'timezone' })],
-  // Without this their first run would create a storage on the cluster.
+  // Without `read_only` the first run of these two would create a storage on the cluster.
   ['search_intel', read({ read_only: 'true' })],
   ['ground_build', read({ read_only: 'true' })],
   ['bp_pull', read({ dir: 'workspace-dir', macros: 'workspace-file' })],
@@ -191,7 +191,7 @@ export const CHAT_REFUSED: ReadonlyMap<string, string> = new Map([
 
 export const NOT_AVAILABLE = 'This tool is not available in the Kelm Studio Assistant.'
 
-/** Some tools are harmless in one mode and live in another, so the arguments count. Null: no tool of the Assistant. */
+/** How far one call reaches, which can depend on its arguments. Null: no tool of the Assistant. */
 export function classOf(name: string, args?: unknown): ToolClass | null {
   const entry = TOOL_CLASSES.get(name)
   if (!entry) return null
@@ -208,6 +208,6 @@ export function chatRefusalFor(name: string): string | null {
   return REFUSED_TOOLS.get(name) ?? CHAT_REFUSED.get(name) ?? NOT_AVAILABLE
 }
 
-/** Those of the names that nobody has judged yet. */
+/** The tools that nobody has judged yet. */
 export const unclassified = (names: readonly string[]): string[] =>
   names.filter((name) => ![TOOL_CLASSES, CHAT_REFUSED, REFUSED_TOOLS].some((table) => table.has(name)))

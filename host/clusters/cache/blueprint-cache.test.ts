@@ -241,7 +241,7 @@ test('pages: a copy that comes in pieces replaces the older one when it is whole
   const send = (index: number, isLast = false) =>
     ask('cachePutPiece', 'a', '1', index, text.slice(index * 40, isLast ? undefined : index * 40 + 40), isLast)
   expect([await send(0), await send(1), await send(3)]).toEqual([true, true, false])
-  // What was begun before is no part of the next one.
+  // A copy that is sent from its beginning again drops the pieces that came before.
   expect([await send(0), told, await cache.get('a', '1')]).toEqual([true, [], flow('1')])
   expect([await send(1, true), told]).toEqual([true, [newer]])
   expect(await send(2, true)).toBe(false)

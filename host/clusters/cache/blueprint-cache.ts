@@ -45,7 +45,7 @@ export function createBlueprintCache(options: {
   const { userDataPath, log, now = Date.now, files = disk } = options
   const inTurn = createTurns()
   const summaries = new Map<string, { stamp: string; summary: CacheSummary }>()
-  // Numbers go on from run to run, since the next process can have the same id.
+  // Writes are numbered on from run to run, since the next process can have the same id.
   const begun = Date.now()
   let writes = begun
 
@@ -67,7 +67,7 @@ export function createBlueprintCache(options: {
     }
   }
 
-  /** One bad file costs one blueprint, never the cluster. */
+  /** The content of a file; null for a bad one. That costs one blueprint, never the cluster. */
   async function readJson(path: string): Promise<unknown> {
     let text: string
     try {
@@ -151,8 +151,8 @@ export function createBlueprintCache(options: {
     },
 
     /**
-     * `skipMeta`: for many writes in a row, with one `refreshMeta` or `setLastSync` after the last. `over`: the stamp of
-     * the copy that may be replaced; one that was written since is newer, and stays.
+     * `skipMeta`: for many writes in a row, with one `refreshMeta` or `setLastSync` after the last. `over`: the stamp
+     * of the copy that may be replaced; one that was written since is newer, and stays.
      */
     async put(
       host: string,
@@ -180,14 +180,14 @@ export function createBlueprintCache(options: {
       }
     },
 
-    /** Whatever the file holds: callers test the shape. */
+    /** The copy as its file holds it: callers test the shape. */
     async get(host: string, guid: string): Promise<CacheRecord | null> {
       const dir = dirOf(host)
       const path = dir && flowPathFor(dir, guid)
       return path ? ((await readJson(path)) as CacheRecord | null) : null
     },
 
-    /** Another one with each write of the record; null: there is none. */
+    /** A mark of the copy that changes with each write; null: there is no copy. */
     async stampOf(host: string, guid: string): Promise<string | null> {
       const dir = dirOf(host)
       const path = dir && flowPathFor(dir, guid)
@@ -216,9 +216,9 @@ export function createBlueprintCache(options: {
     },
 
     /**
-     * The copies are those of one user: what somebody else could read, and opened, is gone before the next one comes.
-     * With the `guid`, as soon as it is known, also what the same name had on another cluster at this address. Answers
-     * whether there was somebody else.
+     * Takes the copies over for this user: what somebody else could read, and opened, is removed. With the `guid`, as
+     * soon as it is known, also what the same name had on another cluster at this address. Answers whether there was
+     * somebody else.
      */
     async claim(host: string, username: string, guid: string | null = null): Promise<boolean> {
       const dir = dirOf(host)

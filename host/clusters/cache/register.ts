@@ -3,8 +3,8 @@ import type { HostBridge } from '../../lib/types'
 import type { BlueprintCache } from './blueprint-cache'
 
 /**
- * What a page may ask of its own cluster's cache. The cache refuses every host, guid and record it can't use. `onPut`:
- * only now can a blueprint that was opened for the first time be one of the recent ones.
+ * Lets pages use the cache of their own cluster. The cache refuses every host, guid and record it can't use. `onPut` is
+ * called after each copy: only now can a blueprint that was opened for the first time be one of the recent ones.
  */
 export function registerCache(bridge: HostBridge, cache: BlueprintCache, onPut: () => void): void {
   async function keep(host: string, record: unknown): Promise<boolean> {
@@ -14,13 +14,13 @@ export function registerCache(bridge: HostBridge, cache: BlueprintCache, onPut: 
   }
   bridge.handle('cachePut', (_, host, record) => keep(host, record))
 
-  /** What has come of each page's copies so far, by blueprint. */
+  /** The pieces of copies that pages are still sending, by blueprint. */
   const coming = new WeakMap<Page, Map<string, string[]>>()
   bridge.handle('cachePutPiece', async ({ page }, host, guid, index, text, isLast) => {
     const copies = coming.get(page) ?? new Map<string, string[]>()
     coming.set(page, copies)
     const pieces = index === 0 ? [] : copies.get(guid)
-    // The page has begun anew, or is another document.
+    // The page has begun anew, or is another document, so this piece doesn't follow the last one.
     if (pieces?.length !== index) return false
     pieces.push(text)
     copies.set(guid, pieces)

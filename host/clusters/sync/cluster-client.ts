@@ -4,7 +4,7 @@ import { causeOf, isObject, messageOf } from '#libs/values'
 import { readText, TooLongError } from '#libs/read-text'
 import type { Logger } from '../../lib/types'
 
-/** There are no further pages: of a cluster with more, these are synced. */
+/** The most blueprints that are synced. The list has no further pages, so a larger cluster's others are left out. */
 const LIST_LIMIT = 10_000
 /** An answer with this many blocks may have been cut. */
 export const ACTIONS_LIMIT = 5000
@@ -29,7 +29,7 @@ export interface BlockRow extends Record<string, unknown> {
   _meta?: { updated?: unknown } | null
 }
 
-/** The one way in which a request fails. */
+/** The failure of any request to the cluster. */
 export class SyncFailure extends Error implements SyncError {
   /** `status`: the cluster's refusal; 0: nothing came from it. */
   constructor(
@@ -40,7 +40,7 @@ export class SyncFailure extends Error implements SyncError {
   }
 }
 
-/** It would be as long the next time. */
+/** An answer that is too long. It would be as long the next time. */
 export class TooMuch extends SyncFailure {
   constructor() {
     super(200, `the answer has more than ${MOST_BYTES / 2 ** 20} MB`)
@@ -49,7 +49,7 @@ export class TooMuch extends SyncFailure {
 
 export type SyncClient = ReturnType<typeof createClusterClient>
 
-/** What the background sync asks a cluster. The session's token goes to that cluster alone, and into no message. */
+/** The requests of the background sync. The session's token goes to that cluster alone, and into no message. */
 export function createClusterClient({
   host,
   token,
@@ -91,7 +91,7 @@ export function createClusterClient({
     throw new SyncFailure(answer.status, withoutToken(refusalIn(data) || `request failed with status ${answer.status}`))
   }
 
-  /** An answer without a list is none: taken for "nothing there", it would empty the copies on the disk. */
+  /** Answers the hits. Fails without a list: taken for "nothing there", that would empty the copies on the disk. */
   async function search(path: string, body: object): Promise<Record<string, unknown>[]> {
     // Without `include_hits` the cluster cuts its answer at a small number of its own.
     const data = await post(path, { include_hits: true, ...body })
@@ -110,13 +110,13 @@ export function createClusterClient({
       return hits.map(toListing).filter(({ guid }) => typeof guid === 'string')
     },
     actionsFor: (guid: string) => searchBlocks({ term: { blueprint_guid: guid } }),
-    /** Of every blueprint, the newest first. */
+    /** The changed blocks of every blueprint, the newest first. */
     actionsUpdatedSince: (seconds: number) =>
       searchBlocks({
         bool: { must: [{ range: { '_meta.updated': { gte: seconds } } }] },
         sort: { '_meta.updated': 'DESC' },
       }),
-    /** Tells users of one name on different clusters apart. */
+    /** The guid of the user who is signed in. It tells users of one name on different clusters apart. */
     async userGuid(): Promise<string | null> {
       const user = (await request({ method: 'GET' }, 'users/me')) as { _meta?: { guid?: unknown } } | null
       const guid = user?._meta?.guid

@@ -16,7 +16,7 @@ interface Verdict {
 
 const verdict = (detail: string): Verdict => ({ usable: detail === '', detail })
 
-/** Of a map of guids to hashes. */
+/** Judges a map of guids to hashes. */
 export function describeManifestMap(map: unknown): Verdict {
   if (!isObject(map)) return verdict('manifest is not a plain object')
   if (Object.hasOwn(map, 'error'))
@@ -31,7 +31,7 @@ export function describeManifestMap(map: unknown): Verdict {
   return verdict('')
 }
 
-/** Of the whole answer. `count` gives away one that was cut off, `complete` an honest page of a longer one. */
+/** Judges the whole answer. `count` gives away one that was cut off, `complete` an honest page of a longer one. */
 export function describeManifestEnvelope(data: unknown): Verdict {
   if (!isObject(data)) return verdict('envelope is not a plain object')
   const { error, manifest, complete, count } = data

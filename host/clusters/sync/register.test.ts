@@ -18,7 +18,7 @@ function setUp() {
     isUp: true,
     /** The token of each listing: one for each pass. */
     passes: [] as string[],
-    /** Holds the answers back. */
+    /** Answers wait for this. */
     gate: Promise.resolve(),
   }
   const fetch = async (url: string, { headers }: { headers: Record<string, string> }) => {

@@ -11,10 +11,10 @@ import { createSyncEngine } from './sync-engine'
 import type { SyncEngine } from './sync-engine'
 
 const CAP_BYTES = 2 ** 30
-/** All counted from the end of a pass. */
+/** Pauses between passes are counted from the end of a pass. */
 export const SYNC_INTERVAL_MS = 15 * 60_000
 export const SYNC_RETRY_MS = 60_000
-/** Until somebody else's pass is over. */
+/** The pause before looking again, when another pass was still running. */
 export const SYNC_RECHECK_MS = 5000
 
 interface Sync {
@@ -23,7 +23,7 @@ interface Sync {
   timer?: NodeJS.Timeout
 }
 
-/** Syncs every cluster that a window came to, as long as its session lasts. All windows of a cluster share one engine. */
+/** Syncs every cluster that a window came to, as long as its session lasts. A cluster's windows share one engine. */
 export function registerSync({
   bridge,
   windows,
@@ -40,7 +40,7 @@ export function registerSync({
   log: Logger
 }): Required<Pick<SessionFollower, 'saved' | 'removed'>> & { stop(): void } {
   const syncs = new Map<string, Sync>()
-  /** What is left of a sync that was replaced must neither tell anything nor set a timer. */
+  /** Whether the sync still counts. One that was replaced must neither tell anything nor set a timer. */
   const isCurrent = (sync: Sync): boolean => syncs.get(sync.host) === sync
 
   function tell(host: string, status: SyncStatus): void {

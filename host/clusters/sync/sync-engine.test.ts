@@ -21,7 +21,7 @@ function setUp(blocks: Record<string, BlockRow[]>, { capBytes = 1e9, currentUser
     user: 'demo of a',
     asked: [] as string[],
     failing: {} as Record<string, SyncFailure>,
-    /** What happens elsewhere while the cluster answers. */
+    /** Runs while the cluster answers, for changes that others make at that moment. */
     meanwhile: async (_request: string): Promise<void> => {},
   }
   const answer = async <T>(request: string, make: () => T): Promise<T> => {

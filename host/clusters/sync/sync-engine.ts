@@ -12,19 +12,19 @@ import { buildQueue, newestOf, promote } from './tier-queue'
 import type { QueueEntry } from './tier-queue'
 
 const MAX_MANIFEST_PROBE_ATTEMPTS = 3
-/** So many blueprints in a row without an answer, and the pass gives up. */
+/** After so many blueprints in a row without an answer, the pass gives up. */
 const MAX_SILENCE = 3
 
 interface Pass {
-  /** What is left to fetch. */
+  /** The blueprints that are still to be fetched. */
   queue: QueueEntry[]
   listed: Map<string, BlueprintListing>
-  /** The newest change that the cluster knew when the pass began. Whatever came later, the next one asks for. */
+  /** The time of the newest change when the pass began. The next pass asks for later ones. */
   newest: number
   /** The list of changes may have been cut. */
   wasCut: boolean
   fetched: number
-  /** The last one. */
+  /** The latest failure of this pass. */
   failure: SyncError | null
   /** Blueprints in a row for which nothing came. */
   silence: number
@@ -59,13 +59,13 @@ export function createSyncEngine({
   log: Logger
 }) {
   let status = SYNC_IDLE
-  /** Running or paused. */
+  /** The pass that is running or paused. */
   let pass: Pass | null = null
   let pauseRequested = false
   let stopped = false
   /** The blueprint that the operator has open. */
   let openGuid: string | null = null
-  /** Up to when the copies hold every change, in seconds. 0: not known, so a pass fetches everything. */
+  /** The time up to which the copies hold every change, in seconds. 0: not known, so a pass fetches everything. */
   let mark: number | null = null
   /** The blueprints that the cluster had when the last complete pass began. */
   let listedBefore: Pass['listed'] | null = null
@@ -101,10 +101,10 @@ export function createSyncEngine({
     await askForManifest()
     if (currentUser) await cache.claim(host, currentUser, (userGuid ??= await client.userGuid().catch(() => null)))
     mark ??= await cache.getLastSync(host)
-    // Asked in a first pass too: what changes while it runs may be older than the newest block that it meets.
+    // A first pass asks for changes too: those made while it runs may be older than the newest block that it meets.
     const since = mark || newestOf(blueprints)
     const changes = await client.actionsUpdatedSince(since).catch((error: unknown) => {
-      // They would be as heavy the next time.
+      // The list of changes would be as long the next time.
       if (error instanceof TooMuch) return null
       return logged('sync: could not fetch the delta for')(error)
     })
@@ -147,7 +147,7 @@ export function createSyncEngine({
     const holdsLess = rows.length >= ACTIONS_LIMIT && actions.length < countOf(await cache.get(host, guid))
     // The session may have ended, and the next user of this device may not see the blueprint.
     if (stopped || holdsLess) return
-    // A page may have stored what stands on its canvas now.
+    // A page may have stored a newer copy meanwhile, which `over` keeps.
     const isStored = await cache.put(host, toCacheRecord(listing, actions), { skipMeta: true, over: before })
     if (!isStored) throw new Error('the copy could not be written')
   }
@@ -208,7 +208,7 @@ export function createSyncEngine({
     }
   }
 
-  /** Whatever goes wrong, no engine stays "running" with nothing behind it. */
+  /** Runs a task. Whatever goes wrong in it, the engine doesn't stay "running" with nothing behind that. */
   async function run(task: () => Promise<void>): Promise<void> {
     try {
       await task()
@@ -219,7 +219,7 @@ export function createSyncEngine({
   }
 
   return {
-    /** One pass. Ends when it is over, has failed, or is paused. */
+    /** Runs one pass. Settles when it is over, has failed, or is paused. */
     async start(): Promise<void> {
       if (stopped || status.state === 'running') return
       status = { state: 'running', done: 0, total: 0, host, lastError: null }
@@ -235,7 +235,7 @@ export function createSyncEngine({
         await drive(pass)
       })
     },
-    /** Taken before the next blueprint. */
+    /** Pauses before the next blueprint. */
     pause(): void {
       pauseRequested = status.state === 'running'
     },
@@ -245,7 +245,7 @@ export function createSyncEngine({
       report({ state: 'running' })
       await run(() => drive(paused))
     },
-    /** For good, at once: what is under way is neither stored nor told. */
+    /** Stops for good, at once: what is under way is neither stored nor told. */
     stop(): void {
       stopped = true
     },
@@ -258,10 +258,10 @@ export function createSyncEngine({
   }
 }
 
-/** The session is refused, or the cluster is gone: so it would be for every other blueprint. */
+/** Whether every other blueprint would fail as well: the session is refused, or the cluster is gone. */
 const isHopeless = ({ failure, silence }: Pass): boolean => failure?.status === 401 || silence >= MAX_SILENCE
 
-/** Another attempt may get another answer. */
+/** Whether another attempt may get another answer. */
 const isPassing = (status: number): boolean => status === 0 || status === 429 || status >= 500
 
 const toSyncError = (error: unknown): SyncError => ({

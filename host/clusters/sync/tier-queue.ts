@@ -1,6 +1,6 @@
 import type { BlueprintListing } from './cluster-client'
 
-// The newest blueprints of a cluster are mostly other people's: first comes what the operator works on.
+// The tiers in which blueprints are synced. The newest are mostly other people's, so the operator's own come first.
 export const TIER_OPEN = 0
 export const TIER_MINE = 1
 export const TIER_RECENT = 2
@@ -14,7 +14,7 @@ export interface QueueEntry {
   tier: number
 }
 
-/** When the latest of them was saved, in seconds. */
+/** The time at which the newest blueprint was saved, in seconds. */
 export const newestOf = (blueprints: readonly BlueprintListing[]): number =>
   blueprints.reduce((newest, { updated }) => (typeof updated === 'number' && updated > newest ? updated : newest), 0)
 

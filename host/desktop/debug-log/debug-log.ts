@@ -24,7 +24,7 @@ export interface DebugLog {
   trimmed(): boolean
 }
 
-/** The run's newest lines, in memory only and without the operator's secrets. */
+/** The newest log lines of this run, in memory only and without the operator's secrets. */
 export function createDebugLog({
   max = MAX_LINES,
   home,

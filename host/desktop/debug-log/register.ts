@@ -42,7 +42,7 @@ export function registerDebugLog(
   bridge.handle('debugLogPreview', (_, host) => reportFor(host))
 
   bridge.handle('debugLogSave', async (from, host) => {
-    // What the operator could review is what is saved, however long the dialog stands.
+    // Made before the dialog opens: the operator hasn't seen lines that come while it stands open.
     const { text } = reportFor(host)
     try {
       const name = saveName(new Date(now()))

@@ -105,7 +105,7 @@ export function buildReport({
   return { text, lines: kept.length, chars: text.length, empty: kept.length === 0, withheld }
 }
 
-/** Without a host or an account: the file may be sent anywhere. */
+/** The name of the saved file. It holds no host or account, since the file may be sent anywhere. */
 export function saveName(date: Date): string {
   const [day, time] = date.toISOString().split('T')
   return `Kelm-Studio-log-${day}-${time!.slice(0, 5).replace(':', '')}.txt`

@@ -21,9 +21,9 @@ const JOINT = String.raw`\\*["']?${BLANKS}[:=]>?${BLANKS}`
 const SCHEME = String.raw`(?:(?:bearer|basic|token|digest)\s+)?`
 
 /**
- * Applied in this order, each to the whole line. None may look at a character more than a few times, however long the
- * line: a pattern that starts with a run either starts only where the run does, or takes the run even when the rest
- * does not follow.
+ * The patterns of secrets, applied in this order, each to the whole line. None may look at a character more than a few
+ * times, however long the line: a pattern that starts with a run either starts only where the run does, or takes the
+ * run even when the rest does not follow.
  */
 const RULES: Rule[] = [
   // Control characters but tab and line feed.
@@ -65,7 +65,7 @@ const escapeForPattern = (text: string): string => text.replace(/[\\^$.*+?()[\]{
 export const hostPattern = (host: string): RegExp =>
   new RegExp(`(?<![a-z0-9.-])${escapeForPattern(host)}(?![a-z0-9-])`, 'gi')
 
-/** The folder in any spelling of its separators: error stacks and quoted texts have their own. */
+/** Matches the home folder in any spelling of its separators: error stacks and quoted texts have their own. */
 const homePattern = (home: string): RegExp => {
   const parts = home.replace(/[\\/]+$/, '').split(/(?!^)[\\/]/)
   return new RegExp(String.raw`${parts.map(escapeForPattern).join(String.raw`[\\/]{1,2}`)}(?=[\\/\s"'):,]|$)`, 'gi')

@@ -6,7 +6,7 @@ import type { WindowManager } from '../windows/window-manager'
 
 export const SCHEME = 'kelm'
 const PREFIX = `${SCHEME}://`
-// Never clusters: links to them carry something else than a route.
+// Hosts of links that carry something else than a route. They never name clusters.
 const RESERVED_AUTH_HOST = 'auth'
 const RESERVED_SHARE_HOST = 'share'
 
@@ -55,7 +55,7 @@ export const linkIn = (argv: readonly unknown[]): string | null =>
 
 export interface DeepLinks {
   handle(link: string): void
-  /** The windows are there: takes the link that arrived before them, else the one of the command line. */
+  /** For when the windows are there: takes the link that arrived before them, else the one of the command line. */
   start(argv: readonly string[]): void
 }
 

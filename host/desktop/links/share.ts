@@ -6,8 +6,8 @@ import { join } from 'node:path'
 import type { Logger } from '../../lib/types'
 import type { WindowManager } from '../windows/window-manager'
 
-// What another application hands over through the share sheet of macOS. The share extension leaves it in a drop box of
-// its own (a folder) and rings the doorbell: it opens the link "kelm://share". Nothing in it is to be trusted.
+// Takes what other applications hand over through the share sheet of macOS. The share extension leaves it in a drop box
+// (a folder of its own) and rings the doorbell: it opens the link "kelm://share". Nothing in the box is to be trusted.
 
 export const SHARE_MAX_AGE_SECONDS = 90
 
@@ -72,7 +72,7 @@ export function createShareInbox({
         return []
       }
       try {
-        // Before anything else, so that nothing is ever acted on twice.
+        // Removed before anything else, so that nothing is ever acted on twice.
         remove()
       } catch {
         log.warn('could not clear the share drop box; it will be overwritten by the next share')
@@ -90,7 +90,7 @@ const linkTo = (host: string, path = '/'): ShareDecision => ({
   action: 'deep-link',
   url: `kelm://${host}${path.startsWith('/') ? path : `/${path}`}`,
 })
-/** A name with a dot; a single word may be a part of any address. */
+/** Whether the text can name a cluster. It needs a dot: a single word may be a part of any address. */
 const namesCluster = (text: string): boolean => text.includes('.') && isSafeHost(text)
 
 export function resolveShareTarget(item: unknown): ShareDecision {

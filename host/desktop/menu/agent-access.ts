@@ -67,7 +67,7 @@ export function buildMcpSubmenu(
   ]
 }
 
-/** False: there is nothing to copy. The details hold the access token, so they go nowhere but to the clipboard. */
+/** Copies connection details, which hold the token, to the clipboard and nowhere else. False: there are none. */
 export async function copyConnectionDetails(
   host: string,
   details: string | null,
@@ -101,7 +101,7 @@ export async function confirmNewToken(dialogs: Pick<Dialogs, 'message'>): Promis
   return button === 1
 }
 
-/** The door for agents of other programs as the menu uses it: with its questions, and what it has to tell. */
+/** The access for agents of other programs as the menu uses it: with its questions and messages. */
 export function agentAccessFor(
   controls: AgentAccessControls,
   runtime: Pick<DesktopRuntime, 'clipboard' | 'dialogs'>,

@@ -44,7 +44,7 @@ export function createDockRecents({
   return {
     async refreshDockRecents() {
       if (platform !== 'darwin' && platform !== 'win32') return
-      // What was published before stays.
+      // Without a new list, the one that was published before stays.
       const list = await recents.list().catch(() => null)
       if (!list) return
       const clusters = registry.list()

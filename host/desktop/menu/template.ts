@@ -17,13 +17,13 @@ export interface MenuFacts {
   isDev?: boolean
 }
 
-/** Everything that it does. What is null can't be done here and has no item. */
+/** Everything that the menu does. An action that is null can't be done here and has no item. */
 export interface MenuActions {
   newWindow(): void
   openCluster(host: string): void
   focusCluster(host: string): void
   openRecent(recent: RecentBlueprint): void
-  /** To the page of the window in front. */
+  /** Sends the action to the page of the window in front. */
   send(action: MenuActionName): void
   openDocumentation(): void
   checkForUpdates(): void
@@ -114,7 +114,7 @@ export function buildMenuTemplate(facts: MenuFacts, actions: MenuActions): MenuI
         sends('Find in Blueprint…', 'find', 'Mod+F'),
         sends('Fit to View', 'fit', 'Mod+Shift+F'),
         SEPARATOR,
-        // Single letters, as the canvas has them, would fire while the operator types.
+        // No shortcuts here: the canvas has single letters, which would fire while the operator types.
         sends('Tidy', 'tidy'),
         sends('Arrange', 'arrange'),
         SEPARATOR,

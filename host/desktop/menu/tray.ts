@@ -17,7 +17,7 @@ const UNREACHABLE = '#dc2626'
 export const trayIconPath = (platform: NodeJS.Platform, folder: string): string =>
   join(folder, platform === 'darwin' ? 'trayTemplate.png' : 'icon.png')
 
-/** The state of every open cluster, and a way to the others. */
+/** The menu of the tray icon: the state of every open cluster, and a way to the others. */
 export function buildTrayMenu({
   openClusters,
   savedClusters,
@@ -54,7 +54,7 @@ export interface StatusTray {
   destroy(): void
 }
 
-/** Only ever an extra: a desktop without a place for it costs one warning. */
+/** The icon in the tray. It is only an extra: a desktop without a place for it costs one warning. */
 export function createStatusTray({
   trays,
   icon,

@@ -16,7 +16,7 @@ const sha512 = createHash('sha512').update(INSTALLER).digest('hex')
 const release = (version = '3.10.0', file = {}) =>
   JSON.stringify({ version, files: { x64: { name: NAME, sha512, size: INSTALLER.length, ...file } } })
 
-/** For a busy machine. */
+/** How long an update may take on a busy machine, in milliseconds. */
 const PATIENCE = 4000
 
 /** The updater on a feed served here; `feed` holds what it serves, by name. */

@@ -97,7 +97,7 @@ export function createFeedClient({
 
   const prepare = async (release: Release): Promise<void> => {
     const file = join(folder, release.name)
-    // It may be there from the last check, or from the last run.
+    // The file may be there from the last check, or from the last run.
     const there = await isWhole(file, release).catch(() => false)
     if (there && file === ready) return
     ready = null

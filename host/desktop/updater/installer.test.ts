@@ -33,7 +33,7 @@ test.runIf(hasShell)('on macOS an update replaces the application, if it is sign
   const installer = systemInstaller('darwin', application)
   await expect(installer.verify(join(folder, 'bad.zip'))).rejects.toThrow('codesign')
   await installer.verify(join(folder, 'good.zip'))
-  // This process runs on, so nothing is replaced under it.
+  // The installer waits until this process has ended, so it is given the id of one that doesn't run.
   vi.spyOn(process, 'pid', 'get').mockReturnValue(2 ** 30)
   installer.install(join(folder, 'good.zip'), true)
   await vi.waitFor(() => expect(existsSync(join(application, 'opened'))).toBe(true), 4000)

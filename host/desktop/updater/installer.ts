@@ -14,7 +14,7 @@ const run = promisify(execFile)
 const leave = (command: string, args: string[]): void =>
   spawn(command, args, { detached: true, stdio: 'ignore' }).unref()
 
-/** Paths go in as values, never as part of the command. */
+/** Tells whether an update has this application's signature. Paths go in as values, never as part of the command. */
 const SIGNED_BY_US = `
   $update = Get-AuthenticodeSignature -LiteralPath $env:KELM_UPDATE
   $running = Get-AuthenticodeSignature -LiteralPath $env:KELM_RUNNING

@@ -25,7 +25,7 @@ export function startUpdater({
   preview: string | undefined
   /** Is this the page of a studio window? Only those show the update bar. */
   ownsContents(page: Page): boolean
-  /** What the menu says about updates has changed; the percent alone never does that. */
+  /** Called when the menu's entry for updates has to change, so not for each percent of a download. */
   onItemChanged(): void
   log: Logger
 }): Updater {

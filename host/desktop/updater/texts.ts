@@ -3,7 +3,7 @@ import { messageOf } from '#libs/values'
 import type { BoxOptions } from '#runtime/types'
 
 const ERROR_TEXT_MAX = 300
-/** Where the answer of a server starts inside an error's message. */
+/** The words with which a server's answer starts inside an error's message. */
 const BODY_MARKERS = ['rawdata:', 'response:', 'body:', '<!doctype', '<?xml']
 const MARKUP = /<[a-z/!?]/i
 const NETWORK_PATTERN = new RegExp(
@@ -12,14 +12,14 @@ const NETWORK_PATTERN = new RegExp(
   'i',
 )
 
-/** What a check that the operator started has come to. */
+/** The result of a check that the operator started. */
 export type UpdateOutcome =
   | { kind: 'latest' }
   | { kind: 'downloading'; version: string | null }
   | { kind: 'downloaded'; version: string | null }
   | { kind: 'failed'; phase: UpdatePhase; version: string | null; error: string }
 
-/** One line in words: a network's sign-in page in place of the feed must not reach a dialog. */
+/** The error in one line of words. A network's sign-in page, sent in place of the feed, must not reach a dialog. */
 export function errorText(error: unknown): string {
   const line = messageOf(error ?? '').split(/\r?\n/, 1)[0]!
   const ends = [...BODY_MARKERS.map((marker) => line.toLowerCase().indexOf(marker)), line.search(MARKUP)]

@@ -7,7 +7,7 @@ import type { UpdateOutcome } from './texts'
 export const FEED_URL = 'https://builds.kelm.example/studio/'
 const INITIAL_DELAY_MS = 5000
 const CHECK_INTERVAL_MS = 3_600_000
-/** Elsewhere a package could be checked only against what the feed says about itself. */
+/** The systems that can check an update's signature. Elsewhere only the feed itself would vouch for a package. */
 const AUTO_UPDATE_PLATFORMS = ['darwin', 'win32']
 
 export interface UpdateEvents {
@@ -41,7 +41,7 @@ export interface Updater {
   stop(): void
   status(): UpdateStatus
   dismiss(): boolean
-  /** The operator asks: what comes of it is told. */
+  /** Checks for the operator, and tells them the result. */
   checkNow(): boolean
   installNow(): boolean
 }
@@ -75,7 +75,7 @@ export function createUpdater(options: {
   let started = false
   let timers: NodeJS.Timeout[] = []
   const setAside = new Set<string | null>()
-  /** How far the check is that the operator waits for. */
+  /** The phase of the check that the operator waits for; null: they wait for none. */
   let asked: UpdatePhase | null = null
   /** `staged` was handed to the system's updater; `accepted` is ready there, and installs whatever fails later. */
   let staged: string | null = null

@@ -115,7 +115,7 @@ export function createDevServer({
   }
 }
 
-/** A plain connection: it also tells the truth while the browser's own network is what fails. */
+/** Whether something listens there. A plain connection also tells the truth while the browser's own network fails. */
 export function canConnect(origin: string): Promise<boolean> {
   const { hostname, port, protocol } = new URL(origin)
   return new Promise((resolve) => {

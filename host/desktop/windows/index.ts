@@ -81,7 +81,7 @@ export function createStudioWindows({
   events.on('windows-changed', openWindows.persist)
   events.on('window-stayed', openWindows.quitCancelled)
 
-  /** Where a route's page is loaded from, for windows that aren't the operator's. */
+  /** The address of a route's page, for windows that aren't the operator's. */
   const addressOf = (route: string): string => (devServer?.origin() ?? APP_ORIGIN) + route
   const pages = createPages({ windows, views, hostOf: manager.hostOf })
   return { manager, pages, state, openWindows, isStudioUrl, addressOf }

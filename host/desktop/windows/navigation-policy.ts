@@ -5,7 +5,7 @@ import { carriesToken } from '../../lib/token-address'
 export type Decision =
   | { action: 'allow' }
   | { action: 'sign-in-return'; host: string; route: string }
-  /** For the operating system's browser; without an address it is opened nowhere. */
+  /** The address is for the operating system's browser; null: it is opened nowhere. */
   | { action: 'external'; url: string | null }
 
 const NOWHERE: Decision = { action: 'external', url: null }
@@ -25,9 +25,9 @@ export function parseSignInStart(address: string): string | null {
 }
 
 /**
- * Where a page may send its window. Only the studio's own pages move in the studio, but to no address with a token: such
- * a one comes out of a record that somebody else wrote. A token is taken from the cluster that this window was sent to
- * sign in to, for that cluster.
+ * Decides where a page may send its window. Only the studio's own pages move in the studio, and to no address with a
+ * token: that would come out of a record that somebody else wrote. A token is taken only from the cluster that this
+ * window was sent to sign in to, for that cluster.
  */
 export function resolveNavigation(
   address: string,

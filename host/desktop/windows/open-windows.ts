@@ -16,7 +16,7 @@ export function createOpenWindows({
   quitsWithLastWindow: boolean
 }) {
   let quitting = false
-  /** Closing the last window is how most people quit. What pages opened, such as a console, can outlive it. */
+  /** Whether the operator has quit by closing the last window. A console, say, can outlive that. */
   const ended = (): boolean => quitsWithLastWindow && !manager.getMainWindow()
 
   const persist = (): void => {

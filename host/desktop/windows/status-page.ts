@@ -12,7 +12,7 @@ export interface StatusPageContent {
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
 const escaped = (value: unknown): string => String(value).replace(/[&<>"]/g, (sign) => ENTITIES[sign]!)
 
-/** Takes the place of a studio page that can't be shown. It loads and runs nothing, so whatever broke can't break it. */
+/** Takes the place of a studio page that can't be shown. It loads and runs nothing, so what broke can't break it. */
 export async function showStatusPage(page: Page, content: StatusPageContent): Promise<void> {
   if (!page.destroyed) await page.load(`data:text/html;charset=utf-8,${encodeURIComponent(renderStatusHtml(content))}`)
 }

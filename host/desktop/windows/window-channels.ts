@@ -7,7 +7,7 @@ import { clusterKey } from './window-manager'
 import type { WindowManager } from './window-manager'
 import type { WindowState } from './window-state'
 
-/** What pages may ask about windows, and the push that tells them which clusters have one. */
+/** Answers what pages ask about windows, and tells them which clusters have one. */
 export function registerWindows({
   bridge,
   manager,

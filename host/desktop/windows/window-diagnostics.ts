@@ -65,7 +65,7 @@ export function createWindowDiagnostics({
 
     page.on('console', ({ level, text, source, line }) => {
       const known = CONSOLE_LEVELS[level]
-      // The runtime's own pieces in the page would repeat themselves at every start.
+      // Messages of the runtime's own scripts in the page would repeat themselves at every start.
       if (!known || source.startsWith('chrome-extension:')) return
       onConsole(known, hideToken(source ? `${text} (${source}:${line})` : text), hostOf(page.url()))
     })

@@ -66,20 +66,20 @@ export interface WindowManagerOptions {
   openLink(url: string): void
 }
 
-/** Hosts arrive as registries, routes and operators write them; a cluster has one key all the same. */
+/** The one key of a cluster, however registries, routes and operators write its host. */
 export const clusterKey = (host: unknown): string | null =>
   (typeof host === 'string' && host.trim().toLowerCase()) || null
 
 const BACK = 'Alt+ArrowLeft'
 
-/** Only a word about what went wrong is left in the window: a status page, which leads nowhere by itself. */
+/** Whether the window shows a status page, which leads nowhere by itself. */
 const showsStatus = ({ page }: Win): boolean => page.url().startsWith('data:')
 
 export function createWindowManager(options: WindowManagerOptions): WindowManager {
   const { windows, dialogs, state, log, isStudioUrl } = options
-  // In the order in which the clusters were claimed.
+  // The window of each cluster, in the order in which the clusters were claimed.
   const byHost = new Map<string, Win>()
-  /** In the order of building. */
+  /** All windows by their page, in the order of building. */
   const built = new Map<Page, Win>()
   /** What to do once the studio has loaded, by window. Without an entry it has loaded. */
   const loading = new Map<Win, (() => void)[]>()
@@ -164,7 +164,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
       },
       async unload(asking, reason, stillHolds) {
         const question = boxOf(reason)
-        // A canvas keeps a copy of its blueprint each time it is asked.
+        // A canvas is not asked again whether it still holds work: each time it keeps a copy of its blueprint.
         if (CANVAS.test(asking.page.url())) return leaveAfter(question, asking)
 
         // A save may be on its way: once it is done, the question is, too.

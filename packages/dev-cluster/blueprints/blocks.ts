@@ -9,7 +9,7 @@ import { mappingConflict, shapeFindings, wiringFindings } from './findings'
 import type { Block, BlockFields, BlockType, Blueprint, Draft } from './records'
 import { danglingWires, duplicates, guidOf, orphanWires, shapeErrors, type WrittenBlock } from './validation'
 
-/** Who asks: the user, the connection that broadcasts name as their cause, and in the query whether it is an agent. */
+/** The author of a change: user, the connection that broadcasts name as the cause, and whether it is an agent. */
 export interface Author {
   user: UserRecord
   websocketId: string
@@ -27,13 +27,13 @@ export interface SaveOrder {
   guids?: string[]
   commit_message?: string
   revisions?: unknown
-  /** The drafts as whoever saves last saw them, by block; with an old one among them nothing is saved. */
+  /** The hashes of the drafts as the caller last saw them, by block. With an old one among them nothing is saved. */
   expected_update_hashes?: Record<string, string>
 }
 
 export const updatesOf = (blueprint: string): string => `blueprintactions:updates:${blueprint}`
 
-/** The blocks of all blueprints: who changes one here also tells every window that shows it. */
+/** Reads and changes the blocks of all blueprints. Every window that shows a block is told of its changes. */
 export function createBlocks({ store, channels, profile }: Cluster) {
   const blocks = store.collection<Block>('blueprintactions')
   const types = store.collection<BlockType>('blueprintactiontypes')
@@ -66,8 +66,8 @@ export function createBlocks({ store, channels, profile }: Cluster) {
   }
 
   /**
-   * Refuses when one of these blocks is no longer as whoever asks has seen it. What goes into the answer says that it
-   * was looked at: an older core takes any state, and says nothing.
+   * Refuses when one of these blocks has changed since the caller read it. The answer says that this was checked: an
+   * older core takes any state, and says nothing.
    */
   function checkDrafts(expected: unknown): { draft_checked?: true } {
     if (!profile.checksDrafts || typeof expected !== 'object' || expected === null) return {}
@@ -76,7 +76,7 @@ export function createBlocks({ store, channels, profile }: Cluster) {
     return { draft_checked: true }
   }
 
-  /** The block goes, its guid and the time stay. */
+  /** Removes a block. Its guid and the time stay. */
   function bury({ _meta: { guid }, type, blueprint_guid }: Stored<Block>): DraftChange {
     const { _meta } = blocks.replace(guid, { blueprint_guid }, { removed: store.seconds() })
     return { method: 'removed', data: { _meta, type, blueprint_guid } }
@@ -100,7 +100,7 @@ export function createBlocks({ store, channels, profile }: Cluster) {
     ...wiringFindings(copies, find),
   ]
 
-  /** Writes down what somebody did to a blueprint, which was changed last by then. */
+  /** Records what somebody did to a blueprint, which also counts as changed now. */
   function record(guid: string, user: UserRecord, change: Partial<Change>): Stored<Change> {
     const { title } = blueprints.replace(guid, blueprints.get(guid))
     return changes.create(changeOf({ guid, title }, user, { changes_id: randomUUID(), ...change }))
@@ -136,10 +136,10 @@ export function createBlocks({ store, channels, profile }: Cluster) {
     bury,
     checkDrafts,
 
-    /** What a write of these blocks would be refused for. */
+    /** The faults for which a write of these blocks would be refused. */
     check,
 
-    /** That, and whatever else their author should look at. */
+    /** The same faults, and whatever else the blocks' author should look at. */
     validate(copies: readonly WrittenBlock[]) {
       const known = typeByName()
       const sent = new Map(copies.map((copy) => [guidOf(copy), copy]))
@@ -151,7 +151,7 @@ export function createBlocks({ store, channels, profile }: Cluster) {
       }
     },
 
-    /** Sets fields by the cluster itself, in the saved block and in a draft alike: it becomes nobody's work. */
+    /** Sets fields for the cluster itself, in the saved block and in its draft alike. The change is nobody's work. */
     set(guid: string, fields: BlockFields): void {
       const block = blocks.get(guid)
       const { unsaved } = block
@@ -163,7 +163,7 @@ export function createBlocks({ store, channels, profile }: Cluster) {
     create(body: Draft, { user, websocketId, query }: Author): Stored<Block> {
       const blueprint = String(body.blueprint_guid ?? '')
       if (!blueprints.find(blueprint)) throw new ApiError('INVALID_BODY', { fields: ['blueprint_guid'] })
-      // Its wires are not followed: a pasted block has those of its original until the next write gives it its own.
+      // The wires are not followed: a pasted block has those of its original until the next write gives it its own.
       const validation_errors = shapeErrors(body, typeByName())
       if (validation_errors.length > 0) {
         throw new ApiError('VALIDATION_FAILED', { index: 0, key: body.type, validation_errors })

@@ -22,7 +22,7 @@ export function canvasOf(records: readonly Stored<Block>[], blueprint: string, u
   })
 }
 
-/** The block with other fields, ready to be written. What equals the saved state again is no draft any more. */
+/** The block with other fields, ready to be written. The user's own draft ends when it equals the saved state again. */
 export function withFields({ guid, block }: Pick<Shown, 'guid' | 'block'>, fields: object, username: string) {
   const { modified_user, ...draft } = block
   return { ...draft, ...fields, modified_user: modified_user === username ? undefined : modified_user, _meta: { guid } }

@@ -89,7 +89,7 @@ export function noticeableChanges(before: SavedBlock | undefined, after: SavedBl
   })
 }
 
-/** A page counts what it did under other names than the timeline reads. */
+/** The revisions of a page as the timeline reads them, which has other names for the counts. */
 export function revisionsIn(sent: unknown): Revision[] {
   return (Array.isArray(sent) ? sent : []).map((revision: Record<string, unknown>) => {
     const { created_actions_count, modified_actions_count, delete_actions_count, ...rest } = revision

@@ -1,14 +1,13 @@
-// What becomes of a block when it is changed, saved, or put back. A block is a value: every rule takes the stored one
-// and gives the next one.
+// The rules for changing, saving and resetting a block. Each takes the stored block and gives the next one.
 
 import { isDeepStrictEqual } from 'node:util'
 import type { Stored } from '../store'
 import type { Block, BlockFields, Draft, PinEntry } from './records'
 
-/** What an agent writes behind the name of the user for whom it works. */
+/** The end of an agent's signature, behind the name of the user for whom it works. */
 const AGENT = ' - AI'
 
-/** Whose work a draft is: the user's, or with `agent=1` in the query that of the user's agent. */
+/** The name that a draft is signed with: the user's, or with `agent=1` in the query that of the user's agent. */
 export const signatureOf = (user: { username: string }, query: Record<string, string> = {}): string =>
   query.agent === '1' ? user.username + AGENT : user.username
 
@@ -58,7 +57,7 @@ function workingCopy(body: Draft): Draft {
   return draft
 }
 
-/** Written by the cluster itself, or measured while a block is drawn: no work of anybody's. */
+/** Fields that are nobody's work: the cluster writes them itself, or a page measures them as it draws a block. */
 const NO_CONTENT = new Set([
   'blueprint_guid',
   'blueprint_title',
@@ -82,5 +81,5 @@ const pinsOf = ({ in_pins = [], out_pins = [] }: BlockFields, clean: (pins: PinE
   out_pins: clean(out_pins),
 })
 
-/** Without the marks of wires that are being dragged: saved, they would hold their pins for good. */
+/** The pins without the marks of wires that are being dragged: saved, these would hold their pins for good. */
 const settled = (pins: PinEntry[]): PinEntry[] => pins.filter((entry) => !entry.dragging)

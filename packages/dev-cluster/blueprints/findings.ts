@@ -1,5 +1,4 @@
-// What a check finds in blocks beside the faults for which a write is refused: they are stored, and the studio marks
-// them so that their author looks again.
+// Findings that don't stop a write. The studio marks the blocks, so that their author looks again.
 
 import { pinsOf } from '../seed/blueprints/pins'
 import type { BlockFields, BlockType, Pin, PinEntry } from './records'
@@ -20,7 +19,7 @@ const KINDS: Record<string, (value: unknown) => boolean> = {
   extended_pins: Number.isInteger,
 }
 
-/** What a block still has to choose; a wire into a pin of that type may bring it. */
+/** The choices that blocks need. Where there is a `pin`, a wire into a pin of that type may bring the choice. */
 const SELECTORS: readonly { isAsked(type: BlockType): boolean; setting: string; pin?: string }[] = [
   { isAsked: (type) => type.require_storage_selector === true, setting: 'storages', pin: 'storage' },
   { isAsked: (type) => type.require_redis_key_selector === true, setting: 'redis_key' },
@@ -58,7 +57,7 @@ const SIDES = [
   ['out_pins', 'out_id', 'out'],
 ] as const
 
-/** Holds neither a wire nor a constant, and no wire is being dragged from it. */
+/** Whether an entry holds neither a wire nor a constant, and no wire is being dragged from it. */
 const isIncomplete = (entry: PinEntry | null): boolean =>
   !entry || !(entry.action_guid || entry.dragging || 'value' in entry || 'default_value' in entry)
 
@@ -67,7 +66,7 @@ const oldSettings = (record: object, old: typeof OLD_SETTINGS, path = ''): Shape
     .filter((key) => Object.hasOwn(old, key))
     .map((key) => ({ path: path + key, code: 'unknown_field', did_you_mean: old[key] }))
 
-/** Which pins such a block has follows from choices of its author: nobody but the canvas knows all of them. */
+/** Whether the block's pins follow from choices of its author. Only the canvas knows all of those. */
 const hasPinsOfItsOwn = (type: BlockType, block: BlockFields): boolean =>
   Object.keys(type).some((key) => /^(?:add_|choose_|create_more|field_|custom_|requires?_|contents|html)/.test(key)) ||
   Object.keys(block).some((key) => /(?:custom|extended).*_pins$|^(?:function|options)$/.test(key))
@@ -103,7 +102,7 @@ function templateFindings({ redis_key, custom_pins }: BlockFields): ShapeError[]
   })
 }
 
-/** Wires that work otherwise than they look. */
+/** Findings about wires that work otherwise than they look. */
 export function wiringFindings(
   copies: readonly WrittenBlock[],
   find: (guid: string) => BlockFields | undefined,
@@ -122,7 +121,7 @@ export function wiringFindings(
     const seed = copy.type === 'value_guid' ? wires.find(({ in_id }) => in_id === 'seed') : undefined
     const setting = copy.type === 'condition_equals' && wires.find((wire) => sourceOf(wire) === 'value_system_setting')
     const other = setting && copy.in_pins?.find((entry) => entry !== setting)
-    // Joined to another condition by "and": that one may check for the empty setting.
+    // Another condition, joined to this one by "and", may check for the empty setting.
     const isGuarded = copy.out_pins?.some(({ action_guid = '' }) => find(action_guid)?.type === 'condition_and')
     return [
       ...wires
@@ -139,7 +138,7 @@ export function wiringFindings(
 /** Fields in which every block of the cluster holds a text; others are kept as they come. */
 const TEXTS = ['event', 'label', 'name']
 
-/** Why the cluster cannot store this block among the others, if so. */
+/** The reason why the cluster can't store this block among the others; null when it can. */
 export function mappingConflict(block: BlockFields): string | null {
   const field = TEXTS.find((key) => typeof block[key] === 'object' && block[key] !== null)
   if (!field) return null

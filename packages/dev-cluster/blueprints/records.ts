@@ -23,7 +23,7 @@ export interface BlockFields {
 
 /** The whole working copy of a block that somebody changed and has not saved. */
 export interface Draft extends BlockFields {
-  /** Whose it is; an agent writes " - AI" behind its user's name. */
+  /** The name of its author. An agent writes " - AI" behind its user's name. */
   modified_user?: string
   is_created?: boolean
   is_removed?: boolean

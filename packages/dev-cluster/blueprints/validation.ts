@@ -8,7 +8,7 @@ export interface ShapeError {
   code: string
   did_you_mean?: string
   allowed?: string[]
-  /** Where the other one of two equals stands. */
+  /** For a duplicate, the path of the other one. */
   conflict?: string
   message?: string
 }

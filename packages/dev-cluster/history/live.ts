@@ -20,8 +20,8 @@ interface LiveOptions {
 }
 
 /**
- * Clients go on asking, also for what they asked while the cluster was off. Where a blueprint answers, it is run as it is
- * saved: a flow that somebody has mended answers well from then on.
+ * Plays the clients of the cluster, which go on asking. What they would have asked while the cluster was off is made up
+ * for. Where a blueprint answers, it is run as it is saved: a flow that somebody has mended answers well from then on.
  */
 export function keepAsking(cluster: Cluster, { run, caught }: LiveOptions): void {
   const { store, users, logs, traffic } = cluster

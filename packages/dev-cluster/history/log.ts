@@ -1,4 +1,4 @@
-// The cluster's request log. Whatever else tells of requests counts these: charts, rankings and the traffic of blueprints.
+// The cluster's request log. All that tells of requests counts these: charts, rankings and the traffic of blueprints.
 
 import { HOUR, type Fields, type Store, type Stored } from '../store'
 
@@ -13,7 +13,7 @@ export interface LoggedRequest extends Fields {
   headers?: string
   request_body?: string
   response_body?: { body: string }
-  /** Of the node that answered; runs that operators begin have none. */
+  /** The thread of the node that answered. Runs that operators begin have none. */
   thread?: string
 }
 
@@ -21,7 +21,7 @@ export type Request = Stored<LoggedRequest>
 
 export const hasFailed = ({ status_code: status }: LoggedRequest): boolean => status < 200 || status >= 400
 
-/** As "post /1/api/v1/orders". */
+/** The method and the path of a request, as "post /1/api/v1/orders". */
 export const addressOf = ({ method, uri }: LoggedRequest): string => `${method} ${uri.split('?')[0]}`
 
 const hourOf = (seconds: number) => seconds - (seconds % HOUR)
@@ -50,19 +50,19 @@ export function createRequestLog(store: Store) {
   }
 
   return {
-    /** The hour in which it begins, in unix seconds. */
+    /** The hour in which the log begins, in unix seconds. */
     get begins(): number {
       look()
       return all.length > 0 ? Math.min(...byHour.keys()) : Infinity
     },
-    /** Those of one hour, or of one minute in it. */
+    /** The requests of one hour, or of one minute in it. */
     within(start: number, seconds: number): readonly Request[] {
       look()
       const requests = byHour.get(hourOf(start)) ?? []
       if (seconds === HOUR) return requests
       return requests.filter(({ _meta }) => _meta.created >= start && _meta.created < start + seconds)
     },
-    /** Those to one address, in the order in which they came. */
+    /** The requests to one address, in the order in which they came. */
     to(address: string): readonly Request[] {
       look()
       return byAddress.get(address) ?? []

@@ -1,4 +1,4 @@
-// What made blueprints run beside their operators: requests, the documents that these left, and the time.
+// The runs of blueprints that no operator began: requests did, the documents that these left, or the time.
 
 import { savedOnly } from '../blueprints/drafts'
 import type { Block, BlockFields, Blueprint } from '../blueprints/records'
@@ -19,10 +19,10 @@ const UNITS: Readonly<Record<string, number>> = { minute: MINUTE, hour: HOUR, da
 
 interface Start {
   block: Stored<Block>
-  /** The address whose requests run it, or those of them that went well ... */
+  /** The address whose requests run the block. With `isEvent` only those that went well do. */
   address?: string
   isEvent?: boolean
-  /** ... or the seconds from one run to the next. */
+  /** The seconds from one run to the next, where the time runs the block. */
   every?: number
 }
 
@@ -54,7 +54,7 @@ export function createPastRuns(store: Store) {
   let known: readonly Stored<Block>[] = []
   let all: Start[] = []
 
-  /** Of one blueprint, or of all. */
+  /** The blocks with which runs start, of one blueprint or of all. */
   function starts(blueprint?: string): Start[] {
     if (known !== blocks.all()) {
       known = blocks.all()
@@ -72,7 +72,7 @@ export function createPastRuns(store: Store) {
     request,
   })
 
-  /** Those from one time up to another, in unix seconds. */
+  /** The runs that began with this block from one time up to another, in unix seconds. */
   function of(start: Start, from: number, to: number): PastRun[] {
     const { address, every, block, isEvent } = start
     if ((every || isEvent) && !blueprints.find(block.blueprint_guid)?.active) return []
@@ -96,10 +96,10 @@ export function createPastRuns(store: Store) {
     starts,
     of,
     ofAll: (from: number, to: number): PastRun[] => starts().flatMap((start) => of(start, from, to)),
-    /** Those of a blueprint. */
+    /** The runs of one blueprint. */
     ofBlueprint: (guid: string, from: number, to: number): PastRun[] =>
       starts(guid).flatMap((start) => of(start, from, to)),
-    /** What a request has run. */
+    /** The runs that a request began. */
     by: (request: Request): PastRun[] =>
       starts()
         .filter((start) => isRun(start, request))
@@ -107,7 +107,7 @@ export function createPastRuns(store: Store) {
   }
 }
 
-/** As the traffic of a blueprint shows it. */
+/** A run as the traffic of its blueprint shows it. */
 export function captureOf({ id, at, start, request }: PastRun, nameOf: (user: string) => string): Stored<Capture> {
   const { block, address, isEvent } = start
   const { _meta, blueprint_guid, event } = block

@@ -8,7 +8,7 @@ export interface Capability {
   max?: number
   chart?: 'line' | 'step'
   binary?: boolean
-  /** Its history is kept. */
+  /** The cluster keeps a history of the values. */
   record?: boolean
 }
 

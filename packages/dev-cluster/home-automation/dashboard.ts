@@ -6,14 +6,14 @@ import { personOf, type UserRecord } from '../rights'
 import type { Store } from '../store'
 
 const TYPES = ['web_page', 'web_render', 'homeassistconnection_overview'] as const
-/** From which block to which, by their places in the list. */
+/** The wires between the blocks, by their places in the list. */
 const WIRES: readonly [from: number, to: number, pin: string][] = [
   [0, 1, 'flow'],
   [0, 1, 'connection'],
   [2, 1, 'object'],
 ]
 
-/** An ordinary blueprint of three blocks, which answers at the address; its guid. */
+/** Makes an ordinary blueprint of three blocks, which answers at the address. Answers its guid. */
 export function makeDashboard(cluster: Cluster, user: UserRecord, uri: string, name: string): string {
   const { store } = cluster
   const title = name || 'Home'

@@ -14,7 +14,7 @@ export const deviceOf = (store: Store, id: string): Stored<Device> => {
   return device
 }
 
-/** As pages see it. */
+/** A device as pages see it. */
 export function shownDevice(device: Stored<Device>) {
   const { _meta, told: _told, heard, habit: _habit, since: _since, ...record } = device
   return { ...record, state: stateOf(device), last_seen: Math.max(0, ...Object.values(heard)) }
@@ -40,7 +40,7 @@ export function reportDevice({ store, channels }: Cluster, id: string, capabilit
     channels.publish(`homeassistdevices:updates:${channel}`, 'homeassist_device', message)
 }
 
-/** Writes into its record, and tells who follows it. */
+/** Writes into a device's record, and tells everybody who follows the device. */
 export function changeDevice(cluster: Cluster, id: string, fields: Partial<Device>): void {
   change(cluster.store, deviceOf(cluster.store, id), fields)
   reportDevice(cluster, id)
@@ -48,7 +48,7 @@ export function changeDevice(cluster: Cluster, id: string, fields: Partial<Devic
 
 const METERED = new Set(['power_watts', 'energy_kwh'])
 
-/** The device is now as it was told to be, and says so. A plug that is switched also reads its meter. */
+/** Has a device do as it was told, and report that. A plug that is switched also reads its meter. */
 export function obey(cluster: Cluster, id: string, capability: string, value: Value): void {
   const { store } = cluster
   const device = deviceOf(store, id)
@@ -58,7 +58,7 @@ export function obey(cluster: Cluster, id: string, capability: string, value: Va
   for (const reported of [capability, ...follows]) reportDevice(cluster, id, reported, known[reported])
 }
 
-/** A device does what somebody at it would have done. */
+/** Plays what happens at a device: somebody uses it, or it goes away and comes back. */
 export function playDevice(cluster: Cluster, { id, capability, value, available }: Fields): void {
   const device = deviceOf(cluster.store, String(id))
   if (available !== undefined) change(cluster.store, device, { available: available === true })

@@ -25,18 +25,18 @@ export interface Device {
   habit: string
   /** When it got its battery. */
   new_battery: number
-  /** In seconds: nothing was measured before. */
+  /** The time from which the device measures, in seconds. */
   since: number
   /** When each capability was last reported. Until then the cluster knows no value of it. */
   heard: Readonly<Record<string, number>>
-  /** What it was told to be, oldest first. */
+  /** The values that the device was told to take, the oldest first. */
   told: readonly { capability: string; value: Value; at: number }[]
 }
 
 /** How long one percent of a battery lasts. */
 export const BATTERY_PERCENT = 10 * DAY
 
-/** The same number from 0 to 1 for the same text and time. */
+/** A number from 0 to 1 that is always the same for the same text and time. */
 function noise(by: string, slot: number): number {
   let hash = Math.floor(slot) | 0
   for (let i = 0; i < by.length; i++) hash = Math.imul(hash ^ by.charCodeAt(i), 0x01000193)
@@ -45,23 +45,23 @@ function noise(by: string, slot: number): number {
   return ((hash ^ (hash >>> 16)) >>> 0) / 2 ** 32
 }
 
-/** On this machine's clock, as everywhere in the cluster. */
+/** Whether people are at work, by this machine's clock, as everywhere in the cluster. */
 function isWorkTime(at: number): boolean {
   const time = new Date(at * 1000)
   return time.getDay() % 6 > 0 && time.getHours() >= 7 && time.getHours() < 18
 }
 const hourOf = (at: number) => new Date(at * 1000).getHours()
 
-/** From 0 at night to 1 in the afternoon. */
+/** The warmth of the time of day, from 0 at night to 1 in the afternoon. */
 const warmth = (at: number) => (1 - Math.cos((2 * Math.PI * (hourOf(at) - 3 + (at % HOUR) / HOUR)) / 24)) / 2
-/** How far a motor has come with its turn: it runs for the first part of it. */
+/** The length of a motor's turn. The motor runs for the first part of it. */
 const TURN = 40 * MINUTE
 const RUNNING = 0.6
 const turnOf = (at: number) => (at % TURN) / TURN
 
 type Reading = (at: number, by: string) => Value
 
-/** What depends on where a device is, or on what is plugged into it. */
+/** Readings that depend on where a device is, or on what is plugged into it. */
 const HABITS: Readonly<Record<string, Readonly<Record<string, Reading>>>> = {
   /** A compressor keeps the cold store at 4 °C: it cools while it runs. */
   cold: {
@@ -100,7 +100,7 @@ const USUAL: Readonly<Record<string, Reading>> = {
   link_quality: (at, by) => 90 + 60 * noise(by, at / (10 * MINUTE)),
 }
 
-/** While nobody told it otherwise. */
+/** A device's reading while nobody told it otherwise. */
 function naturally(device: Device, capability: string, at: number): Value | undefined {
   if (capability === 'power' && device.type === 'switch') return true
   if (capability === 'battery') return 100 - (at - device.new_battery) / BATTERY_PERCENT
@@ -124,7 +124,7 @@ const rounded = (value: number, decimals: number) => Number(value.toFixed(decima
 const SLOT = 5 * MINUTE
 const days = new Map<string, number>()
 
-/** What the device would have used from its first day until then, if nobody had touched it, in watt seconds. */
+/** The watt seconds that a device would have used from its first day until then, if nobody had touched it. */
 function usedBy(device: Device, at: number): number {
   const usual = (from: number) => Number(naturally(device, 'power_watts', from) ?? 0)
   const today = Math.floor(at / DAY)
@@ -159,7 +159,7 @@ function energyOf(device: Device, at: number): number {
   return Number(set?.value ?? 0) + used / (1000 * HOUR)
 }
 
-/** As far as the cluster has heard of it. */
+/** The device's state as far as the cluster has heard of it. */
 export const stateOf = (device: Device): Record<string, Value | undefined> =>
   Object.fromEntries(
     device.capabilities.flatMap((capability) => {
@@ -177,7 +177,7 @@ export function historyOf(device: Device, capability: string, window: { from: nu
   const from = Math.max(window.from, window.to - MOST_READINGS * (KEPT_EVERY[capability] ?? 10 * MINUTE))
   const width = (window.to - window.from) / window.buckets
   const heard = device.heard[capability] ?? 0
-  // A curve ends where the state stands.
+  // Nothing is known after the last report, so a curve ends where the state stands.
   const valueAt = (at: number) => Number(readingOf(device, capability, Math.min(at, heard)))
   const starts = Array.from({ length: window.buckets }, (_, i) => window.from + i * width)
   const covered = starts.filter(

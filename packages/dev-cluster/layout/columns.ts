@@ -8,7 +8,7 @@ export interface Size {
   height: number
 }
 
-/** From an out-pin to an in-pin; the pins by their distance from the tops of their blocks. */
+/** A wire from an out-pin to an in-pin, each by its distance from the top of its block. */
 export interface Link<T> {
   from: T
   to: T
@@ -21,7 +21,7 @@ interface Cell {
   column: number
   /** In steps of the grid. */
   row: number
-  /** What it takes in its column, the distance to the next one included. */
+  /** The rows that it takes in its column, the distance to the next one included. */
   rows: number
   weight: number
   ins: Edge[]
@@ -37,7 +37,7 @@ interface Edge {
   weight: number
 }
 
-/** A flow runs straight before a value does. */
+/** The weight of a flow. It runs straight before a value does. */
 const FLOW = 16
 const SWEEPS = 12
 /** After so many sweeps the order in each column stays, and only the distances are still evened out. */
@@ -81,7 +81,7 @@ function connect(from: Cell, to: Cell, [exit, entry]: [number, number], weight: 
   to.weight = Math.max(to.weight, weight)
 }
 
-/** Sources before what they feed. Wires that close a circle are left out: every circle has a beginning. */
+/** The cells, sources before what they feed. Wires that close a circle are left out: it has to begin somewhere. */
 function inOrder(cells: readonly Cell[]): Cell[] {
   const state = new Map<Cell, 'open' | 'done'>()
   const order: Cell[] = []
@@ -162,7 +162,7 @@ function intoRows(columns: Cell[][]): void {
   }
 }
 
-/** What runs stands above what only gives a value, so that the way of the flow stays free. */
+/** Cells that run stand above those that only give a value, so that the way of the flow stays free. */
 const lane = ({ weight }: Cell): number => (weight === FLOW ? 0 : 1)
 
 function wantedRow({ row, ins, outs }: Cell, forth: boolean): number {

@@ -15,18 +15,18 @@ export interface LayoutOrder {
   items: readonly Item[]
   wires: readonly Wire[]
   mode: Mode
-  /** Lays out only these; all when left out. */
+  /** The items to lay out; all when left out. */
   scope?: ReadonlySet<string>
-  /** Stay where they are, though the layout counts on them. */
+  /** Items that stay where they are. The layout goes around them. */
   held?: ReadonlySet<string>
 }
 
 export interface Layout {
   /** Every item's new place by its guid, also of those that stayed. */
   boxes: Map<string, Box>
-  /** Wired to nothing. */
+  /** The blocks that are wired to nothing. */
   unwired: string[]
-  /** A new frame around those of them that stood in none. */
+  /** A new frame around those unwired blocks that stood in none. */
   newFrame: Box | null
 }
 
@@ -114,7 +114,7 @@ function undoCollisions(children: readonly Node[], pinned: ReadonlySet<Node>): v
   }
 }
 
-/** What is joined by wires, in reading order. */
+/** The groups of nodes that wires join, in reading order. */
 function flowsOf(nodes: readonly Node[], { wires }: Node): Node[][] {
   const flows = new Map(nodes.map((node) => [node, [node]]))
   for (const { from, to } of wires) {
@@ -148,7 +148,7 @@ function cornerFrom(anchor: Node, places: Places<Node>) {
   return { top: snapped(anchor.top - place.top), left: snapped(anchor.left - place.left) }
 }
 
-/** Side by side, row below row, in about the shape of a screen. */
+/** The places of flows side by side, row below row, in about the shape of a screen. */
 function inShelves(flows: readonly { members: Node[]; places: Places<Node> }[], corner: { top: number; left: number }) {
   const sizes = flows.map(({ members, places }) =>
     around(members.map((node) => ({ width: node.width, height: node.height, ...places.get(node)! }))),

@@ -22,7 +22,7 @@ const ROW = 33
 const FRAME = 50
 const CANVAS = 100_000
 
-/** The first of them that something on the canvas can have: anybody can store anything. */
+/** The first value that can be a size on the canvas: anybody can store anything. */
 const size = (...said: unknown[]): number => said.map(Number).find((value) => value > 0 && value <= CANVAS)!
 
 export function itemOf({ guid, block, type, measure }: Drawn): Item & { title: string } {
@@ -54,7 +54,7 @@ export function wiresOf(blocks: readonly Drawn[]): Wire[] {
   )
 }
 
-/** Pins stand below everything else that a block shows. */
+/** The heights of a block's pins, which stand below everything else that it shows. */
 function pinHeights(one: Drawn, side: Side): Map<string, number> {
   const [ins, outs] = (['in', 'out'] as const).map((at) => (one.type ? pinsOf(one.type, one.block, at) : []))
   const first = itemOf(one).height - ROW * Math.max(ins!.length, outs!.length, 1)

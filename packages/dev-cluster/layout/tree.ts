@@ -16,7 +16,7 @@ export interface Wire {
 }
 
 export interface Node extends Item {
-  /** Where it was before. */
+  /** Its place and size before the layout. */
   readonly before: Box
   /** Takes part in the layout; the others stay, unless a frame around them has to move. */
   asked: boolean

@@ -6,7 +6,7 @@ const WRITES = 'setting_manage_oauth'
 const CLIENTS = '_system/oauth/clients'
 const METHODS = '_system/oauth/applications'
 
-/** Who signs in here from outside, and with which accounts from elsewhere. Nobody does, so no secret is kept. */
+/** Programs that sign users in by this cluster, and accounts that sign in here. All are invented: no secret is kept. */
 export const applications: Resource = ({ store }) => {
   const clients = store.collection('oauth_clients')
   const methods = store.collection('oauth_applications')

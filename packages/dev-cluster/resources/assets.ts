@@ -18,7 +18,7 @@ const ROOTS = ['public', 'system_assets']
 
 const EDITS = 'setting_edit_blueprints'
 export const assetsOf = (store: Store) => store.collection<Asset>('assets')
-/** What the files hold, by the path of their asset. */
+/** The contents of the files, by the path of their asset. */
 export const contentsOf = (store: Store) => store.collection<{ path: string; base64: string }>('asset_contents')
 
 export const assets: Resource = ({ store }) => {

@@ -36,7 +36,7 @@ export interface AuditLogEntry {
   payload?: string
 }
 
-/** What the blueprints asked of one host in one hour. */
+/** A request that blueprints made in one hour, with how often they did. */
 export interface AuditedRequest {
   method: string
   url: string
@@ -78,7 +78,7 @@ export function audit(store: Store, user: UserRecord, event: AuditEvent, data: F
   log.create({ event, type: AUDIT_EVENTS[event], ...who, data: { ...data, count: 1, first_seen: now, last_seen: now } })
 }
 
-/** What changed in who has full access, and in who has an account at all. */
+/** Writes down when somebody gets or loses full access, or an account at all. */
 export function auditUser(store: Store, by: UserRecord, after?: UserRecord, before?: UserRecord): void {
   const { _meta, username } = (after ?? before)!
   const who = { user_guid: _meta.guid, username }

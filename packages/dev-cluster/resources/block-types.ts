@@ -15,7 +15,7 @@ const EVENTS = [
   ...['get', 'post', 'put', 'patch', 'delete', 'file'].map((method) => `on_startup_register_uri_${method}`),
 ]
 
-/** What blocks there are, and what the cluster knows of their use. */
+/** The types of blocks, and what the cluster knows of their use. */
 export const blockTypes: Resource = ({ store }) => {
   const types = store.collection<BlockType>('blueprintactiontypes')
   const blocks = store.collection<Block>('blueprintactions')

@@ -9,7 +9,7 @@ import { search } from '../search'
 
 const LARGEST_CHECK = 200
 
-/** The blocks of all blueprints, their drafts, and what becomes of those. */
+/** The blocks of all blueprints and their drafts: how they are read, checked, written, saved and dropped. */
 export const blocks: Resource = (cluster) => {
   const { store } = cluster
   const records = store.collection<Block>('blueprintactions')
@@ -23,7 +23,7 @@ export const blocks: Resource = (cluster) => {
     return shown
   }
 
-  /** The blocks of removed blueprints wait unseen. */
+  /** All blocks but those of removed blueprints, which stay hidden until their blueprint is restored. */
   function readable(production: boolean) {
     const gone = new Set(
       blueprints

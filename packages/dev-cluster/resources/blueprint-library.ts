@@ -7,7 +7,7 @@ export interface Field {
   field: string
   type: string
   type_subtype?: string
-  /** The same under the name by which older pages read it. */
+  /** The same as `type_subtype`, under the name by which older pages read it. */
   sub_type?: string
   primary_field: string
 }
@@ -20,14 +20,14 @@ export interface CacheKey {
 
 const PIN_TYPES = new Set(['value', 'number', 'date', 'condition'])
 
-/** "order:{id:number}" has a part that the block using the key supplies; without a type it is a text. */
+/** The pins for the parts of a cache key, as in "order:{id:number}". Without a type a part is a text. */
 export const keyPins = (key: string): CacheKey['pins'] =>
   [...key.matchAll(/\{([^{}:]+)(?::([^{}]+))?\}/g)].map(([, id = '', type = 'value']) => {
     if (!PIN_TYPES.has(type)) throw new ApiError('INVALID_BODY', { fields: ['key'], reason: `Unknown type: ${type}` })
     return { id, type }
   })
 
-/** What the pickers of the blueprint editor choose from. */
+/** The fields, tags and cache keys from which the pickers of the blueprint editor choose. */
 export const blueprintLibrary: Resource = ({ store }) => {
   const blueprints = store.collection<Blueprint>('blueprints')
   const edits = 'setting_edit_blueprints'
@@ -50,7 +50,7 @@ export const blueprintLibrary: Resource = ({ store }) => {
       records: tags,
       writes: edits,
       accept: ({ name, color = 'value', ...more }) => ({ ...more, name, color }),
-      // Blueprints carry whole tags.
+      // Blueprints carry whole tags, so a changed one is put into each.
       wrote(_, after) {
         const isIt = (tag: unknown) => (tag as Stored<Tag> | null)?._meta?.guid === after?._meta.guid
         for (const blueprint of after ? blueprints.all().filter((one) => one.tags.some(isIt)) : []) {

@@ -13,7 +13,7 @@ import { deployReactComponent } from './react-components'
 
 const TRASH_KEPT = 48 * HOUR
 
-/** The flows themselves, who changed them, and how much they ran. */
+/** The blueprints themselves, who changed them, and how much they ran. */
 export const blueprints: Resource = (cluster) => {
   const { store, channels } = cluster
   const records = store.collection<Blueprint>('blueprints')
@@ -40,7 +40,7 @@ export const blueprints: Resource = (cluster) => {
     return found
   }
 
-  /** What was removed long enough ago is gone for good. */
+  /** Forgets the blueprints that were removed long enough ago. */
   function emptyTrash(): void {
     const old = store.ago(TRASH_KEPT)
     for (const { _meta } of records.all().filter(({ _meta }) => _meta.removed > 0 && _meta.removed < old)) {

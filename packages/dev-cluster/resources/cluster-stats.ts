@@ -10,9 +10,9 @@ import type { ClusterNode } from './nodes'
 const PERIODS = ['minute', 'hour', 'day'] as const
 type Period = (typeof PERIODS)[number]
 
-/** More than any page draws; a window that is longer loses its beginning. */
+/** The most periods of an answer, more than any page draws. A longer window loses its beginning. */
 const MOST_BUCKETS = 2_000
-/** Still in the statistics, and gone from the list of nodes. */
+/** A node that is gone from the list of nodes, and still in the statistics. */
 const FORMER_HOST = 'node-4'
 
 interface Query {

@@ -26,14 +26,14 @@ const STEPS = [
 ]
 const FAILS_AT = 'INSTALLING_PACKAGES'
 const PACE_MS = 3000
-/** For as many steps nobody reaches the cluster. */
+/** The steps of a restart, in which nobody reaches the cluster. */
 const RESTART_STEPS = 2
 const FOREVER_MS = 24 * 3_600_000
 
 export const coreUpgrade: Resource = ({ store, channels, played, goDown, onEnd }) => {
   const versions = store.collection<CoreVersion>('coreversions')
   const nodes = store.collection<ClusterNode>('nodes')
-  /** By the internal address of the node. */
+  /** The step of each node's upgrade, by the internal address of the node. */
   const statuses = new Map<string, string>()
   const timers = new Set<NodeJS.Timeout>()
   onEnd(() => timers.forEach(clearTimeout))

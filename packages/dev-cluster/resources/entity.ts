@@ -21,7 +21,7 @@ export interface Domain extends EntityTemplates {
   value?: string
 }
 
-/** Whose cluster it is: the names under which it answers, and what its sign-in pages and mails are made of. */
+/** The names under which the cluster answers, and the templates of its sign-in pages and mails. */
 export const entity: Resource = ({ store }) => {
   const entities = store.collection<EntityTemplates>('entity')
   const domains = store.collection<Domain>('domains')

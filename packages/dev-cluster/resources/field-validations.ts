@@ -11,7 +11,7 @@ export interface FieldValidation {
 const PATH = '_system/blueprintvalidation'
 export const fieldValidationsOf = (store: Store) => store.collection<FieldValidation>('blueprintvalidation')
 
-/** The rules that blocks check values with. Who writes one names the copy that they have read. */
+/** The rules that blocks check values with. A write names the hash of the copy that was read. */
 export const fieldValidations: Resource = ({ store }) => {
   const records = fieldValidationsOf(store)
   const { [`PUT ${PATH}/:guid`]: put, ...calls } = collection<FieldValidation>({

@@ -13,7 +13,7 @@ const WRITES = 'manage_local_devices'
 /** How long a device takes to say that it obeyed, and a new one to be found, in milliseconds. */
 const OBEYS_AFTER = 300
 const FOUND_AFTER = 5_000
-/** What the radios find, in turn: something to switch, and something that senses. */
+/** The devices that the radios find, in turn: something to switch, and something that senses. */
 const NEW_DEVICES = [
   { manufacturer: 'Ohmwerk', model: 'Plug 10', type: 'switch', profile: 'plug', capabilities: ['power'] },
   {
@@ -56,7 +56,7 @@ export const homeAutomation: Resource = (cluster) => {
   const numberIn = (text: string | undefined, otherwise: number) => Number(text) || otherwise
 
   const pick = <One>(list: readonly One[]) => list[Math.floor(Math.random() * list.length)]
-  /** A door that opens is told before all that only goes on. */
+  /** Whether something like a door has changed since its last report. That is told before readings that only go on. */
   const isNews = (device: Device, capability: string) =>
     CAPABILITIES[capability]?.binary && readingOf(device, capability, store.seconds()) !== stateOf(device)[capability]
   traffic.every(

@@ -30,7 +30,7 @@ export const layout: Resource = (cluster) => {
   const types = store.collection<BlockType>('blueprintactiontypes')
   const actions = createBlocks(cluster)
 
-  /** For an agent the unsaved work of its own user is somebody else's, too: only its own is there to be dropped. */
+  /** The caller's canvas. An agent may drop only its own drafts, so those of its user count as somebody else's. */
   function shown(blueprint: string, { user, query }: Call, sizes: Order['sizes'] = {}): Placeable[] {
     const byName = new Map(types.all().map((type) => [type.type, type]))
     const isHeld = ({ record: { unsaved } }: Shown) =>
@@ -49,7 +49,7 @@ export const layout: Resource = (cluster) => {
     return { wires, items: withFirstPlaces(blocks.map(itemOf), wires, placeless) }
   }
 
-  /** What is new about the blocks, as fields of theirs. */
+  /** The blocks with a new place or size, each with the fields that change. */
   const changesOf = (blocks: readonly Placeable[], boxes: ReadonlyMap<string, Box>) =>
     blocks.flatMap((one): Change[] => {
       const box = boxes.get(one.guid)!
@@ -125,7 +125,7 @@ type Change = { one: Placeable; fields: { position: [number, number]; width?: nu
 const positionOf = ({ top, left }: Box): [number, number] => [top, left]
 const frameOf = (box: Box) => ({ position: positionOf(box), width: box.width, height: box.height })
 
-/** Leaves out what a page measured where it is no number. */
+/** The layout that a page asks for, without measures that are no numbers. */
 function orderIn(call: Call): Order {
   const { scope, sizes, render_width, mode, ...order } = recordIn(call)
   const isNumber = (value: unknown): value is number =>

@@ -8,7 +8,7 @@ const META_EVERY = 10_000
 const LONGEST_SCOPE_S = 3600
 const USUAL_SCOPE_S = 900
 
-/** What a node says of its own work. Requests and runs write their lines themselves. */
+/** A node's lines about its own work. Requests and runs write theirs themselves. */
 const INVENTED: readonly (readonly [Level, string, string])[] = [
   ['debug', 'Engine', 'Worker 3 took a job from the queue'],
   ['debug', 'Storage', 'Index of orders refreshed'],

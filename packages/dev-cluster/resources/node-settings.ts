@@ -8,7 +8,7 @@ export type NodeSettings = Record<string, string>
 
 const collectionOf = (store: Store) => store.collection<NodeSettings>('node_settings')
 
-/** The whole map is one record. */
+/** The settings of the nodes. The whole map is one record. */
 export function nodeSettingsOf(store: Store): NodeSettings {
   const { _meta, ...settings } = collectionOf(store).all()[0] ?? { _meta: null }
   return settings as NodeSettings

@@ -5,7 +5,7 @@ import { ApiError } from '../errors'
 import { requirePermission } from '../rights'
 import { recordIn, type Resource } from '../routes'
 
-/** Where the cluster's own page plays every provider. */
+/** The page of the cluster that plays every provider. */
 export const PROVIDER = '/dev/oauth/authorize'
 
 /** Accounts elsewhere that blocks may use. */

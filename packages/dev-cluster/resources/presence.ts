@@ -36,7 +36,7 @@ export const presence: Resource = (cluster) => {
     channels.publish(channel(blueprint), 'user-left', message, websocketId)
   }
 
-  /** Whoever gets a message reads its sender from it: what the sender wrote there does not count. */
+  /** Passes a message on with its sender filled in: what the sender wrote there does not count. */
   function relay(blueprint: string, who: Colleague, event: string, message: unknown, target?: object): void {
     channels.publish(channel(blueprint), event, { ...(message as object), ...identity(who) }, who.websocketId, target)
   }

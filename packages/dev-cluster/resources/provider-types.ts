@@ -18,7 +18,7 @@ export interface ProviderType {
   info?: string
   fields: readonly ProviderField[]
   purposes: readonly string[]
-  /** What a test finds out, beside that it connects. */
+  /** Details that a successful test of the connection reports. */
   found?(config: Fields, secrets: Fields): Fields
 }
 

@@ -22,8 +22,8 @@ export interface Provider {
   probe?: Fields
   config: Fields
   /**
-   * Of each stored secret only whether a test would take it: those with "wrong" in them are refused. Playing a provider
-   * takes no more, and what isn't kept can't get out.
+   * Whether a test would take each stored secret: those with "wrong" in them are refused. Playing a provider takes no
+   * more, and what isn't kept can't get out.
    */
   secrets: Record<string, 'good' | 'wrong'>
 }
@@ -61,7 +61,7 @@ function withFields<T extends Pick<Provider, 'type' | 'config' | 'secrets'>>(pro
   return { ...provider, config: Object.fromEntries(config), secrets: Object.fromEntries(secrets) }
 }
 
-/** Tests knock at this machine's own doors only. */
+/** Refuses other machines: tests connect to this one only. */
 function requireOwnMachine(host: string): void {
   if (!/^(?:localhost|\[?::1\]?|127(?:\.\d{1,3}){3})$/i.test(host)) throw new Error('ADDRESS_NOT_ON_THIS_MACHINE')
 }

@@ -27,7 +27,7 @@ const REGULAR_KEPT = 50
 export const queue: Resource = ({ store, traffic }) => {
   const jobs = store.collection<Job>('queue')
 
-  /** One job starts, ends and begins anew. */
+  /** Starts the regular job, or ends it. */
   function takeTurn(): void {
     const own = jobs.all().filter(({ metadata }) => metadata.queue_title === REGULAR)
     const running = own.find(({ state }) => state === 'executing')

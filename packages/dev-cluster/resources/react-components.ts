@@ -13,13 +13,13 @@ export interface ReactComponent {
   last_deploy?: number
 }
 
-/** As pages write one. */
+/** A component as pages write it. */
 type Written = Partial<ReactComponent> & { inpins?: ReactComponent['component_inpins']; component?: string }
 
 const PATH = '_system/react/components'
 export const reactComponentsOf = (store: Store) => store.collection<ReactComponent>('react_components')
 
-/** What pages are made of that operators wrote themselves. Code with "lint!" or "build!" in it is refused so. */
+/** Components that operators wrote for pages. "lint!" or "build!" in the code has it refused, as by such a tool. */
 export const reactComponents: Resource = ({ store }) => {
   const records = reactComponentsOf(store)
   const calls = collection<ReactComponent>({
@@ -55,7 +55,7 @@ function codeIn(body: unknown): string {
   return String(change?.value ?? component ?? '')
 }
 
-/** From now on its blocks have the pins that it was given. */
+/** Deploys a component: from now on its blocks have the pins that it was given. */
 export function deployReactComponent(cluster: Cluster, guid: string): void {
   const { store } = cluster
   const records = reactComponentsOf(store)

@@ -30,7 +30,7 @@ export const running: Resource = (cluster) => {
   const past = createPastRuns(store)
   const nameOf = (guid: string) => users.find(guid)?.username ?? ''
 
-  /** Runs and writes down that it ran. */
+  /** Runs blueprints, and logs how that ended. */
   async function run(call: Call, path: string, order: Omit<Order, 'user'> & { user?: UserRecord; node?: string }) {
     const began = performance.now()
     const title = blocks.find(order.starts[0]!.guid)?.blueprint_title
@@ -73,7 +73,7 @@ export const running: Resource = (cluster) => {
   }
   keepAsking(cluster, { run: runs.run, caught: tell })
 
-  /** What ran a blueprint, operators included, the oldest first. */
+  /** Everything that ran a blueprint, operators included, the oldest first. */
   function caughtSince(blueprint: string, since: number): Stored<Capture>[] {
     const own = captures.all().filter((one) => one.blueprint_guid === blueprint && one._meta.created >= since)
     const others = past.ofBlueprint(blueprint, since, store.seconds()).map((one) => captureOf(one, nameOf))
@@ -108,7 +108,7 @@ export const running: Resource = (cluster) => {
     'POST blueprints/simulating': running('blueprints/simulating', false),
     'POST blueprints/production': running('blueprints/production', true),
 
-    // With a query it asks for one iteration by its path, without one for a value that was too large to send.
+    // With a query, answers one iteration by its path; without one, a value that was too large to send.
     'POST blueprints/simulating/data': (call) => {
       const { session, key } = recordIn(call)
       const flows = runs.flowsOf(String(session))

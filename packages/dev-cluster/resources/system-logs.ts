@@ -19,13 +19,13 @@ export interface SystemThread {
   last_activity: number
 }
 
-/** What the cluster tells of its own work. */
+/** The cluster's records of its own work: logs, threads and storage events. */
 export const systemLogs: Resource = ({ store }) => {
   const calls = ['search'] as const
   const blocks = store.collection<Block>('blueprintactions')
   const past = createPastRuns(store)
 
-  /** Counted from the start of the hour. */
+  /** A storage event with its runs since the start of the hour. */
   function eventOf(block: Stored<Block>): object {
     const { event, storages = [], blueprint_guid, blueprint_title, type, _meta } = block
     const start = past.starts(blueprint_guid).find((one) => one.block === block)

@@ -22,7 +22,7 @@ const form = (title: string, inner: string) =>
   )
 const mail = (inner: string) => page('<title>{{header_title}}</title>', `{{logo_block}}\n    ${inner}`)
 
-/** Of a page that is built in the browser. */
+/** The markup of a page that is built in the browser. */
 export const STATE_PAGE = page(
   '<title>{{inpins.title}}</title>',
   `<main id="root">{{{inpins.content}}}</main>

@@ -139,7 +139,7 @@ function componentsIn(cluster: Cluster) {
       writes: EDITS,
       put: 'whole',
       accept: signed,
-      // Its blocks show the new markup from now on.
+      // The component's blocks show the new markup from now on.
       wrote(_, after) {
         if (after?.block_type) changeBlockType(cluster, after.block_type, { html: after.html })
       },

@@ -10,7 +10,7 @@ import type { Stored } from '../store'
 import { compile, type Check, type Compiled } from '../text-form/compile'
 import { exportText, type Lock } from '../text-form/export'
 
-/** A blueprint as text, and the text as drafts. */
+/** Gives blueprints as text, and takes the text back as drafts. */
 export const textForm: Resource = (cluster) => {
   const { store } = cluster
   const blueprints = store.collection<Blueprint>('blueprints')

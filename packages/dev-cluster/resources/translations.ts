@@ -8,7 +8,7 @@ export interface Translation {
   value: string
 }
 
-/** One text of a key; pages read the key out of it. */
+/** The guid of one text. Pages read the key out of it. */
 export const translationGuid = ({ key, language }: Omit<Translation, 'value'>): string => `1:${key}:${language}`
 
 /** The texts of the pages that blueprints serve. */

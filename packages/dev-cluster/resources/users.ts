@@ -43,7 +43,7 @@ export const users: Resource = ({ store, users: records }) => ({
   },
 })
 
-/** Either makes somebody an admin, and neither brings the other. */
+/** The two ways to be an admin. Neither brings the other. */
 const ADMINS: readonly ((user: User) => boolean)[] = [
   (user) => user.permissions_group === 'admin',
   (user) => hasPermission({ ...user, _meta: { guid: '' } }, 'is_root_user'),

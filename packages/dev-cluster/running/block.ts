@@ -4,24 +4,24 @@ import type { Unit } from './program'
 import type { Turns } from './turns'
 import type { World } from './world'
 
-/** What stands at the out-pins of a block, by pin. */
+/** The values at the out-pins of a block, by pin. */
 export type Outputs = Readonly<Record<string, unknown>>
 
-/** What a block's wire to an `execute_function` pin gives. */
+/** A function to call, as it comes into an `execute_function` pin. */
 export interface FunctionValue {
   guid: string
-  /** What every call gets beside its own. */
+  /** The values that every call gets beside its own. */
   given: Outputs
 }
 
 export interface BlockView {
   readonly unit: Unit
   readonly world: World
-  /** What comes into a pin; undefined when nothing is there. */
+  /** The value that comes into a pin; undefined when nothing is there. */
   read(pin: string): unknown
-  /** What comes into the extra pins of that name, in their order. */
+  /** The values that come into the extra pins of that name, in their order. */
   more(pin: string): unknown[]
-  /** All in-pins that something comes into, but for those of the flow. */
+  /** The values of all in-pins that something comes into, but for those of the flow. */
   inputs(): Outputs
 }
 
@@ -36,10 +36,10 @@ export interface StepView extends BlockView {
 /** A failure that the blueprint's author can mend. */
 export class Fault extends Error {}
 
-/** What a block that only gives values gives. */
+/** Works out the out-pins of a block that only gives values. */
 export type Values = (block: BlockView) => Outputs
 
-/** What a block in the flow does. The flow goes on by its first way out, unless the answer is another `Way`. */
+/** Does the work of a block in the flow. The flow goes on by its first way out, unless the answer is another `Way`. */
 export type Step = (block: StepView) => Outputs | Way | void | Promise<Outputs | Way | void>
 
 /** The out-pins by which a flow goes on; none ends it there. */

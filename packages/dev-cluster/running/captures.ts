@@ -10,14 +10,14 @@ export interface Capture {
   origin: 'http' | 'ws' | 'queue' | 'schedule'
   method: string
   path: string
-  /** What stopped it. */
+  /** The failure that stopped the run. */
   error?: string
   username?: string
   user_guid?: string
   duration_ms: number
   /** Too large to be caught whole. */
   truncated?: boolean
-  /** The body of whatever is no web request holds the values of the start block's out-pins. */
+  /** Where no web request was caught, the body holds the values of the start block's out-pins. */
   request: Omit<Connection, 'method' | 'path'>
 }
 
@@ -29,7 +29,7 @@ const CAUSES: readonly [type: RegExp, origin: Capture['origin'], method: string]
   [/^/, 'ws', 'CALL'],
 ]
 
-/** What makes a start block run on a cluster at work. */
+/** The cause that makes a start block run on a cluster at work. */
 export function causeOf({ type: { type, text }, fields }: Unit): Pick<Capture, 'origin' | 'method' | 'path'> {
   const [, origin, method] = CAUSES.find(([types]) => types.test(type))!
   const name = String(fields.event ?? text)

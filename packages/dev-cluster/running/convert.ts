@@ -28,7 +28,7 @@ function parsed(text: string): unknown {
   }
 }
 
-/** "address.city" names a field inside another one. */
+/** The field at a path: "address.city" names a field inside another one. */
 export const fieldOf = (value: unknown, path: string): unknown =>
   path.split('.').reduce<unknown>((inner, name) => objectOf(inner)[name], value)
 

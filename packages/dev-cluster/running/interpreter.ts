@@ -18,7 +18,7 @@ interface Entry {
   sources: readonly string[]
   /** Worked out once for the whole run. */
   constant?: boolean
-  /** What was worked out in an earlier round may be out of date. */
+  /** The round in which the outputs were worked out. In a later one they may be out of date. */
   round?: number
 }
 
@@ -30,9 +30,9 @@ export interface Flow {
   blocks: Map<string, Entry>
   /** "<from>_<to>" of every wire that was followed or read. */
   wires: Set<string>
-  /** By the block that ran them. */
+  /** The flows inside this one, by the block that ran them. */
   inner: Map<string, { path: string; start: string; shown: unknown }[]>
-  /** What stopped it before its end. */
+  /** The failure that stopped the flow before its end. */
   fault?: string
 }
 
@@ -45,7 +45,7 @@ interface OpenFlow extends Flow {
 }
 
 const DEEPEST = 200
-/** Further ones run all the same, but cannot be looked into. */
+/** The most flows that are kept. Further ones run all the same, but cannot be looked into. */
 const MOST_KEPT = 20_000
 
 export function createInterpreter({ program, world, turns }: { program: Program; world: World; turns: Turns }) {
@@ -90,7 +90,7 @@ export function createInterpreter({ program, world, turns }: { program: Program;
           .toSorted()
           .map(read),
       inputs: () => Object.fromEntries(pins((pin) => pin !== 'flow').map((pin) => [pin, read(pin)])),
-      // What depends on more than the block's pins may be different the next time, and is no constant.
+      // A block that looks beyond its pins may give another value the next time, so it is no constant.
       get world() {
         seen.constant = false
         return world
@@ -218,9 +218,9 @@ export function createInterpreter({ program, world, turns }: { program: Program;
   }
 
   return {
-    /** By path, those inside others included. */
+    /** All flows by their path, those inside others included. */
     flows: flows as ReadonlyMap<string, Flow>,
-    /** Value keys of what was worked out once for the whole run. */
+    /** The keys of the values that were worked out once for the whole run. */
     constants: () =>
       [...constants].flatMap(([guid, { outputs }]) => Object.keys(outputs).map((pin) => `${guid}_pin_out_${pin}`)),
     /** Runs what follows a block, whose out-pins hold `given`; an event brings the rest itself. */

@@ -31,10 +31,10 @@ export interface Order {
 }
 
 export interface Report {
-  /** What a studio gets. */
+  /** The answer for a studio. */
   result: { paths: object[]; side_effects_note: string | null }
   captures: Capture[]
-  /** Of the last answer to a request. */
+  /** The status of the last answer to a request. */
   status?: number
 }
 
@@ -144,7 +144,7 @@ export function createRuns(cluster: Cluster, documents: Documents) {
 
 const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`
 
-/** What a run did beyond the canvas, or would have done. */
+/** Says what a run did beyond the canvas, or would have done. */
 function noteOf(deeds: ReadonlyMap<Deed, number>, production: boolean, answered?: number): string | null {
   const [stored, removed, sent] = (['stored', 'removed', 'sent'] as const).map((deed) => deeds.get(deed))
   const notes = [

@@ -21,14 +21,14 @@ const SAMPLES: Record<string, (world: World, storages: readonly unknown[]) => un
   file: () => ({ name: 'label.pdf', type: 'application/pdf', size: 48_211 }),
 }
 
-/** What a block gives when nobody works it out. Pins of the pages' own types only say what they would carry. */
+/** Samples for the out-pins of a block that nobody works out. Pins of the pages' own types only name their type. */
 export function samplesOf({ type, fields }: Unit, world: World): Outputs {
   const pins = type.out_pins.filter((pin) => pin.type !== 'flow' && pin.id !== 'error')
   const storages = listOf(fields.storages)
   return Object.fromEntries(pins.map((pin) => [pin.id, SAMPLES[pin.type]?.(world, storages) ?? { type: pin.type }]))
 }
 
-/** Asks for all that comes in, as the real block would. */
+/** Plays a block: asks for all that comes in, as the real one would, and gives samples. */
 export function played({ unit, world, inputs }: BlockView): Outputs {
   inputs()
   return samplesOf(unit, world)

@@ -18,7 +18,7 @@ function sizeOf(value: unknown): number {
 
 export const isLarge = (value: unknown): boolean => sizeOf(value) > LARGEST_SENT
 
-/** What one flow left at the pins, as studios read it. `withShown` adds to each flow inside it what tells it apart. */
+/** The values that a flow left at the pins, as studios read them. `withShown` also tells the flows inside it apart. */
 export function valueSetOf(flow: Flow, withShown: boolean): Record<string, unknown> {
   const values: Record<string, unknown> = {}
   for (const [guid, { outputs, time, constant }] of flow.blocks) {
@@ -40,7 +40,7 @@ export function valueSetOf(flow: Flow, withShown: boolean): Record<string, unkno
   return values
 }
 
-/** The value that a set only named. */
+/** A large value, by the key that a value set has in its place. */
 export function largeValue(flows: ReadonlyMap<string, Flow>, key: string): unknown {
   const [path = '', guid = '', pin = ''] = key.split(/\/([^/]*)\/(.*)/s)
   return flows.get(path)?.blocks.get(guid)?.outputs[pin] ?? null

@@ -22,17 +22,17 @@ function numberAt({ read }: BlockView, pin: string): number | null {
   return number
 }
 
-/** As people write amounts, "1.249,00" or "1,249.00": the last mark is that of the decimals. */
+/** An amount as people write it, "1.249,00" or "1,249.00": the last mark is that of the decimals. */
 const amountOf = (value: unknown): number | null =>
   numberOf(textOf(value).replace(/^(\d{1,3})(?:([.,])(\d{3}))+(?=[.,]\d+$)/, (whole) => whole.replaceAll(/[.,]/g, '')))
 
-/** An open pin is not lower than anything. */
+/** Compares two pins. An open pin is neither lower nor higher than anything. */
 function compared(block: BlockView, isIt: (first: number, second: number) => boolean): Outputs {
   const [first, second] = [numberAt(block, 'first'), numberAt(block, 'second')]
   return { condition: first !== null && second !== null && isIt(first, second) }
 }
 
-/** Fields over an object, one pin for each. */
+/** The object with other fields set in it, one pin for each. */
 const fieldsOver = (object: Record<string, unknown>, block: BlockView) =>
   Object.entries(block.inputs())
     .filter(([pin]) => pin !== 'object')

@@ -22,7 +22,7 @@ const METRICS: Record<string, (values: readonly Value[]) => number | null> = {
 
 const sumOf = (values: readonly Value[]) => values.reduce<number>((sum, value) => sum + Number(value), 0)
 
-/** What is asked for by name under `aggs`, ready to be worked out over any list of records. */
+/** The aggregations that are asked for under `aggs`, by name, ready to be worked out over any list of records. */
 export function aggregationsOf(input: unknown): Aggregations {
   return Object.fromEntries(
     Object.entries(objectOf(input, 'aggs')).map(([name, asked]) => {

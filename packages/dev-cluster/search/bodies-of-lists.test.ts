@@ -1,6 +1,6 @@
 import { exists, kw, oneOf, picker, testBodies, words } from './body-cases'
 
-/** What a data table sends. */
+/** The search that a data table sends. */
 function table(must: object[], more: object = {}, mustNot?: object[]) {
   const sort = { '_meta.created': ['desc'] }
   const bool = mustNot ? { must, must_not: mustNot } : { must }

@@ -15,7 +15,7 @@ export function testBodies(cases: Record<string, Case>): void {
       const { _meta, ...rest } = fields as { _meta?: object }
       return { ...rest, _meta: { guid, created: 1, updated: 1, removed: 0, ..._meta } }
     })
-    // As it travels: a field without a value is gone.
+    // Sent as JSON, a body loses the fields that have no value.
     const answer = search(stored, JSON.parse(JSON.stringify(body))) as Found[] | { results: Found[] }
     const rows = Array.isArray(answer) ? answer : answer.results
     expect(rows.map((row) => row._meta.guid)).toEqual(finds)
@@ -34,7 +34,7 @@ export const words = (query: string, fields: string[], more: object = { default_
   simple_query_string: { query, fields, ...more },
 })
 
-/** What the pickers send for the text in their search field. */
+/** The search that a picker sends for the text in its field. */
 export function picker(text: string, fields: string[], extra: object = {}, limit = 20) {
   const should = [
     kw(fields[0]!, text, 5),

@@ -129,7 +129,7 @@ function fieldTests(input: unknown, place: string): Test[] {
   })
 }
 
-/** Both forms of what a clause asks of its field: the value itself, or an object around it. */
+/** The value that a clause asks of its field, which stands there by itself or in an object with options. */
 function valueOf(asked: unknown, place: string): { value: unknown; ignoreCase: boolean; boost: number } {
   if (!isObject(asked)) return { value: asked, ignoreCase: false, boost: 1 }
   const options = optionsOf(asked, place, ['value', 'boost', 'case_insensitive'])

@@ -20,7 +20,7 @@ export function fieldOf(path: string): Field {
   const first = keys[0] as string
   return {
     exact,
-    // Most records lack most of the fields that a search box asks for.
+    // Looked at first: most records lack most of the fields that a search box asks for.
     some(record, test) {
       const value = (record as Record<string, unknown>)[first]
       return value !== undefined && someValue(value, keys, 1, test)

@@ -6,7 +6,7 @@ interface SortKey {
   down: boolean
 }
 
-/** What records are ordered by, one value for each. */
+/** The values of all records for one sort key. */
 export interface Column {
   down: boolean
   values: readonly (string | number | undefined)[]

@@ -10,7 +10,7 @@ interface WeightedField {
   weight: number
 }
 
-/** A text that was pasted by mistake would keep the cluster busy for ever. */
+/** The longest query. A text that was pasted by mistake would keep the cluster busy for ever. */
 const LONGEST = 2000
 const ONLY_STARS = /^\*+$/
 const SIMPLE = ['query', 'fields', 'default_operator', 'analyze_wildcard', 'boost']
@@ -106,7 +106,7 @@ function queryOf(options: Record<string, unknown>, place: string): string {
   return options.query.trim()
 }
 
-/** Heaviest first, so that the first field that matches also gives the score. */
+/** The fields to search, heaviest first, so that the first one that matches also gives the score. */
 function fieldsOf(input: unknown): WeightedField[] {
   const paths = input === undefined || input === null ? [] : textsOf(input, 'fields')
   return (paths.length > 0 ? paths : ['_all'])

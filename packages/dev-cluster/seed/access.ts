@@ -5,7 +5,7 @@ import { DAY, HOUR, MINUTE } from '../store'
 const SIGN_IN_RULES = [
   { name: 'Office', requires_two_factor: false, expiry_seconds: 14 * DAY, ip_whitelist: ['10.0.2.0', '10.0.2.1'] },
   { name: 'Remote work', requires_two_factor: true, expiry_seconds: DAY, inactivity_seconds: 2 * HOUR },
-  // From before there were several addresses.
+  // Older rules hold a single address as text.
   { name: 'Warehouse scanners', ip_whitelist: '10.0.4.9', skip_two_factor_ips: ['10.0.4.9'] },
 ]
 

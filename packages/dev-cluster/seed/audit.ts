@@ -7,7 +7,7 @@ import { DAY, HOUR, MINUTE, type Fields } from '../store'
 
 const SAFARI = 'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/605.1.15 (KHTML, like Gecko) Version/18.1'
 const LIST = 'https://stock.supplier.example/list'
-/** Not every address on the way to a block was typed by a friend. */
+/** A host name with markup in it: pages must show what strangers had a block ask for, and never run it. */
 const MARKUP = `"><img src=x onerror=alert('host')>.example`
 
 /** Fields that name the first block of a type. */
@@ -17,7 +17,7 @@ function blockOf(blocks: readonly Block[], type: string) {
 }
 type Named = { _meta: { guid: string } }
 
-/** Two months of what owners of a cluster must be able to prove, and a day of what its blueprints asked of others. */
+/** Two months of the audit log, and a day of what blueprints asked of other hosts. */
 export function seedAudit({ store, users }: Cluster): void {
   const blocks = store.collection<Block>('blueprintactions').all()
   const call = blockOf(blocks, 'function_http_request')

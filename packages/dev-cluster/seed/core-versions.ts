@@ -3,7 +3,7 @@ import type { CoreVersion } from '../resources/core-upgrade'
 import type { ClusterNode } from '../resources/nodes'
 import { DAY } from '../store'
 
-/** Newest first, as real clusters list them. */
+/** The versions on offer, the newest first, as real clusters list them. */
 const OFFERED: readonly (Pick<CoreVersion, 'ends'> & { release: string; hash: string; days: number })[] = [
   { release: '21.0.0', hash: 'c41d09e6b7f25a3380d1aa', days: 1 },
   { release: '20.5.1', hash: '7be2f0146cd98e5523ab04', days: 6, ends: 'failed' },

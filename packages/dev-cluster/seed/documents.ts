@@ -98,7 +98,7 @@ const CONTENTS: Record<string, [count: number, make: (one: One) => Fields]> = {
   old_catalogue: [5_000, ({ i, random }) => ({ sku: sku(i), price: euros(random, 40) })],
 }
 
-/** Made over the last 18 months, more and more of them, oldest first; the same ones at every start. */
+/** The documents that a storage begins with, the same ones at every start. They grew in number over 18 months. */
 export function firstDocuments(store: Store, storage: string, most = Infinity): Stored[] {
   const [all, make] = CONTENTS[storage] ?? [0, () => ({})]
   const count = Math.min(all, most)

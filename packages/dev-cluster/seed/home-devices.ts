@@ -4,8 +4,9 @@ import { BATTERY_PERCENT, type Device } from '../home-automation/readings'
 import { DAY, HOUR } from '../store'
 
 /**
- * adapter | name | room | type | manufacturer, model | capabilities | marks: the battery's charge, what happens around it,
- * "away", "asleep", "silent" for one that has said nothing yet, "new" for one not adopted yet
+ * One device a line: adapter | name | room | type | manufacturer, model | capabilities | marks. Marks are the battery's
+ * charge, what happens around the device, "away", "asleep", "silent" for one that has said nothing yet, and "new" for
+ * one not adopted yet.
  */
 const DEVICES = `
 zigbee | Dock door 1 | Loading dock | door | Nordlicht, Contact S1 | contact, battery | 87

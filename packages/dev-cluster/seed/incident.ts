@@ -19,7 +19,7 @@ export const INCIDENT = {
 } as const
 
 const COUNTRY = INCIDENT.country.toUpperCase()
-/** It got no worse after so many hours. */
+/** After so many hours the incident got no worse. */
 const LONGEST = 24
 
 /** When orders began to fail: the history of the blueprint tells, however often the cluster was started since. */
@@ -39,7 +39,7 @@ export function isFailing(log: RequestLog): boolean {
   return last !== undefined && hasFailed(last)
 }
 
-/** For how many hours orders had failed by then; none before it, nor after the first one that went well again. */
+/** Tells for how many hours orders had failed by a time; 0 before the incident, and once an order went well again. */
 export function hoursOfIncident(store: Store, log: RequestLog) {
   const since = failingSince(store)
   const mended = affected(log).find((order) => order._meta.created >= since && !hasFailed(order))
@@ -48,8 +48,8 @@ export function hoursOfIncident(store: Store, log: RequestLog) {
 }
 
 /**
- * When the blueprint is saved in the first data, in unix seconds: the last 22:08 that is at least four hours ago. From the afternoon on it
- * is 4:08 of that night, or charts of the last 24 hours would soon begin after it.
+ * The time of the save that begins the incident, in unix seconds: the last 22:08 that is at least four hours ago. From
+ * the afternoon on it is 4:08 of that night, or charts of the last 24 hours would soon begin after it.
  */
 export function incidentStart(store: Store): number {
   const day = new Date(store.ago(4 * HOUR) * 1000)

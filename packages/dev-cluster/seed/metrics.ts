@@ -9,19 +9,19 @@ import { hoursOfIncident, INCIDENT } from './incident'
 export interface Metric {
   /** Samples for each request. Without it the value is read once a minute, busy or not. */
   perRequest?: number
-  /** What a request in the log brings, if anything; before the log begins it brings the usual. */
+  /** The sample that a request in the log gives, if any. Before the log begins, the usual amount counts. */
   logged?: (request: Request) => number | undefined
   /** Counts what blueprints did by themselves, in place of a share of the requests. */
   isRuns?: true
   /** About how large one sample is; counts have 1. */
   size?: number
-  /** It goes with the day's business, and swings by this share from one minute to the next. */
+  /** The value rises and falls with how busy the cluster is, and swings by this share besides. */
   restless?: number
   /** Now and then an hour has many more. */
   bursts?: true
   /** The values of the label that splits it into series on every host. */
   series?: { label: 'worker' | 'cache'; values: readonly string[] }
-  /** What last night's incident makes of the usual amount, so many hours later. */
+  /** Works out what last night's incident makes of the usual amount, so many hours later. */
   incident?: (usual: number, hours: number) => number
   /** The series on the incident's node that it changes; without it the whole metric. */
   incidentOf?: string
@@ -132,7 +132,7 @@ function summaryOf(samples: readonly number[]): Summary {
   return { count: samples.length, sum, max: Math.max(...samples), min: Math.min(...samples) }
 }
 
-/** From 0 to 1: quiet nights, a dip at noon, half as much at the weekend. */
+/** How busy the cluster is, from 0 to 1: quiet nights, a dip at noon, half as much at the weekend. */
 function business(time: Date): number {
   const hour = time.getHours() + time.getMinutes() / 60
   const around = (middle: number, width: number) => Math.exp(-(((hour - middle) / width) ** 2))

@@ -3,7 +3,7 @@ export interface Profile {
   host: string
   name: string
   color: string
-  /** Saves and runs hold blocks to the hashes that came with them. Older cores don't, nor do they say so. */
+  /** Saves and runs compare blocks with the hashes that came with them. Older cores don't, nor do they say so. */
   checksDrafts: boolean
   /** What `GET info` says beside host, colour and the caller's address. */
   info: { core: { version: string }; production: boolean; flags: Record<string, boolean> }

@@ -9,7 +9,7 @@ export interface Place {
   ip_country?: string
   ip_city?: string
   ip_continent?: string
-  /** The addresses of its clients begin so. */
+  /** The beginning of its clients' addresses. */
   net: string
 }
 
@@ -97,7 +97,7 @@ const crawler: Pick<Kind, 'clients' | 'places'> = {
 const sku = (random: Random) => `SPADE-10${random.int(1, 6)}`
 const scan: Kind['sends'] = ({ random }) => ({ sku: sku(random), quantity: random.int(1, 40) })
 
-/** What the shop writes as a total depends on the customer's country. */
+/** An order as the shop sends it. The form of its total depends on the customer's country. */
 const order: Kind['sends'] = ({ from: { ip_country: country, ip_city: city }, random }) => ({
   number: `HM-${random.int(104_000, 104_999)}`,
   customer: `Garden Centre ${city}`,
@@ -152,7 +152,7 @@ export const REFUSALS: readonly (readonly [status: number, answer: Fields])[] = 
 
 const LONG = '/1/api/v1/price-rules/wholesale/customer-groups/tuinland-no'
 
-/** What pages have to show soundly, too. */
+/** Odd entries of the log, which pages have to show soundly, too. */
 export const ODD: readonly Fields[] = [
   { uri: `${LONG}o`, uri_querystring_data: '[]' },
   { uri: `${LONG}or`, uri_querystring_data: '{"from": ' },

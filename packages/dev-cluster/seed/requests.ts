@@ -23,9 +23,9 @@ export interface Moment {
   kind: Kind
   from: Place
   random: Random
-  /** It comes only while such orders fail. */
+  /** A retry comes only while the incident makes orders fail. */
   isRetry?: true
-  /** What it brings, where that is known by now. */
+  /** The body that it sends, where that is known by now. */
   body?: Fields
 }
 
@@ -51,7 +51,7 @@ export function createDemand({ store, users, profile }: Pick<Cluster, 'store' | 
   }
 
   return {
-    /** What is asked after one time and up to another: always the same. */
+    /** The requests that come after one time and up to another: always the same ones. */
     between(from: number, to: number): Moment[] {
       const first = from - (from % HOUR)
       const hours = Array.from({ length: Math.floor((to - first) / HOUR) + 1 }, (_, i) => first + i * HOUR)
@@ -61,7 +61,7 @@ export function createDemand({ store, users, profile }: Pick<Cluster, 'store' | 
         .toSorted((a, b) => a.at - b.at)
     },
 
-    /** What the cluster answers where no blueprint does. */
+    /** The answer of the cluster itself, where no blueprint gives one. */
     usualAnswer: ({ kind, random }: Moment): Answer =>
       kind !== ORDERS && random() < REFUSED ? random.pick(REFUSALS) : [kind.status ?? 200, kind.answers ?? {}],
 
@@ -118,7 +118,7 @@ export function createDemand({ store, users, profile }: Pick<Cluster, 'store' | 
   }
 }
 
-/** What customers get whose orders the changed blueprint can't read. */
+/** The answer to customers whose orders the changed blueprint can't read. */
 export function failureOf(store: Store, message = '"1.249,00" is no number.'): Answer {
   const blocks = store.collection<Block>('blueprintactions').all()
   const block = blocks.find((one) => one.blueprint_title === INCIDENT.blueprint && one.type === 'condition_higher')
@@ -126,7 +126,7 @@ export function failureOf(store: Store, message = '"1.249,00" is no number.'): A
   return [500, { ...failure, blueprint: INCIDENT.blueprint, action_guid: block?._meta.guid }]
 }
 
-/** Making them takes as long as all other data together, so a reset soon after takes the same ones. */
+/** The entries of the last start, for a reset soon after: making them takes as long as all other data together. */
 const made = new Map<string, { now: number; entries: readonly Entry[] }>()
 
 export function seedRequests(cluster: Cluster): void {

@@ -7,7 +7,7 @@ import type { Snapshot } from '../resources/snapshots'
 import { pack, type Kept } from '../snapshots/pack'
 import { MINUTE } from '../store'
 
-/** Taken after which save, by whom, under which label. The first one knows nothing of the notes that came later. */
+/** The snapshots: taken after which save, by whom, under which label. The first one is older than the notes. */
 const TAKEN = [
   { save: 2, by: 'ines', label: 'Before the warehouse was told', notes: false },
   { save: 4, by: 'demo', label: '', notes: true },
@@ -19,7 +19,7 @@ interface Operation {
   changes: { key: string; previousValue: unknown }[]
 }
 
-/** What "Order intake" was like after earlier saves. */
+/** Snapshots of "Order intake" as it was after earlier saves. */
 export function seedSnapshots({ store, users }: Cluster): void {
   const blueprint = store
     .collection<Blueprint>('blueprints')

@@ -13,7 +13,7 @@ const TEMPLATES: readonly [name: string, type?: string][] = [
   ['Invoice mail', 'email'],
   ['Order received', 'email'],
   ...['login', 'security', 'passwordreset', 'passwordresetemail'].map((type): [string, string] => [type, type]),
-  // Older than the types.
+  // A template from before there were types.
   ['Price list'],
 ]
 
@@ -42,7 +42,7 @@ const STYLE = `@media print {
 }
 `
 
-/** What belongs to templates and names blocks. */
+/** Seeds what belongs to templates and names blocks, once there are blocks. */
 export function seedTemplateFiles({ store, users }: Cluster): void {
   const [robin, ines] = ['demo', 'ines'].map((name) => personOf(users.all().find(({ username }) => username === name)!))
   const templates = templatesOf(store)
@@ -70,7 +70,7 @@ export function seedTemplateFiles({ store, users }: Cluster): void {
     { ...file, type: 'stylesheet', name: 'invoice-print', value: STYLE, last_modified_by: ines },
     { created: store.ago(3 * DAY) },
   )
-  // As older clusters named stylesheets.
+  // Older clusters named the type of stylesheets so.
   files.seed(
     { ...file, type: 'css', name: 'stock-badge', value: '.is-low { color: #b3261e; }\n' },
     { created: store.ago(31 * DAY) },

@@ -26,7 +26,7 @@ const employee = { permissions_group: 'employee' }
 const helper = { permissions_group: 'employee', custom_scopes: ['node_settings_view'] }
 const visitor = { permissions_group: 'user', custom_scopes: [] }
 
-/** With the seconds since their last activity; null for somebody who never came. */
+/** The users, with the seconds since their last activity; null for somebody who never came. */
 const PEOPLE: readonly [number | null, Person][] = [
   [0, { username: 'demo', firstname: 'Robin', lastname: 'Vale', ...admin, may: ALL }],
   [2 * MINUTE, { username: 'ines', firstname: 'Ines', lastname: 'Duarte', ...developer, may: DEVELOPER }],

@@ -5,7 +5,7 @@ import type { Stored } from '../store'
 import type { Kept } from './pack'
 
 export interface RestorePlan {
-  /** Differ from the snapshot, or have unsaved work. */
+  /** The blocks that differ from the snapshot, or have unsaved work. */
   rewrite: { now: Stored<Block>; kept: Kept }[]
   recreate: Kept[]
   remove: Stored<Block>[]

@@ -35,7 +35,7 @@ export interface PlainCollection<T extends object = Fields> {
   /** Permission that reading, or writing, takes. */
   reads?: Permission
   writes?: Permission
-  /** What the body of a PUT is. */
+  /** The body of a PUT: single changes, or the whole record. */
   put?: 'mutations' | 'whole'
   /** Another record with the same value in this field refuses a write with this code. */
   unique?: { field: keyof T & string; code: string }

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 
-/** Numbers from 0 up to 1, the same ones for the same seed, with what the data is made of. */
+/** A source of numbers from 0 up to 1, the same ones for the same seed, with the forms that the data is made of. */
 export interface Random {
   (): number
   /** A whole number from `low` to `high`, both included. */

@@ -12,7 +12,7 @@ export interface Revision {
 }
 
 const HIDDEN = '••••••'
-/** New at every write; a revision says by itself who made it, and when. */
+/** Fields that are new at every write. A revision says by itself who made it, and when. */
 const ABOUT_THE_WRITE = new Set(['_meta', 'last_modified_by'])
 
 /** What changed between two states of a record; null when nothing did. */

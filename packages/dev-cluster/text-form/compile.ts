@@ -4,7 +4,7 @@ import type { Draft, PinEntry } from '../blueprints/records'
 import { digestsOf, isConstant, isSetting, type Lock, type TextBlock } from './export'
 import { readStatements, type BlockLine, type Fault, type Place, type WireLine } from './statements'
 
-/** What a write of these blocks would be refused for, and what would be found in them besides. */
+/** The faults for which a write of these blocks would be refused, and what would be found in them besides. */
 export type Check = (copies: readonly WrittenBlock[]) => {
   results: { errors: ShapeError[] }[]
   graph_errors: GraphIssue[]
@@ -86,7 +86,7 @@ export function compile(source: string, options: CompileOptions): Compiled {
     }
   }
 
-  /** Entries that were there stay as they were, with all that they carry and in their order. */
+  /** The entries for these wires. Those that were there stay as they were, with all that they carry and in order. */
   function pinsFrom(own: readonly WireLine[], side: 'in_pins' | 'out_pins', before: Draft): PinEntry[] {
     const wanted = own.map((line) => ({ line, entry: entryFrom(line, side) }))
     const kept = (before[side] ?? []).flatMap((old) => {

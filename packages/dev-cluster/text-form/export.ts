@@ -7,19 +7,19 @@ import { blockText, wireText, type BlockLine, type WireLine } from './statements
 export type TextBlock = Pick<Shown, 'guid' | 'block'>
 
 /**
- * What a name in the text stood for when it was written, with a digest of all that the text said of it: a block whose
+ * For each name in an exported text the guid of its block, and a digest of all that the text said of it. A block whose
  * lines nobody changed is left alone, whatever became of it meanwhile.
  */
 export type Lock = Record<string, [guid: string, digest: string]>
 
 export interface ExportOptions {
   title: string
-  /** What the blocks of this blueprint have where nothing else is said. */
+  /** The fields that the blocks of this blueprint have where the text says nothing else. */
   defaults: Draft
   positions: boolean
 }
 
-/** The text has these fields elsewhere, or leaves them out because they are measured or follow from the blueprint. */
+/** Fields that are no settings in the text: it has them elsewhere, or they are measured or follow from it. */
 const NO_SETTING = new Set([
   '_meta',
   'unsaved',
@@ -86,7 +86,7 @@ export function exportText(blocks: readonly TextBlock[], { title, defaults, posi
   return { source: `${[`// ${title.replace(/\s+/g, ' ')}`, ...texts].join('\n\n')}\n`, lock }
 }
 
-/** All that the lines say of each block, its wires in any order. */
+/** A digest for each block of all that the lines say of it, its wires in any order. */
 export function digestsOf(blocks: readonly Omit<BlockLine, 'pos'>[], wires: readonly Omit<WireLine, 'pos'>[]) {
   const touching = new Map<string, string[]>(blocks.map(({ name }) => [name, []]))
   for (const wire of wires) {

@@ -4,7 +4,7 @@ import { LARGEST_FILE } from '../resources/assets'
 import type { UploadedFile } from '../routes'
 
 export const LARGEST_BODY = 16 * 1024 * 1024
-/** What a form needs beside the file in it. */
+/** Room for what a form holds beside the file in it. */
 const FORM_EXTRA = 64 * 1024
 
 export interface Body {
@@ -27,7 +27,7 @@ export async function readBody(request: IncomingMessage): Promise<Body> {
   }
 }
 
-/** Reads to the end also what is too large: a sender that is cut off in the middle never sees the answer. */
+/** Reads a body to its end, even when it is too large: a sender that is cut off in the middle never sees the answer. */
 export async function readAll(request: IncomingMessage, limit: number, refusedWith: string): Promise<Buffer> {
   const chunks: Buffer[] = []
   let size = 0

@@ -5,11 +5,11 @@ const HEADERS = {
   Vary: 'Origin',
 }
 const LOCAL_ORIGIN = /^http:\/\/(?:localhost|127\.0\.0\.1|(?:[a-z0-9-]+\.)+localhost)(?::\d+)?$/i
-// Anything else is another site's name pointed at this machine, to get at its data.
+// The names of this machine. Any other one is another site's, pointed here to get at its data.
 const LOCAL_HOST = /^(?:localhost|127(?:\.\d{1,3}){3}|local\..+|.+\.(?:localhost|local|test))$/i
 
 export interface CrossOrigin {
-  /** What every answer carries. */
+  /** The headers that every answer carries. */
   headers(origin: string | undefined): Record<string, string>
   /** Whether a socket, or a test control, may be used from there. */
   admits(origin: string | undefined, host: string): boolean

@@ -22,7 +22,7 @@ interface Exchange {
   request: IncomingMessage
   response: ServerResponse
   url: URL
-  /** What the row's expression caught. */
+  /** The part of the address that the row's expression caught. */
   rest: string
 }
 

@@ -5,7 +5,7 @@ import type { Site } from '../site'
 import { choicePage } from './sign-in-page'
 import { sendPage } from './sign-in'
 
-/** Plays the provider of an account: asks whether the cluster may use it, and goes back to the studio with the answer. */
+/** Plays the provider of an account: asks whether the cluster may use it, and returns to the studio with the answer. */
 export function authorize({ site, response, url }: { site: Site; response: ServerResponse; url: URL }): void {
   const { searchParams: asked } = url
   const back = asked.get('redirect_uri') ?? ''

@@ -9,7 +9,7 @@ import { readAll } from './body'
 import { notePage, signInPage, type PageFrame } from './sign-in-page'
 
 const LARGEST_FORM = 64 * 1024
-/** How a studio names itself: both texts go together. */
+/** The texts by which a studio names itself in `redirect` and `studio`. They go together. */
 const STUDIO: Record<string, string> = { studio: 'login', 'studio-localhost': 'localhost-login' }
 
 interface SignIn {

@@ -74,7 +74,7 @@ function serve(site: Site, socket: WebSocket, ip: string): void {
   }
 }
 
-/** A POST that answers with one record has made it. */
+/** Whether a call has made a record: a POST that answers with one has. */
 const made = (method: string, result: unknown): boolean =>
   method.toUpperCase() === 'POST' && typeof result === 'object' && result !== null && '_meta' in result
 

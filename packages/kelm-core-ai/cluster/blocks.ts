@@ -69,14 +69,14 @@ export const fieldsOf = ({ _meta, unsaved, ...saved }: Row): Fields => unsaved ?
 
 export const guidOf = ({ _meta }: Row): string => _meta.guid
 
-/** The revision of each block, to which the cluster can be held. */
+/** The revision of each block. Given these, the cluster refuses what has changed since. */
 export const hashesOf = (rows: readonly Row[]): Record<string, string> =>
   Object.fromEntries(rows.map((row) => [guidOf(row), row._meta.update_hash]))
 
-/** Without those that somebody has removed and not published. */
+/** The blocks but for those that somebody has removed and not published. */
 export const present = (rows: readonly Row[]): Row[] => rows.filter((row) => !fieldsOf(row).is_removed)
 
-/** By guid, the names that blocks also have in the source text. */
+/** The name of each block by its guid, the same one as in the source text. */
 export function namesOf(rows: readonly Row[]): Map<string, string> {
   const taken = new Set<string>()
   return new Map(
@@ -115,7 +115,7 @@ export function wiresOf(rows: readonly Row[]): FlowWire[] {
 
 export const isWire = (pin: Wire | null): pin is Wire & { action_guid: string } => Boolean(pin?.action_guid)
 
-/** What an author sets on a block. The rest is measured, kept by the cluster, or said by wires. */
+/** Fields that are no settings of an author: they are measured, kept by the cluster, or said by wires. */
 const NO_SETTING = new Set([
   'type',
   'position',
@@ -153,7 +153,7 @@ export function settingsInWords(block: Fields): Fields {
   return Object.fromEntries(said)
 }
 
-/** Values as far as a model needs them. */
+/** The value, cut to as much as a model needs. */
 export function shortened(value: unknown, most = 600): unknown {
   const json = JSON.stringify(value, withoutSecret) ?? 'null'
   if (json.length <= most) return value

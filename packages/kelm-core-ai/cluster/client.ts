@@ -30,9 +30,9 @@ export interface Ask {
 export interface KelmClient {
   /** How agents name the cluster: "env:" and its host name. */
   readonly name: string
-  /** Ends with the signal, if nothing can have come of it. */
+  /** Ends with the signal, since nothing can have come of it. */
   read<T>(method: 'GET' | 'POST', path: string, ask?: Ask, signal?: AbortSignal): Promise<T>
-  /** Once sent it is waited for, since it may have been done. */
+  /** Waits for the answer once it is sent, since it may have been done. */
   write<T>(method: 'POST' | 'PUT' | 'DELETE', path: string, ask?: Ask): Promise<T>
   /** The name under which the operator is signed in. */
   username(): Promise<string>

@@ -22,11 +22,11 @@ interface BlockType {
   [setting: string]: unknown
 }
 
-/** What the canvas draws a block with, or finds it by. */
+/** Fields by which the canvas draws a block or finds it. */
 const DRAWING = /^(?:_meta|html|styling|attributes|base_group|name|aliases|keywords|exact_match|.*_pin_types?)$/
 const LARGEST_CHECK = 200
 
-/** What the cluster finds wrong with whole blocks, one line each. */
+/** The faults that the cluster finds in whole blocks, one line each. */
 export async function faultsIn(cluster: Cluster, blocks: readonly object[]) {
   const errors: string[] = []
   const warnings: string[] = []

@@ -14,7 +14,7 @@ interface Doc {
   text: string
 }
 
-// The first is where the sources stand, the second where the built process finds them.
+// The folder of the documents, as the sources see it and as the built process does.
 const FOLDERS = ['../knowledge/docs', '../packages/kelm-core-ai/knowledge/docs'].map((path) =>
   join(import.meta.dirname, path),
 )
@@ -23,7 +23,7 @@ const CUSTOMERS = 'entity/'
 
 let reading: Promise<{ docs: Map<string, Doc>; index: MiniSearch<Doc> }> | null = null
 
-/** The documents don't change while the process runs. */
+/** Read once: the documents don't change while the process runs. */
 const library = () => (reading ??= readAll())
 
 async function readAll() {

@@ -31,7 +31,7 @@ async function pinTypesOf(cluster: Cluster, rows: readonly Row[], more: readonly
   return (type, id) => byType.get(type)?.find((pin) => pin.id === id)?.type
 }
 
-/** What is wrong with drafts that the cluster has taken all the same, as a wire to a pin that isn't there. */
+/** The faults in drafts that the cluster has taken all the same, as a wire to a pin that isn't there. */
 async function faultsOfDraft(cluster: Cluster, blueprint: string, staged: readonly string[]): Promise<string[]> {
   const { rows } = await readBlueprint(cluster, blueprint)
   const names = namesOf(rows)

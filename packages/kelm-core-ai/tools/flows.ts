@@ -20,7 +20,7 @@ import type { Workshop } from '../workshop'
 interface Flow {
   title: string
   rows: Row[]
-  /** The cluster gave no answer. */
+  /** Tells the model when the cluster gave no answer, and the flow may be out of date. */
   note?: string
 }
 
@@ -111,7 +111,7 @@ export const flowTools = [
         const rows = present(((await cache.get(blueprint))?.actions ?? []) as Row[])
         const typeOf = new Map(rows.map((row) => [guidOf(row), fieldsOf(row).type]))
         const wires = wiresOf(rows)
-        // One of each blueprint: five equal ones teach no more than one.
+        // One example of each blueprint, since its blocks of a type are mostly alike.
         const row = rows.find((one) => fieldsOf(one).type === type)
         if (!row) continue
         const [ins, outs] = [

@@ -32,7 +32,7 @@ import {
 import { defineTool } from '../tool'
 import { lookAgain, type Cluster, type Workshop } from '../workshop'
 
-/** Turned away here: nothing was sent. */
+/** A refusal of the tool itself: nothing was sent. */
 const blocked = (why: string, fields: object = {}) =>
   new Refusal(why, { gate_blocked: true, committed: false, ...fields })
 
@@ -72,7 +72,7 @@ async function publish(
   return { committed: true, draft_checked, published, failed }
 }
 
-/** A file that was pulled before the publish still fits blocks that hold what was published. */
+/** Notes which blocks hold just what was published, so that a file pulled before still fits them. */
 function noteSame({ memory }: Workshop, drafts: readonly Row[], now: readonly Row[]): void {
   const content = (row: Row) => ({ ...fieldsOf(row), modified_user: '', is_created: false, blueprint_title: '' })
   const saved = new Map(now.map((row) => [guidOf(row), row]))
@@ -83,7 +83,7 @@ function noteSame({ memory }: Workshop, drafts: readonly Row[], now: readonly Ro
   }
 }
 
-/** Lists of blueprints are searched by a summary, which whoever publishes keeps. */
+/** Brings the summary up to date by which lists of blueprints are searched. Whoever publishes has to do it. */
 async function summarise(
   cluster: Cluster,
   { record, rows }: { record: Blueprint; rows: readonly Row[] },
@@ -94,7 +94,7 @@ async function summarise(
   await cluster.write('PUT', `blueprints/apply/${record._meta.guid}`, { body })
 }
 
-/** A refusal of the cluster is certain; without an answer nobody knows. */
+/** Says that nothing was published, where the cluster refused. Without an answer nobody knows. */
 function notCommitted(error: unknown): never {
   if (error instanceof ClusterError) {
     const { message, fields } = refusalOf(error)
@@ -114,14 +114,14 @@ const PLACE = new Set([
   'blueprint_title',
 ])
 
-/** Only the place on the canvas is new. */
+/** Whether only the block's place on the canvas is new. */
 function isOnlyMoved({ unsaved, _meta, ...saved }: Row): boolean {
   if (!unsaved || unsaved.is_created || unsaved.is_removed) return false
   const content = (block: Fields) => Object.fromEntries(Object.entries(block).filter(([key]) => !PLACE.has(key)))
   return isDeepStrictEqual(content(unsaved), content(saved))
 }
 
-/** What a draft may do to the canvas only when that is asked for. */
+/** Faults on the canvas for which a draft is refused, unless the call sets the flag named in `unless`. */
 const ON_THE_CANVAS = [
   {
     unless: 'accept_canvas_regression',

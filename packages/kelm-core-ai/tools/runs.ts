@@ -50,7 +50,7 @@ async function startsFor(cluster: Cluster, { blueprintGuid, actionGuids }: Order
   return { title: record.title, starts, nameOf }
 }
 
-/** An endpoint's data comes in by its connection. */
+/** The values that the starts get for a run. An endpoint's data comes in by its connection. */
 function givenTo(starts: readonly Row[], body: Record<string, unknown> = {}): Record<string, unknown> {
   const pins = (row: Row) => {
     const isEndpoint = String(fieldsOf(row).type).startsWith('on_startup_register_uri_')

@@ -165,7 +165,7 @@ function refuseStrays(
   if (lost.length > 0) throw new Refusal(STRAY, { staged: 0, strays: lost.map(({ name }) => name) })
 }
 
-/** The draft stands; what fails here is only said. */
+/** Writes the file anew after a push. The draft stands by then, so a failure is only a warning. */
 async function pullAgain(workshop: Workshop, order: Pull, pushed: string): Promise<string[]> {
   const again = 'Pull the blueprint again before you edit further.'
   try {
@@ -180,7 +180,7 @@ async function pullAgain(workshop: Workshop, order: Pull, pushed: string): Promi
 
 type Called = { _meta?: { guid?: string }; [more: string]: unknown }
 
-/** Whoever calls a function carries copies of its name and pins. Those whose copies differ, with new ones. */
+/** The blocks that call functions of this blueprint by an old name or with old pins, each with the new ones. */
 async function lateCallers(cluster: Cluster, blueprint: string): Promise<{ place: string; copy: Copy }[]> {
   const { rows } = await readBlueprint(cluster, blueprint)
   const functions = new Map(

@@ -13,7 +13,7 @@ const press = (id: number, text: string) => {
   button.dispatchEvent(new Event('pointerdown', { bubbles: true }))
   button.click()
 }
-/** As the browser does: Tab goes on to the other button, and Enter presses the one that has the keyboard. */
+/** Presses a key as in a browser: Tab goes on to the other button, and Enter presses the one with the keyboard. */
 const key = (name: string) => {
   const button = document.activeElement as HTMLButtonElement
   button.dispatchEvent(new KeyboardEvent('keydown', { key: name, bubbles: true }))

@@ -25,8 +25,8 @@ export function shellFrames(tell: Tell) {
       const frame = document.createElement('iframe')
       const sandbox = 'allow-scripts allow-same-origin allow-forms allow-modals allow-downloads'
       frame.setAttribute('sandbox', childWindows ? `${sandbox} allow-popups allow-popups-to-escape-sandbox` : sandbox)
-      // Without the star they'd be for the address that the frame begins with, and it begins empty. What is on the
-      // clipboard concerns no page of a cluster.
+      // Permissions without an origin would be for the address that the frame begins with, and it begins empty. Only
+      // the studio may read the clipboard: what is on it concerns no page of a cluster.
       const studio = location.origin.replace('//shell.', '//app.')
       frame.allow = `clipboard-read ${studio}; clipboard-write *; fullscreen *`
       frame.style.cssText = 'position: absolute; inset: 0; width: 100%; height: 100%; border: 0'
@@ -40,7 +40,7 @@ export function shellFrames(tell: Tell) {
       frames.delete(id)
     },
     style: (id: number, style: Record<string, string>) => void Object.assign(frames.get(id)?.style ?? {}, style),
-    /** For a page that has just come into its frame: one that had the keyboard before would keep it from the page. */
+    /** Gives the keyboard to a page that has just come into its frame: the one before would keep it from the page. */
     focus(id: number) {
       const frame = frames.get(id)
       frame?.blur()

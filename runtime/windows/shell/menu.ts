@@ -98,7 +98,7 @@ export function shellMenu(tell: Tell, parts: ShellParts) {
     keysIn(open[0]!)[0]?.focus()
   }
   addEventListener('keydown', (event) => {
-    // Tab has led to the closed bar.
+    // Tab has led to the closed bar, and Escape leads back.
     if (event.key === 'Escape' && open.length === 0 && bar().contains(document.activeElement)) parts.keepFocus()()
     if (open.length === 0) return
     const list = open.at(-1)!
@@ -129,14 +129,14 @@ export function shellMenu(tell: Tell, parts: ShellParts) {
   })
 
   return {
-    /** For the keys that lead to the menu bar from anywhere in the window, and back. */
+    /** Opens the menu from anywhere in the window by its key, or closes it. */
     useMenu() {
       if (open.length > 0) closeFrom(0)
       // A box has to be answered first.
       else if (items.length > 0 && !document.querySelector('dialog[open]')) unfoldByKey(0)
     },
     setMenu(all: DrawnItem[]) {
-      // It is sent again for every change in the studio, also while the operator is reading it.
+      // The menu is sent again for every change in the studio, also while the operator is reading it.
       if (JSON.stringify(all) === JSON.stringify(items)) return
       if (open.length > 0) closeFrom(0)
       items = all

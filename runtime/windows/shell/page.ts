@@ -15,7 +15,7 @@ export interface ShellMessages {
   press: string
   box: { id: number; button: number; checked: boolean }
 }
-/** What the menu and the boxes need of the frames. */
+/** The parts of the shell page that its menu and its boxes share. */
 export interface ShellParts {
   keepFocus(): () => void
   watchCalm: typeof watchCalm
@@ -38,7 +38,7 @@ export const shellHtml = (icon: string) => `<!doctype html>
 
 export const SHELL_FONT = `${SHELL_ORIGIN}/font.woff2`
 export const SHELL_HEADERS = {
-  // It keeps the process that the new window has, and the next one, which the browser holds ready, is the first page's.
+  // The shell keeps its new window's process. The next one, which the browser holds ready, is left to the first page.
   'origin-agent-cluster': '?0',
   'content-type': 'text/html; charset=utf-8',
   'content-security-policy':

@@ -44,13 +44,13 @@ const defaults = (entries: unknown) =>
       ...(typeof value === 'string' ? { type: 'value', value } : { type: 'stringified', value: JSON.stringify(value) }),
     }))
 
-/** What a new block has of its component, and the pins for what is wired to it. */
+/** The fields that a new block has of its component, and the pins for what is wired to it. */
 export function componentFields(
   types: ReadonlyMap<string, BlockType>,
   block: BlockFields,
   wired: readonly string[],
 ): BlockFields {
-  // What a row is drawn with is a component of its own.
+  // A row is drawn with a component of its own.
   const component = types.get(block.type === ROW ? 'component_table_row' : block.type!)!
   const { contents = [], html = '' } = component as BlockType & { contents?: Content[]; html?: string }
   const isCustom = block.type!.startsWith('component_custom_')

@@ -194,7 +194,7 @@ export function blueprintOf(plan: Part, home: Home, library: Library, random: Ra
     return block
   }
 
-  // What this blueprint has goes before what others have.
+  // This blueprint's own functions and targets go before those of others.
   const functionNamed = (name: string) => functions.get(name) ?? library.functions.get(name) ?? unknown(name)
   const targetNamed = (name: string) => targets.get(name) ?? library.targets.get(name) ?? unknown(name)
 
@@ -281,7 +281,7 @@ const BUTTONS = [
 /** Buttons that all blocks of a group have. */
 const GROUP_BUTTONS: Record<string, number> = { api: 5, page: 3 }
 
-/** As a block is drawn: its header, a row for each button, pin, value of its own and comment. */
+/** The height at which a block is drawn: its header, a row for each button, pin, value of its own and comment. */
 function heightOf(type: BlockType, block: BlockFields): number {
   const buttons = BUTTONS.reduce((sum, setting) => sum + Number(type[setting] ?? 0), GROUP_BUTTONS[type.group] ?? 0)
   const lengthOf = (list: unknown) => (Array.isArray(list) ? list.length : 0)

@@ -24,7 +24,7 @@ const otherwise =
 
 const oneMore = (entry: unknown) => (list: unknown) => [...(list as unknown[]), entry]
 
-/** A wire stands on both its blocks. */
+/** An earlier state with one wire less. A wire stands on both its blocks. */
 const withoutWire: Past = (blocks) => {
   const isData = ({ type }: PinEntry) => type !== 'flow'
   for (const [source, from] of blocks) {
@@ -44,7 +44,7 @@ const removed =
   (type: string): Past =>
   (_, random) => [{ guid: random.guid(), before: { type } }]
 
-/** Spread over the saves of a blueprint. */
+/** Earlier states that are spread over the saves of a blueprint. */
 const PAST: readonly Past[] = [
   withoutWire,
   otherwise('bp_fields', oneMore({ field: 'note', type: 'value' })),
@@ -56,7 +56,7 @@ const PAST: readonly Past[] = [
   otherwise('fields', (list) => (list as unknown[]).slice(1)),
 ]
 
-/** Moved, and where there is a text, with another one. */
+/** An earlier state in which some blocks stood elsewhere, and their texts were different. */
 const moved: Past = (blocks, random) => {
   const guids = [...blocks.keys()].filter((guid) => blocks.get(guid)!.type !== 'group')
   return [...new Set([random.pick(guids), random.pick(guids), random.pick(guids)])].map((guid) => {
@@ -69,8 +69,8 @@ const moved: Past = (blocks, random) => {
 }
 
 /**
- * The save that began the trouble of last night. The shop writes what Danes pay as "1.249,00"; a block that made a number
- * of that is gone, so the next one fails, and the node keeps those orders in its memory to try them again.
+ * The save that began the trouble of last night. The shop writes what Danes pay as "1.249,00"; a block that made a
+ * number of that is gone, so the next one fails, and the node keeps those orders in its memory to try them again.
  */
 export const CAUSE = {
   message: 'The shop sends plain numbers now: totals are no longer worked out. Failed orders are kept and tried again',

@@ -22,7 +22,7 @@ export interface Placed<T> extends Box {
 
 export const snapped = (length: number): number => Math.ceil(length / GRID) * GRID
 
-/** `nodes` stand behind the ones that they take something from. */
+/** Places nodes in columns. In `nodes` each stands behind the ones that it takes something from. */
 export function inColumns(nodes: readonly Node[]): Placed<Node> {
   const column = new Map<Node, number>()
   for (const node of nodes) column.set(node, Math.max(-1, ...node.sources.map((one) => column.get(one) ?? -1)) + 1)
@@ -52,7 +52,7 @@ export function inColumns(nodes: readonly Node[]): Placed<Node> {
   return { places, width: width - BETWEEN_COLUMNS, height }
 }
 
-/** Side by side, so many in a row, rows below each other. */
+/** Places parts side by side, so many in a row, with the rows below each other. */
 export function inRows<T>(parts: readonly Placed<T>[], across: number): Placed<T> {
   const places: Placed<T>['places'] = new Map()
   let [top, width] = [0, 0]

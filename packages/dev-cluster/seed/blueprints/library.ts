@@ -31,7 +31,7 @@ place:geo_point`
 
 const PROTECTED = { protect_developer_read: true }
 const MEGABYTE = 1024 * 1024
-/** With the number of documents; a storage that is no longer used by anything comes last. */
+/** The storages with their numbers of documents. The last one is no longer used by anything. */
 const STORAGES: readonly [name: string, documents: number, more?: object][] = [
   ['orders', 18_240],
   ['order_lines', 61_005],
@@ -61,7 +61,7 @@ const KEYS = {
   'import:running': 0,
 }
 
-/** Tags, fields, block types and whatever else the pickers offer; the answer is what blueprints are made of. */
+/** Seeds tags, fields, block types and whatever else pickers offer. Answers the parts that blueprints are made of. */
 export function seedLibrary(
   cluster: Cluster,
 ): Omit<Library, 'functions' | 'targets'> & { tags: Map<string, Stored<Tag>> } {

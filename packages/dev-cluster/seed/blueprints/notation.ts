@@ -65,7 +65,7 @@ export const listIn = (text: string): string[] =>
     .map((word) => word.trim())
     .filter(Boolean)
 
-/** What the add-block picker searches by, worked out from the type itself. */
+/** The type with the fields by which the add-block picker searches, worked out from the type itself. */
 export function indexed(type: BlockType): BlockType {
   const { in_pins, out_pins, text, group, field_selector_type: side, required_parent_elements = 'none' } = type
   const grows = (key: 'in' | 'out') => side === key || side === 'both' || type[`add_custom_${key}_pins`] === true

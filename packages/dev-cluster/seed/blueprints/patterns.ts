@@ -95,7 +95,7 @@ const pass: Pattern = (noun, storages) => [
 const PATTERNS = [keep, pass, find, pass, keep, report, keep, pass, pass]
 const NOUNS = { order: 'orders', invoice: 'invoices', parcel: 'parcels', return: 'returns', customer: 'customers' }
 
-/** So many flows, different ones next to each other; `from` goes on where others ended. */
+/** Makes so many flows, different ones next to each other; `from` goes on where others ended. */
 export function flows(count: number, from: number): Part[] {
   return Array.from({ length: count }, (_, i) => {
     const [noun, storage] = Object.entries(NOUNS)[(from + i) % 5]!

@@ -78,7 +78,7 @@ const pages: readonly Step[] = [
   ['news', 'value_cached', {}, { redis_key: 'portal:news' }],
 ]
 
-/** Where blocks refer to each other in every way there is, within the blueprint and across others. */
+/** A blueprint whose blocks refer to each other in every way there is, within it and across others. */
 export const CLUB: readonly Part[] = [
   { frame: 'Take in members', steps: members },
   { frame: 'Points', steps: points },

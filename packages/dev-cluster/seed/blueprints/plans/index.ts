@@ -54,13 +54,13 @@ const museum = (): Part[] => {
   }))
 }
 
-/** Takes its values from the very first flow, by wires across the whole canvas. */
+/** Steps that take their values from the very first flow, by wires across the whole canvas. */
 const SUMMARY: readonly Step[] = [
   ['summary', 'value_join', { value_extended_0000: 'details.number', value_extended_0001: 'details.customer' }],
   ['size', 'condition_higher', { first: 'details.total', second: 1000 }],
 ]
 
-/** In the order in which one calls functions of another. */
+/** The plans of all blueprints, each behind those whose functions it calls. */
 export const PLANS: readonly Plan[] = [
   {
     title: 'Shared functions',

@@ -17,7 +17,7 @@ function booking(i: number): readonly Step[] {
   ]
 }
 
-/** What a run has to show when it reaches 2,000 blocks. */
+/** One flow through 2,000 blocks, for a run that has that much to show. */
 export const LONG_RUN: readonly Part[] = [
   {
     steps: [

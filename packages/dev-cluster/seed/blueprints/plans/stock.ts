@@ -94,7 +94,7 @@ const season: readonly Step[] = [
 
 const GONE = `${'0'.repeat(64)}a00`
 
-/** Each as an older studio left it: an old type name, a pin id with a blank, a wire to a block that is gone. */
+/** Blocks as older studios left them: with an old type name, a pin id with a blank, a wire to a block that is gone. */
 const faulty: readonly Step[] = [
   ['start', 'trigger_custom_function', {}, { event: 'old_price', pins: 'price:object' }],
   ['rules', 'storage', {}, { storages: ['price_rules'] }],
