@@ -9,10 +9,11 @@ import { askAhead } from './editor/canvas/loading/ahead'
  */
 
 ensureStorage()
-// The router reads this when it is loaded. What fails there has the browser read the router's whole file once more.
+// The router reads this entry when it is loaded. Without it an error is caught there, for which the browser reads the
+// router's whole file once more.
 sessionStorage['vue-router:scroll'] ??= '{}'
 
-// For the same reason not at the top level: development tools note where a request comes from.
+// Not at the top level: development tools note where a request comes from, and would have the whole file read again.
 queueMicrotask(() => {
   const questions = resumeSession().then((isSignedIn) => (isSignedIn ? askAhead() : undefined))
   askFirst(questions.catch(() => {}))

@@ -24,15 +24,15 @@ function start(): void {
   takeDecimalCommas(document)
   showCutTexts(document)
   const router = createStudioRouter(pages)
-  // The page's own code is on its way while everything around it starts.
+  // Loads the page's own code while everything around it starts.
   loadRouteLocation(router.resolve(location.pathname)).catch(() => {})
   const app = createApp(App)
   app.use(router)
   for (const [name, directive] of Object.entries(directives)) app.directive(name, directive as Directive)
   app.mount('#app')
-  // The icons that a cluster's records name by class: many rules, which cost least before the page is full.
+  // The icons that a cluster's records name by class. Their many rules cost least before the page is full.
   void import('@fortawesome/fontawesome-free/css/all.min.css')
-  // The copies of blueprints are fresh; without its block types none of them opens.
+  // A sync has stored blueprints on this device. Without a connection they open only if their block types are stored.
   onSyncProgress(({ state }) => {
     if (state !== 'idle') return
     whenIdle(() => void import('./editor/ground/types/keep-types').then(({ keepTypes }) => keepTypes()).catch(() => {}))

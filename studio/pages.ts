@@ -1,6 +1,6 @@
 import type { Pages } from './frame/routes'
 
-/** What each page of the route table is loaded from. A page that isn't listed shows that it is not built yet. */
+/** The loader of each page in the route table. A page that isn't listed shows that it is not built yet. */
 export const pages: Pages = {
   AgentAccess: () => import('./admin/agents/access/AgentAccess.vue'),
   HomeDashboard: () => import('./admin/home/HomeDashboard.vue'),

@@ -1,4 +1,4 @@
-/** Answers whether the text is on the clipboard now. */
+/** Copies a text, and answers whether it is on the clipboard now. */
 export async function copyText(text: string): Promise<boolean> {
   try {
     await navigator.clipboard.writeText(text)
@@ -8,7 +8,7 @@ export async function copyText(text: string): Promise<boolean> {
   }
 }
 
-/** Where a page may not write to the clipboard, the operator's own selection can still be copied. */
+/** Copies through the operator's selection, which works where a page may not write to the clipboard. */
 function copySelected(text: string): boolean {
   const holder = document.createElement('pre')
   holder.textContent = text

@@ -1,4 +1,4 @@
-/** For the element of a menu: up and down go through its entries, and on from either end. */
+/** Lets up and down go through the entries of a menu, and on from either end. */
 export const vMenuKeys = {
   mounted: (menu: HTMLElement): void =>
     menu.addEventListener('keydown', (event) => {

@@ -18,14 +18,14 @@ function addressFor({ name, size, type }: File, to: Destination): string {
   return `${cluster}/api/${ClusterRest.version()}/_system/assets/stream?${words.join('&')}`
 }
 
-/** Files on slow lines take long, but not for ever: all that are sent together get the time of a line of 50 KB a second. */
+/** The time limit for files that are sent together. They get five minutes, and the time of a line of 50 KB a second. */
 export const patienceFor = (files: readonly File[]): AbortSignal =>
   AbortSignal.timeout(300_000 + Math.ceil(files.reduce((bytes, { size }) => bytes + size, 0) / 50))
 
-/** A browser sends neither, and fails as if nobody had answered. */
+/** The browser can send neither, and fails as if the cluster had not answered. */
 const UNREADABLE = "A folder can't be sent, nor a file that was moved or changed since you chose it."
 
-/** Answers what the cluster says of the stored file. A refusal is thrown in the cluster's own words. */
+/** Sends a file, and answers what the cluster says of it. A refusal is thrown in the cluster's own words. */
 export async function sendFile(file: File, to: Destination, signal: AbortSignal): Promise<Record<string, unknown>> {
   const body = new FormData()
   body.append(file.name, file)

@@ -9,7 +9,7 @@ export interface TranslationEntry {
   readonly value?: string
 }
 
-/** What every cluster is asked for; others may have texts too. */
+/** The languages that every cluster is asked for. It may have texts in others, too. */
 export const LANGUAGES: readonly string[] = ['en', 'nl', 'de', 'fr']
 
 interface Cluster {
@@ -28,7 +28,7 @@ export function createTranslationTexts(cluster: Cluster) {
     write: (key: string, language: string, translation: string): Promise<unknown> =>
       cluster.request('PUT', '_system/language', { body: { key, language, translation } }),
 
-    /** In one language, or in all. What somebody else has removed meanwhile is gone as well. */
+    /** Removes a text in one language, or in all. If somebody else has removed it meanwhile, all is well. */
     async remove(key: string, only?: string): Promise<void> {
       const entries = (await read(key)).filter(({ language }) => !only || language === only)
       for (const { _meta } of entries)

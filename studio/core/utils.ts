@@ -7,7 +7,7 @@ import { eventhub } from './events/eventhub'
 const LONGEST_NAME = 40
 const HARDWARE_RENDERERS = ['nvidia', 'amd', 'direct']
 
-/** What draws WebGL here, as "angle (nvidia, ...)". */
+/** The name of the graphics renderer, as "angle (nvidia, ...)". */
 function rendererName(): string {
   const canvas = document.createElement('canvas')
   const context = (canvas.getContext('webgl') ?? canvas.getContext('experimental-webgl')) as WebGLRenderingContext
@@ -36,7 +36,7 @@ export const Utils = {
     for (const item of document.body.querySelectorAll('li.nav-item.with-sub')) item.classList.remove('active', 'show')
   },
 
-  /** The person behind a record, or the person that the record itself is. */
+  /** The name of the person who made a record, or of the person whom the record describes. */
   getCreatedByName(record: unknown): string {
     if (!isObject(record)) return ''
     const createdBy = isObject(record.created_by) ? record.created_by.user : null
@@ -46,7 +46,7 @@ export const Utils = {
     return name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME)}...` : name
   },
 
-  /** Undefined: the browser does not say; it is asked again at the next call. */
+  /** Undefined when the browser does not say. The next call asks it again. */
   checkHardwareAccelerationStatus(): boolean | undefined {
     try {
       const renderer = accelerated === undefined ? rendererName() : ''

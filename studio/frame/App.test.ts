@@ -248,7 +248,7 @@ it('asks the operator nothing when an agent leads the window elsewhere, and stay
   await vi.waitFor(() => expect(answers).toHaveLength(1))
   expect([await answers[0], questions.value]).toEqual([false, []])
 
-  // The operator's own way is asked about, and an agent doesn't change where it leads.
+  // While the operator is asked about their own way, an agent doesn't change where it leads.
   void router.push('/prod.example/usage')
   await vi.waitFor(() => expect(questions.value).toHaveLength(1))
   pushes.onWindowNavigate({ route: '/prod.example/blueprints', isUnasked: true })
@@ -291,7 +291,7 @@ it('lets the operator finish typing before an agent leads the window elsewhere',
   await vi.advanceTimersByTimeAsync(3000)
   expect(router.currentRoute.value.path).toBe('/prod.example/usage')
 
-  // By then the agent has been told that it failed.
+  // After so long the agent has been told that it failed.
   pushes.onWindowNavigate({ route: '/prod.example/home', isUnasked: true })
   await type(20_000)
   await vi.advanceTimersByTimeAsync(3000)

@@ -9,7 +9,7 @@ import { createStudioRouter } from './router'
 let router: Router
 const askForSignIn = vi.fn()
 
-/** Where a navigation ends; null when it was abandoned. */
+/** The address at which a navigation ends; null when it was abandoned. */
 async function visit(address: string): Promise<string | null> {
   return (await router.push(address)) ? null : router.currentRoute.value.fullPath
 }

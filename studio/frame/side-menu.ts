@@ -52,7 +52,7 @@ import {
   Zap,
 } from '@lucide/vue'
 
-/** An entry whose target isn't built yet is not drawn. */
+/** The parts that are built already. An entry that leads to another one is not drawn. */
 export const BUILT = { assistant: false }
 
 export interface MenuItem {
@@ -188,7 +188,7 @@ export function itemIsVisible(item: MenuItem, viewer: MenuViewer): boolean {
   return viewer.settings.some(({ key, value }) => value === 'on' && item.required_settings!.includes(key))
 }
 
-/** Without a host the titles stand alone; a search drops the groups that it leaves empty. */
+/** The menu for a viewer. Without a host the titles stand alone, and a search drops the groups that it leaves empty. */
 export function filterMenu(viewer: MenuViewer, search: string): MenuGroup[] {
   const term = search.trim().toLowerCase()
   return menu

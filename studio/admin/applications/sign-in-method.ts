@@ -9,7 +9,7 @@ export interface TypedMethod {
   oauth_scopes?: string
 }
 
-/** What the cluster takes: also what was typed for another type before, and the scopes one by one. */
+/** The method as the cluster takes it, with the scopes one by one. Values that were typed for another type go along. */
 export const methodOf = ({ scopes = '', ...typed }: TypedMethod): object => ({
   ...typed,
   scopes: scopes.split(',').map((scope) => scope.trim()),

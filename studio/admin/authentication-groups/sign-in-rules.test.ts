@@ -3,7 +3,7 @@ import { fieldsOf, rulesOf, rulesToSave, withAddress, type SignInRules } from '.
 
 const RECORD = { _meta: { guid: 'g' }, name: 'Office', ip_whitelist: '10.0.0.1', expiry_seconds: 600, note: 'x' }
 
-/** What is sent after `edit`, while the record is `stored` by now. */
+/** The record that is sent after `edit`, if the cluster has `stored` by now. */
 function sent(edit: (rules: SignInRules) => void, stored: object = RECORD) {
   const [rules, before] = [rulesOf(RECORD), fieldsOf(rulesOf(RECORD))]
   edit(rules)

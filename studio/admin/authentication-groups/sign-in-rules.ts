@@ -3,7 +3,7 @@ import { Refused } from '#components/form/refusal'
 import { listOf, type Row } from '#components/format/row'
 import { textOf } from '#libs/values'
 
-/** How the members of a group sign in: the record as the form edits it, with whatever else it holds. */
+/** The sign-in rules of a group, as the form edits them, with whatever else the record holds. */
 export interface SignInRules extends Row {
   name?: string
   type: string
@@ -35,26 +35,26 @@ export function rulesOf(record: Row): SignInRules {
   return rules
 }
 
-/** What counts as a change: an input that was emptied again is none. */
+/** The fields that are compared to find changes. An input that was emptied again counts as unchanged. */
 export function fieldsOf({ _meta, ...rules }: SignInRules): Row {
   const lengths = LENGTHS.map((field) => [field, rules[field] ?? ''])
   const lists = LISTS.map((field) => [field, rules[field] ?? []])
   return { ...rules, ...Object.fromEntries([...lengths, ...lists]) }
 }
 
-/** `stored` is the record as colleagues have left it by now: an address that they took away stays away. */
+/** The record to save. `stored` is the record as it is by now: an address that colleagues took away stays away. */
 export function rulesToSave(stored: SignInRules, before: Row, changed: Row): SignInRules {
   const lists = LISTS.filter((field) => field in changed).map((field) => {
     const typed = listOf(changed[field])
     const merged = layArranged(stored[field] ?? [], listOf(before[field]), typed)
-    // Two who each leave the other's address in place don't want to open the door to everybody.
+    // Two colleagues may each take away the other's address. An empty list would open the door to everybody.
     if (field === 'ip_whitelist' && typed.length > 0 && merged.length === 0) throw new Refused(NONE_LEFT)
     return [field, merged]
   })
   return { ...stored, ...changed, ...Object.fromEntries(lists) }
 }
 
-/** An address that is listed already moves to the end. */
+/** Adds an address at the end. One that is listed already moves there. */
 export const withAddress = (addresses: readonly string[] = [], typed: string): string[] => [
   ...withoutAddress(addresses, typed),
   typed,

@@ -8,10 +8,10 @@ import { Eye } from '@lucide/vue'
 import { h, type VNodeChild } from 'vue'
 import { RouterLink } from 'vue-router'
 
-/** What a cell of a list of blocks is drawn from. */
+/** The data that a cell in a list of blocks is drawn from. */
 export interface BlockCell {
   block: Row
-  /** The title of its blueprint, or the guid while none is known. */
+  /** The title of the block's blueprint, or the guid while no title is known. */
   blueprint: string
   /** A press shows the block in this window, not in a new one. */
   isHere: boolean
@@ -19,15 +19,15 @@ export interface BlockCell {
 
 export interface BlockColumn {
   title: string
-  /** Without one it takes what is left. */
+  /** A column without a width takes the rest. */
   width?: string
   draw(cell: BlockCell): VNodeChild
 }
 
-/** So much of a guid names a block in an address. */
+/** The number of characters of a guid that name a block in an address. */
 const SHORT = 8
 
-/** The block on the canvas of its blueprint. */
+/** The address of a block on the canvas of its blueprint. */
 export const blockPage = (block: Row): string =>
   address`/${ClusterRest.customHost}/blueprints/view/${block.blueprint_guid}?a=${guidOf(block).slice(0, SHORT)}`
 

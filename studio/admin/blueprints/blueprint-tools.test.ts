@@ -108,7 +108,7 @@ test('of the blocks that match more can be read', async () => {
   expect(text()).not.toContain('type-20')
   answers['blueprintactions/search'] = refuse('INTERNAL_ERROR')
   press('Show more')
-  // Where it was asked: the top of the list may be out of sight.
+  // The failure shows where more was asked for, as the top of the list may be out of sight.
   await vi.waitFor(() => expect(document.querySelector('tbody')!.textContent).toContain('INTERNAL_ERROR'))
   expect(document.activeElement).toBe(button('Try again'))
   answers['blueprintactions/search'] = answer

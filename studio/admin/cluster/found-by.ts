@@ -1,6 +1,6 @@
 import { isNoAnswer } from '#core/cluster/cluster-rest'
 
-/** What `search` found. Neither a refusal nor an empty answer is a record; only a missing answer says nothing about it. */
+/** Answers the record that `search` finds. Fails with `missing`, unless the cluster gave no answer at all. */
 export async function foundBy<T>(missing: string, search: () => Promise<T>): Promise<NonNullable<Exclude<T, false>>> {
   const found = await search().catch((error: unknown) => {
     throw isNoAnswer(error) ? error : new Error(missing)

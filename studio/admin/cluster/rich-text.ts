@@ -14,9 +14,9 @@ function drawn(part: string) {
   return h(RouterLink, { to: address`/${ClusterRest.customHost}/${target}` }, () => text)
 }
 
-/** A sentence of the page's own with `code`, **stress** and [a link](audit): to a page of this cluster, or outside. */
+/** Draws a sentence with `code`, **stress** and [a link](audit), which leads to a page of this cluster or outside. */
 export const RichText: FunctionalComponent<{ text: string }> = ({ text }) => text.split(PART).map(drawn)
 RichText.props = ['text']
 
-/** As it is read. */
+/** Such a sentence as it is read, without its marks. */
 export const plainTextOf = (text: string): string => text.replace(/\[([^\]]+)\]\([^)]+\)/g, '$1').replace(/`|\*\*/g, '')

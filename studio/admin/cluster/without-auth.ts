@@ -1,9 +1,9 @@
 import { isObject } from '#libs/values'
 
-/** JSON can write any letter as a code. */
+/** A text that may hold `auth`. JSON can write any letter as a code. */
 const MAY_HOLD_AUTH = /auth|\\u/i
 
-/** Nothing where the text is no JSON. */
+/** Parses JSON. Undefined if the text is none. */
 export function parsed(text: string): unknown {
   try {
     return JSON.parse(text)
@@ -13,8 +13,8 @@ export function parsed(text: string): unknown {
 }
 
 /**
- * The session of whoever made a job travels in its input as `auth`: no page shows it. It goes wherever it stands, since
- * one input can carry another, also as a text.
+ * Removes the session of whoever made a job, which travels in the job's input as `auth`: no page shows it. It is
+ * removed at any depth, since one input can carry another, also as a text.
  */
 export function withoutAuth(input: unknown): unknown {
   if (typeof input === 'string') return textWithoutAuth(input)
@@ -31,7 +31,7 @@ function textWithoutAuth(text: string): string {
   return kept === JSON.stringify(input) ? text : kept
 }
 
-/** The same for a text that is an input as a whole. One that breaks off, and is no JSON any more, ends before it. */
+/** Removes the session from a whole input in text form. A text that breaks off, and is no JSON, ends before it. */
 export function storedWithoutAuth(text: string): string {
   const isBroken = MAY_HOLD_AUTH.test(text) && parsed(text) === undefined
   return isBroken ? text.replace(/["']?auth["']?\s*[:=].*/is, '…') : textWithoutAuth(text)

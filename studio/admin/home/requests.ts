@@ -9,7 +9,7 @@ export interface Activity {
   title: string
   /** Unix seconds */
   last_time: number
-  /** Who. */
+  /** The name of the person. */
   name: string
 }
 
@@ -20,7 +20,6 @@ export interface TrafficHour extends StatsBucket {
 
 const CHANGE_TYPES = ['created', 'updated', 'removed']
 
-/** What the home page asks its cluster. */
 export function createHomeRequests(request: Request) {
   const stats = createClusterStats(request)
   const records = async (path: string, body: object) => recordsIn(await request('POST', path, { body }))
@@ -29,7 +28,7 @@ export function createHomeRequests(request: Request) {
     stats.buckets('hour', { metric, from: secondsFromNow(-1, DAY), to: secondsFromNow(), key_format: 'HH:00' })
 
   return {
-    /** Whether the account has no second factor. */
+    /** Does the account lack a second factor? */
     async check2FATokens(): Promise<boolean> {
       const methods = await request('GET', 'twofactorauth')
       return listOf(methods).length === 0
@@ -60,7 +59,7 @@ export function createHomeRequests(request: Request) {
         sort: { '_meta.created': 'desc' },
       }),
 
-    /** The last 24 hours. The cluster counts requests that failed apart from the others. */
+    /** The requests of the last 24 hours. The cluster counts failed ones apart from the others. */
     async getGraphData(): Promise<TrafficHour[]> {
       const hours = await lastDay('http_requests')
       const errors = new Map((await lastDay('http_requests_error')).map((hour) => [hour.key, countOf(hour)]))

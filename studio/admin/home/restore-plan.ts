@@ -3,10 +3,10 @@ import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { isObject } from '#libs/values'
 import type { Request } from '../monitoring/cluster-stats'
 
-/** What the cluster can give back to an account that took its own Cluster Admin away. */
+/** The rights that the cluster can give back to an account that took its own Cluster Admin away. */
 export interface RestorePlan {
   available: true
-  /** How far back the change may lie. */
+  /** The number of days that the change may lie back. */
   window_days?: number
   /** The change that would be undone; `executed` is in milliseconds. */
   revision?: { by?: string; executed?: number }
@@ -26,7 +26,7 @@ export interface RestorePlan {
 
 const isAvailable = (answer: unknown): answer is RestorePlan => isObject(answer) && answer.available === true
 
-/** Asks for the plan once and keeps the answer for the account, also when there is none. */
+/** Asks for the plan once, and keeps the answer for the account, even if there is no plan. */
 export function createRestorePlanStore(request: Request, account: () => unknown) {
   let held: { account: unknown; plan: Promise<RestorePlan | null> } | null = null
 

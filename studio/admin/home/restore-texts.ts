@@ -21,7 +21,7 @@ const LABELS = new Map([
   ['storages_protected_read', 'Read protected storages'],
 ])
 
-/** What a permission or an access scope is called. */
+/** The name of a permission or an access scope. */
 export const label = (key: string): string => LABELS.get(key) ?? key.replace(/^setting_/, '').replaceAll('_', ' ')
 
 const REFUSALS = new Map([

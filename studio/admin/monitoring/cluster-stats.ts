@@ -9,7 +9,7 @@ import { listOf, recordsIn } from '#components/format/row'
 import { isNoAnswer } from '#core/cluster/cluster-rest'
 import { isObject, messageOf } from '#libs/values'
 
-/** What the cluster counts. Sizes are in the unit of the name, `cpu_load` in percent, all others are counts. */
+/** The metrics of the cluster. Sizes are in the unit of the name, `cpu_load` in percent, all others are counts. */
 export type Metric =
   | 'cpu_load'
   | 'memory_used_mb'
@@ -40,7 +40,7 @@ export interface ClusterStatsQuery {
   /** Unix seconds, as `to`. */
   from: number
   to: number
-  /** How the cluster writes the label of each bucket, such as "HH:00". */
+  /** The format of each bucket's label, such as "HH:00". */
   key_format: string
 }
 
@@ -127,7 +127,7 @@ const CANNOT_SUMMARISE = {
     'The underlying measurements are still being collected and are not lost.',
 }
 
-/** What a page says above its charts when its statistics can't be read. */
+/** The notice above a page's charts when its statistics can't be read. */
 export function statsNote(kind: 'Memory' | 'Usage', error: unknown): StatsNote {
   const code = isNoAnswer(error) ? '' : messageOf(error)
   if (code === 'NOT_AVAILABLE_ON_THIS_STORAGE_ENGINE') {

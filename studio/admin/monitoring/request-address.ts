@@ -9,7 +9,7 @@ import type { Period } from './requests/periods'
  */
 export const requestPath = (uri: unknown): string => formatApiUri(uri) || '/'
 
-/** The request log with one filter set, whatever the value holds, over the period in which the requests were seen. */
+/** The address of the request log with one filter set, over the period in which the requests were seen. */
 export const logAddress = (
   host: string,
   field: 'uri' | 'ip' | 'user_guid',
@@ -17,7 +17,7 @@ export const logAddress = (
   period: Period = 'all',
 ): string => searchAddress(host, `${field}:${quoteSearchValue(value)}`, period)
 
-/** The same for all requests to a path as `requestPath` shows it. */
+/** The address of the request log for all requests to a path, as `requestPath` shows it. */
 export const pathAddress = (host: string, path: string, period: Period): string =>
   searchAddress(host, `uri:~${quoteSearchValue(path)}`, period)
 
@@ -27,8 +27,8 @@ const searchAddress = (host: string, search: string, period: Period) =>
 const AREAS: Record<string, string> = { api: '/api/', frontend: '/' }
 
 /**
- * Where the cluster answers the request again. Always https: it is for others, too. Clients may ask for anything, also
- * for what would lead to another host: "@evil.example/".
+ * The address at which the cluster answers a request again. It is always https, as others use it, too. A client may
+ * have asked for anything, even for a path that would lead to another host: "@evil.example/".
  */
 export function publicAddress(host: string, uri: string): string {
   const [, entity, area = '', ...rest] = uri.split('/')

@@ -1,5 +1,5 @@
-// What the form of a system setting edits. The value of a secure setting stays with the cluster until the operator asks
-// for it: an empty field then stands for the stored value, and is no change.
+// The draft of a system setting. The value of a secure setting stays with the cluster until the operator asks for it:
+// an empty field then stands for the stored value, and is no change.
 
 import type { NewerValue } from '#components/form/ask-to-replace'
 import type { Row } from '#components/format/row'
@@ -24,7 +24,7 @@ export function draftOf(record: Row): SettingDraft {
   return { label, description, is_secure: isKept, value, known: value, isKept }
 }
 
-/** What counts as a change; without a new value it says null. */
+/** The fields that are compared to find changes. `value` is null unless a new one was typed. */
 export const collectSetting = ({ label, description, is_secure, value, known }: SettingDraft) => ({
   label: textOf(label),
   description: textOf(description),
@@ -35,17 +35,17 @@ export type SettingFields = ReturnType<typeof collectSetting>
 
 export const isHidden = ({ isKept, value, known }: SettingDraft): boolean => isKept && !value && !known
 
-/** The value that the cluster gave, unless something was typed meanwhile. */
+/** Shows the value that the cluster gave, unless something was typed meanwhile. */
 export function reveal(draft: SettingDraft, value: string): void {
   if (isHidden(draft)) draft.value = draft.known = value
 }
 
-/** Whatever was typed goes too. */
+/** Hides a secure value again. Whatever was typed goes too. */
 export function hide(draft: SettingDraft): void {
   if (draft.isKept) draft.value = draft.known = ''
 }
 
-/** The stored record with what was changed; a value that wasn't stays out of it, and so with the cluster. */
+/** The stored record with the changes. A value that wasn't changed is left out, and so stays with the cluster. */
 export function recordToSend(stored: Row, changed: Partial<SettingFields>): Row {
   const record: Row = { ...stored, ...changed }
   if (changed.value == null) delete record.value
@@ -54,7 +54,7 @@ export function recordToSend(stored: Row, changed: Partial<SettingFields>): Row 
 
 const LABELS = { label: 'the key', value: 'the value', description: 'the description' } as const
 
-/** What a colleague has changed since the page was opened, and this save would replace. */
+/** The changes that a colleague has made since the page was opened, and that this save would replace. */
 export function newerThan(opened: Row, stored: Row, changed: Partial<SettingFields>): NewerValue[] {
   return Object.entries(LABELS).flatMap(([key, label]) => {
     const typed = changed[key as keyof typeof LABELS]

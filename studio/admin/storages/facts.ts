@@ -46,7 +46,7 @@ export const storageStats = (storage: StorageRecord): Fact[] => [
   { label: 'Cache misses', value: wholeNumber(storage.cache_miss_count) },
 ]
 
-/** None when the cluster says nothing about its cache. */
+/** The facts about the cluster's cache. There are none when the cluster says nothing about it. */
 export function redisStats(statistics: Row | null): Fact[] {
   const { memory_used_human, used_memory_human, total_keys } = statistics ?? {}
   const memory = textOf(memory_used_human) || textOf(used_memory_human)

@@ -20,6 +20,6 @@ export function cacheHitRate(hits: unknown, misses: unknown): string {
 export const wholeNumber = (value: unknown): string =>
   typeof value === 'number' ? Format.number(value, 1, 0) : UNKNOWN
 
-/** As 1.234.567. */
+/** A number in groups of three digits, as 1.234.567. */
 export const groupedNumber = (value: unknown): string =>
   typeof value === 'number' ? Format.number(value, 1, 0, 'dot') : UNKNOWN

@@ -32,7 +32,7 @@ const DEFAULT_EXPIRY = '8 years'
 const NOT_ADMIN = 'The server refused the change: only a cluster admin can protect or unprotect a storage.'
 const NOT_CHANGED = 'Could not change the read protection for this storage.'
 
-/** Options that the cluster only flips, and what is said when a colleague has done so already. */
+/** Options that the cluster can only flip, each with the refusal when a colleague has done so already. */
 const SWITCHES = {
   revisions: { call: '/revisions/toggle', on: 'Revisions are already enabled', off: 'Revisions are already disabled' },
   protect_developer_read: {
@@ -55,12 +55,12 @@ function protectionRefused(error: unknown): Refused {
 }
 
 export interface StoragePageOptions {
-  /** Of the storage that the page shows. */
+  /** The guid of the storage that the page shows. */
   guid(): string
   request(method: string, path: string, options?: { body?: unknown }): Promise<unknown>
 }
 
-/** What the page of one storage knows and can do. */
+/** The data of a storage's page, and the actions on it. */
 export function useStoragePage({ guid, request }: StoragePageOptions) {
   const path = (call = '') => address`_system/storages/${guid()}` + call
   const read = async (at: string) => storageOf(await request('GET', at))
@@ -83,14 +83,14 @@ export function useStoragePage({ guid, request }: StoragePageOptions) {
     },
   })
 
-  /** The page may be old: what a colleague has switched meanwhile must not be switched back. */
+  /** Switches an option. The page may be old, and an option that a colleague has switched must not be switched back. */
   const turn = (option: Switch, on: boolean, refused = (error: unknown) => error) =>
     storage.run(option, async () => {
       const at = path()
       const { call, ...said } = SWITCHES[option]
       const isDone = ({ options }: StorageRecord) => (options[option] === true) === on
       if (isDone(await read(at))) throw new Refused(`${said[on ? 'on' : 'off']}: somebody else was faster.`)
-      // Who asks for the same at the same moment flips it back.
+      // A colleague who asks for the same at the same moment flips it back.
       await saveBesideOthers({
         read: () => read(at),
         newerIn: () => [],
@@ -130,7 +130,7 @@ export function useStoragePage({ guid, request }: StoragePageOptions) {
     reverify: () => storage.run('reverify', async () => void (await request('PUT', path('/reverify')))),
     refreshMapping: () => storage.run('mapping', async () => void (await request('POST', path('/refresh_mapping')))),
 
-    /** What the operator is asked first. */
+    /** The question that comes before reading is protected, or no longer protected. */
     protectedReadQuestion(): ConfirmDeleteRequest | null {
       if (storage.progress('protect_developer_read').isRunning || !storage.value) return null
       const { name, options } = storage.value
@@ -158,7 +158,7 @@ export function useStoragePage({ guid, request }: StoragePageOptions) {
       }
     },
 
-    /** Every page hears every answer; this one acts on the one to its own question. */
+    /** Acts on the answer to this page's own question. Every page hears every answer. */
     async answerProtectedRead({ action, guid: own, protect }: ConfirmDeleteRequest): Promise<void> {
       if (action !== PROTECTED_READ || own !== guid()) return
       await turn('protect_developer_read', protect === true, protectionRefused)

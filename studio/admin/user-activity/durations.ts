@@ -2,7 +2,7 @@ import { counted } from '#components/format/texts'
 
 const UNITS = { day: 86_400, hour: 3600, minute: 60 }
 
-/** As "1 day 2 hours"; seconds count only where there is nothing longer. */
+/** A time in words, as "1 day 2 hours". Seconds count only if there is nothing longer. */
 export function totalInWords(total: number): string {
   if (!total) return 'No activity'
   let left = Math.floor(total)
@@ -14,7 +14,7 @@ export function totalInWords(total: number): string {
   return parts.filter(Boolean).join(' ') || (left ? counted(left, 'second') : 'Less than a second')
 }
 
-/** How much of the full bar it is; a bar made shorter by the operator can be exceeded. */
+/** The share of the full bar in percent. It can exceed 100 if the operator has made the bar shorter. */
 export const percentageOf = (total: number, full: number): number =>
   total && full ? Math.round((total / full) * 1000) / 10 : 0
 

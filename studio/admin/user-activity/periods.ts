@@ -4,7 +4,7 @@ import isoWeek from 'dayjs/plugin/isoWeek'
 
 dayjs.extend(isoWeek)
 
-/** Unix seconds, both included. */
+/** A period in unix seconds, both ends included. */
 export interface Period {
   start?: number
   end?: number
@@ -20,7 +20,7 @@ export const PRESETS = {
 }
 export type Preset = keyof typeof PRESETS
 
-/** The second before the next day: where clocks go back at midnight, 23:59:59 comes twice. */
+/** The last second of a day, counted from the next day: where clocks go back at midnight, 23:59:59 comes twice. */
 const lastOf = (day: Dayjs): number => day.add(1, 'day').startOf('day').unix() - 1
 
 const whole = (day: Dayjs, unit: 'day' | 'isoWeek' | 'month'): Required<Period> => ({
@@ -28,7 +28,7 @@ const whole = (day: Dayjs, unit: 'day' | 'isoWeek' | 'month'): Required<Period> 
   end: lastOf(day.endOf(unit as 'day')),
 })
 
-/** By this machine's clock. The operator's own range begins with the period that was `chosen` before. */
+/** The period of a preset, by this machine's clock. The operator's own range begins with the period `chosen` before. */
 export function periodOf(preset: Preset, chosen: Period = {}, now = dayjs()): Period {
   const periods: Record<Preset, () => Period> = {
     today: () => whole(now, 'day'),
@@ -44,7 +44,7 @@ export function periodOf(preset: Preset, chosen: Period = {}, now = dayjs()): Pe
   return periods[preset]()
 }
 
-/** Whole days, from dates as "2024-03-05"; an empty one leaves that end open. */
+/** The period of whole days between dates such as "2024-03-05". An empty date leaves that end open. */
 export const periodBetween = (first: string, last: string): Period => ({
   start: first ? dayjs(first).startOf('day').unix() : undefined,
   end: last ? lastOf(dayjs(last)) : undefined,
@@ -53,6 +53,6 @@ export const periodBetween = (first: string, last: string): Period => ({
 export const dateText = (seconds?: number): string =>
   seconds === undefined ? '' : Format.dateCustom(seconds, 'YYYY-MM-DD')
 
-/** What the activities of a period match; all of them while it has an open end. */
+/** The search conditions for the activities of a period. There are none while the period has an open end. */
 export const clausesOf = ({ start, end }: Period): { range: object }[] =>
   start === undefined || end === undefined ? [] : [{ range: { first_activity_at: { gte: start, lte: end } } }]

@@ -11,7 +11,7 @@ export interface Line {
 
 interface Summary {
   heading: string
-  /** Of all requests of the user. */
+  /** Makes the search. `isBy` is the condition for all requests of the user. */
   search(isBy: object): object
   lines(answer: unknown): Line[]
 }
@@ -35,7 +35,7 @@ function signIn(entry: unknown): Line {
 const most = (field: string) => ({ group_by: { terms: { field, size: 5 } } })
 const keysIn = (answer: unknown) => listOf(valueAt(answer, 'group_by.buckets')).map((bucket) => valueAt(bucket, 'key'))
 
-/** What the log of requests tells of one user at a glance. */
+/** The summaries of one user in the log of requests. */
 export const SUMMARIES: readonly Summary[] = [
   {
     heading: 'Recent logins',

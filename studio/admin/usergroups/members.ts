@@ -7,21 +7,21 @@ import { textOf } from '#libs/values'
 
 export interface Member {
   readonly guid: string
-  /** Missing when the record can't be read, as that of somebody who no longer exists: still a member. */
+  /** The member's record. It is missing if it can't be read, as for somebody who no longer exists: still a member. */
   readonly user?: Row
 }
 
 export interface Members extends ListReading<Member> {
-  /** To the group for which this was decided: the page may show another by now, or be gone. Answers why it was refused. */
+  /** Adds a user to this group, even if the page shows another by now, or is gone. Answers why it was refused. */
   add(user: Member, group: string): Promise<Refusal | undefined>
-  /** Asks the cluster only; `path` is that of the list. */
+  /** Asks the cluster to remove a member, and leaves the list on the page as it is. `path` is that of the list. */
   remove(member: Member, path: string): Promise<unknown>
 }
 
-/** So many are asked for before the page may do something else. */
+/** The number of members that are asked for before the page may do something else. */
 const PORTION = 100
 
-/** The members of a group, by its guid; nobody's while that is empty. */
+/** The members of the group with this guid; none while it is empty. */
 export function useMembers(group: () => string): Members {
   const known = new Map<string, Member>()
 
@@ -35,7 +35,7 @@ export function useMembers(group: () => string): Members {
     try {
       return { guid, user: await ClusterSocket.request<Row>('GET', address`users/${guid}`) }
     } catch (error) {
-      // That says nothing about this user: the list is read again as a whole.
+      // A missing answer says nothing about this user, so the list is read again as a whole.
       if (isNoAnswer(error)) throw error
       return { guid }
     }
@@ -74,10 +74,10 @@ export function useMembers(group: () => string): Members {
   return Object.assign(members, { add, remove })
 }
 
-/** What a search looks in. */
+/** The text of a member that a search looks in. */
 export const textOfMember = ({ guid, user }: Member): string =>
   user ? [user.username, user.email, user.firstname, user.lastname].map(textOf).join(' ') : guid
 
-/** As "Ines Duarte"; empty unless the user has both names. */
+/** The full name, as "Ines Duarte"; empty unless the user has both names. */
 export const fullName = ({ firstname, lastname }: Row): string =>
   firstname && lastname ? `${textOf(firstname)} ${textOf(lastname)}` : ''

@@ -17,7 +17,7 @@ export function addTo(scopes: readonly string[], typed: string): string[] | null
 
 export const tidied = (scopes: readonly string[]): string[] => scopes.map((scope) => scope.trim()).filter(Boolean)
 
-/** The cluster takes a group whole: `stored` is as colleagues have left it by now, and a scope that they took away stays away. */
+/** The whole group to save. `stored` is the group as it is by now: a scope that colleagues took away stays away. */
 export function groupToSave(stored: Group, before: Group, changed: Partial<Group>): object {
   const { name = stored.name, scope } = changed
   return { name, scope: scope ? layArranged(stored.scope, before.scope, scope) : stored.scope }

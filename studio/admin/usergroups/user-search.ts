@@ -10,8 +10,8 @@ const partOf = (text: string) =>
   PARTS.map((field) => ({ wildcard: { [field]: { value: `*${text}*`, case_insensitive: true } } }))
 
 /**
- * Users of whom the text is a part of a name or address; those who are called just so come first. Of several words each
- * may stand elsewhere, as first and last name do.
+ * The search for users whose name or address holds the text. Those who are called exactly so come first. Of several
+ * words each may stand elsewhere, as first and last name do.
  */
 export function userSearch(text: string): object {
   const words = text.split(/\s+/).filter(Boolean)
@@ -21,7 +21,7 @@ export function userSearch(text: string): object {
   return { bool: { should, minimum_should_match: 1 }, limit: MOST_FOUND }
 }
 
-/** Where among those found the one is who alone can have been meant, or -1. */
+/** The index of the only person found who can have been meant, or -1. */
 export function indexOfMeant(people: readonly Member[], text: string): number {
   if (people.length === 1) return 0
   // A username may be somebody else's address.

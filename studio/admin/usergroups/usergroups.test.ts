@@ -42,7 +42,7 @@ describe('members', () => {
   let members: Members
   /** The group that the page shows. */
   const group = ref('g')
-  /** What the cluster has. */
+  /** The guids of the group's members on the cluster. */
   let guids: string[]
   let answers: Record<string, (body: unknown) => unknown>
   const request = vi.fn(async (method: string | undefined, path: string, { body }: { body?: unknown } = {}) => {
@@ -109,7 +109,7 @@ describe('members', () => {
     enter()
     await settle()
     expect([added().length, text()]).toEqual([1, expect.stringContaining('"le" was not added. Several users')])
-    // Nor when they are on the screen already.
+    // Enter doesn't guess either when the people are on the screen already.
     enter()
     await settle()
     expect(added()).toHaveLength(1)

@@ -33,14 +33,14 @@ export interface PermissionRow {
   label: string
   description: string
   note?: string
-  /** The permission groups that have it; without them all. */
+  /** The permission groups that have this permission; without them all do. */
   groups?: readonly string[]
 }
 
 export interface PermissionSection {
   title: string
   description: string
-  /** A Cluster Admin has all of it, whatever the switches say. */
+  /** A Cluster Admin has every permission of the section, whatever the switches say. */
   isGrantedToAdmins: boolean
   rows: readonly PermissionRow[]
 }

@@ -1,4 +1,4 @@
-// What the user form edits, and the rules between its parts. Nothing here knows the page or the cluster.
+// The draft of the user form, and the rules between its parts. Nothing here knows the page or the cluster.
 
 import { newerValues, type NewerValue } from '#components/form/ask-to-replace'
 import { layOver } from '#components/form/lay-over'
@@ -49,7 +49,7 @@ export const newDraft = (): UserDraft => draftOf({})
 
 const TEXTS = ['username', 'firstname', 'lastname', 'email', 'language', 'password'] as const
 
-/** What counts as a change. A text that was typed and taken back is none, nor is a scope that was left blank. */
+/** The fields that are compared to find changes. A text that was typed and taken back is none, nor is a blank scope. */
 export function collectFormState(draft: UserDraft) {
   const { user, passwordrepeat: _, ...state } = draft
   const texts = Object.fromEntries(TEXTS.map((name) => [name, textOf(user[name])]))
@@ -64,7 +64,7 @@ export interface ShownRow extends PermissionRow {
   isOn: boolean
 }
 
-/** The sections as they stand for this group and these rights. */
+/** The sections of permissions for the draft's group and rights. */
 export function permissionSections(draft: UserDraft) {
   return SECTIONS.map(({ title, description, isGrantedToAdmins, rows }) => {
     const isLocked = isGrantedToAdmins && draft.is_root_user
@@ -77,7 +77,7 @@ export function permissionSections(draft: UserDraft) {
   }).filter(({ rows }) => rows.length > 0)
 }
 
-/** By draft and group, the rights that were left with it. Whoever switches one by hand has decided anew. */
+/** The rights that were left in each group, by draft. They are dropped when a right is switched by hand. */
 const rightsLeft = new WeakMap<UserDraft, Map<string, Partial<UserDraft>>>()
 
 export function setPermission(draft: UserDraft, { field, isLocked }: ShownRow, value: boolean): void {
@@ -86,7 +86,7 @@ export function setPermission(draft: UserDraft, { field, isLocked }: ShownRow, v
   draft[field] = value
   if (field === 'is_root_user') toggleAll(draft, value)
   const isStaging = field === 'allow_blueprints_edit' || field === 'allow_blueprints_save'
-  // Whoever saves into production also edits, and needs every page for it.
+  // A user who saves into production also edits, and needs every page for it.
   if (isStaging && draft.allow_blueprints_save) draft.allow_blueprints_edit = draft.is_root = true
 }
 
@@ -100,8 +100,8 @@ export function toggleAll(draft: UserDraft, value: boolean): void {
 }
 
 /**
- * Only a change of the group brings its usual rights. Back in a group the rights are as they were there: the arrow keys
- * lead through all groups, and who only looked has changed nothing.
+ * Chooses a group, which brings its usual rights. Back in an earlier group the rights are as they were there: the arrow
+ * keys lead through all groups, and a mere look has changed nothing.
  */
 export function choosePermissionsGroup(draft: UserDraft, group: string): void {
   if (draft.permissions_group === group) return
@@ -158,7 +158,7 @@ export function invalidInputs({ user, passwordrepeat }: UserDraft): string[] {
     .map(([name]) => name)
 }
 
-/** The rights that are on, of these. */
+/** The settings for those of the rights that are on. */
 const settingsOf = (state: Partial<FormState>, fields = FIELDS) =>
   fields.filter((field) => state[field]).map((field) => ({ key: PERMISSION_KEYS[field], value: 'on' }))
 
@@ -169,8 +169,8 @@ export function newUserOf(draft: UserDraft): object {
 }
 
 /**
- * With what was changed, all that it decides. A group, or Cluster Admin, brings a whole set of rights, also those that
- * stood like that before: a colleague may have switched them since.
+ * The changes, with everything that they decide. A group, or Cluster Admin, brings a whole set of rights. That includes
+ * rights that stood like that before, as a colleague may have switched them since.
  */
 function decidedBy(changed: Partial<FormState>, before: FormState): Partial<FormState> {
   if (!('permissions_group' in changed || 'is_root_user' in changed)) return changed
@@ -179,7 +179,7 @@ function decidedBy(changed: Partial<FormState>, before: FormState): Partial<Form
   return { ...changed, is_root: state.is_root, ...Object.fromEntries(set.map((field) => [field, state[field]])) }
 }
 
-/** What a save does to a user as colleagues may have left them: the cluster takes scopes and rights as whole lists. */
+/** The update of a user whom colleagues may have changed. The cluster takes scopes and rights as whole lists. */
 export function updateOf(changed: Partial<FormState>, before: FormState) {
   const decided = decidedBy(changed, before)
   const switched = FIELDS.filter((field) => field in decided)
@@ -200,7 +200,7 @@ export function updateOf(changed: Partial<FormState>, before: FormState) {
       }
       return setFields(fields)
     },
-    /** Of that, what colleagues have set otherwise since the user was read, or `seen` last. */
+    /** The newer values of colleagues that this update would replace, since the user was read, or since `seen`. */
     newerIn(stored: Row, seen?: Row): NewerValue[] {
       const [now, last] = [stateOf(stored), seen ? stateOf(seen) : before]
       const rights = [true, false].flatMap((value) => {

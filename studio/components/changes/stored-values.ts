@@ -4,7 +4,7 @@ import { excerpt } from '../format/texts'
 
 // The cluster writes down what a save changed: the values before and after it, as JSON texts.
 
-/** The value, or the text itself where it is no JSON. */
+/** Parses JSON text. Any other text is returned as it is. */
 export function parseJson(text: unknown): unknown {
   if (typeof text !== 'string') return text
   try {
@@ -14,13 +14,13 @@ export function parseJson(text: unknown): unknown {
   }
 }
 
-/** What stands for a value; nothing where there is none. */
+/** A value as lists of changes show it; undefined when it is empty. */
 export function formatValue(value: unknown): string | undefined {
   if (value === undefined || value === null || value === '') return undefined
   return typeof value === 'object' ? JSON.stringify(value, maskSecret) : excerpt(String(value))
 }
 
-/** The same for a value that was stored as JSON text. Of pins only their ids are told. */
+/** Formats a value that was stored as JSON text. A list of pins is shown by their ids. */
 export function formatJsonValue(text: unknown): string | undefined {
   const value = parseJson(text)
   if (!Array.isArray(value)) return formatValue(value)
@@ -28,5 +28,5 @@ export function formatJsonValue(text: unknown): string | undefined {
   return value.every(pinName) ? value.map(pinName).join(', ') : formatValue(value)
 }
 
-/** A constant in an in-pin has no out-pin. */
+/** The id of a pin. A constant in an in-pin has no out-pin, so the in-pin names it. */
 export const pinName = (pin: unknown): string => (isObject(pin) ? textOf(pin.out_id || pin.in_id) : '')

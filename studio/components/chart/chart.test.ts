@@ -152,7 +152,7 @@ test('labels never touch, and every place belongs to a category', () => {
   expect(shown).toEqual([1, 4, 7, 10, 13, 16, 19, 22])
   expect([-50, 40, 271, 9999].map((x) => indexAt(x, 24, plot))).toEqual([0, 0, 12, 23])
   expect(labelled(['only'], plot)).toEqual([0])
-  // Of hours that are called by their day
+  // Hours that are labelled by their day
   const days = [...'112222222222333333333333'].map((day) => `${day} Dec`)
   expect([labelled(days, plot), labelled(days.slice(1), plot)]).toEqual([
     [2, 12],

@@ -1,4 +1,4 @@
-// Where things stand on a chart, in pixels from its upper left corner.
+// Positions on a chart, in pixels from its upper left corner.
 
 export interface Plot {
   left: number
@@ -24,8 +24,8 @@ const MOST_LABELS = 8
 const STEPS = [1, 2, 2.5, 4, 5, 10]
 
 /**
- * A value axis from zero, with three to six round numbers on it. It ends at one when the highest value comes near.
- * Bytes are round in powers of 1024, and between two counts there is nothing.
+ * A value axis from zero, with three to six round numbers on it. It ends at a round number when the highest value comes
+ * near one. Bytes are round in powers of 1024, and counts have whole numbers only.
  */
 export function scaleFor(values: readonly number[], of?: 'bytes' | 'counts'): Scale {
   const highest = values.reduce((most, value) => Math.max(most, value), 0)
@@ -45,8 +45,8 @@ export function scaleFor(values: readonly number[], of?: 'bytes' | 'counts'): Sc
 }
 
 /**
- * A value axis around the values, with three to six round numbers on it. `low` and `high` say where it ends; all numbers
- * are multiples of `least`, so that they can be written as exactly as that.
+ * A value axis around the values, with three to six round numbers on it. `low` and `high` set its ends. All numbers are
+ * multiples of `least`, so that they can be written exactly.
  */
 export function scaleAround(
   values: readonly number[],
@@ -61,7 +61,7 @@ export function scaleAround(
   const isExact = (one: number) => !least || Math.abs(one / least - Math.round(one / least)) < 1e-9
   const steps = STEPS.map((one) => one * power).filter(isExact)
   const step = steps.find((one) => one >= (range / 4) * 0.999) ?? least
-  // What never changes lies in the middle.
+  // Values that never change are drawn in the middle.
   const margin = isFlat ? step : 0
   const bottom = low ?? Math.floor((lowest - margin) / step + 1e-9) * step
   const top = high ?? Math.ceil((highest + margin) / step - 1e-9) * step
@@ -84,13 +84,13 @@ export const xOf = (index: number, count: number, { left, right }: Plot): number
 export const yOf = (value: number, { low, high }: Scale, { top, bottom }: Plot): number =>
   bottom - ((value - low) / (high - low)) * (bottom - top)
 
-/** Bars have a column each; this is the plot between the middles of the first and the last. */
+/** The plot between the middles of the first and the last column, for bars. */
 export function betweenColumns(plot: Plot, count: number): Plot {
   const half = (plot.right - plot.left) / count / 2
   return { ...plot, left: plot.left + half, right: plot.right - half }
 }
 
-/** The category nearest to a place. */
+/** The index of the category nearest to a position. */
 export function indexAt(x: number, count: number, { left, right }: Plot): number {
   if (count < 2) return 0
   const index = Math.round(((x - left) / (right - left)) * (count - 1))
@@ -98,14 +98,14 @@ export function indexAt(x: number, count: number, { left, right }: Plot): number
 }
 
 /**
- * The categories whose labels have room beside each other: every n-th, with what is left over on both sides. The last
- * is one of them where its label has room below it.
+ * The indexes of the categories whose labels have room beside each other: every n-th, with the rest left over on both
+ * sides. With `hasRoomBelow` the last category is always one of them.
  */
 export function labelled(categories: readonly string[], { left, right }: Plot, hasRoomBelow = false): number[] {
   const widest = categories.reduce((most, { length }) => Math.max(most, length), 0) * 6.5 + 24
   const apart = (widest * (categories.length - 1)) / (right - left || 1)
   const begins = [...categories.keys()].filter((index) => categories[index] !== categories[index - 1])
-  // Hours that are called by their day: each day has its label where it begins.
+  // Hours may be labelled by their day. Each day then has its label where it begins.
   if (begins.length < categories.length) {
     const hasRoom = (index: number, next = Infinity) => next - index >= apart
     return begins.reduceRight<number[]>((shown, index) => (hasRoom(index, shown[0]) ? [index, ...shown] : shown), [])
@@ -116,7 +116,7 @@ export function labelled(categories: readonly string[], { left, right }: Plot, h
   return [...categories.keys()].filter((index) => index % every === first)
 }
 
-/** Stacked series stand on each other; a gap counts as nothing there. */
+/** Stacks the series on each other. A gap has no height. */
 export function stack(series: readonly (number | null)[][]): { value: number | null; base: number }[][] {
   const heights: number[] = []
   return series.map((data) =>
@@ -128,7 +128,7 @@ export function stack(series: readonly (number | null)[][]): { value: number | n
   )
 }
 
-/** The parts of a line between its gaps. */
+/** Splits a line at its gaps. */
 export function partsOf(points: readonly (Point | null)[]): Point[][] {
   const parts: Point[][] = [[]]
   for (const point of points) {
@@ -162,7 +162,7 @@ function curve(points: readonly { x: number; y: number }[]): string {
     .join('')
 }
 
-/** Each value stands until the next one, the last until `end`. */
+/** A stepped line, and the area below it. Each value stands until the next one, the last until `end`. */
 export function stepsOf(points: readonly Point[], end: number): { line: string; area: string } {
   const [first, last] = [points[0], points.at(-1)]
   if (!first || !last) return { line: '', area: '' }

@@ -30,7 +30,7 @@ export interface SeriesDescription {
   name?: string
   /** The path of the row's label; the first description that has one sets the labels of all. */
   category_key?: string
-  /** Turns a value that is there into the one that is drawn. */
+  /** Converts a value before it is drawn. It gets no missing values. */
   key_convert?: (value: unknown) => unknown
   /** The unit of the values; only the first description's counts. */
   y_key_suffix?: string
@@ -43,7 +43,6 @@ export interface ChartContent {
 }
 
 const COLORS = 7
-/** Of the n-th series. */
 export const chartColor = (index: number): string => `var(--chart-${(index % COLORS) + 1})`
 
 export const EMPTY: ChartContent = { series: [{ name: 'series', data: [] }], categories: [] }
@@ -70,7 +69,7 @@ export const filledOf = (all: Entries): StatsSeries[] =>
 export const nameOf = ({ name, labels }: StatsSeries, index: number): string =>
   name || labels?.worker || labels?.host || `Series ${index + 1}`
 
-/** The longest entry sets the categories, unless they are given; the entries are laid under them by their keys. */
+/** Reads series from statistics, with their values placed by key. Without `categories` the longest entry sets them. */
 export function contentOfBuckets(all: Entries, path: string, categories?: readonly StatsBucket[]): ChartContent | null {
   const filled = filledOf(all)
   if (filled.length === 0) return null
@@ -103,13 +102,13 @@ function dayStart(buckets: readonly StatsBucket[]): StatsBucket | undefined {
   return buckets.find(({ key_as_string: day }, i) => steps[i] === step && day !== buckets[i - 1]?.key_as_string)
 }
 
-/** The clock by which the cluster wrote these labels, as "UTC+1", where it isn't this machine's. */
+/** The time zone in which the cluster wrote these labels, as "UTC+1"; empty if it is this machine's. */
 export function foreignClock(buckets: readonly StatsBucket[]): string {
   const [, hour, minute = 0] = /^(\d\d)(?::(\d\d))?$/.exec(textOf(buckets[0]?.key_as_string)) ?? []
   const start = new Date(Number((hour ? buckets[0] : dayStart(buckets))?.key))
   if (Number.isNaN(start.getTime())) return ''
 
-  // Clocks are between ten hours behind and fourteen ahead.
+  // Time zones are between ten hours behind UTC and fourteen ahead.
   const wrapped = (minutes: number) => ((minutes + 600 + 2 * DAY_MINUTES) % DAY_MINUTES) - 600
   const ahead = wrapped(60 * Number(hour ?? 0) + Number(minute) - 60 * start.getUTCHours() - start.getUTCMinutes())
   if (ahead === wrapped(-start.getTimezoneOffset())) return ''

@@ -8,11 +8,11 @@ import { numberIn } from './values'
 export interface Sheet {
   buckets: readonly StatsBucket[]
   scale: Scale
-  /** In the order of their colours. */
+  /** The names of the series, in the order of their colours. */
   names: readonly string[]
 }
 
-/** What one chart brings to its sheet. */
+/** The data that one chart adds to its sheet. */
 export interface SheetPart {
   buckets: readonly StatsBucket[]
   highest: number
@@ -26,8 +26,8 @@ export function partOf(answer: readonly StatsSeries[], path: string): SheetPart 
 }
 
 /**
- * `least` is where the scale ends at least. What stays the same is taken from the last sheet, so that a chart draws
- * again only what has changed.
+ * Makes the sheet for several charts. Its scale ends at `least` or higher. Unchanged parts are taken from the last
+ * sheet, so that a chart draws again only what has changed.
  */
 export function sheetOf(parts: readonly SheetPart[], names: readonly string[], least: number, last?: Sheet): Sheet {
   const scale = sheetScale(Math.max(least, ...parts.map(({ highest }) => highest)))
@@ -41,11 +41,11 @@ export function sheetOf(parts: readonly SheetPart[], names: readonly string[], l
   return isSame && last.scale === next.scale && last.names === names ? last : next
 }
 
-/** The last list when the next one holds the same. */
+/** Keeps the last list when the next one holds the same. */
 export const keptList = <Item>(next: readonly Item[], last?: readonly Item[]): readonly Item[] =>
   last?.length === next.length && next.every((item, i) => item === last[i]) ? last : next
 
-/** As many as the longest chart has: one that was read a minute later moves the axis on, one that stays behind not. */
+/** The newest buckets of all charts, as many as the longest chart has. A chart that lags behind holds nothing back. */
 function newestOf(parts: readonly SheetPart[]): StatsBucket[] {
   const all = new Map(parts.flatMap(({ buckets }) => buckets.map((bucket) => [bucket.key, bucket])))
   const longest = Math.max(0, ...parts.map(({ buckets }) => buckets.length))

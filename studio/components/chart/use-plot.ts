@@ -4,7 +4,7 @@ import { nearest, timeLabels, type TimeAxis } from './time-axis'
 
 export interface PlotOptions {
   height(): number
-  /** What the tip calls each point or bar. Without a time axis it stands below the chart too. */
+  /** The name of each point or bar in the tip. Without a time axis it also stands below the chart. */
   categories(): readonly string[]
   /** Places every point at its time. */
   time?(): TimeAxis
@@ -14,24 +14,24 @@ export interface PlotOptions {
   format(value: number): string
   /** Points reach from edge to edge; every bar has a column. */
   marks: 'points' | 'bars'
-  /** Small charts name no more than both ends of their axes. */
+  /** A small chart labels no more than both ends of its axes. */
   isSmall?: boolean
 }
 
-/** What stands below the chart. */
+/** A label below the chart. */
 export interface AxisLabel {
   x: number
   text: string
   anchor: 'start' | 'middle' | 'end'
-  /** A line goes up from it. */
+  /** A vertical line goes up from the label. */
   hasLine?: boolean
 }
 
-/** Where a chart draws what, and which of its categories the operator points at. `ChartFrame` shows it. */
+/** The layout of a chart, and the category that the operator points at. `ChartFrame` draws it. */
 export function usePlot({ height, categories, time, count, scale, format, marks, isSmall = false }: PlotOptions) {
   const width = ref(0)
   const pointed = ref<number | null>(null)
-  /** What is drawn glides to new values, but follows the window's edge at once. */
+  /** True while the drawing glides to new values. It follows the window's edge without that. */
   const isGliding = ref(false)
 
   const textOf = (value: number) => (isSmall && value === 0 ? '0' : format(value))
@@ -44,7 +44,7 @@ export function usePlot({ height, categories, time, count, scale, format, marks,
   })
   const inner = computed(() => (marks === 'bars' ? betweenColumns(area.value, count()) : area.value))
 
-  /** Bars stand in the middle of the time that they speak of. */
+  /** A bar stands in the middle of the time that it covers. */
   const atTime = (at: number) => {
     const { from, to, span } = time!()
     const middle = marks === 'bars' ? span / 2 : 0
@@ -81,7 +81,7 @@ export function usePlot({ height, categories, time, count, scale, format, marks,
     x,
     y: (value: number) => yOf(value, scale(), area.value),
     indexAt: (place: number) => (time ? nearest(time().at.map(atTime), place) : indexAt(place, count(), inner.value)),
-    /** Before other values are drawn. Of many charts at once none glides: that would take too long. */
+    /** Lets the drawing glide to the next values. Small charts don't glide: many at once would take too long. */
     glide(): void {
       isGliding.value = width.value > 0 && !isSmall
     },

@@ -8,7 +8,6 @@ export function numberIn(value: unknown): number | null {
   return Number.isFinite(number) ? number : null
 }
 
-/** To so many decimals, without trailing zeros. */
 const rounded = (value: number, decimals: number) => Number(value.toFixed(decimals))
 
 export function formatPlain(value: unknown): string {
@@ -17,14 +16,14 @@ export function formatPlain(value: unknown): string {
   return String(number === null ? value : rounded(number, 2))
 }
 
-/** Three digits that count, as "1.23k", "15.5k" or "2.35M". */
+/** Writes a number with three digits that count, as "1.23k", "15.5k" or "2.35M". */
 export function formatCompact(value: number): string {
   const short = (number: number) => rounded(number, Math.abs(number) >= 100 ? 0 : Math.abs(number) >= 10 ? 1 : 2)
   const thousands = short(value / 1000)
   return Math.abs(thousands) < 1000 ? `${thousands}k` : `${short(value / 1_000_000)}M`
 }
 
-/** A value that counts thousands: 0.25 is 250, 2500 is 2.5M. */
+/** Writes a value that counts thousands: 0.25 is 250, 2500 is 2.5M. */
 function formatThousands(value: number, unit: string): string {
   const whole = value * 1000
   if (Math.abs(whole) < 1000) return String(Math.round(whole))

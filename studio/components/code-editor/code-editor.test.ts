@@ -63,7 +63,7 @@ it.each([
   expect(text.sliceString(from, to)).toBe(marked)
 })
 
-/** As a keyboard does it: the editor may answer each key with text of its own. */
+/** Types key by key, since the editor may answer each key with text of its own. */
 function typeKeys(view: EditorView, keys: string): void {
   for (const key of keys) {
     if (key === '\n') {

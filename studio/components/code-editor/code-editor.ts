@@ -7,13 +7,13 @@ import { EditorView, keymap, type KeyBinding } from '@codemirror/view'
 import { basicSetup } from 'codemirror'
 import { markOf, type CodeError } from './code-errors'
 
-/** The same with every theme, all of which are dark. */
+/** Styles for every theme. All themes are dark. */
 const frame = EditorView.theme({
   '&': { height: '100%', fontSize: '13px' },
   '&.cm-focused': { outline: 'none' },
   '.cm-scroller': { fontFamily: 'var(--mono)', lineHeight: '20px', backgroundColor: 'inherit' },
   '.cm-scroller::-webkit-scrollbar-corner': { background: 'transparent' },
-  // A long line that is scrolled goes under the numbers.
+  // The numbers need a background, as a long line that is scrolled goes under them.
   '.cm-gutters': { color: 'var(--text-faint)', backgroundColor: 'inherit', border: 'none' },
   '.cm-panels, .cm-tooltip': {
     color: 'var(--text)',
@@ -36,7 +36,7 @@ const frame = EditorView.theme({
   },
 })
 
-/** While completions are looked for, nobody sees any that Escape could be meant for. */
+/** Lets Escape through while completions are only looked for: nobody sees any that it could be meant for. */
 const escapeBeforeCompletions: KeyBinding = {
   key: 'Escape',
   run(view) {
@@ -47,19 +47,19 @@ const escapeBeforeCompletions: KeyBinding = {
 
 export interface CodeEditorOptions {
   parent: HTMLElement
-  /** What it is called for those who don't see it. */
+  /** The name of the editor for screen readers. */
   label: string
   text?: string
-  /** With whatever belongs to this language alone. */
+  /** The language, with whatever belongs to it alone. */
   language: Extension
   theme: Extension
-  /** By the name of the key. They come before the editor's own. */
+  /** Commands by the name of their key. They come before the editor's own. */
   commands?: Readonly<Record<string, () => unknown>>
   isReadOnly?: boolean
   changed(): void
 }
 
-/** A text with line numbers, colours, marks and a search. A key that it has a use for goes no further. */
+/** An editor with line numbers, colours, marks and a search. A key that it has a use for goes no further. */
 export function createCodeEditor(options: CodeEditorOptions) {
   const { parent, label, language, theme, commands = {}, changed } = options
   const setup = new Compartment()
@@ -84,12 +84,12 @@ export function createCodeEditor(options: CodeEditorOptions) {
       look.of(theme),
       frame,
       access.of(accessOf(options.isReadOnly)),
-      // In a dialog it has the keyboard first, and Tab comes back to it.
+      // In a dialog the editor has the keyboard first, and Tab comes back to it.
       EditorView.contentAttributes.of({ 'aria-label': label, 'data-autofocus': '', tabindex: '0' }),
       EditorView.updateListener.of(({ docChanged }) => docChanged && changed()),
     ],
   })
-  // Letters that come late may change the height of lines; the numbers beside them are placed by what was measured.
+  // Fonts that load late may change the height of lines, and the numbers are placed by measured heights.
   const measure = (): void => view.requestMeasure()
   document.fonts?.addEventListener('loadingdone', measure)
   view.dom.addEventListener('keydown', (event) => event.defaultPrevented && event.stopPropagation())
@@ -97,15 +97,15 @@ export function createCodeEditor(options: CodeEditorOptions) {
 
   return {
     text: (): string => view.state.doc.toString(),
-    /** Undo brings back what stood there before, unless the text is a new beginning, as the first one always is. */
+    /** Replaces the text. Undo brings the old one back, unless this is a new beginning, as the first text always is. */
     setText(text: string, isBeginning = view.state.doc.length + undoDepth(view.state) === 0): void {
       const changes = { from: 0, to: view.state.doc.length, insert: text }
-      // A step of its own: what was typed a moment ago doesn't go with it.
+      // A step of its own for undo, apart from what was typed a moment ago.
       view.dispatch({ changes, annotations: isolateHistory.of('full') })
-      // Put in anew, the setup knows of no steps.
+      // Removing the setup and adding it again clears the undo history.
       if (isBeginning) for (const part of [[], basicSetup]) view.dispatch({ effects: setup.reconfigure(part) })
     },
-    /** The first one comes into view: a long text shows few of its lines. */
+    /** Marks places in the text, and scrolls to the first one: a long text shows few of its lines. */
     setMarks(marks: readonly Diagnostic[]): void {
       setMarks(marks)
       if (marks[0]) view.dispatch({ effects: EditorView.scrollIntoView(marks[0].from, { yMargin: 50 }) })

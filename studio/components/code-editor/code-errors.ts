@@ -2,14 +2,14 @@ import { setDiagnosticsEffect, type Diagnostic } from '@codemirror/lint'
 import { StateField, type Extension, type Text } from '@codemirror/state'
 import { Decoration, EditorView, type DecorationSet } from '@codemirror/view'
 
-/** What the cluster says about a place in a code. Lines count from 1, columns from 0. */
+/** An error that the cluster found in a code. Lines count from 1, columns from 0. */
 export interface CodeError {
   message: string
   line: number
   column: number
 }
 
-/** The word that it is about. The code may have become shorter than the one that was refused. */
+/** Marks the word with the error. The code may have become shorter than the one that was refused. */
 export function markOf({ message, line, column }: CodeError, text: Text): Diagnostic {
   const place = text.line(Math.min(Math.max(1, Math.trunc(line) || 1), text.lines))
   const start = Math.min(Math.max(0, Math.trunc(column) || 0), place.length)

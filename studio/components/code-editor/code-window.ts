@@ -1,6 +1,6 @@
 import { ClusterRest } from '#core/cluster/cluster-rest'
 
-/** A page with the code of one record, in a window of its own without the side menu. */
+/** Opens the code of one record in a window of its own, without the side menu. */
 export function openCodeWindow(page: 'codeeditor' | 'components/editor', guid: string): void {
   const width = Math.max(540, screen.width * devicePixelRatio - 800)
   const height = Math.max(960, screen.height * devicePixelRatio - 600)

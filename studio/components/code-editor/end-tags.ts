@@ -1,7 +1,7 @@
 import { RangeSet, RangeValue, StateField, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 
-/** Stays around the same text, whatever is typed at its ends. */
+/** A mark that stays around the same text, whatever is typed at its ends. */
 const mark = new (class extends RangeValue {
   override startSide = 1
   override endSide = -1
@@ -27,7 +27,7 @@ const typedInFull = EditorView.inputHandler.of((view, from, to, text, insertion)
   const typed = /<(?:\/[^<>]*)?$/.exec(doc.sliceString(doc.lineAt(from).from, from))?.[0]
   if (!typed || selection.ranges.length > 1) return false
   if (text === '/' && typed === '<') {
-    // Completed here, its name would stand there twice for whoever goes on typing.
+    // No completion here: if the operator typed on, the name of the tag would stand there twice.
     view.dispatch(insertion())
     return true
   }
@@ -42,5 +42,5 @@ const typedInFull = EditorView.inputHandler.of((view, from, to, text, insertion)
   return true
 })
 
-/** The editor ends each tag that was begun. Who types the end in full gets it once all the same. */
+/** Ends each tag that the operator begins. Typed in full, the end tag still stands there only once. */
 export const endTags: Extension = [ownTags, typedInFull]

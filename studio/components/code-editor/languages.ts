@@ -12,6 +12,6 @@ const LANGUAGES: Readonly<Record<string, () => Extension>> = {
   text: () => [],
 }
 
-/** Of "html", "css", "typescript", "script" (one without markup in it), "text"; anything else is a script with markup. */
+/** The language for "html", "css", "typescript", "script" (without markup) or "text"; else a script with markup. */
 export const languageOf = (name: string): Extension =>
   Object.hasOwn(LANGUAGES, name) ? LANGUAGES[name]!() : [endTags, javascript({ jsx: true })]

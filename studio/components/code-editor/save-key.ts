@@ -2,7 +2,7 @@ import { useListener } from '#core/events/use-listener'
 import { modKeyLabel } from '#core/keys-and-pointer/shortcut-labels'
 import { keyName } from '#libs/key-name'
 
-/** Ctrl+S, or Command+S, anywhere in the window while the component is shown. Answers its name, for a tooltip. */
+/** Saves on Ctrl+S, or Command+S, while the component is shown. Returns the key's name for a tooltip. */
 export function useSaveKey(save: () => unknown): string {
   function onKeydown(event: KeyboardEvent): void {
     if (!(event.ctrlKey || event.metaKey) || event.altKey || keyName(event) !== 's') return

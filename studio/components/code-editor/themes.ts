@@ -6,14 +6,14 @@ import { solarizedDark } from '@uiw/codemirror-theme-solarized'
 import { tokyoNight } from '@uiw/codemirror-theme-tokyo-night'
 import { tokyoNightStorm } from '@uiw/codemirror-theme-tokyo-night-storm'
 
-/** In the order in which they are offered. */
+/** The themes, in the order in which they are offered. */
 export const CODE_THEMES = { githubDark, dracula, tokyoNight, tokyoNightStorm, solarizedDark } satisfies Record<
   string,
   Extension
 >
 export type CodeTheme = keyof typeof CODE_THEMES
 
-/** Where the choice is kept on this device, and what the themes are called there. */
+/** The place on this device where the choice is kept, and the names of the themes there. */
 export interface ThemeChoice {
   key: string
   titles?: Readonly<Record<CodeTheme, string>>

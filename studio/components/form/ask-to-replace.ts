@@ -5,7 +5,7 @@ import { Refused } from './refusal'
 
 export interface NewerValue {
   label: string
-  /** As the form shows it; left out where it is a secret, or no text. Empty where it was taken away. */
+  /** The newer value as the form shows it: left out for a secret or what is no text, empty if it was removed. */
   value?: string
   /** The record was saved, with the same value or another: the cluster doesn't tell which. */
   isUnsure?: boolean
@@ -13,7 +13,7 @@ export interface NewerValue {
 
 const LONGEST = 60
 
-/** Of the changed fields those that somebody else has set to another value since they were read as `before`. */
+/** The changed fields that somebody else has set to yet another value since they were read as `before`. */
 export const contestedFields = (stored: Row, before: Row, changed: Row): string[] =>
   Object.keys(changed).filter((name) => {
     const value = textOf(stored[name])
@@ -29,8 +29,8 @@ export function shownValue(value: unknown): string | undefined {
 type Texts = Readonly<Record<string, string>>
 
 /**
- * The same for the question. Only fields with a label take the place of what is stored: others are merged. `names` are
- * those of the values that a field offers.
+ * The newer values that the operator is asked about. Only fields with a label count, since others are merged. `names`
+ * has the names of the values that a field offers.
  */
 export function newerValues(
   labels: Texts,
@@ -47,8 +47,8 @@ export function newerValues(
 }
 
 /**
- * The record as it is once the operator has agreed to replace what others have set. `newerIn` finds that; `seen` is what
- * the operator has been asked about.
+ * Reads the record until the operator has agreed to replace all that others have set. `newerIn` finds those values;
+ * `seen` is the record that the operator was last asked about.
  */
 export async function readToReplace<Stored>(
   read: () => Promise<Stored>,
@@ -64,7 +64,7 @@ export async function readToReplace<Stored>(
   }
 }
 
-/** What somebody else has set since the page was opened isn't replaced without a word. */
+/** Asks the operator before values are replaced that somebody else has set since the page was opened. */
 export async function askToReplace(newer: readonly NewerValue[]): Promise<void> {
   if (newer.length === 0) return
   const deeds = newer.map(({ label, value, isUnsure }) => {

@@ -2,12 +2,12 @@ import { isObject } from '#libs/values'
 import type { Row } from '../format/row'
 import { layArranged } from './lay-over'
 
-/** What was done to one part of a draft, as it is kept on this device. */
+/** A change to one part of a draft, as it is kept on this device. */
 export interface DraftChange {
   readonly path: readonly string[]
   readonly was?: unknown
   readonly now?: unknown
-  /** Of a secret is kept that it was typed, and no more. */
+  /** A secret was typed here. Its value is not kept. */
   readonly isSecret?: true
 }
 
@@ -16,7 +16,7 @@ export const isSame = (a: unknown, b: unknown): boolean =>
 const isList = (value: unknown): value is readonly unknown[] => Array.isArray(value)
 const isPart = (value: unknown): value is Row => isObject(value) && !isList(value)
 
-/** What differs between two drafts. Parts of the names in `secrets`, wherever they stand, don't tell what they hold. */
+/** The differences between two drafts. Parts whose names are in `secrets`, at any depth, don't tell their values. */
 export function changesOf(
   before: Row,
   after: Row,
@@ -34,9 +34,9 @@ export function changesOf(
 }
 
 /**
- * Does the same to the draft as it was read anew. `seen` hears of the draft as the operator knew it, before that: what
- * somebody else has changed since counts as unknown, so that nobody's newer value is replaced unasked. Answers how much of
- * it differs from what is stored, and whether somebody has changed the same.
+ * Repeats kept changes on a draft that was read anew. `seen` is called while the draft shows what the operator knew:
+ * newer values of others are still left out, so that none is replaced unasked. Answers how many changes differ from
+ * what is stored, and whether somebody else has changed the same values.
  */
 export function redo(draft: Row, changes: readonly DraftChange[], seen: () => void) {
   const steps = changes.flatMap(({ path, was, now, isSecret }) => {
@@ -45,7 +45,7 @@ export function redo(draft: Row, changes: readonly DraftChange[], seen: () => vo
     const part = path.slice(0, -1).reduce((outer, inner) => (outer[inner] ??= {}) as Row, draft)
     const stored = part[name]
     if (isSame(stored, now)) return []
-    // What others did to the rest of a list stays.
+    // Changes of others to the rest of a list stay.
     const lists = [stored, was, now].map((list) => list ?? [])
     if (lists.every(isList)) return { part, name, value: layLists(lists), isContested: false }
     const isContested = !isSame(stored, was)

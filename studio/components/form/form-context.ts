@@ -1,6 +1,6 @@
 import type { InjectionKey } from 'vue'
 
-/** What the fields of a form page know of their form. */
+/** The parts of a form that its fields need. */
 export interface FormContext {
   isMarked(name: string): boolean
   isInvalid(name: string): boolean

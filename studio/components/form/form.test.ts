@@ -183,7 +183,7 @@ test('typed changes are not left without a question, but for Cancel', async () =
   for (const to of ['/', '/group/1']) {
     const left = router.push(to)
     await settle()
-    // It may come unasked, in mid-typing: the harmless answer has the keyboard.
+    // The question may come in mid-typing, so the harmless answer has the keyboard.
     expect(questions.value).toMatchObject([{ unexpected: true }])
     questions.value[0]!.answer(false)
     await left

@@ -2,15 +2,15 @@ import { textsHere } from '#core/session/texts-here'
 import { onBeforeUnmount, shallowReactive, watch } from 'vue'
 
 interface KeptDraftOptions<Typed> {
-  /** Tells it from others at the same address. */
+  /** Tells the text from others at the same address. */
   place: string
-  /** What is typed and not saved, if there is any. */
+  /** The text that is typed and not saved, if there is any. */
   typed(): Typed | undefined
-  /** Whether fields of this name, wherever they stand in it, hold a password, token or key: these are for no disk. */
+  /** Does a field of this name, at any depth, hold a password, token or key? These are for no disk. */
   isSecret(name: string): boolean
   /** Shows what was typed in a window that is gone. */
   putBack(typed: Typed): void
-  /** Takes it away again. */
+  /** Removes that text from the page again. */
   clear(): unknown
 }
 
@@ -21,7 +21,7 @@ export function useKeptDraft<Typed>({ place, typed, isSecret, putBack, clear }: 
 
   const kept = shallowReactive({
     isBack: false,
-    /** Secrets were typed with it, and are not. */
+    /** Secrets were typed as well, and are not back. */
     isPartial: false,
     isKept: (): boolean => texts.isKept() && !hasSecret,
     giveUp: (): void => texts.drop(place),

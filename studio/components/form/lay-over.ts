@@ -1,6 +1,6 @@
 /**
- * A list as it is stored now, with what was changed between `before` and `after` laid over it: what others have added
- * or taken away since stays so. Entries of one name are the same entry, changed.
+ * Lays the changes between `before` and `after` over a list as it is stored now. What others have added or taken away
+ * since stays so. Entries of one name are the same entry, changed.
  */
 export function layOver<Entry>(
   stored: readonly Entry[],
@@ -18,7 +18,7 @@ export function layOver<Entry>(
   return [...now.values()]
 }
 
-/** The same for a list whose order counts: unless others have changed it, it stays as it was arranged. */
+/** Lays changes over a list whose order counts. Unless others have changed the list, it stays as it was arranged. */
 export function layArranged<Entry>(
   stored: readonly Entry[],
   before: readonly Entry[],

@@ -8,20 +8,20 @@ import { onBeforeRouteLeave, onBeforeRouteUpdate, type RouteLocationNormalized }
 const log = new Logger('Form')
 const KEPT: LeavingReason = 'kept'
 
-/** Where the operator has agreed to go: other parts of the page, with changes of their own, don't ask again. */
+/** The page that the operator has agreed to go to. Other parts of this page that have changes don't ask again. */
 let agreedTo: RouteLocationNormalized | null = null
 
 interface KeptChanges {
-  /** They outlive the window. */
+  /** Do the changes outlive the window? */
   isKept(): boolean
-  /** The operator goes on without them. */
+  /** Drops the changes, as the operator goes on without them. */
   giveUp(): void
 }
 
 /**
- * What only this page holds is not lost to a slip: who goes to another page, signs out, reloads or closes the window is
- * asked first. `text` says what would be lost. With `kept` it is back when the window was closed, or the operator had to
- * sign in again; who goes on to another page leaves it for good.
+ * Asks before changes that only this page holds are lost: when the operator goes to another page, signs out, reloads or
+ * closes the window. `text` says what would be lost. With `kept` the changes are back after the window was closed or a
+ * new sign-in was needed; going on to another page drops them for good.
  */
 export function useLeaveQuestion(
   look: () => boolean,
@@ -50,7 +50,7 @@ export function useLeaveQuestion(
   function onUnload(event: BeforeUnloadEvent): void {
     if (!hasChanges()) return
     event.preventDefault()
-    // Another part of the page may hold what is lost.
+    // Another part of the page may hold changes that would be lost.
     if (kept?.isKept()) event.returnValue ||= KEPT
     else if (event.returnValue === KEPT) event.returnValue = 'lost'
     else event.returnValue ||= 'lost'

@@ -1,6 +1,6 @@
 export interface Mutation {
   key: string
-  /** Without it the field is cleared. */
+  /** The new value. Without one the field is cleared. */
   value?: unknown
   type: 'set.field'
 }

@@ -8,13 +8,13 @@ export interface Refusal {
   code?: string
   /** The inputs that the cluster names as wrong. */
   fields?: readonly string[]
-  /** Where the operator finds out what has become of it. */
+  /** The page on which the operator finds out what has become of the change. */
   page?: string
-  /** All that is wrong, a line each. */
+  /** All errors, a line each. */
   lines?: readonly string[]
 }
 
-/** Thrown by a page that has a better word for it than the cluster's code. */
+/** A refusal in the page's own words, where they say more than the cluster's code. */
 export class Refused extends Error {
   constructor(
     message: string,
@@ -26,7 +26,7 @@ export class Refused extends Error {
   }
 }
 
-/** Where the operator's own text stands as it was typed, it also matters what becomes of that. */
+/** Sentences for typed text that is still on the page. They also say what becomes of it. */
 const TYPED = {
   unanswered: 'Your changes are still here, so you can try again.',
   sessionEnded: 'Your session has ended. Sign in again in a new window, then save here.',
@@ -43,7 +43,7 @@ const SENTENCES = new Map([
   ['PASSWORD_TOO_SHORT', 'The password is too short.'],
 ])
 
-/** `isTyped`: of something that was typed, and still stands there. */
+/** Explains an error to the operator. `isTyped`: it concerns something that was typed and still stands there. */
 export function refusalOf(error: unknown, isTyped = false): Refusal {
   if (isNoAnswer(error)) return { sentence: isTyped ? `${error.message} ${TYPED.unanswered}` : error.message }
   if (error instanceof Refused) {
@@ -64,30 +64,30 @@ export function refusalOf(error: unknown, isTyped = false): Refusal {
 
 export const isOfEndedSession = ({ code = '' }: Refusal): boolean => SESSION_ENDED.has(code)
 
-/** Why something could not be read, or changed, where there is only a line for it. */
+/** The reason why something could not be read, or changed, in a single line. */
 export function reasonOf(error: unknown, what: 'see' | 'change' = 'see'): string {
   const code = messageOf(error)
   return NO_RIGHT.has(code) ? `Your account may not ${what} this. ${code}` : code
 }
 
-/** What failed in the page's own words, such as "Save failed:", and the reason below them. */
+/** A refusal that says in the page's own words what failed, such as "Save failed:", with the reason below. */
 export function failure(what: string, error: unknown): Refused {
   if (error instanceof Refused) return error
   return new Refused(what, textOfRefusal(refusalOf(error, true)))
 }
 
-/** What has not become of one of several things, as "desk.css was not removed."; without an answer nobody knows. */
+/** The refusal of work on one of several things, as "desk.css was not removed." Without an answer it may have been. */
 export function notDone(name: string, deed: string, error: unknown): Refused {
   const fate = isNoAnswer(error) ? 'may not have been' : 'was not'
   return new Refused(`${name} ${fate} ${deed}.`, textOfRefusal(refusalOf(error)))
 }
 
-/** In one line. */
+/** The refusal in one line. */
 export const textOfRefusal = ({ sentence, code }: Refusal): string => [sentence, code].filter(Boolean).join(' ')
 
 /**
- * For what does no harm twice: without an answer it may be done, or not, so it is asked for once more, with the next
- * connection.
+ * Makes a request again, on the next connection, if the first got no answer. This is only for requests that do no harm
+ * when they are carried out twice.
  */
 export const insisting = <Answer>(ask: () => Promise<Answer>): Promise<Answer> =>
   ask().catch((error: unknown) => {
@@ -95,7 +95,7 @@ export const insisting = <Answer>(ask: () => Promise<Answer>): Promise<Answer> =
     return ask()
   })
 
-/** What a colleague has deleted already is deleted all the same. */
+/** Deletes a record. If a colleague has deleted it already, all is well. */
 export async function deleting(remove: () => Promise<unknown>): Promise<void> {
   try {
     await insisting(remove)
@@ -105,8 +105,8 @@ export async function deleting(remove: () => Promise<unknown>): Promise<void> {
 }
 
 /**
- * Makes a record. One whose answer was lost may exist all the same, and the next press would make a second one: the
- * operator has to look first, on the `page` that lists them. `doubt` is as "This group may exist by now."
+ * Makes a record. If the answer is lost, the record may exist all the same, and the next press would make a second one.
+ * So the operator has to look first, on the `page` that lists them. `doubt` is as "This group may exist by now."
  */
 export const making = <Made>(request: Promise<Made>, doubt: string, page: string): Promise<Made> =>
   request.catch((error: unknown) => {

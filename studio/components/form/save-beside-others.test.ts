@@ -6,7 +6,7 @@ it('lays the changes over once more when another save went over them, and only t
   let stored = { rights: ['a', 'b'] }
   const write = vi.fn(async ({ rights }: typeof stored) => {
     stored = { rights: rights.filter((right) => right !== 'a') }
-    // Read before this save, and written after it.
+    // Another save has read the record before this one, and writes it afterwards.
     if (write.mock.calls.length === 1) stored = { rights: ['a', 'b', 'c'] }
   })
   const isUndone = ({ rights }: typeof stored) => rights.includes('a')

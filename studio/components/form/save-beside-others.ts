@@ -1,6 +1,6 @@
-// The cluster takes some records, and all lists, whole, and keeps no track of who has read them. So a save lays its
-// changes over what is stored by now, and counts only once they were found there again: another save may have been on its
-// way, and known nothing of them.
+// The cluster takes some records, and all lists, as a whole, and keeps no track of who has read them. So a save lays
+// its changes over what is stored by now. It counts only once they are found there again: another save may have been on
+// its way that knew nothing of them.
 
 import { textOf } from '#libs/values'
 import { listOf, type Row } from '../format/row'
@@ -13,7 +13,7 @@ const TRIES = 6
 const NOT_KEPT = 'The cluster has not kept these changes as you typed them. Open the page again to see what is stored.'
 const CROWDED = 'Others are saving the same at this moment. Your changes are still here: save them again.'
 
-/** Who has read the record before a save that `began` then has written it by the end, and not all wait equally long. */
+/** Gives others time to write who read the record before this save `began`. The time varies, against collisions. */
 export function othersHaveWritten(began: number): Promise<void> {
   const others = (OTHERS_MS + performance.now() - began) * (1 + Math.random())
   return new Promise((resolve) => setTimeout(resolve, others))
@@ -21,20 +21,21 @@ export function othersHaveWritten(began: number): Promise<void> {
 
 export interface SaveBesideOthers<Stored> {
   read(): Promise<Stored>
-  /** What the operator is asked about before it is replaced; `seen` is what the last question was about. */
+  /** The newer values that the operator is asked about before this save. `seen` is the record of the last question. */
   newerIn(stored: Stored, seen?: Stored): readonly NewerValue[]
   /** Writes the changes over `stored`. */
   write(stored: Stored): Promise<unknown>
   /**
-   * Whether they are gone again; `previous` is what they were written over. Left out where all that is sent is stored field
-   * by field: no other save takes that along.
+   * Are the changes gone again? `previous` is the record that they were written over. Left out if the cluster stores
+   * all that is sent field by field, since no other save can undo that.
    */
   isUndone?(stored: Stored, previous: Stored): boolean
 }
 
 /**
- * Gives the record as it is stored afterwards, with what colleagues have changed. Nothing when it isn't read again, or
- * can't be: it is saved all the same, and who has given up a right may not see it any more.
+ * Saves the record, and gives it as it is stored afterwards, with the changes of colleagues. Undefined when it isn't
+ * read again, or can't be: the save counts all the same, and an operator who has given up a right may not see the
+ * record any more.
  */
 export async function saveBesideOthers<Stored>(record: SaveBesideOthers<Stored>): Promise<Stored | undefined> {
   const { read, newerIn, write, isUndone } = record
@@ -48,7 +49,7 @@ export async function saveBesideOthers<Stored>(record: SaveBesideOthers<Stored>)
     await othersHaveWritten(began)
     const stored = await read().catch(() => undefined)
     if (!stored || !isUndone(stored, previous)) return stored
-    // The same once more is nobody else's save; but for `_meta`, which each save renews.
+    // The same record once more is nobody else's save: the cluster drops the changes. Only `_meta` is always new.
     const text = JSON.stringify(stored, (name, value: unknown) => (name === '_meta' ? undefined : value))
     if (text === last) throw new Refused(NOT_KEPT)
     last = text
@@ -56,7 +57,7 @@ export async function saveBesideOthers<Stored>(record: SaveBesideOthers<Stored>)
   throw new Refused(CROWDED)
 }
 
-/** Whether any of the fields that were `sent` is as before again; of a list, any entry that was added or taken away. */
+/** Is any of the `sent` fields as before again? In a list each entry counts that was added or taken away. */
 export function isAnyUndone(stored: Row, previous: Row, sent: Row): boolean {
   return Object.entries(sent).some(([name, value]) => {
     const fields = [stored[name], previous[name], value]

@@ -1,4 +1,4 @@
-// What every form page does with its record: reads it, tells what was changed, checks and saves it.
+// The work of a form page with its record: reads it, tells what was changed, checks and saves it.
 //
 //   const form = useForm({
 //     read: async () => draftOf(await ClusterSocket.request('GET', path)),
@@ -42,29 +42,27 @@ import { refusalOf, textOfRefusal, type Refusal } from './refusal'
 import { textsHere } from '#core/session/texts-here'
 
 export interface FormOptions<Draft extends object, Fields extends object> {
-  /** What the form begins with: a record of its own, which the inputs change. */
+  /** Reads the draft that the form begins with, a record of its own that the inputs change. */
   read(): Promise<Draft>
-  /** What the draft says, by name: what differs from the record as it was read is a change. */
+  /** The values of a draft by name. Those that differ from the record as it was read are changes. */
   collect(draft: Draft): Fields
   /** The names of the inputs that are missing or wrong. It may also tidy the draft. */
   check?(draft: Draft): readonly string[]
-  /** Said when there are such inputs; with '' their marks alone tell it. */
+  /** The sentence when there are such inputs; with '' their marks alone tell it. */
   incomplete?: string
   /** Saves the changed fields; `before` is what all of them were when they were read. */
   write(changed: Partial<Fields>, before: Fields, draft: Draft): Promise<unknown>
-  /**
-   * After a save, unless the operator went elsewhere or typed on meanwhile. Until it is done, the form is not saved again.
-   */
+  /** Called after a save, unless the operator went elsewhere or typed on. Until it is done, no further save begins. */
   saved?(): unknown
-  /** How long a save is told as done, in milliseconds. */
+  /** How long the form says that it was saved, in milliseconds. */
   savedFor?: number
-  /** Parts of the draft that hold a password, token or key: what is typed there goes with the window. */
+  /** Parts of the draft that hold a password, token or key. Their values are not kept when the window closes. */
   secrets?: readonly string[]
-  /** Tells it from other forms at the same address. */
+  /** Tells the form from others at the same address. */
   place?: string
 }
 
-/** Texts, which may be long, are copied as they are. */
+/** Copies a value deeply. Texts, which may be long, need no copy. */
 const copyOf = (value: unknown): unknown => (typeof value === 'object' ? JSON.parse(JSON.stringify(value)) : value)
 const copyOfDraft = (draft: object): Row =>
   Object.fromEntries(Object.entries(toRaw(draft)).map(([name, value]) => [name, copyOf(value)]))
@@ -73,21 +71,21 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
   const { check, collect, incomplete = 'Please fill all required fields.', saved, savedFor = 2000 } = options
   const { secrets = [], place = 'form' } = options
   const original = shallowRef({} as Fields)
-  /** Counts the records that the page went to: what was asked for an earlier one no longer counts. */
+  /** Counts the records that the page went to. Answers about an earlier one no longer count. */
   let current = 0
   let savedTimer: ReturnType<typeof setTimeout> | undefined
   let kept: KeptTexts | undefined
-  /** What was typed at `address` and not saved, in a window that is gone. */
+  /** The unsaved changes that a closed window has left at `address`. */
   let typedBefore: Promise<readonly DraftChange[]> = Promise.resolve([])
   let address = ''
-  /** Secrets that were typed there too, and are gone. */
+  /** Secrets among those changes, whose values are gone. */
   let lost: readonly DraftChange[] = []
-  /** The draft without the operator's changes; none until the page has made itself at home with it. */
+  /** The draft without the operator's changes. Undefined until the page has made its own changes to a new draft. */
   let untouched: Row | undefined
-  /** What the last save has sent, and what colleagues have changed during it. */
+  /** The values of the last save, with what colleagues have changed during it. */
   let sent = { fields: {} as Fields, draft: {} as Row }
 
-  /** As it is now, whatever is typed later. */
+  /** A copy of the draft's values, so that later typing doesn't change it. */
   function fieldsOf(draft: Draft): Fields {
     return Object.fromEntries(Object.entries(collect(draft)).map(([name, value]) => [name, copyOf(value)])) as Fields
   }
@@ -112,7 +110,7 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
   }
 
   function lookForTyped(): void {
-    // A record that could not be read is asked for again.
+    // A record that could not be read is asked for again, and its typed changes are here already.
     if (!form.draft && address === location.pathname) return
     if (form.draft) form.giveUp()
     void kept?.close()
@@ -126,33 +124,33 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
     draft: null as Draft | null,
     readError: '',
     isSaving: false,
-    /** For a moment after a save. */
+    /** True for a moment after a save. */
     wasSaved: false,
     refusal: null as Refusal | null,
     invalid: [] as readonly string[],
 
-    /** What was typed in a window that is gone is here: in the draft, or waiting for a record that can't be read. */
+    /** The text of a closed window is back: in the draft, or waiting for a record that can't be read. */
     isBack: false,
-    /** Secrets were typed with it, and are not. */
+    /** Secrets were typed as well, and are not back. */
     isPartial: false,
-    /** Somebody has changed the same since. */
+    /** Somebody else has changed the same values since. */
     isContested: false,
 
-    /** The names of what differs from the record. */
+    /** The names of the values that differ from the record. */
     get changed(): readonly string[] {
       return Object.keys(changed.value)
     },
     isInvalid: (name: string): boolean => form.invalid.includes(name),
-    /** What stands under an input that is wrong: the cluster's reason at the first, else the input's own `rule`. */
+    /** The text under a wrong input: the cluster's reason at the first one, else the input's own `rule`. */
     reasonAt(name: string, rule = 'This is still empty.'): string {
       if (!form.isInvalid(name) || !form.refusal?.sentence) return ''
       if (!form.refusal.fields) return rule
       return form.invalid[0] === name ? textOfRefusal(form.refusal) : ''
     },
 
-    /** Whether what is typed outlives the window. */
+    /** Does all that is typed outlive the window? */
     isKept: (): boolean => kept?.isKept() === true && !unsaved().some(({ isSecret }) => isSecret),
-    /** The operator leaves without what was typed, knowingly. */
+    /** Drops what was typed, as the operator knowingly leaves without it. */
     giveUp(): void {
       untouched = undefined
       typedBefore = Promise.resolve([])
@@ -162,7 +160,7 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
       form.giveUp()
       return form.load()
     },
-    /** What waits for a record that can't be read, to be used elsewhere. */
+    /** The typed text that waits for a record that can't be read, so that it can be copied. */
     async waitingText(): Promise<string> {
       const texts = (await typedBefore).map(({ now }) => (typeof now === 'string' ? now : JSON.stringify(now)))
       return texts.filter(Boolean).join('\n')
@@ -212,7 +210,7 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
         if (own !== current) return
         original.value = sent.fields
         untouched = sent.draft
-        // At once: the page may go now.
+        // Kept at once, as the page may go now.
         keep()
         form.wasSaved = true
         clearTimeout(savedTimer)
@@ -227,7 +225,7 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
       }
     },
 
-    /** What the cluster has by now, of fields that the draft holds by the same name: no change of the operator's. */
+    /** Takes over newer values from the cluster, by the names that the draft has. They don't count as changes. */
     take(stored: Partial<Draft & Fields>): void {
       const { draft } = form
       if (!draft) return
@@ -240,9 +238,9 @@ export function useForm<Draft extends object, Fields extends object>(options: Fo
       for (const part of Object.values(sent)) Object.assign(part, known)
     },
 
-    /** For every input with a `name`: whoever changes it is done with its mark. */
+    /** Removes the mark of a wrong input once the operator changes it. Every input with a `name` has one. */
     clearInvalid(event: Event): void {
-      // The Enter that pressed Save is released in the wrong input, which has got the keyboard by then.
+      // The Enter that pressed Save may be released in the wrong input, which has the keyboard by then.
       if (event instanceof KeyboardEvent && event.key === 'Enter') return
       const { name } = event.target as HTMLInputElement
       if (form.isInvalid(name)) form.invalid = form.invalid.filter((other) => other !== name)

@@ -2,7 +2,7 @@ import { useEvent } from '#core/events/eventhub'
 import { shallowRef, watch, type Ref } from 'vue'
 import { isOfEndedSession, type Refusal } from './refusal'
 
-/** Whether a refusal still tells the operator something. That a session has ended is over with the next sign-in. */
+/** Does a refusal still tell the operator something? That the session has ended is over with the next sign-in. */
 export function useStanding(refusal: () => Refusal): Readonly<Ref<boolean>> {
   const isStanding = shallowRef(true)
   watch(refusal, () => (isStanding.value = true))

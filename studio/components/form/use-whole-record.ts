@@ -15,24 +15,24 @@ export interface WholeRecordOptions<Draft extends object, Fields extends object>
   FormOptions<Draft, Fields>,
   'collect' | 'check'
 > {
-  /** Where the cluster keeps such records, as "_system/usergroups". */
+  /** The cluster's path of such records, as "_system/usergroups". */
   path: string
-  /** The page with all of them, below the host. */
+  /** The page that lists the records, as a path below the host. */
   overview: string
-  /** As "User Groups". */
+  /** The window's title, as "User Groups". */
   title: string
   draftOf(record: Row): Draft
-  /** By field. Before a colleague's newer value of one of these is replaced, the operator is asked. */
+  /** Labels of fields. The operator is asked before a colleague's newer value of one of these is replaced. */
   labels: Readonly<Record<string, string>>
-  /** What a changed one is sent as: `stored` is the record as colleagues have left it by now. */
+  /** The body to send for a changed record. `stored` is the record as colleagues have left it by now. */
   merge(stored: Draft, before: Fields, changed: Partial<Fields>): object
-  /** After each save. What becomes of it doesn't matter. */
+  /** Called after each save. Its failure doesn't matter. */
   written?(): Promise<unknown>
 }
 
 /**
- * The form of records that the cluster takes whole. One page serves the address of a record, whose last part is its
- * guid, and the one that makes a new record.
+ * The form for records that the cluster takes as a whole. One page serves the address of a record, whose last part is
+ * its guid, and the address that makes a new one.
  */
 export function useWholeRecord<Draft extends { name?: string }, Fields extends object>({
   path,
@@ -46,7 +46,7 @@ export function useWholeRecord<Draft extends { name?: string }, Fields extends o
   const showOverview = () => router.push(overview)
 
   const guid = computed(() => textOf(route.params.guid))
-  /** Of a record that was made here, while the form stays open after its first save. */
+  /** The guid of a record that was made here, while the form stays open after its first save. */
   const ownGuid = ref('')
   const read = async (at: string) => draftOf(await ClusterSocket.request<Row>('GET', `${path}/${address`${at}`}`))
 

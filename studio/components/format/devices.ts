@@ -10,7 +10,7 @@ interface DeviceRow {
   title(row: Row): string
 }
 
-/** The first whose flag is set in the request; the last stands for all others. */
+/** Kinds of devices. The first whose flag is set in the request counts; the last stands for all others. */
 const DEVICES: readonly DeviceRow[] = [
   { flag: 'is_bot', icon: Bot, color: 'var(--chart-5)', title: () => 'Bot' },
   { flag: 'is_ai', icon: Brain, color: 'var(--info)', title: (row) => `AI: ${textOf(row.ai_type) || 'unknown'}` },
@@ -27,7 +27,7 @@ const DEVICES: readonly DeviceRow[] = [
 
 const deviceOf = (row: Row) => DEVICES.find(({ flag }) => !flag || row[flag])!
 
-/** What sent a request, as an icon and its colour. */
+/** The icon, and its colour, for the device that sent a request. */
 export function getApiDeviceIcon(row: Row): { icon: Component; color: string } {
   const { icon, color } = deviceOf(row)
   return { icon, color }

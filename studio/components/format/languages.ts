@@ -1,6 +1,6 @@
 import { textOf } from '#libs/values'
 
-/** By language code: its own name, and the country whose flag stands for it. */
+/** Languages by code: the name in the language itself, and the country whose flag stands for it. */
 const LANGUAGES = new Map([
   ['en', { name: 'English', country: 'gb' }],
   ['nl', { name: 'Nederlands', country: 'nl' }],

@@ -1,7 +1,7 @@
 import { h, type VNodeChild } from 'vue'
 import { SelectorUtils } from '../inputs/selector-utils'
 
-/** The text with every place that holds one of the words in an element of its own. */
+/** Splits a text so that each place with one of the words is an element of its own. */
 export function markWords(text: string, words: readonly string[], tag = 'mark'): VNodeChild[] {
   // The longest first: "mail" is marked whole, also after "ma".
   const wanted = words.filter(Boolean).sort((a, b) => b.length - a.length)

@@ -11,10 +11,9 @@ export function valueAt(row: unknown, path: string): unknown {
   return value
 }
 
-/** Of a record, as the cluster's addresses have it; empty for what has none. */
+/** The guid of a record, as the cluster's addresses have it; empty if it has none. */
 export const guidOf = (row: unknown): string => textOf(valueAt(row, '_meta.guid'))
 
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-/** Those of its entries that are records. */
 export const recordsIn = (value: unknown): Row[] => listOf(value).filter(isObject)
 export const numberOf = (value: unknown): number => Number(value) || 0

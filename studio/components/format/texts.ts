@@ -9,17 +9,17 @@ const cut = (text: string, most: number, kept = most) => (text.length > most ? `
 /** As much of a text as a row or a sentence can quote. */
 export const excerpt = (text: string, most = 200): string => (text.length > most ? `${beginOf(text, most)}…` : text)
 
-/** One beside many, as "1 device" or "3 devices". */
+/** A number with its noun, as "1 device" or "3 devices". */
 export const counted = (count: number, one: string, several = `${one}s`): string =>
   `${count} ${count === 1 ? one : several}`
 
-/** How many rows a picker asks for. */
+/** The numbers of rows that pickers ask for. */
 const ASKED_FOR = [20, 50]
-/** What a picker has found, as "3 results", or "20+ results" where the cluster may have more: it `answered` no more. */
+/** The number of rows that a picker has found, as "3 results", or "20+ results" if the cluster may have more. */
 export const countedFound = (count: number, answered = count): string =>
   ASKED_FOR.includes(answered) ? `${count}+ results` : counted(count, 'result')
 
-/** Of all that a search has found, as "1.234 results". */
+/** The number of all results of a search, as "1.234 results". */
 export const countedResults = (hits: number): string =>
   `${Format.number(hits, 1, 0, 'dot')} ${hits === 1 ? 'result' : 'results'}`
 

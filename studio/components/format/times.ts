@@ -3,7 +3,7 @@ import { numberOf, valueAt, type Row } from './row'
 
 const [MINUTE, HOUR, DAY] = [60, 3_600, 86_400]
 
-/** In its largest unit, as "5m". */
+/** A time span in its largest unit, as "5m". */
 function shortSpan(seconds: number): string {
   if (seconds < MINUTE) return `${seconds}s`
   if (seconds < HOUR) return `${Math.floor(seconds / MINUTE)}m`
@@ -46,7 +46,7 @@ export function getRevisionsExecutionDate(row: Row): string {
   return seconds ? Format.dateTime(seconds) : '-'
 }
 
-/** From the quarter of an hour in which the user came, as "2024-03-05 10:00 - 11:45". */
+/** The time of a user's activity, as "2024-03-05 10:00 - 11:45". It begins at a full quarter of an hour. */
 export function convertUserActivityDate(row: Row): string {
   const [first, last] = activityOf(row)
   if (!first || !last) return ''

@@ -30,7 +30,7 @@ export function userBadgeStyle(row: Row): { color: string; background: string; b
   return { color, background: `${color}22`, border: `1px solid ${color}33` }
 }
 
-/** Who made how much of a blueprint, as "Anouk 60%", the largest part first. */
+/** The parts that users have made of a blueprint, as "Anouk 60%", the largest first. */
 export function blueprintContribution(row: Row): string[] {
   return listOf(row.user_contribution)
     .filter((part): part is Row => isObject(part) && Boolean(part.firstname))

@@ -1,4 +1,4 @@
-/** Whether every one of the typed words is found in the text, in any order. */
+/** Does the text hold every one of the typed words, in any order? */
 export function hasWords(text: string, typed: string): boolean {
   const said = text.toLowerCase()
   return typed

@@ -6,7 +6,7 @@ import UtilsCheckbox from './UtilsCheckbox.vue'
 import UtilsDatalist from './UtilsDatalist.vue'
 
 const EVENTS = ['onChange', 'onEnter', 'onSelect', 'onUpdate:modelValue']
-// The test's own browser has no layer above the page.
+// The tests' own browser can't show popovers.
 HTMLElement.prototype.showPopover = () => {}
 
 let app: App
@@ -64,7 +64,7 @@ async function leave(): Promise<void> {
   vi.advanceTimersByTime(100)
   await nextTick()
 }
-/** As a page binds it: what is typed comes back as the value. */
+/** Binds the value as a page does: what is typed comes back as the value. */
 function mountBound(props: object = {}): { modelValue: string } {
   const bound = reactive({ modelValue: '' })
   const update = (text: string) => {
@@ -191,6 +191,6 @@ test('a secret is hidden until it is asked for, and typed all the same', async (
   expect(heard).toEqual([['onUpdate:modelValue', 'pa56']])
   eye.click()
   await nextTick()
-  // The browser writes what stands in such an input to its profile, unless completing it is off.
+  // The browser writes the text of such an input to its profile, unless completing it is off.
   expect([input.type, eye.title, input.getAttribute('autocomplete')]).toEqual(['text', 'Hide', 'off'])
 })

@@ -7,7 +7,7 @@ export interface SearchQuery {
   bool: { minimum_should_match: 1; should: Record<string, unknown>[] }
 }
 
-/** Smaller first; what has no value comes last. */
+/** Orders smaller values first, and missing ones last. */
 function compare(a: unknown, b: unknown): number {
   if (a === b) return 0
   if (a === undefined || a === null) return 1
@@ -15,7 +15,7 @@ function compare(a: unknown, b: unknown): number {
   return a < b ? -1 : Number(a > b)
 }
 
-/** What the pickers and lists share. */
+/** Functions that the pickers and lists share. */
 export const SelectorUtils = {
   /** The entries whose field holds the preferred value (or one of them) first, each part in order. */
   sortByField<Entry>(
@@ -34,7 +34,7 @@ export const SelectorUtils = {
     return [...ordered.filter(isPreferred), ...ordered.filter((entry) => !isPreferred(entry))]
   },
 
-  /** What is called exactly as was typed comes first: Enter takes it. Then what differs in capital letters alone. */
+  /** Puts names first that are exactly what was typed, since Enter takes the first, then those in other capitals. */
   typedFirst<Entry>(list: readonly Entry[], field: string, typed: string): readonly Entry[] {
     const farness = (entry: Entry) => {
       const name = textOf(valueAt(entry, field))

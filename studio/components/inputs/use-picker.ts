@@ -6,38 +6,38 @@ import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 
 export interface PickerOptions<Row, Found = readonly Row[]> {
   /**
-   * Shows what it finds, as often as it has something better. `show` answers false, and changes nothing, once another
-   * text is wanted or the picker is gone.
+   * Searches for a text, and shows results as often as there are better ones. `show` answers false, and changes
+   * nothing, once another text is wanted or the picker is gone.
    */
   search(text: string, show: (found: Found) => boolean): Promise<unknown>
-  /** Whoever is faster than the search types on after Enter: `since` is meant for what comes next. */
+  /** Takes the chosen row. `since` was typed after Enter, while the search still ran: it is for the next step. */
   choose(row: Row, since?: string): unknown
-  /** Enter found no row to take. */
+  /** Called when Enter has found no row to take. */
   chooseNone?(): unknown
   /** Tells rows apart: the mark stays on its row when others come. */
   keyOf(row: Row): unknown
-  /** Three numbers, as the window's pin colours are. */
+  /** The row's colour in three numbers, like the window's pin colours. */
   colorOf?(row: Row): string | undefined
-  /** After the last key, in milliseconds. */
+  /** The milliseconds between the last key and the search. */
   pause?: number
-  /** What there is to choose from, where that isn't just what was found. */
+  /** The rows to choose from, if they are more or others than what was found. */
   rowsOf?(found: Found, text: string): readonly Row[]
   /** The row that Enter takes until another is marked, or -1. */
   first?(rows: readonly Row[]): number
-  /** Whether Enter takes a row that nobody has seen yet. Any other waits for the next Enter. */
+  /** May Enter take this row before anybody has seen it? Any other row waits for the next Enter. */
   isMeant?(row: Row): boolean
   /** The row to which the first arrow down leads. */
   begin?(rows: readonly Row[]): number
-  /** What Enter takes is chosen also when the list has gone before that was found. */
+  /** A row that Enter was pressed for is chosen even if the list has gone before it was found. */
   outlives?: boolean
 }
 
-/** Whoever presses the next key sooner has not seen yet what was found. */
+/** How long it takes to see what was found. A key that comes sooner was not meant for it. */
 const GLANCE_MS = 400
 
 const log = new Logger('Picker')
 
-/** Type, see, choose: what every list to pick from does, without its looks. */
+/** The behaviour of every list to pick from, without its looks: type, see, choose. */
 export function usePicker<Row, Found = readonly Row[]>({
   search,
   choose,
@@ -51,13 +51,13 @@ export function usePicker<Row, Found = readonly Row[]>({
   outlives = false,
 }: PickerOptions<Row, Found>) {
   const text = ref('')
-  /** What was found, and for which text. */
+  /** The last results, and the text that they were found for. */
   const answer = shallowRef<{ readonly found: Found; readonly text: string }>()
   const rows = computed(() => (answer.value ? rowsOf(answer.value.found, answer.value.text) : []))
-  /** The search for the text has ended: from now on Enter takes the first row, so it is marked. */
+  /** True once the search for the text has ended. Enter then takes the first row, so that row is marked. */
   const isFound = ref(false)
   let foundAt = 0
-  /** Why the search failed: an empty list doesn't mean that nothing was found. */
+  /** Why the search failed. Without a reason, an empty list would mean that nothing was found. */
   const failure = ref('')
   const list = useChoiceList({
     rows: () => rows.value,
@@ -69,7 +69,7 @@ export function usePicker<Row, Found = readonly Row[]>({
   let asked = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   let running: Promise<unknown> = Promise.resolve()
-  /** Enter was pressed, and what it takes isn't certain yet. */
+  /** Enter was pressed, and the row that it takes isn't certain yet. */
   const isPicking = ref(false)
 
   function look(): void {
@@ -106,7 +106,7 @@ export function usePicker<Row, Found = readonly Row[]>({
     else look()
   }
 
-  /** The row that Enter takes; not one that has come just now and may be another than the operator thinks. */
+  /** The row that Enter takes. None if it has come just now, as it may be another than the operator thinks. */
   function rowToTake(): Row | undefined {
     const { marked } = list
     const isSeen = performance.now() - foundAt > GLANCE_MS
@@ -115,10 +115,10 @@ export function usePicker<Row, Found = readonly Row[]>({
 
   async function enter(): Promise<void> {
     if (isPicking.value) return
-    // Nobody has seen yet what there is to choose.
+    // After a failed search there is nothing to choose from, so Enter searches again.
     if (failure.value && isFound.value) return look()
     const entered = text.value
-    // Rows of an earlier text can be marked, but were not meant.
+    // A row that was found for an earlier text may be marked, but was not meant.
     const isMarked = list.at >= 0 && answer.value?.text === entered
     if (isMarked && rowToTake() === undefined) return
     isPicking.value = true
@@ -132,7 +132,7 @@ export function usePicker<Row, Found = readonly Row[]>({
     const row = rowToTake()
     if (row !== undefined) choose(row, since)
     else if (!failure.value) chooseNone?.()
-    // Nothing came of it.
+    // Text that was typed after Enter, and that nobody has taken, is searched for.
     if (all !== entered && all === text.value) typed()
   }
 
@@ -152,7 +152,7 @@ export function usePicker<Row, Found = readonly Row[]>({
     look,
     typed,
     keydown: (event: KeyboardEvent): void =>
-      // The way on to the next setting is open when the row is chosen.
+      // Tab waits until the row is chosen, since only that opens the way to the next setting.
       list.keydown(event, { Enter: enter, ...(isPicking.value && { Tab() {} }) }),
   }
 }

@@ -3,7 +3,7 @@ import type { Row } from '../format/row'
 
 /** One change of a record, as the cluster keeps it. */
 export interface Revision extends Row {
-  /** In milliseconds; `_meta.created`, in seconds, stands in for it. */
+  /** The time in milliseconds. Without it `_meta.created` counts, which is in seconds. */
   executed?: number
   _meta?: { guid?: string; created?: number }
   user?: { firstname?: string; lastname?: string; username?: string }

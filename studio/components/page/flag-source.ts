@@ -1,5 +1,5 @@
 const FOLDER = import.meta.env.DEV ? '/node_modules/flag-icons/flags/4x3' : '/static/flags'
 
-/** Where the picture of a flag lies, for a code such as "NL" or "GB-ENG". */
+/** The address of a flag's picture, for a code such as "NL" or "GB-ENG". */
 export const flagSource = (code: string): string =>
   `${FOLDER}/${encodeURIComponent(code.toLowerCase().toWellFormed())}.svg`

@@ -8,7 +8,7 @@ import { useList, type ListReading } from './use-list'
 
 let app: App
 let list: ListReading<string>
-/** What the cluster has. */
+/** The list on the cluster. */
 let stored: string[]
 const read = vi.fn<() => Promise<string[]>>()
 const remove = vi.fn<(entry: string) => Promise<unknown>>()
@@ -16,7 +16,7 @@ const remove = vi.fn<(entry: string) => Promise<unknown>>()
 const settle = () => new Promise((resolve) => setTimeout(resolve))
 const rows = () => [...document.querySelectorAll('tr')].map(({ textContent }) => textContent!.trim())
 const text = () => document.getElementById('app')!.textContent
-/** By keyboard, unless `detail` counts the clicks. */
+/** Presses the button of a row: by keyboard, unless `detail` counts the clicks. */
 async function press(row: number, detail = 0): Promise<void> {
   document.querySelectorAll('button')[row]!.dispatchEvent(new MouseEvent('click', { detail }))
   await settle()

@@ -8,8 +8,8 @@ import { guidOf, recordsIn } from '../format/row'
 const log = new Logger('Late texts')
 
 /**
- * One field of records that a list knows by guid only. The list is shown without waiting for it: until the cluster has
- * answered, a text is empty. A record without one is called by its guid.
+ * Reads one field of records that a list knows by guid only. The list doesn't wait for it: until the cluster has
+ * answered, a text is empty. A record without a text is called by its guid.
  */
 export function useLateTexts(path: string, field: string, guids: () => readonly string[]): (guid: string) => string {
   const texts = shallowReactive(new Map<string, string>())

@@ -5,9 +5,9 @@ type Request = (path: string) => Promise<unknown>
 
 export interface ListReading<Entry> extends RecordReading<Rows<Entry>> {
   /**
-   * Changes the list on the cluster, then shows it as it is there by now; `expected` is what to show until it can be
-   * read again. As `run`, but changes of several names wait for each other: by its turn the page may show another list,
-   * so `request` is told the path of the one that was meant.
+   * Changes the list on the cluster, then shows it as it is there by now. `expected` gives the list to show until it
+   * can be read again. It works like `run`, but changes of several names wait for each other. The page may show another
+   * list by then, so `request` is told the path of the one that was meant.
    */
   change(name: string, request: Request, expected: (list: Rows<Entry>) => Rows<Entry>): Promise<boolean>
 }
@@ -32,7 +32,7 @@ export function useList<Entry>(options: RecordOptions<Rows<Entry>>): ListReading
         last = change.catch(() => {})
         return change
       })
-      // What is only expected doesn't pass for the whole list: the next reading brings it, or says that it failed.
+      // The expected list may not be the whole one. The next reading brings that, or says that it failed.
       if (isDone && !isKnown) void list.load()
       return isDone
     },

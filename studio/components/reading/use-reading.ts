@@ -2,36 +2,36 @@ import { useEvent } from '#core/events/eventhub'
 import { messageOf } from '#libs/values'
 import { computed, onBeforeUnmount, shallowReactive, type ComputedRef } from 'vue'
 
-/** What one card shows, and how far reading it has come. */
+/** The value that one card shows, and how far reading it has come. */
 export interface Reading<Value> {
   /** The last answer; it stays when a later read fails. */
   value: Value
   isLoading: boolean
-  /** Whether an answer has ever come. */
+  /** Has an answer ever come? */
   wasRead: boolean
   error: unknown
   load(): Promise<void>
-  /** Shows what is known from elsewhere. An answer that is still on its way is older. */
+  /** Shows a value that is known from elsewhere. An answer that is still on its way is older, and dropped. */
   take(value: Value): void
-  /** As if nothing was ever asked. */
+  /** Starts again as if nothing was ever asked. */
   reset(): void
 }
 
-/** What is needed to show one. */
+/** The parts of a reading that are needed to show it. */
 export type ReadingView<Value> = Omit<Reading<Value>, 'take' | 'reset'>
 
-/** The last answer, also while a new question waits for its own; null after a failure. */
+/** The last answer of a reading, also while a new question waits for its own; null after a failure. */
 export const lastAnswer = <Value>(reading: ReadingView<Value | null>): ComputedRef<Value | null> =>
   computed((before) => reading.value ?? (reading.error ? null : (before ?? null)))
 
 const FINAL = new Set(['INSUFFICIENT_PERMISSIONS', 'NOT_AVAILABLE_ON_THIS_STORAGE_ENGINE'])
 
-/** What the cluster answers again however often it is asked. */
+/** Will the cluster give the same refusal however often it is asked? */
 export const isFinalRefusal = (error: unknown): boolean => FINAL.has(messageOf(error))
 
 /**
- * Reads for as long as the component lives, and again `pause` milliseconds after each answer. What was read, or could
- * not be, is read again when a lost connection is back, or the operator.
+ * Reads a value for as long as the component lives, and again `pause` milliseconds after each answer. It also reads
+ * again, even after a failure, when a lost connection or the operator is back.
  */
 export function useReading<Value>(read: () => Promise<Value>, first: Value, pause = 0): Reading<Value> {
   let timer: ReturnType<typeof setTimeout> | undefined

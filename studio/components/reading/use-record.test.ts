@@ -9,7 +9,7 @@ let record: RecordReading<string>
 const path = ref('')
 const read = vi.fn<(path: string) => Promise<string>>()
 
-/** An answer that comes when it is told to. */
+/** An answer that comes when the test calls `give`. */
 function late<Answer>() {
   let give: (answer: Answer) => void = () => {}
   const answer = new Promise<Answer>((resolve) => (give = resolve))

@@ -1,10 +1,10 @@
-// What a detail page knows of one record, and what it does to it: docs/detail-pages.md.
+// The record of a detail page, and the actions on it: docs/detail-pages.md.
 
 import { onBeforeUnmount, shallowRef, watch } from 'vue'
 import { refusalOf, type Refusal } from '../form/refusal'
 import { useReading, type Reading } from './use-reading'
 
-/** How far something that the page does has come. */
+/** The progress of an action on the record. */
 export interface Progress {
   isRunning?: boolean
   isDone?: boolean
@@ -12,30 +12,30 @@ export interface Progress {
 }
 
 export interface RecordOptions<Value> {
-  /** Where the record is. The page shows another one as soon as it changes, and none while it is empty. */
+  /** The cluster's path of the record. The page shows another one as soon as it changes, and none while it is empty. */
   path(): string
   read(path: string): Promise<Value>
-  /** Reads it again so many milliseconds after each answer. */
+  /** Reads the record again so many milliseconds after each answer. */
   pause?: number
 }
 
 export interface RecordReading<Value> extends Reading<Value | null> {
   /**
-   * Does something to the record, each thing once at a time. The record that `action` answers is shown from then on.
-   * After a refusal it is read again, since the page may be old; the refusal goes once the record changes. True when it
-   * was done and the page still shows the record.
+   * Runs an action on the record, each name once at a time. The record that `action` answers is shown from then on.
+   * After a refusal the record is read again, since the page may be old; the refusal goes once the record changes. True
+   * when the action was done and the page still shows the record.
    */
   run(name: string, action: () => Promise<Value | void>): Promise<boolean>
-  /** Of what `run` did last under this name. */
+  /** The progress of the last action under this name. */
   progress(name: string): Progress
 }
 
 export function useRecord<Value>({ path, read, pause }: RecordOptions<Value>): RecordReading<Value> {
   const reading = useReading<Value | null>(() => read(path()), null, pause)
   const actions = shallowRef<Readonly<Record<string, Progress>>>({})
-  /** Moves when the page leaves a record: what is answered about that one comes too late. */
+  /** Counts the records that the page went to. Answers about an earlier one come too late. */
   let visit = 0
-  /** Readings on their way that follow a refusal: it speaks of the record that they bring. */
+  /** Counts readings that follow a refusal. The refusal is about the record that they bring, so it stays. */
   let followUps = 0
 
   const note = (name: string, progress: Progress) => void (actions.value = { ...actions.value, [name]: progress })

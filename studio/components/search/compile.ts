@@ -18,10 +18,10 @@ const OPPOSITES = new Map<SearchOperator, SearchOperator>([
   ['-', '+'],
 ])
 const LIMITS: Partial<Record<SearchOperator, string>> = { '>': 'gt', '<': 'lt', '>=': 'gte', '<=': 'lte' }
-// A span names no moment to be equal to.
+// A time span names no exact moment, so ">" and ">=" mean the same.
 const TIME_LIMITS: Partial<Record<SearchOperator, string>> = { '>': 'gte', '>=': 'gte', '<': 'lt', '<=': 'lt' }
 
-/** What a search text asks of the cluster. A filter without sense (`count:>abc`) asks nothing. */
+/** Turns a search text into conditions for the cluster. A filter without sense (`count:>abc`) is left out. */
 export function compileSearch(text: string | null | undefined, schema?: SearchSchema): CompiledSearch {
   const must: SearchClause[] = []
   const mustNot: SearchClause[] = []

@@ -31,7 +31,7 @@ export interface SearchConfig {
 export type SearchSchema = SearchConfig | null | undefined
 
 export interface SearchToken {
-  /** As typed, with quotes. */
+  /** The text as typed, with quotes. */
   text: string
   start: number
   end: number
@@ -49,7 +49,7 @@ interface OperatorRow {
   chip: string
 }
 
-/** The longer ones first: ">=" is no ">" before a "=". */
+/** The operators, longer ones first: ">=" must not be read as ">" before "=". */
 export const OPERATORS: readonly OperatorRow[] = [
   { op: '!=', hint: 'not equals', chip: '≠' },
   { op: '!~', hint: 'does not contain', chip: 'excludes' },

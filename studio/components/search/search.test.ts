@@ -142,7 +142,7 @@ describe('compileSearch', () => {
 })
 
 describe('a value that was clicked or picked', () => {
-  // Mostly of what the language itself is made of.
+  // Mostly characters that have a meaning in the search language.
   const characters = fc.constantFrom(...'"\'\\,:=!~<>+-* \t\n', 'a', 'é', 'true')
   const values = fc
     .string({ unit: characters, size: 'medium' })

@@ -35,7 +35,7 @@ const DAYS = [
 
 const startsWith = (text: string, start: string) => text.toLowerCase().startsWith(start.toLowerCase())
 
-/** How the token at the caret may go on. */
+/** The completions for the token at the caret. */
 export function suggestSearch(text: string, caret: number, schema?: SearchSchema): SearchSuggestions {
   const nothing = { tokenStart: caret, tokenEnd: caret, items: [] }
   if (!schema?.fields) return nothing

@@ -7,7 +7,7 @@ const WORD = /\S*/y
 // "+" and "-" need the colon: words may hold them.
 const OPERATOR_FORM = /([^\s:]+?)(!=|!~|>=|<=|=|~|>|<)/y
 const COLON_FORM = /([^\s:]*):(!=|!~|>=|<=|=|~|>|<|\+|-)?/y
-// A backslash takes the next character as it stands; a quote that is never closed runs to the end.
+// A quoted text. A backslash takes the next character as it stands; a quote that is never closed runs to the end.
 const QUOTED = /(["'])((?:\\[^]|(?!\1)[^\\])*(?:\\$)?)\1?/y
 
 function matchAt(pattern: RegExp, source: string, at: number): RegExpExecArray | null {
@@ -34,7 +34,7 @@ function wordAt(source: string, start: number): SearchToken {
 
 function filterAt(source: string, start: number, names: ReadonlySet<string>): SearchToken | null {
   let sep: SearchToken['sep'] = ''
-  // First, so that a colon in the value (`uri=https://...`) is no separator.
+  // Operators come first, so that a colon in the value (`uri=https://...`) is no separator.
   let head = matchAt(OPERATOR_FORM, source, start)
   if (!head || !names.has(head[1]!)) {
     sep = ':'

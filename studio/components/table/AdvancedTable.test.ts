@@ -84,7 +84,7 @@ test('a refused first search shows why, and can be tried again', async () => {
   await settle()
   expect([names(), $('[role=alert]')]).toEqual([['ann', 'bob', 'cas'], null])
   expect(document.activeElement).toBe($('.row-title').closest('tr'))
-  // Still held down, the key was meant for the button.
+  // An Enter that is still held down was meant for the button.
   const opened = vi.fn()
   $('.row-title').addEventListener('click', opened)
   await settle(1000)
@@ -175,7 +175,7 @@ test('rows are walked and opened with the keyboard, but not while typing', async
   await press('j')
   expect($('.is-focus')).toBe(null)
   $('.data-table').dispatchEvent(new MouseEvent('mouseenter'))
-  // Meant for the page before.
+  // The first keys may be meant for the page before.
   for (const key of ['k', 'Enter']) await press(key)
   expect(opened).not.toHaveBeenCalled()
   await press('ArrowUp')
@@ -186,7 +186,7 @@ test('rows are walked and opened with the keyboard, but not while typing', async
   expect((opened.mock.calls[0]![0].target as Element).textContent).toBe('bob')
   await press('k', document.body, { ctrlKey: true })
   expect(document.activeElement).toBe(box())
-  // Its own list comes first.
+  // The search box's own list takes the arrows first.
   for (const key of ['ArrowDown', 'Escape', 'ArrowDown']) await press(key, box())
   expect($('.is-focus').textContent).toContain('ann')
   await press('r')
@@ -261,7 +261,7 @@ test('a row is deleted after a question; a refusal is told in the row', async ()
   expect(document.activeElement).toBe($('.data-table'))
 })
 
-/** On whatever the first press has brought up under the pointer. */
+/** The second press of a double click hits whatever the first one has brought up under the pointer. */
 const secondPress = (selector: string) =>
   $(selector).dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true }))
 

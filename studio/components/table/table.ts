@@ -41,19 +41,19 @@ const SEARCH_AFTER_MS = 250
 
 const log = new Logger('Advanced Table')
 
-/** A list page's table without its looks: makes the managers and hands each what it needs of the others. */
+/** The table of a list page without its looks. It makes the managers, and hands each what it needs of the others. */
 export function createTable({ props, host, request, onHits, onOpenResetModal }: TableOptions) {
   const storageKey = (props.tableKey || props.api || 'table').replaceAll('/', '')
   const textKey = scopedStorageKey(host, `search:${storageKey}:text`)
   const schema = computed(() => props.searchConfig ?? schemaOf(props.columns))
   const shownGuids = computed(() => rows.results.map(guidOf).filter(Boolean))
   const showSettingValue = shallowRef({ guid: '', value: '' })
-  /** Whether the rows on screen are what the operator searched for; the box may be ahead of them. */
+  /** Do the rows on screen belong to the search in the box? The box may be ahead of them. */
   const isSearched = shallowRef(false)
   let searchTimer: ReturnType<typeof setTimeout> | undefined
   let stopped = false
   let leftView: ReturnType<typeof createLeftView> | undefined
-  /** What is being brought back. */
+  /** The view that is being brought back. */
   let returning: LeftView | undefined
 
   const columns = createColumns(props, storageKey)
@@ -72,7 +72,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
       return request(props.apiMethod || 'POST', props.api, { body: searchBody(asked, schema.value, props) })
     },
   })
-  /** What the operator knows a record by. */
+  /** The name by which the operator knows a record. */
   function nameOf(guid: string): string {
     const row = rows.results.find((one) => guidOf(one) === guid) ?? {}
     const inFirstColumn = () => textOf(valueAt(row, props.columns[0]!.name)) || userDisplayName(row)
@@ -101,8 +101,8 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
   const polling = createPolling({ poll: () => void executeSearch(true, false, true), isBusy: () => rows.busy })
 
   /**
-   * `fresh`: the cluster may not answer from its cache. `silent`: nothing shows that a search is on its way. `whole`: the
-   * pages that were loaded stay.
+   * Sends the search. `fresh`: the cluster may not answer from its cache. `silent`: nothing shows that a search is on
+   * its way. `whole`: the pages that were loaded stay.
    */
   async function executeSearch(fresh = false, nextPage = false, silent = false, whole = false): Promise<void> {
     clearTimeout(searchTimer)
@@ -129,7 +129,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
     searchTimer = setTimeout(executeSearch, SEARCH_AFTER_MS)
   }
 
-  /** Not while the rows on screen belong to another search than the one in the box. */
+  /** Loads the next page, unless the rows on screen belong to another search than the one in the box. */
   function loadMore(): void {
     if (rows.hasMore && !rows.busy && !rows.failure && !searchTimer) void executeSearch(false, true)
   }
@@ -157,7 +157,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
       void insisting(() => request('post', 'blueprints/restore', { body: { guid } })).then(
         () => {
           rows.drop(guid)
-          // Whoever has it open reads there that it was removed.
+          // Other windows with the blueprint open still say that it was removed.
           tellWindows({ request }, guid, 'blueprint-restored')
         },
         (error) => {
@@ -177,14 +177,14 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
 
   const refresh = () => void executeSearch(true)
   useEvent('advanced-table:refresh', refresh)
-  /** The rows may have changed unseen. What the operator is searching for comes first. */
+  /** Reads the rows again, as they may have changed unseen. A search that the operator is making comes first. */
   function renew(): void {
     if (rows.failure) refresh()
     else if (rows.answered && !rows.busy && !searchTimer) void executeSearch(true, false, true, true)
   }
   useEvent('connection:state', (state) => void (state === 'open' && renew()))
   useEvent('window:back', renew)
-  // By content: a page that draws itself again often hands over a new list with the same clauses.
+  // Compared by content: a page that draws itself again often hands over a new list with the same clauses.
   const stopWatching = watch(() => JSON.stringify(props.must), searchSoon)
 
   return {
@@ -218,7 +218,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
       searchSoon()
     },
 
-    /** Answers how the operator left the list, when the browser's Back has brought it again. */
+    /** Starts the list. Answers how the operator left it, when the browser's Back has brought it again. */
     async start(): Promise<LeftView | undefined> {
       document.title = `${host} - ${props.title || props.api}`
       leftView = createLeftView(storageKey)
@@ -243,7 +243,7 @@ export function createTable({ props, host, request, onHits, onOpenResetModal }: 
     stop(place?: Place, marked?: string): void {
       const { sortKey, sortType, userHasChangedSort } = sorting
       const sort = userHasChangedSort ? { sortKey, sortType } : null
-      // Who goes on before all is back finds it the next time.
+      // An operator who leaves before the view is all back finds the rest the next time.
       const loaded = Math.max(rows.rawResults.length, returning?.loaded ?? 0)
       const where = { place: place ?? returning?.place, marked: marked ?? returning?.marked }
       leftView?.keep({ sort, tags: box.checkboxTags, loaded, ...where })

@@ -9,13 +9,13 @@ import type { CellKind } from './cells/kinds'
 export type { Row } from '../format/row'
 
 export interface TableColumn extends CellColumn {
-  /** As "30%" or "110px". */
+  /** The width, as "30%" or "110px". */
   width?: string
   /** The kind of its cells; without one they show the value as text. */
   convert?: CellKind
   /** The page's own drawing, made with `html`. An element with `data-filter-field` filters the list when clicked. */
   render?(value: unknown, row: Row, host: string): Markup
-  /** How the search compares the field; see `SearchField`. */
+  /** The field's type for the search; see `SearchField`. */
   type?: string
   /** false: the operator cannot filter on it. */
   searchable?: boolean
@@ -25,7 +25,7 @@ export interface TableColumn extends CellColumn {
 
 /** All that a list page says about its list. */
 export interface TableProps {
-  /** Where to search, as "users/search". */
+  /** The cluster's path of the search, as "users/search". */
   api: string
   apiMethod?: string
   columns: readonly TableColumn[]
@@ -36,17 +36,17 @@ export interface TableProps {
   includeRemoved?: boolean
   /** Opens a dialog of the page; some cell kinds ask for it. */
   modal?: (value: unknown, title?: string) => void
-  /** What every record has to match besides. The list searches again when it changes. */
+  /** Conditions that every record has to match besides the search. The list searches again when they change. */
   must?: SearchClause | readonly SearchClause[]
-  /** What comes before the guid when a record is deleted, as "users/". Without it nothing can be. */
+  /** The path before the guid when a record is deleted, as "users/". Without it nothing can be deleted. */
   removeApi?: string
-  /** Deletes what a row stands for where that is more than its one record. */
+  /** Deletes a row that stands for more than its one record. */
   remove?: (row: Row) => Promise<unknown>
-  /** What the operator knows a row by, where that isn't the text of its first column. */
+  /** The name by which the operator knows a row, if it isn't the text of its first column. */
   nameOf?: (row: Row) => string
-  /** Said before a row is deleted, where more goes than it shows. */
+  /** A warning before a row is deleted, for when more goes than it shows. */
   removeNote?: string
-  /** What free words are searched in, as "title^5" for a field that weighs five times. */
+  /** The fields in which free words are searched, as "title^5" for a field that weighs five times. */
   searchFields?: readonly string[]
   searchShould?: (freeText: string) => readonly SearchClause[]
   /** Lets the operator select rows and delete them together. */
@@ -69,7 +69,7 @@ export interface TableProps {
   activitySparklines?: boolean
 }
 
-/** Each of them closes the menu. */
+/** Actions for the menu of a row. Each of them closes the menu. */
 export interface RowMenuHelpers {
   viewJson(): void
   copyGuid(): void
@@ -83,12 +83,12 @@ export interface ContextMenuItem {
   icon?: string | Component
   action?: () => void
   submenu?: readonly ContextMenuItem[]
-  /** Red: what it does can't be undone. */
+  /** Shown in red, since what it does can't be undone. */
   danger?: boolean
 }
 
 export const CHECKBOX_COLUMN = 'checkbox'
 export const DELETE_COLUMN = 'delete'
 
-/** Whether the table itself adds the column, and not the page. */
+/** Is the column added by the table itself, and not by the page? */
 export const isOwnColumn = (name: string): boolean => name === CHECKBOX_COLUMN || name === DELETE_COLUMN

@@ -1,4 +1,4 @@
-/** What of a block decides its colour. */
+/** The fields of a block that decide its colour. */
 interface ColoredBlock {
   readonly type: string
   readonly is_public?: unknown
@@ -21,6 +21,6 @@ export const getTypeFromBlock = (block: ColoredBlock): string =>
 
 export type TypeColors = Readonly<Record<string, string>>
 
-/** Three numbers, as "128, 145, 167". */
+/** The colour of a block as red, green and blue: "128, 145, 167". */
 export const blockColor = (block: ColoredBlock, colors: TypeColors): string =>
   colors[`${getTypeFromBlock(block)}_main`] ?? colors.function_main ?? '128, 145, 167'

@@ -1,6 +1,6 @@
 import { isObject } from '#libs/values'
 
-/** What the editor's canvas listens for on the event bus. */
+/** The events that the editor's canvas listens for. */
 export const CanvasEvents = Object.freeze({
   FOCUS_ACTION: 'blueprint:focus-action',
   SET_ZOOM: 'blueprint:set-zoom',
@@ -33,7 +33,7 @@ export function clampZoom(value: unknown): number | null {
   return Number.isFinite(value) ? Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, value as number)) : null
 }
 
-/** How far the target's centre has to move to stand in the viewport's. */
+/** The way that the target has to move to be centred in the viewport. */
 export function centerDelta({ target, viewport }: { target: Box | null; viewport: Box | null }): Delta | null {
   if (!target || !viewport) return null
   return {
@@ -42,7 +42,7 @@ export function centerDelta({ target, viewport }: { target: Box | null; viewport
   }
 }
 
-/** A distance on the screen as one on the canvas. */
+/** Converts a distance on the screen into one on the canvas. */
 export function scaleDelta({ dx, dy, scale }: Delta & { scale: unknown }): Delta | null {
   return typeof scale === 'number' && scale > 0 ? { dx: dx / scale, dy: dy / scale } : null
 }

@@ -40,7 +40,7 @@ test('tells what the window shows', async () => {
   await run({ kind: 'state' })
   const canvas = document.getElementById('blueprint-template')!
   canvas.dataset.copy = 'true'
-  // Without a connection nothing newer is on its way.
+  // Without a connection a copy is the newest version there is.
   for (const state of ['open', 'closed'] as const) {
     ClusterSocket.state = state
     await run({ kind: 'state' })

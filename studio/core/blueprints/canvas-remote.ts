@@ -8,7 +8,7 @@ import { onceHandIsFree } from '../keys-and-pointer/free-hand'
 import { Logger } from '../events/logger'
 import type { StudioEvents } from '../events/studio-events'
 
-// Shorter than the host process waits, so that the caller gets this page's own reason.
+// The canvas has less time than the host process waits, so that the caller gets the reason that is given here.
 const CANVAS_WAIT_MS = 10_000
 const BLOCKS_WAIT_MS = 20_000
 const EDITOR_PATH = /^\/([^/]+)\/blueprints\/view\/([^/?#]+)/
@@ -20,7 +20,7 @@ const canvasElement = () => document.getElementById('blueprint-template')
 export function readCanvasState(): CanvasState {
   const path = location.pathname
   const [, host, name] = EDITOR_PATH.exec(path) ?? []
-  // Only the canvas knows whose short id the address may hold, and only once it shows the blueprint.
+  // The address may hold a short id. Only the canvas knows its guid, once it shows the blueprint.
   const canvas = canvasElement()
   const { blueprint: drawn, copy } = canvas?.dataset ?? {}
   return {
@@ -36,7 +36,7 @@ export function readCanvasState(): CanvasState {
 export interface CanvasWait<Done extends EventName> {
   ask(): void
   completeEvent: Done
-  /** What the caller is told when the canvas does not answer in time. */
+  /** The error that the caller gets when the canvas does not answer in time. */
   failure: string
   waitMs?: number
 }

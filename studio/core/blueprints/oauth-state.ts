@@ -1,6 +1,6 @@
 /**
- * What a provider gives back unchanged with its answer to a grant: cluster, block type, block, and a random part. It comes
- * from outside. Nothing, when it can't be read.
+ * Reads the state that a provider returns unchanged with its answer to a grant: cluster, block type, block and a random
+ * part. It comes from outside, so it may be unreadable: then the list is empty.
  */
 export function oauthState(text: unknown): string[] {
   try {

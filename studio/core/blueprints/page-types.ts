@@ -1,6 +1,6 @@
 import { textOf } from '#libs/values'
 
-/** What the pages of a cluster are made of, as far as its blocks tell. */
+/** The fields of a block that tell which pages its cluster has. */
 interface PageBlock {
   readonly _meta: { readonly guid: string }
   readonly type: string
@@ -9,15 +9,15 @@ interface PageBlock {
   readonly is_removed?: unknown
 }
 
-/** They answer on the address in their `event`. */
+/** Blocks that answer on the address in their `event`. */
 export const PAGE_TYPES: readonly string[] = ['uicomponent_page', 'state_page', 'web_page']
-/** They keep a template in their `html`. */
+/** Blocks that keep a template in their `html`. */
 export const WEB_RENDER_TYPES: readonly string[] = ['web_render', 'web_template', 'web_foreach']
 
 /** The types of block that share their addresses with this one. */
 export const pageTypesFor = (type: string): readonly string[] => (PAGE_TYPES.includes(type) ? PAGE_TYPES : [type])
 
-/** Another kind of page has its address only while it is switched on. */
+/** Does the page hold its address against one of `type`? Another type of page does so only while it is switched on. */
 export const isPageOf = (block: Pick<PageBlock, 'type' | 'active'>, type: string): boolean =>
   block.type === type || block.active === true
 

@@ -154,7 +154,7 @@ export function setPinColors(target: Pick<Window, 'type_colors' | 'pin_draw_type
   log.info(`[Block Colors] Using ${isNew ? 'new' : 'old'} color style`)
 }
 
-/** The two values are spelled as every stored setting has them. */
+/** The operator's choice of colours. Stored settings misspell "high-contrast", so the code does, too. */
 function getBlockSetting(): string {
   return localStorage.getItem('settings:blueprint:block') ?? 'high-contras'
 }

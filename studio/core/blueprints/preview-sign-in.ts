@@ -14,12 +14,12 @@ declare global {
 }
 
 const TOKEN_WAIT_MS = 8000
-/** So long a saved session waits for the cluster's word on it. */
+/** How long the cluster has to confirm a saved session. */
 export const ANSWER_WAIT_MS = 5000
 
 /**
- * A page on this machine frames a canvas and hands it a token and the blocks to draw. `settled` is called when the
- * sign-in page may show again. Answers what stops listening.
+ * Signs in a canvas that a page on this machine frames, with the token that this page sends along with the blocks to
+ * draw. `settled` is called when the sign-in page may show again. The returned function stops listening.
  */
 export function signInFromPreview(settled: () => void): () => void {
   let wasHanded = false

@@ -1,9 +1,9 @@
 import { textOf } from '#libs/values'
 
-/** The guids behind the short ids that this window has shown: without its cluster nobody else could tell. */
+/** The guids behind the short ids that this window has shown. Without a connection nothing else knows them. */
 const guids = new Map<string, string>()
 
-/** What an address calls a blueprint. */
+/** The name of a blueprint in an address: its short id, or its guid if it has none. */
 export function addressName(shortId: unknown, guid: string): string {
   const name = textOf(shortId)
   if (name) guids.set(name, guid)

@@ -3,7 +3,7 @@ import { effectScope, ref } from 'vue'
 import { createChannels } from './channels'
 import { createEventhub } from '../events/eventhub'
 
-/** A cluster that takes subscriptions when the test says so. */
+/** A cluster that confirms subscriptions when the test calls `take`. */
 function setUp() {
   const hub = createEventhub()
   const frames: string[] = []
@@ -62,7 +62,7 @@ test('once a lost connection is back and heard again, each follower is told to r
   void untilHeard('one').then(heard)
   leave()
   await settle()
-  // Whoever reads before that misses what changes in between.
+  // Records that are read before the cluster confirms the subscription miss the changes in between.
   expect([stays.mock.calls.length, heard.mock.calls.length]).toEqual([0, 0])
   take()
   await settle()

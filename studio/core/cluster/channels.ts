@@ -4,7 +4,7 @@ import { eventhub, type Eventhub } from '../events/eventhub'
 
 export interface Follower {
   hear?(broadcast: BroadcastMessage): void
-  /** The connection was lost and is back: what was said in between is lost. */
+  /** The connection is back after an interruption. Messages in between are lost, so records have to be read again. */
   readAgain?(): void
 }
 
@@ -13,10 +13,10 @@ interface ChannelsOptions {
   hub: Pick<Eventhub, 'on' | 'off'>
 }
 
-/** The cluster knows only whether this window hears a channel. Who in the window does is counted here. */
+/** Shares one subscription to a channel among everybody in the window who follows it. */
 export function createChannels({ socket, hub }: ChannelsOptions) {
   const channels = new Map<string, { followers: number; subscribed: Promise<unknown> }>()
-  // One that fails needs no answer: the next connection subscribes again.
+  // A failed subscription needs no answer: the next connection subscribes again.
   const subscribe = (name: string): Promise<unknown> => socket.subscribe(name).catch(() => {})
 
   hub.on('connection:state', (state) => {
@@ -33,7 +33,7 @@ export function createChannels({ socket, hub }: ChannelsOptions) {
     const take = (broadcast: BroadcastMessage): void => {
       if ((broadcast.channel_id ?? name) === name) hear?.(broadcast)
     }
-    // Who reads first and listens then misses what happens in between.
+    // Records are read again only after the subscription, or changes in between would be missed.
     const catchUp = async (state: 'open' | 'closed'): Promise<void> => {
       const wasBehind = isBehind
       isBehind = state === 'closed'
@@ -57,8 +57,8 @@ export function createChannels({ socket, hub }: ChannelsOptions) {
 
   return {
     /**
-     * Follows a channel, or whichever one a ref or getter names. It ends with the component that calls this, or when the
-     * answer is called.
+     * Follows a channel, or whichever one a ref or getter names, until the calling component or the returned function
+     * ends it.
      */
     followChannel: (channel: MaybeRefOrGetter<string | null | undefined>, follower: Follower = {}): (() => void) =>
       watch(
@@ -67,7 +67,7 @@ export function createChannels({ socket, hub }: ChannelsOptions) {
         { immediate: true, flush: 'sync' },
       ),
 
-    /** Whoever asks the cluster after this misses nothing that is said on a channel that is followed. */
+    /** Waits until the window hears a channel that it follows: records that are read afterwards miss no message. */
     untilHeard: async (channel: string): Promise<void> => void (await channels.get(channel)?.subscribed),
   }
 }

@@ -7,7 +7,7 @@ import { listClusters, updateClusterName } from '../window/desktop'
 import { eventhub, type Eventhub } from '../events/eventhub'
 import { Scopes } from '../session/scopes'
 
-/** What a cluster says about itself. */
+/** The cluster's description of itself. */
 export interface NodeInfo {
   host?: string
   core?: { version?: string }
@@ -28,9 +28,9 @@ export interface ClusterInfoOptions {
   socket: Pick<typeof ClusterSocket, 'request'>
   auth: Pick<AuthClient, 'user' | 'hasAccessTo'>
   hub: Pick<Eventhub, 'on'>
-  /** Tells the registry of known clusters. */
+  /** Writes the name of a cluster into the registry of known clusters. */
   rename(host: string, name: string): Promise<void>
-  /** As the registry has it. */
+  /** The name that the registry has for a cluster. */
   knownName(host: string): Promise<string>
 }
 
@@ -41,7 +41,7 @@ export function createClusterInfo({ rest, socket, auth, hub, rename, knownName }
   let branding: ClusterBranding | null = null
   let brandingRequest: Promise<ClusterBranding> | null = null
 
-  /** Nothing that one cluster said counts for the next. */
+  /** Forgets the answers of another cluster once the window has left it. */
   function followHost(): void {
     if (infoHost === rest.customHost) return
     infoHost = rest.customHost
@@ -131,7 +131,7 @@ export function createClusterInfo({ rest, socket, auth, hub, rename, knownName }
       return own
     },
 
-    /** After saving the node settings. */
+    /** Takes over the branding in node settings that were just saved. */
     setClusterBranding(settings: unknown): ClusterBranding {
       brandingHost = rest.customHost
       return keepBranding(brandingHost, settings)
@@ -140,7 +140,7 @@ export function createClusterInfo({ rest, socket, auth, hub, rename, knownName }
 
   hub.on('connection:state', (state) => {
     if (state !== 'open') return
-    // It may be a newer cluster: who asks from now on waits for its own answer.
+    // The cluster may have been updated meanwhile, so its info is read again.
     clusterInfo.info = null
     void clusterInfo.loadInfo()
   })

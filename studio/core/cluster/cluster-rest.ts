@@ -15,7 +15,7 @@ export class NoAnswerError extends Error {
 
 export const isNoAnswer = (error: unknown): error is NoAnswerError => error instanceof NoAnswerError
 
-/** So a server in front of the cluster says that it got no answer there itself. */
+/** The statuses by which a server in front of the cluster says that the cluster did not answer. */
 const GATEWAY_FAILED: ReadonlySet<number> = new Set([502, 503, 504])
 
 const MOST_BYTES = 64 * 2 ** 20
@@ -77,8 +77,7 @@ export function createClusterRest(send: typeof fetch = (...request) => fetch(...
       const verb = method.toUpperCase()
       await ready
       const text = verb === 'GET' ? null : JSON.stringify(body)
-      // Answers hold settings and tokens, which the browser would keep on disk. And whoever a redirect names would get the
-      // token as well.
+      // Answers hold settings and tokens, which a cache would keep on disk. A redirect would pass the token on.
       const how = { cache: 'no-store', redirect: 'error' } as const
       const reply = await send(address, { method: verb, headers, body: text, ...how }).catch(() => {
         throw new NoAnswerError()

@@ -56,7 +56,7 @@ function setup() {
   return { socket, rest, auth, page, connections, heard, last: () => connections.at(-1)! }
 }
 
-/** Lets everything go on that waits for nothing but its turn. */
+/** Runs everything that is due, without letting time pass. */
 const settle = () => vi.advanceTimersByTimeAsync(0)
 const failure = (result: Promise<unknown>) =>
   result.then(

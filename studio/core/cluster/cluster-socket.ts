@@ -18,22 +18,22 @@ export interface SocketOptions {
   auth: Pick<AuthClient, 'access_token' | 'authenticated' | 'tokenFor' | 'noteName' | 'isDeadTokenError' | 'logout'>
   hub: Pick<Eventhub, 'emit' | 'on'>
   open: typeof openTransport
-  /** The window's own pages: `start` is the address without a cluster. `goToStart` answers false if somebody stays. */
+  /** The window's own pages. `start` is the address without a cluster; `goToStart` is false if the operator stays. */
   page: { isAtStart(): boolean; goToStart(): unknown; loadStart(): void }
 }
 
-/** What the cluster says on a channel. */
+/** A message that the cluster sends on a channel. */
 export interface BroadcastMessage {
   channel_id?: string
   event?: string
   message?: unknown
   data?: unknown
-  /** How far an upgrade has come: "core_upgrade" says that beside its message. */
+  /** The progress of an upgrade, which "core_upgrade" carries beside its message. */
   type?: unknown
   status?: unknown
-  /** The connection that caused it, or "system" for what the cluster did itself. */
+  /** The connection that caused the message, or "system" for what the cluster did itself. */
   websocket_id?: unknown
-  /** The only connection that it is meant for. */
+  /** The only connection that the message is meant for. */
   target_websocket_id?: unknown
 }
 
@@ -45,9 +45,9 @@ interface Pending {
   reject(error: Error): void
 }
 
-/** Longer than the longest pause between two attempts to connect. */
+/** How long a request waits for a connection: longer than the longest pause between two attempts to connect. */
 const CONNECTED_WITHIN_MS = 60_000
-/** Replies to a lost connection are given up at once; this is for a cluster that simply never replies. */
+/** How long a connected cluster has to reply. Requests on a lost connection fail at once. */
 const ANSWERED_WITHIN_MS = 600_000
 const STABLE_AFTER_MS = 10_000
 const MAX_PAUSE_MS = 30_000
@@ -78,7 +78,7 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
 
   const socket = {
     state: undefined as 'open' | 'closed' | undefined,
-    /** What the cluster calls this connection; broadcasts carry the id of the connection that caused them. */
+    /** The cluster's id for this connection. Broadcasts carry the id of the connection that caused them. */
     websocket_id: undefined as string | undefined,
 
     protocol: () => (isLocalClusterHost(rest.customHost) ? 'ws:' : 'wss:'),
@@ -106,12 +106,12 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
       return new Promise((resolve, reject) => waiting.push({ resolve, reject }))
     },
 
-    /** The cluster has kept silent for so long that it counts as out of reach, until a connection opens. */
+    /** Reports the connection as lost, since the cluster has been silent for too long. */
     giveUpWaiting(): void {
       if (!isOpen) lose()
     },
 
-    /** Without the events of a lost connection. */
+    /** Closes the connection without the events that tell of a lost one. */
     closeConnection(): void {
       transport?.destroy()
       transport = null
@@ -139,7 +139,7 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
     /** The cluster has to know the user of a connection before it sends the broadcasts of a channel there. */
     async preflight(): Promise<void> {
       if (isOpen && hasAuth) return
-      // A page subscribes to several channels at once.
+      // A page subscribes to several channels at once, and one question does for all.
       introduction ??= socket
         .request<UserRecord>('GET', 'users/me')
         .then(auth.noteName)
@@ -148,7 +148,7 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
       hasAuth = true
     },
 
-    /** Lasts as long as the connection, and for the whole window: pages use `followChannel`. */
+    /** Subscribes the whole window, for as long as the connection lasts. Pages use `followChannel` instead. */
     async subscribe(channel: string): Promise<void | null> {
       await socket.preflight()
       return writeChannel('subscribe', channel)
@@ -170,7 +170,7 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
     log.info(`${method === 'subscribe' ? 'Subscribed to' : 'Unsubscribed from'} broadcasting channel`, channel)
   }
 
-  /** A reply comes back on the connection that asked, or never. */
+  /** Gives up the requests on the lost connection: no reply to them can come on another one. */
   function dropRequests(): void {
     isOpen = false
     for (const { reject } of pendings.values()) reject(new NoAnswerError())
@@ -204,7 +204,7 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
     log.debug('Scheduled a reconnect..')
   }
 
-  /** Any answer will do, and everybody gets this one. */
+  /** Asks a silent cluster for a sign of life. Any answer will do, and every user gets this one. */
   function quiet(): void {
     transport?.write({ uri: '/api/v1/info', query: {}, body: {}, method: 'get', requestid: 'quiet', ...identity() })
   }
@@ -232,20 +232,20 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
     log.warn('Received error from', method, 'on', path)
     log.warn('Error returned is', code)
     reject(Object.assign(new Error(code), fields, { message: code }))
-    // Without a token nobody was signed in, and a token that the window no longer holds says nothing about the new one.
+    // Only a refusal of the token that the window holds now can end its session.
     if (token && token === auth.access_token) void leaveSession(code)
   }
 
   async function leaveSession(code: string): Promise<void> {
-    // Whoever is signing in deals with a dead token there.
+    // The sign-in page deals with dead tokens itself.
     if (!auth.authenticated) return
     const isDead = auth.isDeadTokenError(code)
     if (code !== 'SCOPE_ACCESS_FORBIDDEN' && !isDead) return
     if (isDead && !page.isAtStart()) return void page.goToStart()
-    // A page's requests are refused together.
+    // The requests of a page are refused together, and one of them is enough to leave the session.
     if (isLeaving) return
     isLeaving = true
-    // The operator may stay, for the sake of changes that aren't saved.
+    // The operator may stay because of unsaved changes.
     if (page.isAtStart() || (await page.goToStart()) !== false) {
       await auth.logout()
       page.loadStart()
@@ -253,7 +253,7 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
     isLeaving = false
   }
 
-  /** The cluster announced that it goes down. */
+  /** Connects again after the cluster has announced that it goes down. */
   function scheduleReconnect(): void {
     if (reconnecting) return
     lose()
@@ -267,13 +267,13 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
     }, pause)
   }
 
-  // The connection comes up while the cluster says who signs in, and the next page mostly has a channel to follow.
+  // Connects while the cluster still checks who signs in, since the next page mostly follows a channel.
   hub.on('signing-in', () => void socket.createConnection().catch(() => {}))
   hub.on('user', () => void socket.preflight().catch(() => {}))
   return socket
 }
 
-/** A result that comes later counts as no answer. */
+/** Waits for a result, and counts one that takes longer as no answer. */
 export function within<T>(ms: number, result: Promise<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => reject(new NoAnswerError()), ms)
@@ -297,7 +297,7 @@ export const ClusterSocket = createClusterSocket({
       await typingPause()
       const { pathname, search, hash } = location
       if (pathname !== '/') leaveInterrupted(pathname + search + hash, Auth.user?.username)
-      // It has long been read by then; here it would hold up the page's first questions to the cluster.
+      // Loaded only here: in the first file it would hold up the page's first questions to the cluster.
       const { leaveBecause } = await import('../dialogs/question')
       const hasLeft = await leaveBecause(SESSION_ENDED, () => goTo('/'))
       if (!hasLeft) Auth.suspend()
@@ -305,7 +305,7 @@ export const ClusterSocket = createClusterSocket({
     },
     loadStart(): void {
       const host = ClusterRest.customHost
-      // At the last moment: until then this page shows the sign-in too, and would take the notice.
+      // Left only when the page goes: until then its own sign-in page would take the notice.
       addEventListener('pagehide', () => leaveSignInNotice(endedNotice(host)), { once: true })
       location.assign(`${location.origin}/?hostname=${encodeURIComponent(host)}`)
     },

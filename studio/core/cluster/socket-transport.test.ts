@@ -85,7 +85,7 @@ class Silent extends EventTarget {
   answer() {
     this.dispatchEvent(new MessageEvent('message', { data: '{}' }))
   }
-  /** Nobody answers its farewell: its "close" comes late. */
+  /** The "close" event comes late, as the other end doesn't answer. */
   close() {
     this.readyState = 2
     setTimeout(() => this.dispatchEvent(new Event('close')), 10_000)
@@ -115,7 +115,7 @@ test('a connection that leads nowhere is given up for a new one, soon after the 
   sleep(3_600_000)
   await vi.advanceTimersByTimeAsync(31_000)
   expect(seen).toEqual(['open', 'close', 'open'])
-  // Without a sleep it may be a large answer on its way.
+  // Silence that no sleep explains may be a large answer on its way, so it is borne for longer.
   await vi.advanceTimersByTimeAsync(100_000)
   expect(seen).toHaveLength(3)
   await vi.advanceTimersByTimeAsync(40_000)

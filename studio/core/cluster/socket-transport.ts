@@ -3,29 +3,29 @@ import { isObject } from '#libs/values'
 export interface TransportEvents {
   open(): void
   data(frame: Record<string, unknown>): void
-  /** Also for an attempt that never opened. */
+  /** The connection is gone, or an attempt to open one has failed. */
   close(): void
   reconnectScheduled(waitMs: number): void
-  /** The other end keeps silent, and is to be asked something. */
+  /** The other end keeps silent and should be asked something. */
   quiet(): void
 }
 
 export interface SocketTransport {
-  /** False when there is no open connection: the frame is not sent, and not kept either. */
+  /** Sends a frame. Without an open connection it answers false, and the frame is dropped. */
   write(frame: object): boolean
-  /** Nothing is reported any more. */
+  /** Closes the connection for good, without any further event. */
   destroy(): void
 }
 
 const MIN_WAIT_MS = 500
 const MAX_WAIT_MS = 30_000
 const LOOKS_EVERY_MS = 15_000
-/** Looks in a row at which nothing was heard. Over a slow line nothing else comes through while a large answer does. */
+/** Silent looks in a row that end a connection. A slow line can be full with one large answer for that long. */
 const MOST_SILENT_LOOKS = 8
 
-/** One lasting connection that carries a JSON document per frame and is opened again for as long as it is wanted. */
+/** A lasting connection that carries a JSON document per frame, and is opened again for as long as it is wanted. */
 export function openTransport(address: string, events: TransportEvents): SocketTransport {
-  /** None during the pause between two attempts, and in the end. */
+  /** Null between two attempts to connect, and after `destroy`. */
   let socket: WebSocket | null = null
   let timer: ReturnType<typeof setTimeout>
   let looking: ReturnType<typeof setInterval>
@@ -70,7 +70,7 @@ export function openTransport(address: string, events: TransportEvents): SocketT
     events.close()
   }
 
-  /** A connection can lead nowhere any more while the browser believes in it for a quarter of an hour. */
+  /** Looks for signs of life: the browser may believe in a dead connection for a quarter of an hour. */
   function watch(): void {
     let last = Date.now()
     silentLooks = 0

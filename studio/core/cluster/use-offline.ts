@@ -2,10 +2,10 @@ import { onScopeDispose, ref, type Ref } from 'vue'
 import { ClusterSocket } from './cluster-socket'
 import { useEvent } from '../events/eventhub'
 
-/** A connection that comes back within this time was never worth a word. */
+/** An interruption that is shorter than this is not worth mentioning. */
 export const GRACE_MS = 2000
 
-/** No answer can come, for so long already: a page that waits for one says so. */
+/** True while the cluster is out of reach. With `since`, only after so many milliseconds of it. */
 export function useOffline(since = 0): Readonly<Ref<boolean>> {
   const isOffline = ref(ClusterSocket.state === 'closed')
   let timer: ReturnType<typeof setTimeout> | undefined

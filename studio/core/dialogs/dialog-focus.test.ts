@@ -34,7 +34,7 @@ test('a dialog keeps the keyboard when what had it goes', async () => {
   hasFailed.value = false
   await vi.waitFor(() => expect(document.activeElement!.id).toBe('dialog'))
 
-  // It takes the keyboard from nobody else.
+  // The dialog doesn't take the keyboard from an element outside.
   document.querySelector<HTMLElement>('#row')!.focus()
   hasFailed.value = true
   await nextTick()
@@ -53,7 +53,7 @@ test('a button that is disabled while its work is done has the keyboard again wh
   app.mount('main')
   document.querySelector<HTMLElement>('#delete')!.focus()
   isBusy.value = true
-  // Its keys are no business of the page below.
+  // The dialog has the keyboard meanwhile, so that no key reaches the page below.
   await vi.waitFor(() => expect(document.activeElement!.id).toBe('dialog'))
   isBusy.value = false
   await vi.waitFor(() => expect(document.activeElement!.id).toBe('delete'))

@@ -17,7 +17,7 @@ function keepInside(event: KeyboardEvent): void {
   to?.focus()
 }
 
-/** A dialog that a menu's entry opens finds nobody with the keyboard: the menu has just gone. It gets the menu's opener. */
+/** A menu has gone by the time the dialog that it opened closes, so the keyboard then returns to the menu's opener. */
 function handOver(opener: Element): void {
   let next = document.activeElement as HTMLElement | null
   while (next && !openers.has(next)) next = next.parentElement
@@ -30,8 +30,8 @@ function takeFocus(dialog: HTMLElement): void {
 }
 
 /**
- * What had the keyboard may go, as a row with the button that removes it, or be disabled while its work is done, and then
- * gets it back. The next key is still meant for the dialog.
+ * Keeps the keyboard in the dialog when the focused element is removed, or disabled while its work is done. A disabled
+ * element gets the keyboard back once it is enabled.
  */
 function keepFocus(dialog: HTMLElement): void {
   let held: HTMLElement | null = null
@@ -55,8 +55,8 @@ function keepFocus(dialog: HTMLElement): void {
 }
 
 /**
- * For the element of a dialog: it takes the keyboard, or its [data-autofocus] element does, keeps it while the dialog
- * stands, and gives it back to whoever had it. (The browser complains of its own attribute in frames.)
+ * Gives the keyboard to a dialog, or to its [data-autofocus] element, keeps it there while the dialog stands, and then
+ * returns it to whoever had it. (In frames the browser complains about its own `autofocus`.)
  */
 export const vDialogFocus: ObjectDirective<HTMLElement> = {
   mounted(dialog) {
@@ -73,7 +73,7 @@ export const vDialogFocus: ObjectDirective<HTMLElement> = {
     if (!(opener instanceof HTMLElement)) return
     if (!isLost) return handOver(opener)
     opener.focus({ preventScroll: true })
-    // It may show only while what it stands in has the keyboard.
+    // The opener may be visible only while the element around it has the keyboard.
     if (document.activeElement !== opener) opener.closest<HTMLElement>('[tabindex]')?.focus({ preventScroll: true })
   },
 }

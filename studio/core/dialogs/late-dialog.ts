@@ -3,14 +3,14 @@ import { eventhub, useEvent, type Eventhub, type EventName } from '../events/eve
 import { LOADING_MS, whenIdle } from '../window/idle'
 
 interface LateDialogOptions {
-  /** It does more than wait for the event, so its code comes once the page has time. */
+  /** Loads the code as soon as the page is idle, for a dialog that does more than wait for its event. */
   isSoon?: boolean
-  /** Keys that it answers by itself. The first of them may come before its code has. */
+  /** Tells which keys the dialog handles. A key that comes before its code is sent again afterwards. */
   answers?: (event: KeyboardEvent) => boolean
   hub?: Eventhub
 }
 
-/** A dialog that is fetched when the event that opens it first comes, and then hears that event itself. */
+/** Loads the code of a dialog when its event first comes, and then repeats the event for the dialog. */
 export function onFirst<Name extends EventName>(
   event: Name,
   load: () => Promise<{ default: Component }>,

@@ -29,12 +29,12 @@ it('asks one question after the other and gives the keyboard back', async () => 
   const leave = ask({ title: 'Leave?', text: '', yes: 'Leave' })
   await nextTick()
   expect([document.querySelector('h2')!.textContent, focused()]).toEqual(['Open a.example?', 'Cancel'])
-  // Clicks that were not meant for it.
+  // Clicks in quick succession are meant for something else and agree to nothing.
   for (let clicks = 0; clicks < 5; clicks++) {
     await press('Open')
     vi.advanceTimersByTime(300)
   }
-  // Nor was what is typed: Tab leads to "Open", a letter back from there.
+  // Typing agrees to nothing either: Tab leads to "Open", and a letter leads back from there.
   buttonOf('Open').focus()
   type('h')
   expect(focused()).toBe('Cancel')

@@ -1,16 +1,16 @@
 import { shallowRef } from 'vue'
 
-/** What an operator is asked before something happens; in place of the browser's own box, which names a strange page. */
+/** A question to the operator before something happens. The browser's own box would name a strange page. */
 export interface Question {
   title: string
   text: string
-  /** The button that agrees; it says what will happen. */
+  /** The text of the button that agrees. It says what will happen. */
   yes: string
-  /** The button that leaves it. */
+  /** The text of the button that declines. */
   no?: string
-  /** It comes while the operator does something else: Enter, meant for that, must not agree. */
+  /** The question interrupts the operator: an Enter that was meant for something else must not agree. */
   unexpected?: boolean
-  /** False once what it warns of can't happen any more, as after a save that was on its way: that agrees to it. */
+  /** False once there is nothing left to warn of, as after a save. The question then counts as agreed to. */
   isOpen?(): boolean
 }
 
@@ -18,10 +18,10 @@ interface Asked extends Question {
   answer(agreed: boolean): void
 }
 
-/** The first one is on screen, the others wait. */
+/** The open questions. The first one is on screen, the others wait. */
 export const questions = shallowRef<Asked[]>([])
 
-/** True once the operator agrees. */
+/** Asks the operator, and answers true once they agree. */
 export const ask = (question: Question): Promise<boolean> =>
   new Promise((resolve) => {
     const asked: Asked = {
@@ -34,12 +34,12 @@ export const ask = (question: Question): Promise<boolean> =>
     questions.value = [...questions.value, asked]
   })
 
-/** The page that asked has gone, and what it asked about is no longer in sight. What came unexpectedly is of no page. */
+/** Declines the questions of a page that has gone. Unexpected ones belong to no page and stay. */
 export function forgetPageQuestions(): void {
   for (const { unexpected, answer } of questions.value) if (!unexpected) answer(false)
 }
 
-/** Leaves for a reason that the operator may not know: a page that asks gives it in place of its own words. */
+/** Leaves the page for a reason that the operator may not know. A page that asks first shows that in its question. */
 export async function leaveBecause<T>(why: Pick<Question, 'title' | 'text'>, leave: () => Promise<T>): Promise<T> {
   reason = why
   return leave().finally(() => (reason = null))
@@ -47,8 +47,8 @@ export async function leaveBecause<T>(why: Pick<Question, 'title' | 'text'>, lea
 let reason: Pick<Question, 'title' | 'text'> | null = null
 
 /**
- * True when the page may be left without its changes. That can come unasked, as when the session ends in mid-typing; and
- * several requests may then ask at once. Changes that are saved meanwhile need no answer.
+ * Asks whether the page may be left without its changes. Several requests at once share one question, as when the
+ * session ends in mid-typing. Once the changes are saved, the answer is yes.
  */
 export function askToLeave(
   text: string,
@@ -61,12 +61,12 @@ export function askToLeave(
   return (leaving ??= ask(question).finally(() => (leaving = null)))
 }
 let leaving: Promise<boolean> | null = null
-/** The operator has set out for somewhere else, and is asked about it. */
+/** Is the operator being asked whether to leave the page? */
 export const isLeaving = (): boolean => leaving !== null
 
 /**
- * Leads the window elsewhere for somebody else, as for a picture that an agent takes. The operator is asked nothing about
- * it: where a page would ask, or a question is open, the window stays.
+ * Leads the window elsewhere for somebody else, as for a picture that an agent takes. The operator is asked nothing
+ * about it: if a page would ask, or a question is open, the window stays.
  */
 export async function leadAway(go: () => Promise<unknown>): Promise<void> {
   if (questions.value.length > 0) return

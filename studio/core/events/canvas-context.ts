@@ -1,4 +1,4 @@
-/** What the Assistant knows of the blueprint that the operator sees. */
+/** The Assistant's knowledge of the blueprint that the operator sees. */
 export interface CanvasContext {
   readonly host: string
   readonly blueprint: string
@@ -10,6 +10,6 @@ export interface CanvasContext {
 /** Blocks that agents have changed and nobody has saved. */
 export interface AgentDraftSummary {
   readonly count: number
-  /** All of them are of the operator's own agent. */
+  /** Did the operator's own agent change all of them? */
   readonly own: boolean
 }

@@ -41,7 +41,7 @@ test('a component hears an event for as long as it lives', () => {
   expect(heard.mock.calls).toEqual([['blue']])
 })
 
-// Never run: that these lines don't compile is what is checked.
+// Never run: each of these lines must fail to compile.
 export function misuse(): void {
   const hub = createEventhub()
   // @ts-expect-error: no event has this name

@@ -3,7 +3,7 @@ import { eventhub, type Eventhub, type EventName, type Listener } from './hub'
 
 export { createEventhub, eventhub, type Eventhub, type EventName } from './hub'
 
-/** Listens for as long as the component lives that calls it. */
+/** Listens to an event for as long as the calling component lives. */
 export function useEvent<Name extends EventName>(
   event: Name,
   listener: Listener<Name>,

@@ -1,7 +1,7 @@
 import { keepApart } from './keep-apart'
 import type { StudioEvents } from './studio-events'
 
-// Apart from `eventhub.ts`: what runs before the pages' code is there does without Vue.
+// This file is apart from `eventhub.ts` for the code that runs before the pages' own and does without Vue.
 
 export type EventName = keyof StudioEvents
 export type Listener<Name extends EventName> = (...payload: StudioEvents[Name]) => void

@@ -1,4 +1,4 @@
-/** One listener's fault reaches the console, but neither whoever called nor the other listeners. */
+/** Runs a listener. Its error reaches the console, but neither the caller nor the other listeners. */
 export function keepApart(run: () => void): void {
   try {
     run()

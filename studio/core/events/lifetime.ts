@@ -3,8 +3,8 @@ import { keepApart } from './keep-apart'
 import type { StudioEvents } from './studio-events'
 
 /**
- * Whoever starts something hands its end to a lifetime; what was started last ends first. What is handed over once all has
- * ended, as by an answer that came late, ends at once.
+ * Collects the functions that end what an owner has started, and runs them in reverse order. One that is added after
+ * the end, as by a late answer, runs at once.
  */
 export function createLifetime() {
   const ends = new Set<() => void>()
@@ -37,7 +37,7 @@ export function createLifetime() {
       own(() => hub.off(event, listener))
     },
 
-    /** Does it so many milliseconds later, unless all has ended by then. What this answers calls it off. */
+    /** Acts so many milliseconds later, unless all has ended by then. The returned function calls it off. */
     after(ms: number, act: () => void): () => void {
       function stop(): void {
         clearTimeout(timer)

@@ -1,7 +1,7 @@
 const CAPACITY = 500
 const COLORS = { debug: '#268BD2', info: '#859900', warn: '#B58900', error: '#DC322F' }
 
-/** A header with "%c" where a style begins, its two styles, then what was logged. */
+/** The arguments of a console call: a header with two "%c", their styles, and what was logged. */
 type Entry = [header: string, style: string, style: string, ...parts: unknown[]]
 const ring: Entry[] = []
 

@@ -14,11 +14,11 @@ export interface StudioEvents {
   'connection:socket:changed': [previous: string | undefined, id: string]
   'site:online': []
   'site:offline': []
-  /** Somebody looks at the window again after a while: what it read may be of yesterday. */
+  /** The operator is back at the window after a while, and the records that it shows may be old. */
   'window:back': []
   'site:suppress-offline': []
   'site:unsuppress-offline': []
-  /** Follow a channel with `followChannel` instead. */
+  /** Use `followChannel` instead. */
   broadcast: [message: BroadcastMessage]
 
   /** The cluster is being asked who holds the window's token. */
@@ -31,7 +31,7 @@ export interface StudioEvents {
   'session:ended': [session: { host: string; username: string }]
   'show-login-keep': [host: string]
 
-  /** Tell with `notify` instead. */
+  /** Use `notify` instead. */
   'notifications:open': [request: NotificationRequest]
   'notifications:close': [request: { id?: string | number }]
   'confirm-delete:active': [request: ConfirmDeleteRequest]
@@ -54,7 +54,7 @@ export interface StudioEvents {
   /** Blocks to be drawn in place of a stored blueprint's. */
   'kelm-preview-blocks': [blocks: unknown[]]
   'blueprint:preview-blocks-complete': [done: { rendered: number }]
-  /** What another program asks of the canvas: the editor checks it. */
+  /** Requests of other programs to the canvas. The editor checks what they carry. */
   'blueprint:fit': [target: object]
   'blueprint:fit-complete': [done: { scale: number; guids: readonly string[] }]
   'blueprint:select': [target: object]
@@ -67,7 +67,7 @@ export interface StudioEvents {
   'assistant:request-context': []
   /** Null once no blueprint is shown any more. */
   'assistant:canvas-context': [context: CanvasContext | null]
-  /** Hands `wait` what the Assistant has to wait for before it writes. */
+  /** Collects the edits that the Assistant has to wait for before it writes: each is handed to `wait`. */
   'assistant:canvas-flush': [request: { blueprint: string; wait(writes: Promise<unknown>): void }]
   'assistant:dock': [isOpen: boolean]
   'assistant:light-draft': [isLit: boolean]

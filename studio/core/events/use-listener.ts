@@ -1,6 +1,6 @@
 import { onScopeDispose } from 'vue'
 
-/** Listens to the window or the document for as long as the component lives that calls it. */
+/** Listens to the window or the document for as long as the calling component lives. */
 export function useListener<Name extends keyof WindowEventMap>(
   target: Window | Document,
   event: Name,

@@ -33,7 +33,7 @@ function show(first: readonly string[], options: Partial<ChoiceListOptions<strin
         await nextTick()
       }
     },
-    /** As a screen reader hears it, which is also what is drawn. */
+    /** The marked row. A screen reader must hear of the same row that is drawn as marked. */
     marked(): string {
       const told = document.getElementById(field.getAttribute('aria-activedescendant') ?? '')
       const drawn = [...document.querySelectorAll('.is-active')]
@@ -53,7 +53,7 @@ test.each<[way: string, marked: string, first?: number]>([
   ['down', 'a', -1],
   ['up', 'c', -1],
   ['', 'c', 7],
-  // Another text begins again; rows that come or go leave the mark on its row.
+  // Another text marks the first row again. When rows come or go, the mark stays on its row.
   ['down type', 'a'],
   ['down =xyabc', 'b'],
   ['down =xy', 'x'],

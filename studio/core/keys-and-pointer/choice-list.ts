@@ -1,28 +1,28 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 
 export interface ChoiceListOptions<Row> {
-  /** None while the list is closed. */
+  /** The rows to choose from, none while the list is closed. */
   rows(): readonly Row[]
   /** Tells rows apart: the mark stays on its row when others come. */
   keyOf?(row: Row): unknown
   /** The row that is marked until the operator marks another, or -1. */
   first?(): number
-  /** The row to which the first arrow down leads, where that isn't the first one. */
+  /** The row that the first arrow down marks, if not the first one. */
   begin?(): number
-  /** Begins the ids of its elements. */
+  /** The beginning of its elements' ids. */
   id?: string
 }
 
 type Keys = Readonly<Record<string, (event: KeyboardEvent) => unknown>>
 
-/** Rows that are drawn at once: of a list of thousands the others follow while it scrolls. */
+/** How many rows are drawn at first. In a long list the others follow as it scrolls. */
 const STEP = 50
 
 let lists = 0
 
 /**
- * The rows below a field, to choose one from. The arrow keys or the moving pointer mark a row; the keyboard stays in the
- * field. Its owner draws it: `field`, `box` and `option` are the attributes of the three kinds of elements.
+ * The rows below a field, to choose one from. The arrow keys or the moving pointer mark a row; the keyboard stays in
+ * the field. The list's owner draws it: `field`, `box` and `option` are the attributes of the three kinds of elements.
  */
 export function useChoiceList<Row>({
   rows,
@@ -48,20 +48,20 @@ export function useChoiceList<Row>({
 
   const idOf = (index: number) => `${id}-option-${index}`
 
-  /** Without a row: the first one again. */
+  /** Marks a row, or without one the first row again. */
   function mark(row?: Row): void {
     isPointed = false
     own.value = row === undefined ? undefined : keyOf(row)
   }
 
-  /** From either end it goes on at the other. */
+  /** Moves the mark, and past either end goes on at the other. */
   function step(by: 1 | -1): void {
     const { length } = all.value
     const from = at.value >= 0 ? at.value : by < 0 ? length : begin() - 1
     if (length) mark(all.value[(from + by + length) % length])
   }
 
-  /** Scrolls nothing but the list: the browser's own way would also move the page, or the canvas, around it. */
+  /** Scrolls the list to the marked row. The browser's own way would also move the page, or the canvas, around it. */
   function reveal(): void {
     const row = document.getElementById(idOf(at.value))
     const box = row?.parentElement
@@ -100,7 +100,7 @@ export function useChoiceList<Row>({
     mark,
     step,
 
-    /** Up and down go from row to row; `keys` are what else the owner does. */
+    /** Handles the keys of the field: the arrows move the mark, and `keys` are the owner's own. */
     keydown(event: KeyboardEvent, keys: Keys = {}): void {
       const acts: Keys = { ArrowDown: () => step(1), ArrowUp: () => step(-1), ...keys }
       const act = acts[event.key]

@@ -1,7 +1,7 @@
 const isCut = (box: Element): boolean =>
   box.scrollWidth > box.clientWidth && getComputedStyle(box).textOverflow === 'ellipsis'
 
-/** A text in a list that ends in "…" is shown whole where the pointer rests on it, unless the place has a tip of its own. */
+/** Shows a text that is cut off by "…" whole in a tip, unless its place has a tip of its own. */
 export function showCutTexts(page: Pick<Document, 'addEventListener'>): void {
   const told = new WeakSet<Element>()
   page.addEventListener('pointerover', ({ target }) => {

@@ -1,8 +1,8 @@
 const writesCommas = (language: string): boolean => new Intl.NumberFormat(language).format(0.5).includes(',')
 
 /**
- * Half the world writes "3,5", of which the browser leaves out the comma in a number field: 35. The other half writes
- * "1,500" and means thousands, so the languages that the operator reads decide. Fields of whole numbers have no use for it.
+ * Takes a typed decimal comma as a point, since number fields drop it: "3,5" would become 35. Elsewhere "1,500" means
+ * thousands, so the languages that the operator reads decide. Fields for whole numbers are left alone.
  */
 export function takeDecimalCommas(page: Document): void {
   page.addEventListener('beforeinput', (event) => {

@@ -33,7 +33,7 @@ const always = () => true
 const outsideFields = ({ target }: Event) =>
   !(target instanceof Element && ['input', 'text', 'textarea'].includes(target.tagName.toLowerCase()))
 
-// In this order; Ctrl+Enter is also an Enter.
+// The order counts: Ctrl+Enter is also an Enter.
 const KEYS: readonly KeyRow[] = [
   { name: 'space', pressed: key(' '), takes: outsideFields },
   { name: 'ctrlenter', pressed: (event) => event.ctrlKey && event.key === 'Enter' },
@@ -49,7 +49,7 @@ const KEYS: readonly KeyRow[] = [
   { name: 'anykeypressed', pressed: always },
 ]
 
-/** In the order they came: only the newest element gets the keys, so a dialog takes them from the page below it. */
+/** Elements that handle keys, oldest first. Only the newest gets them: a dialog takes the keys from the page below. */
 const holders: { element: Element; handlers: KeyHandlers }[] = []
 
 function onKeydown(event: KeyboardEvent): void {

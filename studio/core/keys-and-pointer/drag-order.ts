@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 
-/** Rows that are put in another order by dragging them. `row` has the attributes of one; a row stays in its list. */
+/** Lets the rows of a list be reordered by dragging. `row` gives the attributes of a row. */
 export function useDragOrder(move: (from: number, to: number) => unknown) {
   const dragged = shallowRef<number>()
   const over = shallowRef<number>()
@@ -8,7 +8,7 @@ export function useDragOrder(move: (from: number, to: number) => unknown) {
   function end(): void {
     dragged.value = over.value = undefined
   }
-  /** Files, and rows of other lists, are for those around the list. */
+  /** Handles the list's own rows only. Dragged files, and rows of other lists, are left to the elements around it. */
   const taken =
     (act: (from: number) => void) =>
     (event: DragEvent): void => {
@@ -24,7 +24,7 @@ export function useDragOrder(move: (from: number, to: number) => unknown) {
       class: {
         'is-dragged': dragged.value === index,
         'is-over': over.value === index && dragged.value !== index,
-        // Moved down, a row comes to stand behind the one that it is dropped on.
+        // A row that is moved down lands behind the one that it is dropped on.
         'is-behind': dragged.value !== undefined && dragged.value < index,
       },
       onDragstart(event: DragEvent) {

@@ -2,9 +2,9 @@ const waiting = new Set<() => void>()
 let isHolding = false
 
 function follow({ buttons }: PointerEvent): void {
-  // Odd: the first button, or a finger.
+  // An odd number means the first mouse button, or a finger.
   isHolding = buttons % 2 === 1
-  // What is let go finds its place first.
+  // The drop itself is handled before the waiting tasks.
   if (!isHolding && waiting.size) setTimeout(runWaiting)
 }
 
@@ -13,7 +13,7 @@ function runWaiting(): void {
   for (const task of Array.from(waiting)) if (waiting.delete(task)) task()
 }
 
-/** Watches what the operator holds with the mouse or a finger. */
+/** Watches whether the operator holds something with the mouse or a finger. */
 export function watchHand(): () => void {
   const events = ['pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const
   for (const event of events) addEventListener(event, follow, true)
@@ -21,8 +21,8 @@ export function watchHand(): () => void {
 }
 
 /**
- * Runs the task when the operator holds nothing: a block is dropped wherever the canvas was moved under it. Answers how
- * to call the task off.
+ * Runs the task once the operator holds nothing: if the canvas moved under a dragged block, the block would be dropped
+ * in the wrong place. The returned function calls the task off.
  */
 export function onceHandIsFree(task: () => void): () => void {
   if (isHolding) waiting.add(task)

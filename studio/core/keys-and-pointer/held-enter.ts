@@ -1,7 +1,4 @@
-/**
- * A key that is held down says the same again and again. Enter presses a button, or sends a form, once: what has come up
- * under it meanwhile was not meant.
- */
+/** Lets a held Enter press a button, or send a form, only once. Its repeats would press whatever comes up next. */
 export function pressOnce(page: Pick<Window, 'addEventListener'>): void {
   const isPressed = ({ key, repeat, target }: KeyboardEvent) =>
     repeat && key === 'Enter' && target instanceof Element && target.closest('button, a[href], input')

@@ -13,7 +13,7 @@ it('keys with which a word is written are no commands', () => {
     document.body.dispatchEvent(new KeyboardEvent(type, { key: 'Enter', code: 'Enter', bubbles: true, ...more }))
   for (const more of [{ isComposing: true }, { keyCode: 229 }]) {
     press('keydown', more)
-    // Held until after the word has ended.
+    // The key is held until after the word has ended.
     press('keydown', { repeat: true })
     press('keyup')
   }

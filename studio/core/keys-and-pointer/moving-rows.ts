@@ -1,12 +1,12 @@
 import { watch } from 'vue'
 
-/** So long nobody has seen yet that other rows stand under the pointer. */
+/** How long it takes the operator to see that the rows under the pointer have moved. */
 const UNSEEN_MS = 500
 
 /**
- * For buttons that act at once, in rows that move up when one goes. The answer tells whether a press was meant for the row
- * that it hit: by the second press of a double click another one has moved there. So it may by the first, when a colleague
- * was at it; the keyboard, whose presses have no `detail`, has moved along.
+ * Guards buttons that act at once, in rows that move up when one goes. The returned test tells whether a press was
+ * meant for the row that it hit. The second press of a double click was not, nor was one just after the rows moved.
+ * Presses by keyboard have no `detail` and always count, as the focus moves along with its row.
  */
 export function useMovingRows(keys: () => readonly string[] | undefined): (press: MouseEvent) => boolean {
   let movedAt = 0

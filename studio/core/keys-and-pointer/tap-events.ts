@@ -1,4 +1,4 @@
-/** What a tap directive is bound to: what to call, and with which arguments before the event. */
+/** The value of a tap directive: a function, and the arguments that it gets before the event. */
 export interface TapEntry {
   fn?: (...args: never[]) => unknown
   args?: readonly unknown[]
@@ -12,7 +12,7 @@ export interface TapElement extends Element {
   [handlers: `_${string}`]: TapHandler
 }
 
-/** Whether an element reacted: the first one from the pressed element upwards whose handlers fit the held keys. */
+/** Calls the handlers that fit the held keys, on the nearest element that has some. Answers whether there was one. */
 function dispatch(kind: TapKind, event: MouseEvent | TouchEvent): boolean {
   const { altKey, shiftKey, ctrlKey, metaKey } = event
   const pressed = event.target instanceof Element ? event.target : null

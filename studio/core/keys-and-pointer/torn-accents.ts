@@ -1,4 +1,4 @@
-/** What is seen of an accent until its letter comes, and the mark that it is on a letter. */
+/** Accents as they are shown until their letter comes, each with the mark that it becomes on a letter. */
 const MARKS: Readonly<Record<string, string>> = {
   '`': '\u0300',
   '´': '\u0301',
@@ -23,8 +23,9 @@ function joined(accent: string, key: string): string {
 }
 
 /**
- * The browser forgets an accent that is pressed in the moment in which the keyboard goes to another field: it stays there,
- * and its letter comes after it as if alone. Only then does a letter have its own key code while a word is written.
+ * Joins accents with their letters where the browser fails to. It does when an accent is typed just as the keyboard
+ * moves to another field: the accent stays, and the letter comes after it. Such a letter has its own key code although
+ * a word is being written, which happens in no other case.
  */
 export function mendTornAccents(page: Pick<Document, 'addEventListener'>): void {
   let accent = ''

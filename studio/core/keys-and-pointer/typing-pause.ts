@@ -3,7 +3,7 @@ const PAUSE_MS = 2000
 export const isInField = (): boolean =>
   document.activeElement?.matches('input, textarea, select, [contenteditable]') ?? false
 
-/** Ends when nobody types: a page must not go away in the middle of a sentence. */
+/** Waits until nobody types, so that a page doesn't go away in the middle of a sentence. */
 export async function typingPause(): Promise<void> {
   let last = performance.now()
   const note = () => void (last = performance.now())

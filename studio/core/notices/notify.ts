@@ -2,7 +2,7 @@ import { eventhub, type Eventhub } from '../events/eventhub'
 import { html } from '../text/html'
 
 export interface Notice {
-  /** Stands in bold above the text. */
+  /** Shown in bold above the text. */
   title?: string
   text?: string
   tone: 'green' | 'yellow' | 'red' | 'blue' | 'deactivated'
@@ -26,5 +26,5 @@ export const createNotify =
     })
   }
 
-/** Tells the operator something that asks for nothing. What is told is text, whatever it holds. */
+/** Shows the operator a notice that asks for nothing. Its text is never read as markup. */
 export const notify = createNotify(eventhub)

@@ -17,7 +17,7 @@ async function close(request: { id?: string }): Promise<void> {
   eventhub.emit('notifications:close', request)
   await nextTick()
 }
-/** Each place with what it shows. */
+/** The name of each place, followed by the texts of its toasts. */
 const shown = () =>
   Array.from(box.querySelectorAll('.notifications'), (place) => [
     place.className,

@@ -28,10 +28,7 @@ type Side = (typeof SIDES)[number]
 
 const log = new Logger('Notifications')
 
-/**
- * Each class whose last part names a place sets that coordinate. Without one it is the middle, where no page has its
- * buttons.
- */
+/** The place that the last parts of the classes name. By default it is the top centre, away from pages' buttons. */
 export function toastPlace(classes: string): { edge: Edge; side: Side } {
   const place: { edge: Edge; side: Side } = { edge: 'top', side: 'center' }
   for (const name of classes.split(' ')) {
@@ -50,7 +47,7 @@ export function createToasts() {
   let count = 0
 
   return {
-    /** The places that hold toasts; those without a name of their own come first. */
+    /** The places that hold toasts. In each the toasts without an id come first. */
     shown: computed(() =>
       slots
         .filter(({ toasts }) => toasts.size > 0)

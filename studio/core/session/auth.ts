@@ -15,14 +15,14 @@ export interface UserRecord {
   firstname?: string
   lastname?: string
   settings?: readonly { key: string; value?: unknown }[]
-  /** What the token allows; absent when the cluster did not say. */
+  /** The scopes of the token; absent when the cluster did not say. */
   scope?: string[]
   extended_scope?: string[]
   _meta?: { guid?: string; entity?: number }
   [field: string]: unknown
 }
 
-/** The token is another user's than was asked for. */
+/** The token belongs to another user than expected. */
 export class AnotherUserError extends Error {}
 
 export interface AuthOptions {
@@ -31,11 +31,11 @@ export interface AuthOptions {
   sessions: Pick<typeof SessionStore, 'get' | 'save' | 'remove'>
   /** The known clusters. */
   clusters: { remember(host: string): Promise<void>; forget(host: string): Promise<void> }
-  /** Who signed in last, by cluster. */
+  /** The last user of each cluster. */
   lastUsers: Pick<typeof LastUsers, 'note' | 'find' | 'forget'>
   storage(): Pick<Storage, 'getItem' | 'setItem' | 'removeItem'> &
     Partial<Pick<typeof WindowStorage, 'forgetPages' | 'open'>>
-  /** Part of the host name of the clusters that strangers try the product on; empty for none. */
+  /** Part of the host names of the demo clusters; empty if there are none. */
   demoHost: string
 }
 
@@ -58,7 +58,7 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
   const hasSetting = (...keys: string[]): boolean =>
     auth.user?.settings?.some(({ key, value }) => keys.includes(key) && value === 'on') ?? false
 
-  /** Answers a test for whether the window still holds the token that it holds now. */
+  /** The returned function throws if the window's token has changed since. */
   function whileSignedIn(): () => void {
     const asked = token
     return () => {
@@ -78,7 +78,7 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
     return user
   }
 
-  /** Under an earlier name the saved session would count as somebody else's. */
+  /** Renames the saved session along with its user: under the old name it would count as somebody else's. */
   async function renameSession({ username }: UserRecord): Promise<void> {
     const saved = await sessions.get(tokenHost)
     if (saved && fullToken(saved.token) === token && saved.username !== username)
@@ -117,7 +117,7 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
       storage().setItem(HOST_KEY, host)
     },
 
-    /** The token for the window's cluster, also one left by an earlier page of the window or by the page that opened it. */
+    /** The token for the window's cluster. An earlier page of the window, or the window's opener, may have set it. */
     getAccesstoken(): string | false {
       const isHere = (host: string | null) => host !== null && isSameHost(host, rest.customHost)
       const stored = storage().getItem(TOKEN_KEY)
@@ -131,7 +131,7 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
       return isSameHost(storage().getItem(HOST_KEY) ?? '', host) ? storage().getItem(TOKEN_KEY) : null
     },
 
-    /** Somebody else was signed in to the cluster in this window: their place is not taken without being asked for. */
+    /** Was somebody else signed in to the cluster in this window? Their place must not be taken unasked. */
     isAnothers({ host, username }: Pick<SessionRecord, 'host' | 'username'>): boolean {
       const [onHost, user]: unknown[] = JSON.parse(storage().getItem(USER_KEY) ?? '[]')
       return onHost === host.toLowerCase() && Boolean(user && username) && user !== username
@@ -144,7 +144,7 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
       storage().removeItem(HOST_KEY)
     },
 
-    /** `as`: only this one will do. Another cluster may have come to the address, with a user of the same name. */
+    /** Reads the signed-in user, who has to be `as` if that is given: another cluster may have come to the address. */
     async getUser(as?: UserRecord | null): Promise<UserRecord> {
       const stillSignedIn = whileSignedIn()
       if (!auth.authenticated) hub.emit('signing-in')
@@ -162,7 +162,7 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
       return keepUser(user)
     },
 
-    /** The cluster names the user by the way, and they may have been renamed since it did so last. */
+    /** Takes over the user's name from any answer that holds it, since they may have been renamed. */
     noteName({ username, _meta }: UserRecord): void {
       const { user } = auth
       const isSame = user?._meta?.guid !== undefined && user._meta.guid === _meta?.guid
@@ -170,8 +170,8 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
     },
 
     /**
-     * While the cluster gives no answer: whoever was signed in there still is, with the rights they had. Answers whether
-     * the saved session is theirs.
+     * Keeps the last user signed in, with their rights, while the cluster doesn't answer. False if the saved session is
+     * not theirs.
      */
     stayUser({ host, username }: Pick<SessionRecord, 'host' | 'username'>): boolean {
       const user = username ? lastUsers.find(host) : null
@@ -180,7 +180,7 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
       return true
     },
 
-    /** Names come again on other clusters, this doesn't. */
+    /** Identifies a user. Names alone can be the same on several clusters. */
     idOf: (user: UserRecord | null): string => user?._meta?.guid ?? user?.username ?? '',
 
     removeUser(): void {
@@ -191,7 +191,7 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
       auth.authenticated = true
     },
 
-    /** Whether one of the user's settings allows it. */
+    /** Does one of the user's settings allow it? */
     hasAccessTo(key: string): boolean {
       if (!auth.user?.settings) return false
       const answer = access.get(key) ?? hasSetting('is_root_user', key)
@@ -239,7 +239,7 @@ export function createAuth({ rest, hub, sessions, clusters, lastUsers, storage, 
       auth.leave()
     },
 
-    /** For a window that stays on its page: that can be read and copied, and nothing more is done in the user's name. */
+    /** Signs out a window that stays on its page. The page can be read, but nothing is done in the user's name. */
     suspend(): void {
       auth.authenticated = false
       auth.removeAccesstoken()

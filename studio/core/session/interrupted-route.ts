@@ -1,9 +1,9 @@
 import { isObject } from '#libs/values'
 
-// The page that a sign-in interrupts, across the change of address.
+// The key of the page that a sign-in interrupts. Session storage keeps it while the window's address changes.
 const KEY = 'studio_signin_interrupted'
 
-/** `username`: whose page it was, and nobody else is led there. Without one it is for whoever signs in. */
+/** Notes the interrupted page for `username` alone, or without one for whoever signs in. */
 export function leaveInterrupted(route: string, username?: string): void {
   try {
     sessionStorage.setItem(KEY, JSON.stringify({ route, username }))
@@ -12,7 +12,7 @@ export function leaveInterrupted(route: string, username?: string): void {
   }
 }
 
-/** Where a sign-in to the cluster goes on, once. */
+/** The page on which a sign-in to the cluster goes on. It is handed out only once. */
 export function takeInterrupted(host: string, username?: string): string | null {
   try {
     const left: unknown = JSON.parse(sessionStorage.getItem(KEY) ?? 'null')

@@ -25,7 +25,7 @@ async function openWindow(user = 'me', username = '') {
       window.dispatchEvent(new Event('pagehide'))
       await texts.places()
     },
-    /** Nothing is closed in order. */
+    /** Ends the window as a crash does, with nothing closed in order. */
     kill: (): void => void locked.delete(lock!),
   }
 }
@@ -62,11 +62,11 @@ test('of two windows on the same text that were killed together none loses its o
   await one.type('one')
   await two.type('two')
   locked.clear()
-  // They come back in the same moment, too.
+  // Two windows that open at the same moment get one text each.
   const back = await Promise.all([openWindow(), openWindow()])
   expect(back.map(({ found }) => found).toSorted()).toEqual(['one', 'two'])
   locked.clear()
-  // One after the other, the newest first.
+  // Windows that open one after the other get the newest text first.
   const found = [await openWindow(), await openWindow(), await openWindow()].map((window) => window.found)
   expect(found).toEqual(['two', 'one', undefined])
 })

@@ -5,9 +5,9 @@ import { Logger } from '../events/logger'
 export interface KeptTextsOptions {
   readonly host: string
   readonly user: string
-  /** Earlier versions of the studio kept the texts under it. */
+  /** The name under which earlier versions of the studio kept the texts. */
   readonly username: string
-  /** Whose texts these are, as a blueprint or the address of a form. */
+  /** The page that the texts belong to: a blueprint, or the address of a form. */
   page(): string
 }
 
@@ -26,22 +26,22 @@ interface TextsSchema extends DBSchema {
 }
 
 const log = new Logger('Texts')
-/** While somebody types, so often what they have typed is kept. Of a long text, which takes its time, less often. */
+/** The pause between two writes while somebody types. It is longer for a long text, which takes its time to write. */
 const PAUSE_MS = 250
 const LONGEST_PAUSE_MS = 5000
 const PAUSE_PER_WORK = 20
-/** A database that doesn't answer keeps nobody from working. */
+/** How long a page waits for a database that doesn't answer. */
 const PATIENCE_MS = 5000
 
-/** Held for as long as the texts are on somebody's screen. The browser frees it when the page dies. */
+/** The name of the lock that a window holds while it shows the texts. The browser frees it when the page dies. */
 const lockOf = (session: string): string => `kelm-texts-${session}`
 const allOf = (page: string): IDBKeyRange => IDBKeyRange.bound([page], [page, []])
 const keyOf = ({ page, session, place }: KeptText): [string, string, string] => [page, session, place]
 
 /**
- * Keeps on this device what is typed and not saved, so that it outlives the window, the studio and a power cut. Each text
- * has a place on its page, by which the next visit finds where it belongs. Secrets are for no disk: whoever calls this
- * leaves them out.
+ * Keeps unsaved texts on this device, so that they outlive the window, the studio and a power cut. Each text has a
+ * place on its page, by which the next visit finds where it belongs. Callers leave out secrets, which belong on no
+ * disk.
  */
 export function createKeptTexts({ host, user, username, page }: KeptTextsOptions) {
   const session = crypto.randomUUID()
@@ -77,18 +77,18 @@ export function createKeptTexts({ host, user, username, page }: KeptTextsOptions
     await (holding ??= hold())
     db = await openDB<TextsSchema>(`kelm-typed-texts-${host.toLowerCase()}`, 1, {
       upgrade: (opened) => void opened.createObjectStore('texts', { keyPath: ['page', 'session', 'place'] }),
-      // The browser closes it when the disk is full. The next text tries again.
+      // The browser closes the database when the disk is full. The next text tries again.
       terminated: () => (db = opening = undefined),
     })
   }
 
-  /** On the disk itself: the device may lose its power, and the text is nowhere else. */
+  /** Writes to the disk itself: the device may lose its power, and the text is nowhere else. */
   function write(place: string, typed: unknown): void {
     const row = { page: page(), session, place, user, typed: Date.now(), text: JSON.stringify(typed) }
     const tx = db?.transaction('texts', 'readwrite', { durability: 'strict' })
     const change = typed === undefined ? tx?.store.delete(keyOf(row)) : tx?.store.put(row)
     change?.catch(() => {})
-    // By hand: the page may be gone before the database answers.
+    // Committed by hand, as the page may be gone before the database answers.
     tx?.commit()
     tx?.done.catch(failed)
   }
@@ -104,39 +104,39 @@ export function createKeptTexts({ host, user, username, page }: KeptTextsOptions
   }
   window.addEventListener('pagehide', flush)
 
-  /** What this user typed in windows that are gone, the newest first. */
+  /** The texts that this user typed in closed windows, the newest first. */
   async function left(range?: IDBKeyRange): Promise<KeptText[]> {
     await open()
     const rows = (await db?.getAll('texts', range)) ?? []
     const others = rows.filter((row) => [user, username].includes(row.user) && row.session !== session)
     if (!others.length) return others
-    // Asked for after the texts: whoever has written one holds a lock until the end.
+    // The locks are read after the texts, because a window that has written a text holds its lock until the end.
     const { held = [] } = await navigator.locks.query()
     const isAlive = new Set(held.map(({ name }) => name))
     return others.filter((row) => !isAlive.has(lockOf(row.session))).sort((a, b) => b.typed - a.typed)
   }
 
   return {
-    /** Where there are texts to take over. */
+    /** The places of the page that have texts to take over. */
     async places(): Promise<readonly string[]> {
       const texts = await left(allOf(page())).catch(() => [])
       return [...new Set(texts.map(({ place }) => place))]
     },
 
-    /** All pages where there are some. */
+    /** All pages that have texts to take over. */
     async pages(): Promise<readonly string[]> {
       const texts = await left().catch(() => [])
       return [...new Set(texts.map((text) => text.page))]
     },
 
-    /** `read` is called soon; undefined when there is nothing to keep. */
+    /** Keeps the text of a place. `read` is called soon, and answers undefined when there is nothing to keep. */
     keep(place: string, read: () => unknown): void {
       waiting.set(place, read)
       stored.add(place)
       timer ??= setTimeout(flush, pause)
     },
 
-    /** It was saved, or thrown away. */
+    /** Deletes the text of a place, as it was saved or thrown away. */
     drop(place: string): void {
       if (!stored.delete(place)) return
       waiting.set(place, () => undefined)
@@ -144,8 +144,8 @@ export function createKeptTexts({ host, user, username, page }: KeptTextsOptions
     },
 
     /**
-     * What was left of the page, or of one place of it, by place. From now on it is kept here. Of several texts for one
-     * place the newest comes; the others wait for their turn.
+     * Takes over what earlier windows left of the page, or of one place of it. The result has the texts by place. Of
+     * several texts for one place the newest comes; the others wait for their turn.
      */
     async takeOver(wanted?: string): Promise<ReadonlyMap<string, unknown>> {
       const texts = new Map<string, unknown>()
@@ -170,10 +170,10 @@ export function createKeptTexts({ host, user, username, page }: KeptTextsOptions
       return texts
     },
 
-    /** Whether texts reach the disk. */
+    /** Do texts reach the disk? */
     isKept: (): boolean => db !== undefined && !hasFailed,
 
-    /** What is kept by now is left to the next visit, as it stands: the page may take its fields away next. */
+    /** Writes what the fields hold now and leaves it to the next visit: the page may remove its fields next. */
     async close(): Promise<void> {
       if (isClosed) return
       isClosed = true

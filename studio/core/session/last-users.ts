@@ -5,9 +5,9 @@ import { readPreference, writePreference } from '../window/preferences'
 
 const keyOf = (host: string): string => scopedStorageKey(host.toLowerCase(), 'last-user')
 
-/** Who signed in last on each cluster, for a window that opens while the cluster can't say it. */
+/** The last user of each cluster, for a window that opens while the cluster doesn't answer. */
 export const LastUsers = {
-  /** Only the name and the rights: nothing else of the record belongs on the disk. */
+  /** Keeps only the name and the rights: nothing else of the record belongs on the disk. */
   note(host: string, { username, firstname, lastname, settings, scope, extended_scope, _meta }: UserRecord): void {
     const rights = Array.isArray(settings) ? settings.filter(({ value }) => value === 'on') : undefined
     const user = { username, firstname, lastname, settings: rights, scope, extended_scope, _meta }

@@ -8,7 +8,7 @@ export interface ScopedUser {
 const log = new Logger('LibsScopes')
 
 export const Scopes = {
-  /** Whether the user's token allows every one of the scopes, each "resource_action" or "resource.action". */
+  /** Does the user's token allow every one of the scopes? Each is "resource_action" or "resource.action". */
   hasScope(required: string | readonly string[], user: ScopedUser | null | undefined): boolean {
     if (!user?.scope) {
       log.debug('User does not exist or does not have scope')

@@ -1,4 +1,4 @@
-// One sentence that the page finishing a sign-in leaves for the sign-in page, across a change of address.
+// A sentence for the sign-in page. Session storage keeps it while the window's address changes.
 const KEY = 'studio_signin_notice'
 
 export const endedNotice = (host: string): string => `Your session on ${host} has ended. Sign in again to go on.`

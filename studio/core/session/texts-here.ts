@@ -2,7 +2,7 @@ import { ClusterRest } from '../cluster/cluster-rest'
 import { Auth } from './auth'
 import { createKeptTexts, type KeptTexts } from './kept-texts'
 
-/** What the signed-in user types on a page, and has typed there before. */
+/** The unsaved texts of the signed-in user on a page. */
 export const textsOn = (page: string): KeptTexts =>
   createKeptTexts({
     host: ClusterRest.customHost,
@@ -11,10 +11,10 @@ export const textsOn = (page: string): KeptTexts =>
     page: () => page,
   })
 
-/** The same at the window's address. */
+/** The unsaved texts of the signed-in user at the window's address. */
 export const textsHere = (): KeptTexts => textsOn(location.pathname.replace(/\/$/, ''))
 
-/** The forms of this address that a window that is gone has left with changes, by their `place`. */
+/** The `place` of each form at this address that a closed window left with unsaved changes. */
 export async function formsLeft(): Promise<readonly string[]> {
   const texts = textsHere()
   const places = await texts.places()

@@ -1,15 +1,15 @@
 import { heldToken, holdToken, isDesktop } from '../window/desktop'
 
 export const TOKEN_KEY = 'access_token'
-/** What a sign-in needs itself, and the router. */
+/** Storage keys of the sign-in itself and of the router, which outlast a change of user. */
 const SIGN_IN = /^(access_token|studio_signin_|vue-router)/
 
-/** Of this page: the token, and what storage holds for it. */
+/** The token of this page, and the ticket that storage holds in its place. */
 let held: { token: string; ticket?: string } | null = null
 
 /**
- * What the window's next page takes over, and pages that it opens. Browsers write session storage to the disk in the
- * clear, so on the desktop it holds a ticket in place of the token, which the host process has in memory.
+ * Session storage, which the window's next page takes over, and the pages that it opens. Browsers write it to the disk
+ * in the clear. So on the desktop it holds a ticket in place of the token, which the host process has in memory.
  */
 export const WindowStorage = {
   getItem(key: string): string | null {
@@ -34,12 +34,12 @@ export const WindowStorage = {
     sessionStorage.removeItem(key)
   },
 
-  /** For the next user of the window: what pages remember, as what was searched for, is nobody else's business. */
+  /** Forgets what the pages remember, such as searches, before another user gets the window. */
   forgetPages(): void {
     for (const key of Object.keys(sessionStorage)) if (!SIGN_IN.test(key)) sessionStorage.removeItem(key)
   },
 
-  /** Before that a new page can't read the token. */
+  /** Fetches the token for the ticket that an earlier page left. Until then the page can't read the token. */
   async open(): Promise<void> {
     const ticket = isDesktop() && !held && sessionStorage.getItem(TOKEN_KEY)
     const token = ticket && (await heldToken(ticket))

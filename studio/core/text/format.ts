@@ -9,7 +9,7 @@ const DATE_TIME = `${DATE} HH:mm`
 const THREE_DAYS = 3 * 24 * 60 * 60
 const REDRAW_MS = 30_000
 
-/** Always the current time. What a page draws with it is drawn again as time goes by. */
+/** The current time. Texts that a page derives from it are drawn again as time goes by. */
 const now = customRef((track, trigger) => {
   setInterval(trigger, REDRAW_MS)
   const get = () => {
@@ -38,10 +38,10 @@ export const Format = {
   date: (seconds: number): string => Format.dateCustom(seconds, DATE),
   dateTime: (seconds: number): string => Format.dateCustom(seconds, DATE_TIME),
 
-  /** As "5 minutes ago", however long it is. */
+  /** The time since then, as "5 minutes ago", however long it is. */
   ago: (seconds: number): string => dayjs.unix(seconds).from(now.value),
 
-  /** As "5 minutes ago"; the date and time when it is more than three days back. */
+  /** The time since then, as "5 minutes ago", or the date and time when it is more than three days back. */
   dateHuman(seconds: number): string {
     const past = now.value.unix() - Math.floor(seconds)
     return past > THREE_DAYS ? Format.dateTime(seconds) : Format.ago(seconds)

@@ -3,7 +3,7 @@ import { textOf } from '#libs/values'
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 const CHARACTERS = Object.fromEntries(Object.entries(ENTITIES).map(([character, entity]) => [entity, character]))
 
-/** Text in which tags are tags. Only `html` makes it, so that no value of a record can. */
+/** Text that is drawn as markup. Only `html` makes it, so that no value of a record can. */
 export class Markup {
   constructor(private readonly text: string) {}
 
@@ -18,7 +18,7 @@ const markupOf = (value: unknown): string => {
   return textOf(value).replace(/[&<>"']/g, (character) => ENTITIES[character]!)
 }
 
-/** Markup: html`<code title="${row.uri}">${row.ip}</code>`. Every value stands there as text, unless `html` made it. */
+/** Makes markup, as html`<code title="${row.uri}">${row.ip}</code>`. Values are escaped, unless `html` made them. */
 export const html = (texts: TemplateStringsArray, ...values: unknown[]): Markup =>
   new Markup(String.raw({ raw: texts }, ...values.map(markupOf)))
 

@@ -1,8 +1,8 @@
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' }
 
-// A text, a key with its colon, a word or a number.
+// The coloured parts of JSON: texts, keys with their colon, words and numbers.
 const TOKENS = /"(?:[^"\\]+|\\.)*":?|\b(?:true|false|null)\b|-?\d[\d.eE+-]*/g
-/** The page would stand still while it colours more than this, and a pattern can't take a text of many megabytes. */
+/** Longer texts stay uncoloured: the page would stand still meanwhile, and a pattern can't take many megabytes. */
 const MOST_COLOURED = 500_000
 
 function kindOf(token: string): string {

@@ -4,8 +4,8 @@ import { textOf } from '#libs/values'
 const STUDIO = /(^|\.)kelm-studio\.localhost\.?$/
 
 /**
- * An address out of a record as far as it may be opened, else the empty text. Whoever may edit records writes them: only
- * pages of the web, then, and none of the studio, where an address can lead to another cluster or sign somebody else in.
+ * The address in a record if it may be opened, else an empty text. Anybody who may edit records can write one. So only
+ * web pages are allowed, and none of the studio, which could lead to another cluster or sign somebody else in.
  */
 export function recordAddress(text: unknown): string {
   const url = URL.parse(textOf(text))
@@ -13,7 +13,7 @@ export function recordAddress(text: unknown): string {
   return url && /^https?:$/.test(url.protocol) && !isStudio ? url.href : ''
 }
 
-/** False: it may not be opened. `name` and `features` are those of `window.open`. */
+/** Opens the address in a record, or answers false if that isn't allowed. The rest is as for `window.open`. */
 export function openRecordAddress(text: unknown, name = '_blank', features = 'noopener'): boolean {
   const address = recordAddress(text)
   if (address) window.open(address, name, features)

@@ -1,4 +1,4 @@
 import { isSecret, MASK } from '#libs/secrets'
 
-/** The same value, and nothing in its place of a secret but a mask. For `JSON.stringify` too. */
+/** Masks the value of a secret field and answers any other as it is. It can be handed to `JSON.stringify`. */
 export const maskSecret = (field: string, value: unknown): unknown => (isSecret(field) && value ? MASK : value)

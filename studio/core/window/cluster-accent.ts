@@ -8,7 +8,7 @@ import { setWindowTitle } from './window-title'
 
 export interface ClusterAccent {
   accent: ShallowRef<ClusterColor | null>
-  /** The operator changed the cluster's colour; empty for none. */
+  /** Shows the colour that the operator has just chosen; empty for none. */
   recolor(color: string): void
 }
 

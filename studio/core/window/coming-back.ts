@@ -2,8 +2,8 @@ const AWAY_MS = 5 * 60_000
 const SIGNS = ['focus', 'pointermove', 'pointerdown', 'keydown'] as const
 
 /**
- * Tells when somebody comes back to the window after a while, also when the computer slept or its clock was set
- * meanwhile. Answers what ends it.
+ * Calls `back` when somebody returns to the window after a while, or the computer slept, or its clock was set. The
+ * returned function ends this.
  */
 export function watchComingBack(back: () => void): () => void {
   let seen = Date.now()

@@ -7,7 +7,7 @@ import { createStudioRouter } from '../../frame/router'
 
 const router = createStudioRouter({}, createMemoryHistory())
 
-/** How often the operator was asked, and the pages loaded. */
+/** Follows a link. Returns the question to the operator, and the pages that were loaded. */
 async function follow(host: string, path: string, answer = true) {
   const ask = vi.fn(async (_question: Question) => answer)
   const load = vi.fn()

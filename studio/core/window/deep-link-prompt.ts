@@ -3,7 +3,7 @@ import { isSafeHost } from '#libs/safe-host'
 import type { Router } from 'vue-router'
 import type { Question } from '../dialogs/question'
 
-/** A link from outside names a cluster that this device doesn't know: the operator decides. */
+/** Asks the operator before a link from outside opens a cluster that this device doesn't know. */
 export async function askToOpen(
   { host, path }: DeepLinkPrompt,
   {
@@ -28,7 +28,7 @@ export async function askToOpen(
   if (agreed) load(address)
 }
 
-/** A link must not sign the operator in as somebody else. */
+/** Would the link sign the operator in as somebody else? */
 function carriesToken(address: string, router: Router): boolean {
   const { meta, query } = router.resolve(address)
   return Boolean(meta.secret || query.access_token)

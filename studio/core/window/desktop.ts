@@ -32,7 +32,7 @@ const noUnsubscribe: Unsubscribe = () => {}
 type Ask<K extends RequestName> = (...args: RequestArguments<K>) => Promise<RequestAnswer<K>>
 type Answer<K extends RequestName> = (...args: RequestArguments<K>) => RequestAnswer<K>
 
-/** Without fallbacks of its own an operation answers what the host process answers to a call that it refuses. */
+/** Makes a call to the host process. Without fallbacks it answers what a refused call does. */
 function ask<K extends RequestName>(name: K, inBrowser?: Answer<K>, onFailure?: Answer<K>): Ask<K> {
   const nothingThere = () => structuredClone((OPERATIONS[name] as RequestRow).refused) as RequestAnswer<K>
   return async (...args): Promise<RequestAnswer<K>> => {

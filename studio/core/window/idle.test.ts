@@ -6,7 +6,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-/** Takes 30 steps of 2 ms each. `pause`: until the browser says that the page is idle, and for how long: `left`. */
+/** Takes 30 steps of 2 ms each, in a browser that is idle for `left` ms after every `pause`. */
 function take30Steps({ pause, left }: { pause: number; left: number }) {
   let now = 0
   let next: (() => void) | undefined

@@ -1,17 +1,17 @@
 interface IdleOptions {
-  /** So many milliseconds must be left of a moment for the next step. */
+  /** The milliseconds of idle time that the next step needs. */
   needed?: number
-  /** After so many milliseconds the work goes on all the same. */
+  /** The milliseconds after which the work goes on even if the page is never idle. */
   limit?: number
 }
 
-/** Past the limit, work takes so many milliseconds at a time, with a pause in between. */
+/** Past the limit the work is done in slices of so many milliseconds, with a pause in between. */
 const SLICE = 8
 const PAUSE = 40
 
 /**
- * Takes steps while the page is idle, until one doesn't answer true. The page in a desktop window may never be told that
- * it is idle, and one that always moves has no time: hence the limit. Answers what stops it.
+ * Takes steps while the page is idle, until one doesn't answer true. A desktop window may never report its page as
+ * idle, and an animated page has no time: hence the limit. The returned function stops the work.
  */
 export function whenIdle(step: () => unknown, { needed = 1, limit = 1000 }: IdleOptions = {}): () => void {
   let due = performance.now() + limit
@@ -31,10 +31,10 @@ export function whenIdle(step: () => unknown, { needed = 1, limit = 1000 }: Idle
   return () => cancelIdleCallback(idle)
 }
 
-/** What reading in a part of the page takes. */
+/** The idle milliseconds that it takes to load a part of the page. */
 export const LOADING_MS = 10
 
-/** A loader for what nobody needs at first sight: its code waits until the page has time. */
+/** Makes a loader wait until the page is idle, for code that nobody needs at first sight. */
 export const onceIdle =
   <T>(load: () => Promise<T>) =>
   (): Promise<T> =>

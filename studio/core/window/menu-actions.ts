@@ -1,7 +1,7 @@
 import type { MenuActionName } from '#libs/records'
 import type { Eventhub } from '../events/eventhub'
 
-/** What the application menu's entries send to the pages. */
+/** The event that each entry of the application menu sends to the pages. */
 const EVENTS: Partial<Record<MenuActionName, (emit: Eventhub['emit']) => void>> = {
   find: (emit) => emit('bp:search:open'),
   fit: (emit) => emit('blueprint:fit', {}),

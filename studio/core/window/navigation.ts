@@ -2,10 +2,10 @@ type Go = (route: string) => Promise<boolean>
 
 let go: Go | null = null
 
-/** The clients below the router need to send the window somewhere; the app root hands over how. */
+/** Takes over how to navigate from the app root, for clients that can't import the router. */
 export function navigateWith(own: Go): void {
   go = own
 }
 
-/** False when the operator stays, for the sake of changes that aren't saved. */
+/** Leads the window to a route. False when the operator stays because of unsaved changes. */
 export const goTo = async (route: string): Promise<boolean> => (await go?.(route)) ?? true

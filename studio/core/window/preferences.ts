@@ -1,4 +1,4 @@
-// What this device remembers for the operator. A browser may refuse its storage, or have no room: then nothing is remembered.
+// Settings that this device remembers for the operator. If the browser refuses to store them, nothing is remembered.
 
 export function readPreference(key: string, store: () => Storage = () => localStorage): string | null {
   try {
@@ -12,6 +12,6 @@ export function writePreference(key: string, value: string, store: () => Storage
   try {
     store().setItem(key, value)
   } catch {
-    // See above.
+    // Without storage nothing is remembered.
   }
 }

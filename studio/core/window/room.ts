@@ -1,13 +1,13 @@
-/** How wide the panel at the right edge of the window is. It says so itself, on the root element. */
+/** The width of the panel at the right edge of the window, which the panel itself notes on the root element. */
 export function panelWidth(): number {
   const width = parseFloat(document.documentElement.style.getPropertyValue('--assistant-dock-space'))
   return width > 0 && Number.isFinite(width) ? width : 0
 }
 
-/** Pages have the window as far as that panel. */
+/** The width that the panel leaves for the pages. */
 export const roomWidth = (): number => innerWidth - panelWidth()
 
-/** For pages a wider panel is a narrower window: whoever waits for the one hears of the other. */
+/** Announces another width of the panel as a resize of the window, since pages get more or less room either way. */
 export function followPanel(page: Element): () => void {
   let known = panelWidth()
   const size = new ResizeObserver(() => {

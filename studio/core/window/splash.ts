@@ -6,7 +6,7 @@ export function dismissSplash(): void {
   const { opacity } = getComputedStyle(splash)
   if (opacity === '0') return splash.remove()
   splash.classList.add('fading-out')
-  // From where it is: it may still be on its way in.
+  // The splash fades from its current opacity, as it may still be on its way in.
   splash.animate({ opacity: [opacity, '0'] }, { duration: 350, easing: 'ease-out', fill: 'forwards' })
   setTimeout(() => splash.remove(), 400)
 }

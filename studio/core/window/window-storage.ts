@@ -1,4 +1,4 @@
-/** What a `Storage` does, for as long as the window is there. */
+/** A `Storage` in memory, which lasts as long as the page. */
 const inMemory = {
   get length() {
     return Object.keys(this).length
@@ -20,7 +20,7 @@ const inMemory = {
   },
 }
 
-/** A browser that stores nothing fails at the mere question. There the page remembers until it is loaded again. */
+/** Replaces a storage that the browser refuses by one in memory: merely reading the property would throw. */
 export function ensureStorage(page: Window = window): void {
   for (const name of ['localStorage', 'sessionStorage'] as const)
     try {

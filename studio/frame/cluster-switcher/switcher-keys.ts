@@ -6,7 +6,7 @@ const isShortcut = ({ ctrlKey, metaKey, shiftKey, altKey }: KeyPress) => (ctrlKe
 
 export const isSwitcherToggle = (event: KeyPress): boolean => isShortcut(event) && keyName(event) === 'k'
 
-/** By the key's place, because Shift turns digits into other characters. -1: another key. */
+/** The pressed digit less one, or -1 for another key. It goes by the key's place, as Shift changes the character. */
 export const switcherDigitIndex = (event: KeyPress): number =>
   isShortcut(event) && /^Digit[1-9]$/.test(event.code) ? Number(event.code.at(-1)) - 1 : -1
 

@@ -23,7 +23,7 @@ export interface BlueprintRow {
 
 const normalizeHostKey = (host: unknown): string => textOf(host).trim().toLowerCase()
 
-/** One row for each saved session and for the window's own cluster, the last used first. */
+/** A row for each saved session and for the window's own cluster, the last used first. */
 export function buildSwitcherRows(
   clusters: readonly ClusterRecord[],
   sessions: readonly SavedSession[],
@@ -103,7 +103,7 @@ export function initialSelection(rows: readonly SwitcherRow[], query: string): n
 export const looksLikeHost = (query: string): boolean =>
   /^(?:localhost|[a-z\d-]+(?:\.[a-z\d-]+)+)(?::\d+)?$/i.test(query.trim())
 
-/** Where a window enters a cluster: its last page there, never a page of another cluster. */
+/** The route on which a window enters a cluster: its last page there, never a page of another cluster. */
 export function clusterEntryRoute(host: string, saved: unknown): string | null {
   const key = normalizeHostKey(host)
   if (!key) return null

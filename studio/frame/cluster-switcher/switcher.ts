@@ -136,7 +136,7 @@ export function createSwitcher({ goTo, load }: SwitcherOptions) {
     goTo(`/${host}/blueprints/view/${encodeURIComponent(guid)}`)
   }
 
-  /** To the n-th other cluster: of the list as it is shown, or of all when it isn't. */
+  /** Switches to the n-th other cluster: of the list as it is shown, or of all while it is closed. */
   async function jumpTo(index: number): Promise<void> {
     const row = (state.open ? targets.value : switchTargets(await loadRows()))[index]
     if (row) await switchTo(row.host)

@@ -13,14 +13,14 @@ export const SUBJECT_MAX = 100
 export const MESSAGE_MAX = 2000
 const MESSAGE_MIN = 11
 
-/** What the operator writes. */
+/** The text that the operator writes. */
 export interface FeedbackText {
   type: FeedbackType
   subject: string
   message: string
 }
 
-/** What the cluster gets. */
+/** The feedback as the cluster gets it. */
 export interface FeedbackRecord extends FeedbackText {
   context?: { path: string; hostname: string; app_version?: string }
   blueprint_title?: string
@@ -33,7 +33,7 @@ export interface FeedbackParts extends FeedbackText {
   host: string
   appVersion: string
   blueprintTitle: string
-  /** As the operator could review it; null for none. */
+  /** The log as the operator could review it; null for none. */
   debugLog: string | null
 }
 
@@ -49,7 +49,7 @@ export function buildFeedbackPayload(parts: FeedbackParts): FeedbackRecord {
   }
 }
 
-/** How much is still missing of a message that was begun. */
+/** The number of characters that a message still needs, once it was begun. */
 export function charsNeeded(message: string): number {
   const { length } = message.trim()
   return length === 0 ? 0 : Math.max(0, MESSAGE_MIN - length)

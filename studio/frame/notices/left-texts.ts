@@ -5,7 +5,7 @@ import { notify } from '#core/notices/notify'
 
 const ID = 'left-texts'
 
-/** A window with a text that wasn't saved may be gone, and its page not be the first that the operator comes back to. */
+/** Tells the operator when a closed window has left unsaved text on another page. */
 export async function tellOfLeftTexts({ push }: Pick<Router, 'push'>): Promise<void> {
   const here = location.pathname
   const texts = textsOn(here)

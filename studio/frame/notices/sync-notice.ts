@@ -4,7 +4,7 @@ import { reactive } from 'vue'
 import { windowSync } from '#core/window/desktop'
 
 const STATES: readonly unknown[] = ['idle', 'running', 'paused', 'error']
-/** A pass that is over sooner is not worth a notice. */
+/** A sync that is over sooner is not worth a notice. */
 const REVEAL_MS = 1500
 
 export function syncIndicatorVisible(
@@ -49,7 +49,7 @@ export function createSyncNotice({ status, onProgress }: SyncSource = windowSync
     return true
   }
 
-  /** What was pushed meanwhile is newer than the answer. */
+  /** Asks for the state. A state that was pushed meanwhile is newer than the answer. */
   async function poll(): Promise<void> {
     const own = ++requestId
     const answer = await status()

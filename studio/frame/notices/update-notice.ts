@@ -37,7 +37,6 @@ export function updateBarMode(status: UpdateStatus | null, opened: boolean): Upd
   return isOurs && !status.network && !status.dismissed ? 'error' : 'none'
 }
 
-/** What each mode says. */
 export function updateBarText(mode: UpdateBarMode, { version, phase }: UpdateStatus): string {
   const named = version ? `Version ${version}` : ''
   const isInstalling = phase === 'install'

@@ -30,7 +30,7 @@ test.each([
   app.mount(page)
   await vi.advanceTimersByTimeAsync(3000)
   expect(page.querySelector('form') !== null).toBe(isShown)
-  // Who waits in vain gets another choice.
+  // An operator who waits in vain gets the form.
   await vi.advanceTimersByTimeAsync(3000)
   expect(page.querySelector('form')).not.toBe(null)
 })

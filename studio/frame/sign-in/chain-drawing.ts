@@ -161,7 +161,7 @@ export function createChainDrawing(random: () => number = Math.random) {
     later(20, () => (node.visible = true))
   }
 
-  /** The typed host answered: a green line sweeps across the screen, once until the next reset. */
+  /** Sweeps a green line across the screen when the typed host answers, once until the next reset. */
   function animateConnectionLine(): void {
     if (connectionAnimationShown) return
     connectionAnimationShown = true

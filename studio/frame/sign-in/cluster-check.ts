@@ -7,8 +7,8 @@ export interface ClusterAnswer {
 }
 
 /**
- * Asks a host that is only being typed. It sends no token and leaves the window's own cluster alone, so that a
- * signed-in window below the sign-in page never talks to the typed host.
+ * Asks for the info of a host that is only being typed. It sends no token and leaves the window's own cluster alone, so
+ * that a signed-in window below the sign-in page never talks to the typed host.
  */
 export async function clusterInfo(host: string): Promise<ClusterAnswer> {
   const probe = await probeCluster(host)
@@ -24,7 +24,7 @@ export async function clusterInfo(host: string): Promise<ClusterAnswer> {
 
 const asRecord = (value: unknown): ClusterAnswer => (typeof value === 'object' && value !== null ? value : {})
 
-/** The cluster's own sign-in page, told that a studio sent the window and where that studio is served from. */
+/** The address of the cluster's own sign-in page, with the place where this studio is served. */
 export function remoteSignInAddress(host: string, studioHost = location.hostname): string {
   const local = studioHost === 'localhost'
   const query = new URLSearchParams({

@@ -11,7 +11,7 @@ import type { StudioEvents } from '#core/events/studio-events'
 import { leaveSignInNotice } from '#core/session/sign-in-notice'
 
 type Session = StudioEvents['session:ended'][0]
-/** A new session comes with its token: storage may still show this window the old one. */
+/** The messages between windows. A new session brings its token, as storage may still show others the old one. */
 type News = (SessionRecord & { what: 'saved' }) | (Session & { what: 'ended' })
 
 const log = new Logger('Signin')
@@ -21,7 +21,7 @@ const SIGNED_OUT = {
   text: 'Your changes here are not saved yet. To keep them, stay, sign in again in a new window, then save here.',
 }
 
-/** A user signs in to a cluster, and out of it, for all of their windows. Answers what stops that. */
+/** Signs all windows of a user in to a cluster, and out of it, together. The returned function ends that. */
 export function followOtherWindows(): () => void {
   const channel = new BroadcastChannel('kelm-sessions')
   // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
@@ -34,7 +34,7 @@ export function followOtherWindows(): () => void {
   channel.addEventListener('message', ({ data }: MessageEvent<News>) => {
     const { host, username } = data
     const { user } = Auth
-    // They may have been renamed.
+    // The user may have been renamed, so the id counts as well.
     const isSame = username === user?.username || ('user' in data && data.user === Auth.idOf(user))
     if (!isSame || host.toLowerCase() !== ClusterRest.customHost.toLowerCase()) return
     if (data.what === 'ended') void leave(host)
@@ -48,7 +48,7 @@ export function followOtherWindows(): () => void {
   }
 }
 
-/** The older token may have ended, with work in this window that isn't saved. */
+/** Takes over a newer token. The old one may have ended, with unsaved work in this window. */
 async function renew({ host, token }: SessionRecord): Promise<void> {
   const isSuspended = !Auth.authenticated
   const { user } = Auth
@@ -62,7 +62,7 @@ async function renew({ host, token }: SessionRecord): Promise<void> {
   if (isSuspended) notify({ text: 'You are signed in again, and can save your changes.', tone: 'green' })
 }
 
-/** What stands on the page is the earlier cluster's, and must not get into this one. */
+/** Signs the window out and leaves it on its page, whose contents belong to an earlier cluster. */
 function stayBehind(host: string): void {
   Auth.suspend()
   notify({
@@ -76,7 +76,7 @@ function stayBehind(host: string): void {
 }
 
 async function leave(host: string): Promise<void> {
-  // First off the page: what can still be sent is sent.
+  // Leaves the page first, which sends what can still be sent.
   if (!(await leaveBecause(SIGNED_OUT, () => goTo('/')))) return Auth.suspend()
   leaveSignInNotice(`You signed out of ${host} in another window.`)
   Auth.leave()

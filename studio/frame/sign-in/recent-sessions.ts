@@ -19,7 +19,7 @@ interface DeletedSession extends SessionRecord {
 
 const UNDO_MS = 5000
 
-/** The saved sessions as rows, newest first, with a short way back after a removal. */
+/** The saved sessions as rows, newest first. A removal can be undone for a short time. */
 export function createRecentSessions() {
   const rows = ref<RecentSessionRow[]>([])
   const recentlyDeleted = ref(false)

@@ -8,13 +8,13 @@ import { routeHostFromPath } from './sign-in-texts'
 const SIGNS_IN_ALONE =
   /\/access_token\/|[?&](access_token|code|error)=|^\/oauth\/|\/blueprints\/view\/canvas|embed=preview/
 
-/** The sign-in with a token that isn't the saved session's. */
+/** A sign-in with a token that was handed to the window, not with that of the saved session. */
 let handed: Promise<unknown> = Promise.resolve()
 let asked: { token: string | null; user: Promise<UserRecord> } | null = null
 
 /**
- * Signs in whoever the window belongs to, else with the session saved for the cluster in its address, while the pages'
- * code is still being read. What doesn't work is dealt with on the sign-in page.
+ * Signs in while the pages' code is still being read: with the token that the window has, else with the session saved
+ * for the cluster in its address. Failures are left to the sign-in page.
  */
 export async function resumeSession(address = location.pathname + location.search): Promise<boolean> {
   const host = routeHostFromPath(address)
@@ -43,7 +43,7 @@ export function getSignedInUser(): Promise<UserRecord> {
   return early ?? Auth.getUser()
 }
 
-/** So long a page waits for the questions that it will build on. */
+/** The longest time that a page waits for its first questions to the cluster. */
 const QUICK_MS = 200
 let first: Promise<unknown> = Promise.resolve()
 
@@ -51,7 +51,7 @@ export function askFirst(questions: Promise<unknown>): void {
   first = questions
 }
 
-/** Building a page keeps it busy: the first questions to a cluster that is near leave before. */
+/** Waits a moment for the first questions to the cluster: they would be held up while the page is being built. */
 export const untilAsked = (): Promise<unknown> =>
   Promise.race([first, new Promise((resolve) => setTimeout(resolve, QUICK_MS))])
 
@@ -61,5 +61,5 @@ export function signInHanded(token: string, host?: string): void {
   handed = Auth.getUser().catch(() => {})
 }
 
-/** A saved session that came first would make the window somebody else's. */
+/** Waits for a sign-in with a handed token. A saved session that came first would make the window somebody else's. */
 export const untilHandedIn = (): Promise<unknown> => handed

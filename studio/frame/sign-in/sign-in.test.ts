@@ -271,7 +271,7 @@ it.each([
   Auth.setAccesstoken('1-aaa', (ClusterRest.customHost = 'a.example'))
   await Auth.getUser()
   vault.set('a.example', { host: 'a.example', username: 'demo', token: '1-aaa', ...session })
-  // The next page of the window knows nothing any more.
+  // The next page of the window begins without user and token.
   Object.assign(Auth, { user: null, authenticated: false })
   Auth.removeAccesstoken()
   vi.stubGlobal('fetch', () => new Promise(() => {}))

@@ -19,12 +19,12 @@ import { isUnreachableError, messageOf, normalizeSignInHost, routeHostFromPath, 
 const BLUEPRINT = /^\/[^/]+\/blueprints\/view\/./
 const CHECK_DELAY_MS = 750
 const AGAIN_MS = 3000
-/** A cluster that says nothing for so long counts as one that can't be reached. */
+/** A cluster that is silent for so long counts as unreachable. */
 const PATIENCE_MS = 20_000
 
 const log = new Logger('Signin')
 
-/** The cluster's word on who this is, and what they may do, as soon as it can be reached. */
+/** Reads the user and their rights as soon as the cluster can be reached. */
 function askLater(): void {
   const ask = () => {
     eventhub.off('site:online', ask)
@@ -56,7 +56,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
   })
   let checkHost: ReturnType<typeof setTimeout> | undefined
   let again: ReturnType<typeof setTimeout> | undefined
-  /** A saved session was to sign in there, and the cluster did not answer. */
+  /** The host where a saved session was to sign in, and the cluster did not answer. */
   let missed = ''
   let gone = false
 
@@ -71,7 +71,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     onVerified?.(verified)
   }
 
-  /** A cluster that did not answer is asked again until it does, and what the operator wanted goes on then. */
+  /** Asks a cluster that did not answer until it does, and then goes on with what the operator wanted. */
   function goOnWhenBack(host: string): void {
     clearTimeout(again)
     const isWanted = () => !gone && state.hostIsNotOnline && state.hostname === host && !state.loading
@@ -155,7 +155,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     }
   }
 
-  /** `username`: whose session has ended there. */
+  /** Leaves for the cluster's own sign-in page. `username` is the user whose session has ended there. */
   function signInOn(host: string, username?: string): void {
     const { fullPath, meta, params } = router.currentRoute.value
     if (meta.resumes) leaveInterrupted(fullPath)
@@ -199,7 +199,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     const known = recent.rows.value.some(({ hostname }) => hostname === host)
     const wasSignedIn = Auth.authenticated
     const session = known ? await SessionStore.get(host) : null
-    // By the page itself, before this one was there.
+    // The page has signed in by itself, before the sign-in page was there.
     if (Auth.authenticated && !wasSignedIn) return
     if (!session?.token) {
       if (recent.rows.value.length > 0) await verifyHost()
@@ -211,7 +211,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     ClusterRest.customHost = host
     // The desktop grants requests by the window's address, so the address comes first.
     if (isDesktop() && before.routeHost !== host) await router.replace(`/${host}/home`)
-    // Of a blueprint there is a copy on this device, and edits that the cluster doesn't have yet.
+    // This device has a copy of an opened blueprint, and perhaps edits that the cluster doesn't have yet.
     const hasCopy = before.routeHost === host && BLUEPRINT.test(before.route)
     try {
       const user = getSignedInUser()
@@ -266,7 +266,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
 
   /** `signIn`: also sign in with the session saved for the cluster in the window's address. */
   async function open({ prefill, signIn }: { prefill: string; signIn: boolean }): Promise<void> {
-    // Until then the address has no query yet.
+    // The address has no query before the router is ready.
     await Promise.all([recent.load(), router.isReady()])
     if (gone) return
     state.notice = takeSignInNotice()

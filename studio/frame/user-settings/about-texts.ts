@@ -2,7 +2,7 @@ import type { AboutFacts, UpdateStatus } from '#libs/records'
 
 const BUILT_ON = new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'long', year: 'numeric', timeZone: 'UTC' })
 const PLATFORMS: Record<string, string> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux' }
-/** What the host process runs on. */
+/** The software that the host process runs on. */
 const RUNTIME = 'Node.js'
 
 export function versionLine(version: string, builtAt: string): string {

@@ -3,7 +3,7 @@ export interface ChangelogEntry {
   sections: readonly { heading: 'New Features' | 'Bug Fixes'; items: readonly string[] }[]
 }
 
-/** What changed for the operator, the newest release first. */
+/** The changes that matter to the operator, the newest release first. */
 export const changelog: readonly ChangelogEntry[] = [
   {
     version: '3.3.0',

@@ -4,7 +4,7 @@ import { changelog } from './changelog'
 
 const KEY = 'kelm_whats_new_seen_version'
 
-/** Which release's notes the operator has seen on this computer. */
+/** Remembers on this computer the last release whose notes the operator has seen. */
 export const WhatsNewStore = {
   isDesktop,
 
@@ -13,10 +13,10 @@ export const WhatsNewStore = {
 
   seenVersion: (): string | null => readPreference(KEY),
 
-  /** Where that can't be kept, the notes show once more. */
+  /** If the browser can't keep this, the notes show once more. */
   markSeen: (version: string): void => writePreference(KEY, version),
 
-  /** A first run has nothing that would be new. */
+  /** Are there notes that the operator hasn't seen? On a first run nothing counts as new. */
   shouldShow(version: string): boolean {
     if (!version) return false
     const seen = WhatsNewStore.seenVersion()

@@ -12,7 +12,7 @@ const BLOCKS = {
 const ALL = Object.keys(BLOCKS)
 const stored = Object.entries(BLOCKS).map(([guid, block]) => ({ ...block, _meta: { guid, removed: 0 } }))
 
-/** What the cluster finds, after the body has travelled there. */
+/** The guids that the cluster finds for a text. The query travels there as JSON. */
 function found(
   text: string,
   language: QueryLanguage = { fields: MORE_FIELDS, hasOperators: true, hasPhrases: true },

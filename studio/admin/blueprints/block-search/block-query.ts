@@ -1,12 +1,12 @@
 import type { SearchClause } from '#components/search/compile'
 
-/** What one line of text may ask of the blocks. */
+/** The parts of the search language that a page offers. */
 export interface QueryLanguage {
-  /** Free words are sought in all of them; `field:value` names one. */
+  /** The fields in which free words are searched. `field:value` names one of them. */
   fields: readonly string[]
-  /** `field:=value` and the like, for any field of a block. */
+  /** Allows `field:=value` and the like, for any field of a block. */
   hasOperators?: boolean
-  /** Free words that end in "." have to stand in a row. */
+  /** Free words that end in "." are searched as a phrase. */
   hasPhrases?: boolean
 }
 
@@ -45,7 +45,7 @@ export const MORE_FIELDS: readonly string[] = [...FIELDS, 'original_event', 'cus
 type MakeClause = (field: string, value: string) => SearchClause
 
 const exists: MakeClause = (field) => ({ exists: { field } })
-// The text is in small letters by now, what is stored may not be.
+// The search text is in small letters by now, stored values may not be.
 const equals: MakeClause = (field, value) => ({ term: { [`${field}.keyword`]: { value, case_insensitive: true } } })
 const holds: MakeClause = (field, value) => ({ wildcard: { [field]: `*${value}*` } })
 const within =
@@ -64,7 +64,7 @@ const OPERATORS: Readonly<Record<string, { clause: MakeClause; isNot?: true }>> 
   '>': { clause: within('gt') },
   '>=': { clause: within('gte') },
 }
-/** The shortest field that lets the rest be an operator, with a value where it takes one. */
+/** A field with an operator, and with a value if that takes one. The shortest possible field counts. */
 const OPERATION = /^(\S+?):(?:([+-])|(!?[=~]|[<>]=?)(.+))$/
 
 interface Condition {
@@ -85,7 +85,7 @@ function filterIn(token: string, fields: readonly string[]): Condition | undefin
   return { isNot, clause: { simple_query_string: { query: values.join(' '), fields: [field] } } }
 }
 
-/** From the line of text to what the cluster's search gets. */
+/** Turns a line of text into a query for the cluster. */
 export function blockQuery(text: string, { fields, hasOperators, hasPhrases }: QueryLanguage): BlockQuery {
   const free: string[] = []
   const conditions: Condition[] = []
@@ -98,7 +98,7 @@ export function blockQuery(text: string, { fields, hasOperators, hasPhrases }: Q
   const seek = (query: string, more = {}) => ({
     simple_query_string: { query, fields, default_operator: 'and', ...more },
   })
-  // Whole words are sought beside those that only begin so: the cluster may know other forms of them.
+  // Whole words are searched as well as words that begin so, since the cluster may know other forms of whole words.
   const begun = [seek(`${words}*`, { analyze_wildcard: true }), ...(words ? [seek(words, { boost: 2 })] : [])]
   return {
     words,
@@ -106,7 +106,7 @@ export function blockQuery(text: string, { fields, hasOperators, hasPhrases }: Q
       must: conditions.filter(({ isNot }) => !isNot).map(({ clause }) => clause),
       must_not: conditions.filter(({ isNot }) => isNot).map(({ clause }) => clause),
       minimum_should_match: 1,
-      // Beside a phrase they would let every order of its words pass.
+      // A phrase stands alone. The other searches would let its words pass in any order.
       should: hasPhrases && words.endsWith('.') ? [seek(`"${words}"`)] : begun,
     },
   }

@@ -1,6 +1,6 @@
 import type { Row } from '#components/format/row'
 
-/** Where a text may be found in a block, and what the place is called. */
+/** The places in a block where a text may be found, with their names. */
 const PLACES: readonly (readonly [path: string, label: string])[] = [
   ['_meta.guid', 'guid'],
   ['event', 'event'],

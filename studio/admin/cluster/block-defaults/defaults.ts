@@ -1,5 +1,4 @@
-// What blocks fall back to where an optional pin is left open: system settings of fixed names.
-// A label may hold `code`.
+// The values that blocks use if an optional pin is left open: system settings of fixed names. Labels may hold `code`.
 
 export interface BlockDefault {
   key: string

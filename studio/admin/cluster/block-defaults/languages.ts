@@ -7,14 +7,14 @@ import { messageOf, textOf } from '#libs/values'
 import { reactive } from 'vue'
 
 export interface Language {
-  /** As the cluster calls it. */
+  /** The cluster's name for the language. */
   readonly key: string
-  /** What its field says: no more than a suggestion for the default language. */
+  /** The text in the language's field. It is no more than a suggestion for the default language. */
   text: string
 }
 
 const LONGEST_KEY = 20
-/** Each language has a translation of this key: the cluster counts the languages of its translations. */
+/** A translation key that each language has a text for, since the cluster lists the languages of its translations. */
 const MARKER = '_system_language'
 
 const log = new Logger('Wizard')

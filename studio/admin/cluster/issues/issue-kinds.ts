@@ -3,7 +3,7 @@ import type { Component } from 'vue'
 
 export interface IssueKind {
   title: string
-  /** What stands between backticks is code. */
+  /** The part between backticks is code. */
   text: string
   severity: string
   tone: 'bad' | 'warn' | 'info'
@@ -60,5 +60,5 @@ const OTHER = {
   },
 } as const
 
-/** What the studio knows of something that a cluster noticed; a kind that is new to it goes by its own name. */
+/** The description of an issue's kind. A kind that is new to the studio goes by its own name. */
 export const issueKind = (type: string): IssueKind => KINDS.get(type) ?? { title: type, ...OTHER }

@@ -2,7 +2,7 @@ import type { Row } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
 import { parsed, storedWithoutAuth } from '../without-auth'
 
-/** What came with an issue: its fields, and the text to show and copy. One that is no JSON is shown as it is. */
+/** Reads an issue's payload: its fields, and the text to show and copy. A text that is no JSON is shown as it is. */
 export function readPayload(payload: unknown): { fields: Row; text: string } {
   const stored = storedWithoutAuth(textOf(payload))
   const input = parsed(stored)

@@ -10,7 +10,7 @@ export const ENDPOINTS: SearchClause = { terms: { 'type.keyword': METHODS.map((m
 
 export const withMethod = (block: Row): Row => ({ ...block, method: textOf(block.type).split('_').at(-1) })
 
-/** "p" also finds what answers POST, PUT and PATCH. */
+/** Conditions for the methods that begin with a text: "p" also finds POST, PUT and PATCH. */
 export const methodsLike = (text: string): SearchClause[] =>
   METHODS.filter((method) => method.startsWith(text.toLowerCase())).map((method) => ({
     term: { 'type.keyword': { value: TYPE + method } },

@@ -37,7 +37,7 @@ it('draws once a frame, and never holds more than 2000 entries', () => {
     '2150',
     2150,
   ])
-  // What hasn't changed isn't drawn again.
+  // Groups that haven't changed aren't drawn again.
   const before = new Set(live.shown.value.groups)
   say('next')
   frame()

@@ -12,16 +12,16 @@ export const SELF = 'self'
 export const ALL = '*'
 export const nodeLabel = (node: string): string => (node === SELF ? 'current node' : node === ALL ? 'all nodes' : node)
 
-/** What the operator follows: one stream at a time, opened afresh for every other choice. */
+/** The log that the operator follows. One stream is open at a time, and each new choice opens it afresh. */
 export function createLiveTail({ open, nextFrame }: LiveTailOptions) {
   const tail = shallowReactive({
     level: 'debug',
-    /** In the order in which they were chosen. */
+    /** The chosen labels, in the order in which they were chosen. */
     labels: [] as readonly string[],
     /** Further labels, as typed. */
     otherLabels: '',
     node: SELF,
-    /** The cluster can't show what other nodes write. */
+    /** True if the cluster can't show the lines of other nodes. */
     isSelfOnly: false,
     isPaused: false,
     /** Keeps the newest line in sight. */
@@ -80,7 +80,7 @@ export function createLiveTail({ open, nextFrame }: LiveTailOptions) {
     stop,
     selectNode,
 
-    /** What was shown stays. */
+    /** Changes the filter. The lines on screen stay. */
     filter(by: Partial<Pick<typeof tail, 'level' | 'labels' | 'otherLabels'>>): void {
       Object.assign(tail, by)
       view.setDropped(0)

@@ -7,7 +7,7 @@ let now = 0
 let token: string | null = TOKEN
 const send = vi.fn<typeof fetch>()
 
-/** The browser's event stream, told what happens to it. */
+/** Stands in for the browser's event stream. The test tells it what happens. */
 class Source extends EventTarget {
   readonly CLOSED = 2
   readyState = 0

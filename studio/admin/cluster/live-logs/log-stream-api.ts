@@ -7,7 +7,7 @@ import { isObject, textOf } from '#libs/values'
 export interface DebugScope {
   scope: string
   expires_at?: string
-  /** As the cluster words it. */
+  /** The time that is left, in the cluster's words. */
   ttl_left?: string
 }
 
@@ -28,11 +28,11 @@ export interface LogLine {
 }
 
 export interface LogStreamMeta {
-  /** How many lines the cluster has dropped for this viewer so far. */
+  /** The number of lines that the cluster has dropped for this viewer so far. */
   dropped?: number
 }
 
-/** What a refusal to open the stream means, by its status. */
+/** The meaning of a refusal to open the stream, by its status. */
 const REFUSALS = {
   401: { status: 'forbidden', reason: 'Not authenticated.' },
   403: { status: 'forbidden', reason: 'You must be a cluster owner (is_root_user).' },
@@ -48,7 +48,7 @@ export interface LogStreamStatus {
     | 'connected'
     | 'disconnected'
     | (typeof REFUSALS)[keyof typeof REFUSALS]['status']
-  /** From the last line until the stream was open again. */
+  /** The time between the last line and the moment when the stream was open again. */
   gapSeconds?: number
   reason?: string
 }
@@ -75,7 +75,7 @@ interface Platform {
   now(): number
 }
 
-/** A connection that takes longer is of no use to anybody, and every cluster has but six of them for all windows. */
+/** The longest time for a request. The browser has only six connections to a cluster, for all windows together. */
 const PATIENCE_MS = 30_000
 
 const SENTENCES = new Map([
@@ -111,7 +111,7 @@ export function createLogStreamApi({ rest, auth, entity, send, openSource, now }
     return answer.json()
   }
 
-  /** One live stream of log lines. After `stop` it reports nothing; one that was given up is not opened again. */
+  /** A live stream of log lines. After `stop` it reports nothing; one that was given up is not opened again. */
   class LogStream {
     private source: EventSource | null = null
     private leaving = new AbortController()
@@ -121,7 +121,7 @@ export function createLogStreamApi({ rest, auth, entity, send, openSource, now }
 
     constructor(private readonly options: LogStreamOptions) {}
 
-    /** It carries the token, since an event stream sends no headers: never write it anywhere. */
+    /** The stream's address. It holds the token, since an event stream sends no headers: never write it anywhere. */
     streamURL(): string {
       const { level = 'debug', scope, node } = this.options
       const query = Object.entries({ level, scope, node: node === 'self' ? '' : node, access_token: token() })
@@ -173,17 +173,17 @@ export function createLogStreamApi({ rest, auth, entity, send, openSource, now }
       })
     }
 
-    /** An event stream doesn't tell why it could not be opened. */
+    /** Finds out why the stream could not be opened, as an event stream doesn't tell. */
     private async probeFailure(): Promise<void> {
       const { signal } = this.leaving
       let status = 0
       try {
         const answer = await send(this.streamURL(), common([signal]))
         status = answer.status
-        // By now it may be a stream that nobody reads.
+        // The answer may be a stream by now, which nobody reads.
         answer.body?.cancel().catch(() => {})
       } catch {
-        // then nothing is known
+        // Without an answer nothing is known.
       }
       const refusal = REFUSALS[status as keyof typeof REFUSALS] ?? { status: 'disconnected' }
       if (!signal.aborted) this.setStatus(refusal.status, refusal)
@@ -198,7 +198,7 @@ export function createLogStreamApi({ rest, auth, entity, send, openSource, now }
     LogStream,
     listScopes: () => request<ScopeState>('GET', '_system/logs/scopes'),
     listNodes: () => request<unknown>('GET', '_system/nodes'),
-    /** A scope that is on already stays on for longer. */
+    /** Switches a scope on. One that is on already stays on for longer. */
     enableScope: (scope: string, seconds?: number) =>
       request<ScopeState>('POST', '_system/logs/scopes', { scope, ttl_seconds: seconds || undefined }),
     disableScope: (scope: string) => request<ScopeState>('DELETE', `_system/logs/scopes/${encodeURIComponent(scope)}`),

@@ -11,7 +11,7 @@ export function formatSeconds(seconds: number): string {
   return `${large}${names[0]}${small ? `${small}${names[1]}` : ''}`
 }
 
-/** How long a scope stays on, and whether that needs attention. */
+/** The time for which a scope stays on, and whether that needs attention. */
 export function timeLeft({ expires_at, ttl_left }: DebugScope, now: number): { text: string; tone: string } {
   const seconds = (Date.parse(textOf(expires_at)) - now) / 1000
   if (Number.isNaN(seconds)) return { text: textOf(ttl_left) || '—', tone: '' }
@@ -20,13 +20,13 @@ export function timeLeft({ expires_at, ttl_left }: DebugScope, now: number): { t
   return { text: whole <= 0 ? 'expired' : formatSeconds(whole), tone }
 }
 
-/** To the millisecond, in this machine's time zone; what is no time stays as it was sent. */
+/** A time to the millisecond, in this machine's time zone. A text that is no time stays as it was sent. */
 export function formatTime(time: unknown): string {
   const read = dayjs(textOf(time) || Number.NaN)
   return read.isValid() ? read.format('HH:mm:ss.SSS') : textOf(time)
 }
 
-/** One colour for each host, the same everywhere. */
+/** The colour of a host, which is the same everywhere. */
 export function nodeColor(host: string): string {
   let hue = 0
   for (let at = 0; at < host.length; at++) hue = (hue * 31 + host.charCodeAt(at)) % 360

@@ -22,10 +22,10 @@ export interface LogGroup {
 }
 
 const MOST_ENTRIES = 2000
-/** Few enough to draw two groups in each frame, and few groups. */
+/** The size of a group: small enough to draw two of them in each frame, and large enough to need few. */
 const GROUP = 100
 
-/** The newest entries. However many lines come, they are shown once a frame; the view of a hidden window doesn't grow. */
+/** Keeps the newest entries. However many lines come, they are drawn once a frame, and only in a visible window. */
 export function createLogView(nextFrame: (draw: () => void) => unknown) {
   const shown = shallowRef({ groups: [] as readonly LogGroup[], lineCount: 0, dropped: 0 })
   let entries: LogEntry[] = []
@@ -66,7 +66,7 @@ export function createLogView(nextFrame: (draw: () => void) => unknown) {
       dropped = count
       change()
     },
-    /** The counts stay. */
+    /** Removes the lines, but keeps the counts. */
     clear(): void {
       entries = []
       change()

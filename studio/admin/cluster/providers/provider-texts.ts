@@ -1,4 +1,4 @@
-// What the page can say about providers. The cluster may know more types, purposes and facts than these.
+// The texts about providers. The cluster may know more types, purposes and facts than these.
 
 export type Tone = 'danger' | 'live' | 'warn' | 'info'
 
@@ -63,7 +63,7 @@ export const PROVIDER_PURPOSES: ReadonlyMap<string, { label: string; text: strin
 
 type SignalRule = readonly [key: string, value: unknown, tone: Tone, label: string, detail: string]
 
-/** What a fact of a test means for the operator, while it has exactly this value. */
+/** The meaning of facts that a test finds out. Each holds only for exactly this value. */
 export const PROVIDER_SIGNALS: readonly SignalRule[] = [
   ['mode', 'live', 'live', 'Live mode', 'Calls made with this connection move real money.'],
   ['mode', 'test', 'info', 'Test mode', 'Nothing charged here reaches a real card.'],
@@ -130,13 +130,13 @@ export const PROVIDER_IDENTITY_KEYS: ReadonlySet<string> = new Set([
   'cluster_name',
 ])
 
-/** By type, the block whose provider pin takes one. */
+/** The block whose provider pin takes a provider, by the provider's type. */
 export const PROVIDER_USAGE_BLOCKS: ReadonlyMap<string, string> = new Map([
   ['stripe', 'stripe connect'],
   ['relay', 'relay send message'],
 ])
 
-/** By type, what the core itself does with one. */
+/** The core's own use of a provider, by the provider's type. */
 export const PROVIDER_CORE_USES: ReadonlyMap<string, string> = new Map([
   ['relay_reporting', "this cluster's own crash, error and deploy reporting"],
   ['messagebird', 'the two-factor and passwordless login codes the core sends'],

@@ -83,6 +83,6 @@ test('a secret is sent only when it was entered, everything else as it is stored
 test.each([
   ['payments_default', 'Payments'],
   ['own_purpose', 'own purpose'],
-  // Of a cluster that leaves it out: the other rows are to be read all the same.
+  // A cluster may leave the purpose out. The other rows have to be readable all the same.
   [undefined, ''],
 ])('a provider is there for %s', (purpose, name) => expect(purposeName(purpose!)).toBe(name))

@@ -17,7 +17,7 @@ export interface ProviderField {
   /** "bool", "enum", "int"; anything else is a text. */
   kind?: string
   options?: readonly string[]
-  /** A credential: what is stored never comes back, only that something is. */
+  /** The field is a credential. The cluster never shows its value, only that there is one. */
   secret?: boolean
   default?: unknown
 }
@@ -30,12 +30,12 @@ export interface ProviderType {
   purposes?: readonly string[]
 }
 
-/** Named, typed and testable: a connection to a system outside the cluster. */
+/** A connection to a system outside the cluster. It has a name and a type, and can be tested. */
 export interface ServiceProviderRecord {
   _meta: { guid: string }
   name: string
   type: string
-  /** Absent is on. */
+  /** A provider without this field is on. */
   enabled?: boolean
   state?: string
   last_error?: string
@@ -46,7 +46,7 @@ export interface ServiceProviderRecord {
   secrets?: Row
 }
 
-/** Which provider serves a purpose of the cluster. */
+/** The provider that serves a purpose of the cluster. */
 export interface ServiceBinding {
   _meta: { guid: string }
   purpose: string
@@ -54,7 +54,7 @@ export interface ServiceBinding {
   provider_entity?: number
 }
 
-/** Where the cluster reports its own failures. */
+/** The state of the cluster's reports about its own failures. */
 export interface ReportingHealth {
   healthy?: boolean
   missing?: readonly string[]
@@ -73,7 +73,7 @@ const TONES: readonly Tone[] = ['danger', 'live', 'warn', 'info']
 
 const spaced = (key: string) => textOf(key).replaceAll('_', ' ')
 
-/** What the tests found out about a provider, by key. */
+/** The facts that the tests found out about a provider, by key. */
 const detailsOf = ({ last_details, probe }: ServiceProviderRecord): Row => ({ ...last_details, ...probe })
 
 const signalsOf = (details: Row, key: string): ProviderSignal[] =>
@@ -83,7 +83,7 @@ const signalsOf = (details: Row, key: string): ProviderSignal[] =>
     detail,
   }))
 
-/** What the operator should know about it, the worst first. */
+/** The things that the operator should know about a provider, the worst first. */
 export function signalsFor(provider: ServiceProviderRecord): ProviderSignal[] {
   const details = detailsOf(provider)
   const { state, last_error } = provider
@@ -98,7 +98,7 @@ export function signalsFor(provider: ServiceProviderRecord): ProviderSignal[] {
 export const worstTone = (provider: ServiceProviderRecord): Tone | undefined => signalsFor(provider)[0]?.tone
 export const modeOf = (provider: ServiceProviderRecord): string => textOf(detailsOf(provider).mode)
 
-/** The facts that no signal tells. */
+/** The facts that no signal covers. */
 export function detailPairs(provider: ServiceProviderRecord): { text: string; isIdentity: boolean }[] {
   const details = detailsOf(provider)
   return Object.keys(details)
@@ -109,7 +109,7 @@ export function detailPairs(provider: ServiceProviderRecord): { text: string; is
 
 const valueText = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value))
 
-/** `now` in unix seconds. */
+/** The time since the last test. `now` is in unix seconds. */
 export const testedAgo = ({ last_tested_at }: ServiceProviderRecord, now: number): string =>
   last_tested_at ? `tested ${shortAgo(last_tested_at, now)}` : 'never tested'
 
@@ -156,18 +156,18 @@ export const providersForPurpose = (
 ): ServiceProviderRecord[] =>
   providers.filter(({ type }) => types.some(({ name, purposes }) => name === type && purposes?.includes(purpose)))
 
-/** What the operator has entered, by field. A field that isn't there keeps what the cluster has stored. */
+/** The values that the operator has entered, by field. A field that isn't there keeps its stored value. */
 export type Entered = Readonly<Record<string, unknown>>
 
 const isGiven = (value: unknown) => value !== undefined && value !== null
 
-/** What a field holds as long as nothing is entered; of a stored secret nothing is known. */
+/** The value of a field while nothing is entered. Of a stored secret nothing is known. */
 export function storedValue({ name, secret, default: usual }: ProviderField, config: Row): unknown {
   if (secret) return undefined
   return [config[name], usual].find(isGiven)
 }
 
-/** What is sent for the fields: everything but the secrets that nobody touched. */
+/** The values to send: all fields but the secrets that nobody touched. */
 export function valuesOf(fields: readonly ProviderField[], config: Row, entered: Entered): Row {
   const values = fields.map((field) => {
     const { name } = field

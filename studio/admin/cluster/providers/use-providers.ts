@@ -29,26 +29,26 @@ interface Lists {
 
 interface Unsaved {
   entered?: Entered
-  /** What was stored in the fields that were entered, when that began. */
+  /** The stored values of the entered fields, from when the operator began. */
   before?: Row
 }
 
-/** What the page knows of one provider beside its record. */
+/** The state of a provider on the page, beside its record. */
 export interface ProviderRow extends Unsaved {
   busy?: 'test' | 'save'
-  /** How its last action went. */
+  /** The outcome of the last action. */
   message?: string
   refusal?: Refusal
 }
 
-/** What is not saved yet, by provider. */
+/** The entries that are not saved yet, by provider. */
 export type UnsavedRows = Readonly<Record<string, Unsaved>>
 
 const log = new Logger('Service Providers')
 
 type Request = (method: string, path: string, options?: { body?: unknown }) => Promise<unknown>
 
-/** The cluster's providers, and which of them serves what. Every change is followed by a new reading. */
+/** The cluster's providers, and their purposes. After every change they are read again. */
 export function useProviders(request: Request) {
   const rows = shallowReactive(new Map<string, ProviderRow>())
   const read = async <T>(path: string, name: string) => listOf(valueAt(await request('GET', path), name)) as T[]
@@ -73,7 +73,7 @@ export function useProviders(request: Request) {
   }, null)
 
   async function readAgain(): Promise<void> {
-    // What is still being read is older than the change.
+    // Drops readings that are still on their way, as they are older than the change.
     lists.take(lists.value)
     health.take(health.value)
     await Promise.all([lists.load(), health.load()])
@@ -83,7 +83,7 @@ export function useProviders(request: Request) {
     try {
       await request(method, path, { body })
     } catch (error) {
-      // The page may be old.
+      // The page may be old, so everything is read again.
       void readAgain()
       return refusalOf(error)
     }
@@ -91,7 +91,7 @@ export function useProviders(request: Request) {
   }
 
   const sending = new Map<string, Promise<Refusal | undefined>>()
-  /** Answers why it was refused. A double click changes one thing once. */
+  /** Sends a change, and answers why it was refused. A double click sends it only once. */
   function change(method: string, path: string, body?: object): Promise<Refusal | undefined> {
     const key = JSON.stringify([method, path, body])
     const answer = sending.get(key) ?? send(method, path, body).finally(() => sending.delete(key))
@@ -113,7 +113,7 @@ export function useProviders(request: Request) {
     note(guid, { entered, before: Object.fromEntries(before) })
   }
 
-  /** What `action` answers is said at the provider. True when the cluster took it. */
+  /** Does something to a provider, and shows the answer there. True when the cluster took it. */
   async function act(guid: string, busy: ProviderRow['busy'], action: () => Promise<ProviderRow>): Promise<boolean> {
     note(guid, { ...(busy && { busy }), message: '', refusal: undefined })
     try {
@@ -150,7 +150,7 @@ export function useProviders(request: Request) {
 
     test: ({ _meta: { guid } }: ServiceProviderRecord) =>
       act(guid, 'test', async () => {
-        // The cluster tests what it has stored.
+        // The cluster tests the stored values, not the entered ones.
         const part = isEntered(row(guid).entered ?? {}) ? 'Without your unsaved changes: ' : ''
         const answer = await request('POST', address`_system/service-providers/${guid}/test`).catch(
           (error: unknown) => {
@@ -166,7 +166,7 @@ export function useProviders(request: Request) {
       const { entered = {}, before = {} } = row(guid)
       const isSaved = await act(guid, 'save', async () => {
         const fields = typeOf(provider.type)?.fields ?? []
-        // Secrets never come back, and no other save takes them along.
+        // Only readable fields are compared. Secrets never come back, and no other save takes them along.
         const readable = fields.filter(({ name, secret }) => !secret && Object.hasOwn(entered, name))
         const sent = Object.fromEntries(readable.map(({ name }) => [name, entered[name]]))
         await saveBesideOthers<Row>({

@@ -7,15 +7,15 @@ import { parsed, storedWithoutAuth, withoutAuth } from '../without-auth'
 export interface QueueItem extends Row {
   /** The job's input as stored. */
   raw_payload?: unknown
-  /** The same, parsed. */
+  /** The job's input, parsed. */
   payload?: unknown
 }
 
 const INDENT = 4
 
 /**
- * The job without the session of whoever made it. Lists hand over thousands of jobs every few seconds, so the stored text
- * is only gone through when somebody looks at it.
+ * The job without the session of whoever made it. Lists hand over thousands of jobs every few seconds, so the stored
+ * text is only searched when somebody looks at it.
  */
 export function hideAuth(item: QueueItem): QueueItem {
   const { payload, raw_payload } = item
@@ -31,7 +31,7 @@ export function hideAuth(item: QueueItem): QueueItem {
 
 const FUNCTION_RUN = 'blueprint/run-function/'
 
-/** The job with what its page works out of the stored input. */
+/** The job with the values that its page reads out of the stored input. */
 export function readQueueItem(item: QueueItem): QueueItem {
   const shown = hideAuth(item)
   const { raw_payload, from } = item
@@ -65,7 +65,7 @@ export const getBlueprintTitle = (item: QueueItem): string =>
     .map((path) => textOf(valueAt(item, path)))
     .find(Boolean) ?? '-'
 
-/** Where the job's blueprint, and the block that it runs, can be seen. */
+/** The addresses of the job's blueprint, and of the block that it runs. */
 export function linksOf({ payload }: QueueItem, host: string): { blueprint: string; action: string } {
   const [blueprintGuid, guid] = [textOf(valueAt(payload, 'blueprint_guid')), textOf(valueAt(payload, 'guid'))]
   const view = address`/${host}/blueprints/view/${blueprintGuid}`
@@ -88,7 +88,7 @@ export function getUserName(user: unknown): string {
   return name || first || '-'
 }
 
-/** Of a browser or a system, as "Firefox 128.0.1"; a part that is 0 ends it. */
+/** The name and version of a browser or a system, as "Firefox 128.0.1". A part that is 0 ends the version. */
 export function getVersionedAgent(agent: unknown): string {
   const [family, ...parts] = ['family', 'major', 'minor', 'patch'].map((key) => textOf(valueAt(agent, key)))
   const end = parts.findIndex((part) => !part || part === '0')
@@ -100,7 +100,7 @@ export const formatBoolean = (value: unknown): string => (value === true ? 'Yes'
 
 export const documentText = (item: unknown): string => JSON.stringify(item, null, INDENT)
 
-/** JSON is set out in lines; anything else stands as it is. */
+/** The job's input as a text. JSON is set out in lines. */
 export function rawText({ raw_payload }: QueueItem): string {
   const text = textOf(raw_payload)
   const input = parsed(text)

@@ -15,7 +15,7 @@ import {
   type AllowlistEntry,
 } from './rules'
 
-/** Value by key, as the cluster keeps them: texts as a rule, the empty text for its built-in default. */
+/** The settings by key. Most values are texts, as the cluster keeps them; an empty one means the built-in default. */
 export type NodeSettingsMap = Record<string, unknown>
 
 type Options = readonly (readonly [value: string, label: string])[]
@@ -30,7 +30,7 @@ export type Control =
       trim?: true
       /** Why the value is wrong; it is saved all the same. */
       fault?: (value: unknown) => string
-      /** What an inbox will show. */
+      /** The sender as an inbox will show it. */
       preview?: (settings: NodeSettingsMap) => string
     }
   | { kind: 'secret'; placeholder: string; trim?: true }
@@ -42,7 +42,7 @@ export type Control =
       placeholder: string
       entries(value: unknown): AllowlistEntry[]
       invalid(value: unknown): number
-      /** What becomes of the invalid ones; their number stands before it. */
+      /** Says what becomes of the invalid entries. Their number stands before the sentence. */
       doubt(entries: string): string
     }
   /** Entries that are typed one by one. */
@@ -57,7 +57,7 @@ export interface Setting {
   label: string
   help: Said
   control: Control
-  /** Also shown where the cluster has no such key: choosing a value adds it. */
+  /** The setting is shown even if the cluster has no such key: choosing a value adds it. */
   always?: true
   when?: (settings: NodeSettingsMap) => boolean
   /** Drawn under the control. */
@@ -67,10 +67,10 @@ export interface Setting {
 export interface Section {
   title: string
   settings: readonly Setting[]
-  /** The key without which the cluster has none of it. */
+  /** The section is left out on a cluster that doesn't know this key. */
   needs?: string
   intro?: string
-  /** Beside the title. */
+  /** A text beside the title. */
   aside?: string
 }
 
@@ -669,7 +669,7 @@ export const SECTIONS: readonly Section[] = [
   },
 ]
 
-/** Keys and tokens. */
+/** The keys of all settings that hold a key or a token. */
 export const SECRETS: readonly string[] = SECTIONS.flatMap(({ settings }) =>
   settings.flatMap(({ key, control }) => (control.kind === 'secret' ? key : [])),
 )
@@ -677,7 +677,7 @@ export const SECRETS: readonly string[] = SECTIONS.flatMap(({ settings }) =>
 export const saidOf = (said: Said, settings: NodeSettingsMap): string =>
   typeof said === 'string' ? said : said(settings)
 
-/** What there is of a section on a cluster with these settings. */
+/** The settings of a section that a cluster has. */
 export function settingsOf({ needs, settings: rows }: Section, settings: NodeSettingsMap): readonly Setting[] {
   if (needs && !(needs in settings)) return []
   return rows.filter(({ key, always, when }) => (always || key in settings) && when?.(settings) !== false)

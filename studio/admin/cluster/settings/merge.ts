@@ -4,14 +4,14 @@ import { entriesOf, SECTIONS, type NodeSettingsMap, type Setting } from './catal
 
 const SETTINGS = new Map(SECTIONS.flatMap(({ settings }) => settings).map((setting) => [setting.key, setting]))
 
-/** The stored map with every key that the cluster knows: of some it may hold nothing yet. */
+/** Adds every key that the cluster knows to the stored settings, which may lack some. */
 export function withKnownKeys(stored: NodeSettingsMap, keys: readonly string[]): NodeSettingsMap {
   return { ...stored, ...Object.fromEntries(keys.filter((key) => stored[key] == null).map((key) => [key, ''])) }
 }
 
 /**
- * The map as it is stored by now with what was changed on this page. Of a list that somebody else has changed too, only
- * the entries count that were added or taken away here.
+ * Lays the changes of this page over the settings as they are stored by now. In a list that somebody else has changed
+ * too, only those entries are changed that were added or taken away here.
  */
 export function layOverSettings(
   stored: NodeSettingsMap,
@@ -30,7 +30,7 @@ export function layOverSettings(
 
 const isList = (key: string): boolean => SETTINGS.has(key) && entriesOf(SETTINGS.get(key)!, '') !== null
 
-/** The settings for which somebody else has stored another value than the one typed here, which would go over it. */
+/** The changed settings for which somebody else has stored yet another value. This save would replace it. */
 export function contestedSettings(
   stored: NodeSettingsMap,
   before: NodeSettingsMap,
@@ -42,8 +42,8 @@ export function contestedSettings(
 }
 
 /**
- * Whether a change that was saved is gone again: the cluster takes the whole map, and somebody else's save, sent at the
- * same moment, knew nothing of it. `previous` is the map that was stored before the change.
+ * Is a saved change gone again? The cluster takes all settings together, and somebody else's save, sent at the same
+ * moment, knew nothing of it. `previous` holds the settings that were stored before the change.
  */
 export function isUndone(
   stored: NodeSettingsMap,

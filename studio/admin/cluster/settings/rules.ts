@@ -1,5 +1,5 @@
-// How the page judges what is typed. Nothing but an invalid colour stops a save: the rest only tells the operator what
-// the cluster will make of it.
+// The rules by which the page judges what is typed. Only an invalid colour stops a save: the other rules just tell the
+// operator what the cluster will make of a value.
 
 import { textOf } from '#libs/values'
 
@@ -55,7 +55,7 @@ const NO_RANGE = 'Not a valid CIDR range — the server ignores this entry'
 const REACHABLE_ADDRESS = 'This exact address is reachable, whatever hostname points at it'
 
 function destination(text: string): AllowlistEntry {
-  // Of a pasted address its host counts.
+  // Only the host of a pasted address counts.
   const [, pasted] = /:\/\/([^/?#]*)/.exec(text) ?? []
   const value = pasted ?? text
   if (value.startsWith('*.')) {
@@ -72,7 +72,7 @@ function destination(text: string): AllowlistEntry {
   return { value, kind: 'host', valid, hint: valid ? REACHABLE_HOST : NO_DESTINATION }
 }
 
-/** Where requests of blueprints may go although it is private or internal. */
+/** The private or internal destinations that requests of blueprints may reach. */
 export const outboundAllowlistEntries = (setting: unknown): AllowlistEntry[] => partsOf(setting).map(destination)
 export const outboundAllowlistInvalidCount = (setting: unknown): number => invalidIn(outboundAllowlistEntries(setting))
 
@@ -85,7 +85,7 @@ function caller(value: string): AllowlistEntry {
   return { value, kind: isHostName(value) && /[a-z]/i.test(value) ? 'hostname' : 'unreadable', valid: false }
 }
 
-/** Who may ask more often than the rate limit allows. */
+/** The callers that may ask more often than the rate limit allows. */
 export const rateLimitAllowlistEntries = (setting: unknown): AllowlistEntry[] => splitSettingList(setting).map(caller)
 export const rateLimitAllowlistInvalidCount = (setting: unknown): number =>
   invalidIn(rateLimitAllowlistEntries(setting))
@@ -97,7 +97,7 @@ export const isClusterColorInvalid = (setting: unknown): boolean => {
   return color !== '' && !COLOR.test(color)
 }
 
-/** What the colour picker shows. */
+/** The colour that the picker shows, which can't be empty or invalid. */
 export const clusterColorPreview = (setting: unknown): string =>
   COLOR.test(colorOf(setting)) ? colorOf(setting) : '#3b82f6'
 

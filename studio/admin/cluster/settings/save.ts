@@ -6,11 +6,11 @@ import { contestedSettings, isUndone, layOverSettings, withKnownKeys } from './m
 
 const PATH = '_system/node_settings'
 
-/** `keys` are those that the cluster knows. */
+/** Reads the settings. `keys` are those that the cluster knows. */
 export const readSettings = async (keys: readonly string[] = []): Promise<NodeSettingsMap> =>
   withKnownKeys(await ClusterSocket.request<NodeSettingsMap>('GET', PATH), keys)
 
-/** As the page shows it. */
+/** The newer value of a colleague, as the page shows it. */
 function newValueOf({ key, label, control }: Setting, stored: NodeSettingsMap): NewerValue {
   if (control.kind === 'secret') return { label }
   const value = shownValue(stored[key])
@@ -18,7 +18,7 @@ function newValueOf({ key, label, control }: Setting, stored: NodeSettingsMap): 
   return { label, value: shown }
 }
 
-/** Gives the settings as they are stored afterwards, with what colleagues have changed. */
+/** Saves the changes, and gives the settings as they are stored afterwards, with the changes of colleagues. */
 export async function saveSettings(
   changed: NodeSettingsMap,
   before: NodeSettingsMap,

@@ -4,7 +4,7 @@ import { TIME_ZONES } from './time-zones'
 
 const TEST_LOGIN_EMAIL = 'Send to my user email Send test email'
 
-/** What an operator reads in the control; of a field not what is typed into it. */
+/** The words that an operator reads in a control. What is typed into a field doesn't count. */
 function wordsOf({ control }: Setting, value: unknown, storages: readonly string[]): string {
   if (control.kind === 'select') return control.options.map(([, label]) => label).join(' ')
   if (control.kind === 'allowlist')
@@ -19,7 +19,7 @@ function wordsOf({ control }: Setting, value: unknown, storages: readonly string
   return control.kind === 'system-keys' ? 'postmark_token lettermint_token email_default_from' : ''
 }
 
-/** Where the search looks: the title above the setting, all that stands at it, and its key. */
+/** The text that the search looks through: the title above the setting, all that stands at it, and its key. */
 export function findable(
   { title }: Section,
   setting: Setting,

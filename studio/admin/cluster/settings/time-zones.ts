@@ -6,5 +6,5 @@ export const ownTimeZone = (): string => Intl.DateTimeFormat().resolvedOptions()
 
 const known = (Intl as Partial<typeof Intl>).supportedValuesOf?.('timeZone') ?? COMMON.trim().split(/\s+/)
 
-/** All that the browser knows; a few where it can't tell. It works in some that it doesn't list, such as UTC. */
+/** All time zones that the browser knows, or a few if it can't tell. It also works in some others, such as UTC. */
 export const TIME_ZONES: readonly string[] = [...new Set([...known, 'UTC', ownTimeZone()])].filter(Boolean)

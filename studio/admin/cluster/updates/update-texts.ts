@@ -17,7 +17,7 @@ export function versionLabel(entry: CoreVersion): string {
   return `${releaseOf(entry)} - ${build.slice(0, 16)} (${made})`
 }
 
-/** Without a known active version anything may be another one. */
+/** Is there a version beside the active one? If that one isn't known, any may be another. */
 export function hasOtherVersions(versions: readonly CoreVersion[], active: unknown): boolean {
   const current = valueAt(active, 'current')
   return versions.length > 0 && (!current || versions.some(({ version }) => version !== current))

@@ -2,13 +2,13 @@ import { listOf, valueAt } from '#components/format/row'
 import { textOf } from '#libs/values'
 import { stepAt } from './upgrade-steps'
 
-/** What the cluster says about one node and its upgrade at one moment; empty texts for what it doesn't say. */
+/** The cluster's report on one node and its upgrade at one moment. Texts are empty if the cluster doesn't tell them. */
 export interface UpgradeReport {
-  /** How far the node's last upgrade has come, of which it may go on telling long after. */
+  /** The progress of the node's last upgrade. The node may go on telling it long after. */
   status: string
   /** The version text that the cluster runs. */
   active: string
-  /** What the node itself runs. */
+  /** The release that the node itself runs. `hash` is its build. */
   release: string
   hash: string
   isUp: boolean
@@ -31,7 +31,7 @@ export function reportOf(ip: string, { status, active, nodes }: Answers): Upgrad
   }
 }
 
-/** Whether an upgrade is under way, whoever asked for it. A node that runs has restarted, whatever its status says. */
+/** Is an upgrade under way, whoever asked for it? A node that runs has restarted, whatever its status says. */
 export const isBusy = ({ status, isUp }: UpgradeReport): boolean =>
   stepAt(status) >= 0 && !(status === 'RESTARTING' && isUp)
 
@@ -42,23 +42,23 @@ interface Evidence {
   now: UpgradeReport
   /** The version text that was asked for. */
   target: string
-  /** The cluster had taken the request before it was asked. */
+  /** The cluster had taken the request before this report was asked for. */
   isTaken: boolean
 }
 
-/** What a report tells about the upgrade that was asked for after the report `before`. */
+/** Judges by a report what has become of an upgrade. The report `before` is from before the upgrade was asked for. */
 export function judge({ before, now, target, isTaken }: Evidence): Verdict {
   const { status } = now
-  // Otherwise the node may still tell how an earlier upgrade ended.
+  // Without news the node may still tell how an earlier upgrade ended.
   const isNews = status !== '' && status !== before.status
   if (status === 'FAILED' && (isTaken || isNews)) return 'failed'
-  // A request that nobody answered may be lost, and the upgrade a colleague's, to another version.
+  // A request without an answer may be lost, and the upgrade may be a colleague's, to another version.
   if (status === 'COMPLETED' && (isTaken || (isNews && now.active === target))) return 'completed'
   if (isNews && status !== 'COMPLETED' && status !== 'RESTARTING') return 'working'
   return isActivated(before, now, target) ? 'completed' : 'unclear'
 }
 
-/** The version may also have become active by an upgrade of another node: then this one still runs what it ran. */
+/** Does the node run the target version? An upgrade of another node may also have made that version active. */
 function isActivated(before: UpgradeReport, now: UpgradeReport, target: string): boolean {
   const isOtherRelease = Boolean(before.release && now.release) && before.release !== now.release
   const isOtherBuild = Boolean(before.hash && now.hash) && before.hash !== now.hash

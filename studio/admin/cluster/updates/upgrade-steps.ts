@@ -6,7 +6,7 @@ interface UpgradeStep {
   sentence: string
 }
 
-/** What a node reports while it is being upgraded, in this order. */
+/** The statuses that a node reports while it is being upgraded, in this order. */
 export const UPGRADE_STEPS: readonly UpgradeStep[] = [
   {
     status: 'UPGRADE_REQUESTED',
@@ -57,6 +57,6 @@ const ANOTHER_STEP = "This may take a few minutes. Please don't close this windo
 export const stepAt = (status: string): number => UPGRADE_STEPS.findIndex((step) => step.status === status)
 export const sentenceOf = (status: string): string => UPGRADE_STEPS[stepAt(status)]?.sentence ?? ANOTHER_STEP
 
-/** A step that isn't in the list moves the bar a little, never past what is sure to come. */
+/** The progress at a status. One that isn't in the list moves the bar a little, never past what is sure to come. */
 export const progressAt = (status: string, before: number): number =>
   UPGRADE_STEPS[stepAt(status)]?.progress ?? Math.min(before + 5, 85)

@@ -11,9 +11,9 @@ const SILENT = { isSilent: true }
 
 type Moment = Partial<typeof OLD> & { isAway?: boolean; isSilent?: boolean }
 interface Story {
-  /** What the cluster says at each look, and goes on saying at the end. */
+  /** The cluster's state at each look. The last one stays. */
   says: readonly Moment[]
-  /** What it answers to the request for an upgrade; "later" waits for `answer`. */
+  /** The cluster's answer to the request for an upgrade; "later" waits for `answer`. */
   takes?: unknown
 }
 
@@ -80,7 +80,7 @@ function play({ says, takes = { status: 'UPGRADE_REQUESTED' } }: Story) {
     },
     expectOutage: (isExpected) => void outage.push(isExpected),
   })
-  /** The cluster goes from moment to moment, one in the time between two looks. */
+  /** Moves the cluster on to its next state, once in the time between two looks. */
   const go = () => void (moment = { ...OLD, ...(moments.length > 1 ? moments.shift() : moments[0]) })
   go()
   return {
@@ -90,7 +90,7 @@ function play({ says, takes = { status: 'UPGRADE_REQUESTED' } }: Story) {
     pass,
     go,
     answer: (given: unknown) => answer(given),
-    /** The nodes are told late; the answer lets them go. */
+    /** Holds back the list of nodes until the returned function is called. */
     holdNodes() {
       let release = () => {}
       nodesHeld = new Promise((resolve) => (release = resolve))

@@ -7,7 +7,7 @@ import { shallowReactive } from 'vue'
 import { isBusy, judge, reportOf, type UpgradeReport } from './upgrade-report'
 import { progressAt, stepAt } from './upgrade-steps'
 
-/** A version that the cluster offers; it goes back to it as it came. */
+/** A version that the cluster offers. A request for it sends it back as it came. */
 export interface CoreVersion {
   file: string
   /** The release, a hyphen and the hash of its build. */
@@ -21,20 +21,20 @@ export const isCoreVersion = (entry: unknown): entry is CoreVersion =>
 
 export interface Clock {
   now(): number
-  /** The answer calls it off. */
+  /** Acts after some time. The returned function calls it off. */
   after(ms: number, act: () => void): () => void
 }
 
 export interface UpgradeWatchOptions {
   request: typeof ClusterSocket.request
-  /** The one to the cluster where the page was opened. */
+  /** The connection to the cluster on which the page was opened. */
   connection: { isOpen(): boolean; renew(): void }
   clock: Clock
-  /** While the node restarts, a lost connection is no news. */
+  /** Tells whether a lost connection is to be expected, as while the node restarts. */
   expectOutage(isExpected: boolean): void
 }
 
-/** How a watch can end. `over`: nothing has begun, so the dialog goes away. */
+/** The ways in which a watch can end. `over`: nothing has begun, so the dialog goes away. */
 const ENDS = {
   completed: { phase: 'completed', progress: 100, message: '' },
   failed: { phase: 'ready', message: 'Upgrade failed. Please check the node logs for more information.' },
@@ -51,7 +51,7 @@ const ENDS = {
 } as const
 
 const PAUSE_MS = 3000
-/** A request may wait for a connection far longer than an answer is of use here. */
+/** The longest time for an answer. A request may wait for a connection far longer than its answer is of use here. */
 const ANSWERED_WITHIN_MS = 5000
 const MOST_UNCLEAR = 10
 
@@ -70,21 +70,18 @@ interface Watched {
   ip: string
   target: CoreVersion
   before: UpgradeReport | null
-  /** Whether the cluster took the request: null while it owes the answer, false when there will be none. */
+  /** Did the cluster take the request? null while it owes the answer, false when there will be none. */
   isTaken: boolean | null
   unclear: number
   asking: Promise<boolean> | null
   cancel(): void
 }
 
-/**
- * Upgrades one node at a time and follows it to an end that is proven, or says that it isn't. Whatever is answered after
- * that end changes nothing.
- */
+/** Upgrades one node at a time, until the result is proven or can't be. Answers that come later change nothing. */
 export function createUpgradeWatch({ request, connection, clock, expectOutage }: UpgradeWatchOptions) {
   const upgrade = shallowReactive({ ...AT_REST, message: '', code: '' })
   let current: Watched | null = null
-  /** The latest request for an upgrade of each node: whoever closes the dialog doesn't take it back. */
+  /** The latest request for an upgrade, by node. Closing the dialog doesn't take it back. */
   const requests = new Map<string, Promise<void>>()
 
   function show(status: string): void {
@@ -92,7 +89,7 @@ export function createUpgradeWatch({ request, connection, clock, expectOutage }:
     upgrade.status = status
   }
 
-  /** Every watch ends here. */
+  /** Leaves the watch, whatever its end. */
   function leave(): void {
     if (!current) return
     current.cancel()
@@ -107,7 +104,7 @@ export function createUpgradeWatch({ request, connection, clock, expectOutage }:
     } else if (!current) Object.assign(upgrade, { message: ENDS[how].message, code })
   }
 
-  /** A refusal is an answer too: then there is nothing to tell. */
+  /** Asks the cluster for something. A refusal is an answer too, and gives null. */
   function get(path: string): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const cancel = clock.after(ANSWERED_WITHIN_MS, () => reject(new NoAnswerError()))
@@ -131,9 +128,9 @@ export function createUpgradeWatch({ request, connection, clock, expectOutage }:
     }
   }
 
-  /** True when the node is at work, false when nobody could tell. */
+  /** Looks at the node once. True when it is at work, false when nobody could tell. */
   async function look(own: Watched): Promise<boolean> {
-    // What is asked for before that may still tell of an earlier upgrade.
+    // A report that was asked for before the request was taken may still tell of an earlier upgrade.
     const isTaken = own.isTaken === true
     const now = await read(own.ip)
     if (own !== current) return true
@@ -148,14 +145,14 @@ export function createUpgradeWatch({ request, connection, clock, expectOutage }:
     return verdict !== 'unclear'
   }
 
-  /** One at a time: whoever asks meanwhile gets the same answer. */
+  /** Looks at the node, one look at a time. Whoever asks meanwhile gets the same answer. */
   const lookOnce = (own: Watched) => (own.asking ??= look(own).finally(() => (own.asking = null)))
 
   async function follow(own: Watched): Promise<void> {
     if (!connection.isOpen()) connection.renew()
     const isClear = await lookOnce(own)
     if (own !== current) return
-    // As long as the request itself is open, the cluster is at it.
+    // While the request itself is open, the cluster is at work on it.
     own.unclear = isClear || own.isTaken === null ? 0 : own.unclear + 1
     if (own.unclear >= MOST_UNCLEAR) end(own, 'unconfirmed')
     else own.cancel = clock.after(PAUSE_MS, () => void follow(own))
@@ -168,7 +165,7 @@ export function createUpgradeWatch({ request, connection, clock, expectOutage }:
       if (own !== current) return
     }
     own.before = await read(ip)
-    // By now the connection may be lost, or the window at another cluster: nothing is left to be sent later.
+    // The connection may be lost by now, or the window at another cluster. Then the request must not be sent later.
     if (!own.before || !connection.isOpen()) return end(own, 'notBegun')
     if (isBusy(own.before)) return end(own, 'busy')
     if (own === current) own.cancel = clock.after(PAUSE_MS, () => void follow(own))
@@ -178,7 +175,7 @@ export function createUpgradeWatch({ request, connection, clock, expectOutage }:
       if (textOf(valueAt(answer, 'status')) === 'UPGRADE_FAILED') end(own, 'refused')
     } catch (error) {
       own.isTaken = false
-      // Without an answer it may have begun: then the node itself tells.
+      // Without an answer the upgrade may have begun. The node itself tells.
       if (isNoAnswer(error)) return
       const now = await read(ip)
       end(own, now && isBusy(now) ? 'busy' : 'notBegun', messageOf(error))
@@ -200,12 +197,12 @@ export function createUpgradeWatch({ request, connection, clock, expectOutage }:
       await asked
     },
 
-    /** Something has happened that may concern the node. */
+    /** Looks at the node at once, since something has happened that may concern it. */
     lookNow(): void {
       if (current?.before) void lookOnce(current)
     },
 
-    /** The node goes on by itself. */
+    /** Ends the watch. The node goes on by itself. */
     stop(): void {
       leave()
       Object.assign(upgrade, AT_REST)

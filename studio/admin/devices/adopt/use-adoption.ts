@@ -6,7 +6,7 @@ import type { Home } from '../model/use-home'
 
 /** Puts devices into service, one by one or all that are ticked. */
 export function useAdoption(home: Home) {
-  /** Also of devices that the filter hides: those are neither counted nor sent. */
+  /** The ids of the ticked devices. Those that the filter hides are neither counted nor sent. */
   const ticked = reactive(new Set<string>())
   const inWork = reactive(new Set<string>())
   /** The rooms typed on the cards, by device. */
@@ -21,14 +21,14 @@ export function useAdoption(home: Home) {
   )
   const chosen = computed(() => visible.value.flatMap(({ id }) => (ticked.has(id) ? id : [])))
   const isAllChosen = computed(() => visible.value.length > 0 && chosen.value.length === visible.value.length)
-  /** What is chosen stays there when its last device has gone. */
+  /** The adapters with the number of their devices. The chosen one stays when its last device has gone. */
   const adapters = computed(() => {
     const counts = countsOf(home.unadopted.flatMap((device) => device.adapter || []))
     const isOffered = !adapter.value || counts.some(([name]) => name === adapter.value)
     return isOffered ? counts : [...counts, [adapter.value, 0] as const]
   })
 
-  /** What goes wrong stands on the page until the next attempt. `what` failed, as "Pairing". */
+  /** Does something, and shows its failure until the next attempt. `what` names it, as "Pairing". */
   async function attempt(what: string, act: () => Promise<unknown>): Promise<void> {
     failure.value = ''
     try {
@@ -38,7 +38,7 @@ export function useAdoption(home: Home) {
     }
   }
 
-  /** The cluster knows a device by its id, the operator by its name. */
+  /** Puts a device's name in place of its id at the beginning of a text: the operator knows the name. */
   function named(text: string): string {
     const device = home.devices.find(({ id }) => text.startsWith(id))
     return device ? nameOf(device) + text.slice(device.id.length) : text

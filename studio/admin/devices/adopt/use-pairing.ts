@@ -8,7 +8,7 @@ export function usePairing() {
   let until = 0
   let timer: ReturnType<typeof setInterval> | undefined
 
-  /** Windows in the background count late: what is left is read from the clock. */
+  /** Reads the remaining time from the clock, since windows in the background count late. */
   function count(): void {
     pairing.left = Math.ceil((until - Date.now()) / 1000)
     if (pairing.left <= 0) stop()

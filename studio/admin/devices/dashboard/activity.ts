@@ -1,4 +1,4 @@
-// What devices have said since the page was opened, as the dashboard shows it.
+// The reports of devices since the page was opened, as the dashboard shows them.
 
 import { counted } from '#components/format/texts'
 import { capabilityMeta, formatCapabilityValue } from '../model/capabilities'
@@ -14,14 +14,14 @@ export interface ActivityEvent {
   capability: string
   value: Value
   changed: boolean
-  /** In seconds. */
+  /** The time of the report, in seconds. */
   at: number
 }
 
 export interface Activity {
   /** Newest first. */
   events: readonly ActivityEvent[]
-  /** When something was reported in the last minutes. In a busy house that is more than the events go back. */
+  /** The times of all reports in the last minutes. In a busy house there are more than the events go back. */
   times: readonly number[]
 }
 
@@ -30,16 +30,16 @@ const MOST_ROWS = 60
 const WINDOW = 300
 const BAR = 10
 const BARS = WINDOW / BAR
-/** How far the clocks of cluster and window may be apart. */
+/** The seconds by which the clocks of cluster and window may differ. */
 const AHEAD = 10
 
 export const NO_ACTIVITY: Activity = { events: [], times: [] }
 
-/** A report that names no capability says nothing to the operator. */
+/** Adds a report. One that names no capability says nothing to the operator. */
 export function withReport(activity: Activity, report: DeviceReport, now: number): Activity {
   const { device, capability, value, changed } = report
   if (!capability) return activity
-  // No clock can write a time that is too far away.
+  // A time that is too far away can't be shown, so the present counts.
   const at = Number.isNaN(new Date(report.at * 1000).getTime()) ? Math.floor(now) : report.at
   const { id, room, type } = device
   const key = (activity.events[0]?.key ?? 0) + 1
@@ -56,7 +56,7 @@ export interface ActivityRow extends Omit<ActivityEvent, 'capability' | 'value'>
   updates: number
 }
 
-/** What one device says in a row stands in one row. */
+/** The rows of the feed. Successive reports of one device stand in one row. */
 export function activityRows(events: readonly ActivityEvent[]): ActivityRow[] {
   const rows: ActivityRow[] = []
   for (const { capability, value, ...event } of events) {
@@ -76,7 +76,7 @@ export function activityRows(events: readonly ActivityEvent[]): ActivityRow[] {
   return rows
 }
 
-/** How busy the last five minutes were: a bar for every ten seconds, with its height in percent. */
+/** The activity of the last five minutes: a bar for every ten seconds, with its height in percent. */
 export function pulseOf(times: readonly number[], now: number) {
   const start = now - WINDOW
   const counts = Array.from({ length: BARS }, () => 0)

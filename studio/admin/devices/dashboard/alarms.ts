@@ -1,4 +1,4 @@
-// What happens in the house that nobody can wait with.
+// Dangers in the house that can't wait.
 
 import { Droplets, Flame, Wind } from '@lucide/vue'
 import type { AlertGroup } from '../model/devices'
@@ -12,7 +12,7 @@ const ALARMS = [
 
 export type AlarmGroup = Omit<AlertGroup, 'detail'>
 
-/** Of adopted devices, those that sound an alarm now. Unlike alerts, these say nothing about the devices themselves. */
+/** The adopted devices that sound an alarm now. Unlike alerts, alarms say nothing about the devices themselves. */
 export const alarmGroups = (adopted: readonly Device[]): AlarmGroup[] =>
   ALARMS.flatMap(({ key, icon, one, several }) => {
     const devices = adopted.filter(({ state }) => state[key])

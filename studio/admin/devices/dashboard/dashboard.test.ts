@@ -14,7 +14,7 @@ import HomeAssistEnergy from './HomeAssistEnergy.vue'
 
 const NOW = 1_800_000_000
 
-/** What was reported, as "door contact": newest last. */
+/** The activity after some reports, written as "door contact", the newest last. */
 const heard = (reports: readonly string[], at = NOW) =>
   reports.reduce((activity, text, i) => {
     const [id = '', capability = ''] = text.split(' ')

@@ -1,11 +1,11 @@
-// What the metering devices have used, and which of them most.
+// The consumption of the metering devices, and their ranking.
 
 import { Logger } from '#core/events/logger'
 import { ClusterHome } from '../model/cluster-home'
 import { nameOf } from '../model/devices'
 import type { Device } from '../model/records'
 
-/** "Today" is the last day up to now. */
+/** "Today" means the last 24 hours. */
 export const ENERGY_RANGES = [
   { value: '24h', label: 'Today', seconds: 86_400, buckets: 24 },
   { value: '7d', label: '7 days', seconds: 7 * 86_400, buckets: 7 },
@@ -13,11 +13,11 @@ export const ENERGY_RANGES = [
 ] as const
 
 export interface Consumption {
-  /** By the meter's id. */
+  /** The consumption of each meter, by its id. */
   kwh: ReadonlyMap<string, number>
-  /** The meters that nothing is known of. */
+  /** The meters whose consumption isn't known. */
   missing: readonly string[]
-  /** The meters that the cluster could not look through as far back as was asked. */
+  /** The meters whose history the cluster could not look through as far back as was asked. */
   cut: readonly string[]
 }
 
@@ -26,7 +26,7 @@ const log = new Logger('HomeAssist - Energy')
 
 export const isMeter = ({ capabilities }: Device): boolean => capabilities.includes(METER)
 
-/** Fails when no meter's history can be read. */
+/** Reads the consumption. It fails when no meter's history can be read. */
 export async function readConsumption(
   ids: readonly string[],
   { seconds, buckets }: { seconds: number; buckets: number },
@@ -55,10 +55,10 @@ export async function readConsumption(
   return { kwh, missing, cut }
 }
 
-/** What a device draws now, if it says so. */
+/** The power that a device draws now, or null if it doesn't tell. */
 const wattsOf = ({ state }: Device): number | null => (typeof state.power_watts === 'number' ? state.power_watts : null)
 
-/** Of all devices together; null when none of them says it. */
+/** The power that all devices draw together; null when none of them tells. */
 export function drawnBy(devices: readonly Device[]): number | null {
   const watts = devices.map(wattsOf).filter((one) => one !== null)
   return watts.length > 0 ? watts.reduce((sum, one) => sum + one) : null

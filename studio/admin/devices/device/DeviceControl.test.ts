@@ -28,13 +28,13 @@ test('a slider stays where it was left, whatever is reported of the steps before
   leaveAt(75)
   expect(await after(() => (device.state.brightness = 79))).toBe(75)
   expect(await after(() => (device.state.brightness = 75))).toBe(75)
-  // From here on it follows the device again.
+  // From here on the slider follows the device again.
   expect(await after(() => (device.state.brightness = 30))).toBe(30)
 
   leaveAt(50)
   expect(await after(() => (commands.refusal = { sentence: 'No.' }))).toBe(30)
   expect(await after(() => leaveAt(60))).toBe(60)
-  // A device that never says so has not obeyed. Its time begins once it was told.
+  // A device that never confirms a value has not obeyed. Its time begins once it was told.
   commands.isBusy = true
   expect(await after(() => vi.advanceTimersByTime(9_000))).toBe(60)
   commands.isBusy = false

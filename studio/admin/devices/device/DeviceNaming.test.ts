@@ -33,7 +33,7 @@ test('only what was typed replaces a name or room, and not without a question wh
     await settle()
   }
 
-  // The page has not heard of it.
+  // A colleague has changed the name, and the page has not heard of it.
   stored = { ...stored, name: 'Gate' }
   await save('room', 'Yard')
   expect(rename.mock.calls).toEqual([['door', 'Gate', 'Yard']])
@@ -46,7 +46,7 @@ test('only what was typed replaces a name or room, and not without a question wh
   await settle()
   expect(rename).toHaveBeenCalledOnce()
 
-  // Nor when it came in while the other was being typed.
+  // A newer name that came in during typing isn't replaced unasked either.
   shown.name = 'North gate'
   await save('name', 'Door B')
   expect(questions.value).toHaveLength(1)

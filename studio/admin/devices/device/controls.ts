@@ -1,14 +1,14 @@
 import type { Device } from '../model/records'
 import type { Command } from './use-commands'
 
-/** Something that an operator sets, beside "On" and "Off". */
+/** A control for a capability, beside "On" and "Off". */
 export interface Control {
   capability: string
   label(value: string | number): string
   /** A slider has a range, a choice its options; a colour neither. */
   range?: { min: number; max: number; step: number }
   options?: readonly string[]
-  /** Where it stands before the device has said anything. */
+  /** The value that shows before the device has reported one. */
   first: string | number
   commands(value: string | number): Command[]
 }
@@ -53,7 +53,7 @@ export const CONTROLS: readonly Control[] = [
 export const isControllable = ({ adopted, capabilities }: Device): boolean =>
   adopted && capabilities.some((one) => one === 'power' || CONTROLS.some(({ capability }) => capability === one))
 
-/** Where the device has it, as exactly as the slider can say. */
+/** The device's value, as exactly as the slider can show it. */
 export function standOf({ capability, first, range }: Control, { state }: Device): string | number {
   const value = state[capability]
   if (!range) return typeof value === 'string' && value ? value : first

@@ -5,13 +5,13 @@ import type { Value } from '../model/records'
 
 export type Command = readonly [capability: string, value: Value]
 
-/** What the operator did at one control. After a refusal the rest of it is not sent. */
+/** The commands of one action at a control. After a refusal the rest of them is not sent. */
 interface Deed {
   to: string
   commands: readonly Command[]
 }
 
-/** Commands to a device go out one after another, the newest last: it ends as the operator left it. */
+/** Sends commands to a device one after another, the newest last. So the device ends as the operator left it. */
 export function useCommands(id: () => string) {
   let waiting: Deed[] = []
 

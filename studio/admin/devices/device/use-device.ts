@@ -8,10 +8,10 @@ import { useGlow } from '../model/use-glow'
 const MOST_REPORTS = 200
 const LIT_MS = 1_200
 
-/** One device as it is now, with what it has reported since the page came to it. */
+/** A device as it is now, with the reports that came since the page was opened. */
 export function useDevice(id: () => string) {
   const channelOf = (of: string) => `homeassistdevices:updates:${of}`
-  /** Newer than what was read last, when it has reported since. */
+  /** The device as it was last read or reported. */
   const device = shallowRef<Device | null>(null)
   const reports = shallowRef<readonly DeviceReport[]>([])
   const hasHomeAutomation = shallowRef(true)
@@ -27,7 +27,7 @@ export function useDevice(id: () => string) {
       const report = reportFrom(broadcast)
       if (report?.device.id !== id()) return
       device.value = report.device
-      // One that has only now been found.
+      // The device has only now been found.
       if (isNotFound.value) void record.load()
       if (!report.capability) return
       reports.value = [report, ...reports.value].slice(0, MOST_REPORTS)
@@ -42,7 +42,7 @@ export function useDevice(id: () => string) {
     const answer = await ClusterHome.device(of)
     return device.value && device.value !== before ? device.value : answer
   }
-  /** Only what was read: a refusal stands until that changes, and a thermometer changes by the minute. */
+  /** Holds only what was read. A refusal stands until the record changes, and a thermometer reports every minute. */
   const record = useRecord({ path: id, read })
   const isNotFound = computed(() => /not.?found/i.test(String(record.error)))
   watch(

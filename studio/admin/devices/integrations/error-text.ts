@@ -4,7 +4,7 @@ import { messageOf } from '#libs/values'
 const UNREACHABLE =
   'Could not reach this node at all. It may be stopped, or the network between here and it may be down.'
 
-/** The first that fits an error's text stands for it. */
+/** Sentences for errors. The first whose pattern fits the error's text counts. */
 const SENTENCES: readonly (readonly [RegExp, string])[] = [
   [
     /unexpected non-whitespace|unexpected token|unexpected end of json|not valid json|JSON\.parse|<!DOCTYPE/i,
@@ -23,7 +23,7 @@ const SENTENCES: readonly (readonly [RegExp, string])[] = [
   ],
 ]
 
-/** A code of the cluster and what it says about it. */
+/** An error code of the cluster, with its explanation. */
 const CODE_WITH_DETAIL = /^[A-Z_]+: ([^]+)$/
 
 /** Why something about an integration failed, for the operator. */

@@ -1,4 +1,4 @@
-// What the dialog asks for one integration: its fields in their groups, what they hold, and what of it is sent.
+// The form of one integration: its fields in groups, their values, and the part of these that is sent.
 
 import { HELD, type Config, type FieldValue, type IntegrationDefinition, type IntegrationField } from './integrations'
 
@@ -10,7 +10,7 @@ export interface Typed {
 
 const emptyValue = ({ type }: IntegrationField): FieldValue => (type === 'bool' ? false : '')
 
-/** With the settings of a stored integration, or none for a new one. */
+/** The values at the beginning: those of a stored integration, or empty ones for a new one. */
 export function typedFrom({ fields }: IntegrationDefinition, config: Config = {}): Typed {
   const isHeld = ({ id, type }: IntegrationField) => type === 'secret' && config[id] === HELD
   const valueOf = (field: IntegrationField) => (isHeld(field) ? '' : (config[field.id] ?? emptyValue(field)))
@@ -27,7 +27,7 @@ export interface FieldGroup {
   fields: IntegrationField[]
 }
 
-/** First the fields without a section, then each section, then the fields of sections that the cluster doesn't describe. */
+/** The fields in groups: those without a section, then each section, then those of sections that aren't described. */
 export function fieldSections({ fields, sections = [] }: IntegrationDefinition): FieldGroup[] {
   const known = new Set(sections.map(({ id }) => id))
   const groups = [
@@ -49,6 +49,6 @@ const isFilled = (value: FieldValue | undefined) => String(value ?? '').trim() !
 export const isComplete = ({ fields }: IntegrationDefinition, { values, held }: Typed): boolean =>
   fields.every(({ id, required }) => !required || held.has(id) || isFilled(values[id]))
 
-/** What is left empty stays as the cluster has it. */
+/** The values to send. A field that is left empty stays as the cluster has it. */
 export const payloadOf = ({ fields }: IntegrationDefinition, { values, held }: Typed): Config =>
   Object.fromEntries(fields.flatMap(({ id }) => (held.has(id) || !isFilled(values[id]) ? [] : [[id, values[id]!]])))

@@ -4,8 +4,8 @@ import { definitionFrom, integrationFrom } from './integrations'
 import { createPreviewWrites } from './preview-writes'
 
 /**
- * What is connected, and what can be, the node says itself. It takes no changes yet: those are answered in the page, which
- * tells the operator so.
+ * Integrations, and the kinds of them, are read from the node. It takes no changes yet: those are answered in the page,
+ * which tells the operator so.
  */
 export const integrationsService = {
   ...createPreviewWrites(),

@@ -1,4 +1,4 @@
-// What home automation is connected to, and what each kind of connection asks for.
+// The connections of home automation, and the fields that each kind of connection has.
 
 import { listOf, numberOf, recordsIn } from '#components/format/row'
 import { isObject } from '#libs/values'
@@ -10,9 +10,8 @@ export interface IntegrationField {
   required?: boolean
   placeholder?: string
   help?: string
-  /** The section that it belongs to. */
   section?: string
-  /** Of a "select". */
+  /** The options of a "select". */
   options?: string[]
 }
 
@@ -46,9 +45,9 @@ export interface IntegrationRecord {
   /** The cluster's last error or remark. */
   detail: string
   device_count: number
-  /** What the cluster's own file defines can only be changed there. */
+  /** An integration of the cluster's own configuration file can only be changed there. */
   managed_by: 'ui' | 'config'
-  /** A secret that the cluster holds reads `HELD`. */
+  /** The values of the fields. A secret that the cluster holds reads `HELD`. */
   config: Config
 }
 
@@ -61,7 +60,7 @@ export const STATUSES: ReadonlyMap<string, { label: string; tone: string }> = ne
   ['disabled', { label: 'Disabled', tone: 'off' }],
 ])
 
-/** A kind as the pages count on it, whatever its record lacks. */
+/** Makes a definition that the pages can count on, whatever its record lacks. */
 export const definitionFrom = (record: Record<string, unknown>): IntegrationDefinition =>
   ({
     ...record,

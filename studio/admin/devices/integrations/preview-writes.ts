@@ -1,5 +1,5 @@
-// Answers what would change an integration, as a node will once it takes such calls. Nothing leaves the page: what it is
-// told is kept until the window loads again.
+// Answers the calls that change an integration, in place of a node, which doesn't take them yet. Nothing leaves the
+// page: changes are kept until the window loads again.
 
 import { HELD, type Config, type IntegrationRecord } from './integrations'
 
@@ -45,7 +45,7 @@ const SAMPLES: readonly IntegrationRecord[] = [
   },
 ]
 
-/** How often a new connection is asked about before its provider has agreed. */
+/** The number of times that a new connection is asked about before its provider has agreed. */
 const READS_UNTIL_SIGNED_IN = 4
 
 const refuse = (code: string, detail = '') => new Error(`HOMEASSIST_INTEGRATION_${code}${detail && `: ${detail}`}`)
@@ -79,7 +79,7 @@ export function createPreviewWrites(wait = pause) {
       return structuredClone(record)
     },
 
-    /** Of a kind that signs in: where the operator does that. */
+    /** Makes an integration. If its kind needs a sign-in, the answer has the address for that. */
     async create(
       type: string,
       name: string,

@@ -9,35 +9,35 @@ import { integrationsService } from './integrations-service'
 const POLL_MS = 2_000
 const NOTHING: Typed = { values: {}, held: new Set() }
 
-/** Of one that was removed meanwhile only the id is known. */
+/** The integration to change. If it was removed meanwhile, only its id is known. */
 export type EditedIntegration = Pick<IntegrationRecord, 'id'> & Partial<IntegrationRecord>
 
 interface DialogOptions {
   /** The one to change; without it a new one is connected. */
   integration?: EditedIntegration | null
-  /** Something was written. */
+  /** Called when something was written to the cluster. */
   saved(): void
   service?: Pick<typeof integrationsService, 'catalog' | 'create' | 'update' | 'get'>
 }
 
-/** Where the text for one that is still to be connected is kept. */
+/** The place under which the text for a new integration is kept. */
 export const NEW_INTEGRATION = 'new integration'
 
-/** What was typed for an integration of some type. */
+/** Text that was typed for an integration and not sent. */
 export interface LeftIntegration {
   readonly type: string
   readonly name: string
   readonly values: Config
 }
 
-/** The way from choosing a kind to its connection: "pick", "form", where its provider asks for it "oauth", and "done". */
+/** The steps to a connection: "pick" a kind, fill the "form", "oauth" if the provider wants a sign-in, and "done". */
 export function useIntegrationDialog({ integration, saved, service = integrationsService }: DialogOptions) {
   const stage = ref<'pick' | 'form' | 'oauth' | 'done'>('pick')
   const catalog = useReading<readonly IntegrationDefinition[]>(service.catalog, [])
   const definition = shallowRef<IntegrationDefinition | null>(null)
   const name = ref('')
   const typed = ref<Typed>(NOTHING)
-  /** As the form began. */
+  /** The form as it began, to tell whether it was changed. */
   const begun = shallowRef('')
   const written = () => JSON.stringify([name.value, typed.value.values])
   const busy = ref(false)
@@ -112,7 +112,7 @@ export function useIntegrationDialog({ integration, saved, service = integration
     timer = undefined
   }
 
-  /** Typed secrets go with the dialog. */
+  /** Ends the dialog, and forgets typed secrets. */
   function end(): void {
     stop()
     typed.value = NOTHING
@@ -134,7 +134,7 @@ export function useIntegrationDialog({ integration, saved, service = integration
     authorizeUrl,
     polls,
     isComplete: computed(() => definition.value !== null && isComplete(definition.value, typed.value)),
-    /** What is typed and not sent. */
+    /** The text that was typed and not sent. */
     unsent: (): LeftIntegration | undefined =>
       definition.value && stage.value === 'form' && written() !== begun.value
         ? { type: definition.value.type, name: name.value, values: typed.value.values }

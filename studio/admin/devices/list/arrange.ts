@@ -1,4 +1,4 @@
-// Which devices the list shows, and in which order.
+// The filters and the order of the device list.
 
 import { folded } from '#libs/letters'
 import { batteryOf, byRoom, byText, countsOf, nameOf, roomGroups, typeLabel } from '../model/devices'
@@ -27,7 +27,7 @@ export interface Filter {
   sort: Sort
 }
 
-/** The devices that fit, in order. Those that are equal in it stand by name. */
+/** The devices that fit the filter, in its order. Equal ones are ordered by name. */
 export function arranged(devices: readonly Device[], { search, type, room, sort }: Filter): Device[] {
   const wanted = folded(search.trim())
   const fits = (device: Device) =>
@@ -40,7 +40,7 @@ export function arranged(devices: readonly Device[], { search, type, room, sort 
   return devices.filter(fits).toSorted((a, b) => order(a, b) || byText(nameOf(a), nameOf(b)))
 }
 
-/** The devices of `now` as they stood before; new ones come last. */
+/** The devices of `now` in the order that they had before. New ones come last. */
 export function inOrderOf(before: readonly Device[], now: readonly Device[]): Device[] {
   const places = new Map(before.map(({ id }, place) => [id, place]))
   const placeOf = ({ id }: Device) => places.get(id) ?? before.length
@@ -52,7 +52,7 @@ export interface Choice {
   label: string
 }
 
-/** What one filter offers. What is chosen stays there when its last device has gone. */
+/** The choices of one filter. The chosen one stays when its last device has gone. */
 function choices(
   all: string,
   counts: readonly (readonly [string, number])[],

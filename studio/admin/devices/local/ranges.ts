@@ -1,4 +1,4 @@
-// Where the cluster looks for devices: what a new range says for each kind of them.
+// The IP ranges in which the cluster looks for devices, and the fields that each kind of device has.
 
 export type DeviceKind = 'dobot' | 'zebra_printer'
 
@@ -33,7 +33,7 @@ interface TypedRange {
   ports: Record<string, number | ''>
 }
 
-/** Each kind has a range of its own, so that a look at the other kind costs nothing that was typed. */
+/** The draft of a new range. Each kind has its own range, so that a look at the other kind loses nothing typed. */
 export interface RangeDraft {
   kind: DeviceKind
   ranges: Record<DeviceKind, TypedRange>
@@ -49,7 +49,7 @@ export const newRangeDraft = (): RangeDraft => ({
   ranges: { dobot: newRange('dobot'), zebra_printer: newRange('zebra_printer') },
 })
 
-/** As the cluster takes it, which refuses addresses with the blanks that were copied along. */
+/** The range as the cluster takes it. The cluster refuses addresses with copied blanks. */
 export function rangeOf({ kind, ranges }: RangeDraft) {
   const { ip_range = '', ports } = ranges[kind]
   return { ip_range: ip_range.trim(), device_type: kind, ...ports }

@@ -1,4 +1,4 @@
-// What devices can report, as the cluster describes it, and how their values are written.
+// The capabilities of devices, as the cluster describes them, and the way in which their values are written.
 
 import { listOf } from '#components/format/row'
 import { ClusterRest } from '#core/cluster/cluster-rest'
@@ -14,13 +14,13 @@ export interface CapabilityMeta {
   label: string
   unit: string
   decimals: number
-  /** Where the axis of its values ends, if anywhere. */
+  /** The ends of the axis for its values, if it has any. */
   min?: number
   max?: number
   chart: string
   /** The cluster keeps its history. */
   record: boolean
-  /** It is on or off, however that is written. */
+  /** The value is on or off, however that is written. */
   binary: boolean
 }
 
@@ -39,7 +39,7 @@ const UNITS: Readonly<Record<string, string>> = {
   position: '%',
 }
 
-/** How on and off are called. */
+/** The words for on and off. */
 const WORDS: Readonly<Record<string, readonly [on: string, off: string]>> = {
   contact: ['Open', 'Closed'],
   occupancy: ['Occupied', 'Clear'],
@@ -62,7 +62,7 @@ let request: Promise<void> | null = null
 let askedHost = ''
 
 /**
- * Asks the cluster once how it describes its capabilities; callers meanwhile and later share the answer. It never fails:
+ * Asks the cluster once for the description of its capabilities. Later callers share the answer. It never fails:
  * without an answer values have their usual units, and the next page asks again.
  */
 export function loadCapabilities(): Promise<void> {
@@ -120,12 +120,12 @@ export function formatCapabilityValue(key: string, value: Value): string {
 
 export function formatNumber(value: number, { unit, decimals }: Pick<CapabilityMeta, 'unit' | 'decimals'>): string {
   const text = value.toFixed(Math.max(decimals, 0))
-  // A little below zero would be "-0.0".
+  // A value a little below zero would be written "-0.0".
   const plain = Number(text) === 0 ? text.replace('-', '') : text
   return unit ? `${plain} ${unit}` : plain
 }
 
-/** As a heading: "water leak" is "Water leak". */
+/** The name of a capability as a heading, such as "Water leak". */
 export const capabilityTitle = (key: string): string => {
   const { label } = capabilityMeta(key)
   return label.charAt(0).toUpperCase() + label.slice(1)

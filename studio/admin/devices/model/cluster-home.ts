@@ -11,19 +11,19 @@ export const askHome = async (method: string, path: string, body?: object): Prom
   return isObject(answer) ? answer : {}
 }
 
-/** Why it did not work: the cluster's own code, if there was an answer. */
+/** The reason of a failure: the cluster's own code, if there was an answer. */
 export const reasonOf = (error: unknown): string =>
   isNoAnswer(error) ? 'The cluster did not answer.' : messageOf(error)
 
 const devicePath = (id: string) => address`devices/${id}`
 
-/** For calls whose answer says no more than that it was done. */
+/** Makes a call whose answer says no more than that it was done. */
 const tellHome = async (method: string, path: string, body?: object): Promise<void> =>
   void (await askHome(method, path, body))
 
 /** Every call about devices. */
 export const ClusterHome = {
-  /** Whether the cluster runs home automation; fails when it does not say. */
+  /** Does the cluster run home automation? This fails when the cluster does not say. */
   async isThere(): Promise<boolean> {
     const isThere = await ClusterInfo.hasHomeAutomation()
     if (!isThere && !ClusterInfo.info) throw new NoAnswerError()
@@ -34,7 +34,7 @@ export const ClusterHome = {
       name: String(name),
       connected: connected === true,
     })),
-  /** Those that aren't adopted too. */
+  /** All devices, adopted or not. */
   devices: async (): Promise<Device[]> =>
     recordsIn((await askHome('GET', 'devices?include_unadopted=1')).devices).map(deviceFrom),
   device: async (id: string): Promise<Device> => deviceFrom(await askHome('GET', devicePath(id))),

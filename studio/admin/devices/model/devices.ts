@@ -1,4 +1,4 @@
-// What the pages say about a device, and how they group devices.
+// The names, icons and values of devices on the pages, and the groups that they are shown in.
 
 import {
   Battery,
@@ -46,7 +46,7 @@ const TYPES: ReadonlyMap<string, { icon: Component; several: string }> = new Map
   ['door', { icon: DoorOpen, several: 'Doors' }],
 ])
 export const typeIcon = (type: string): Component => TYPES.get(type)?.icon ?? Microchip
-/** As "Sensors". */
+/** The name of a type in the plural, as "Sensors". */
 export const typeLabel = (type: string): string => TYPES.get(type)?.several ?? type
 
 export const nameOf = ({ name, native_id }: Pick<Device, 'name' | 'native_id'>): string => name || native_id
@@ -54,7 +54,7 @@ export const nameOf = ({ name, native_id }: Pick<Device, 'name' | 'native_id'>):
 export const deviceLink = ({ id }: Pick<Device, 'id'>): string =>
   address`/${ClusterRest.customHost}/home-automation/devices/${id}`
 
-/** How long ago that was, as "5m ago"; "never" for 0. */
+/** The time since then, as "5m ago"; "never" for 0. */
 export const relative = (seconds: number, now?: number): string => (seconds ? shortAgo(seconds, now) : 'never')
 
 export interface StateChip {
@@ -73,7 +73,7 @@ const whenOn =
   (label: string, tone: Tone): Chip =>
   (value) =>
     value ? [label, tone] : null
-/** A device that sends a text where a number belongs has it shown. */
+/** A chip for a number. If a device sends a text where a number belongs, the text is shown. */
 const number = (write: (value: number) => string, toneOf: (value: number) => Tone = () => ''): Chip => {
   return (value) => (typeof value === 'number' ? [write(value), toneOf(value)] : value === '' ? null : [String(value)])
 }
@@ -101,7 +101,7 @@ const CHIPS: readonly (readonly [key: string, chip: Chip])[] = [
   ],
 ]
 
-/** What a device reports, in a few words each. */
+/** The values that a device reports, in a few words each. */
 export const stateChips = ({ state }: Pick<Device, 'state'>): StateChip[] =>
   CHIPS.flatMap(([key, chip]) => {
     const value = state[key]
@@ -160,11 +160,11 @@ const ALERTS: readonly Alert[] = [
 
 export interface AlertGroup extends Pick<Alert, 'key' | 'icon' | 'tone' | 'detail'> {
   devices: Device[]
-  /** As "batteries under 20%". */
+  /** The name of the group, as "batteries under 20%". */
   label: string
 }
 
-/** Of adopted devices, those that somebody should look after. One may stand in two groups. */
+/** The adopted devices that somebody should look after, in groups. A device may stand in two of them. */
 export const alertGroups = (adopted: readonly Device[]): AlertGroup[] =>
   ALERTS.flatMap(({ has, one, several, key, icon, tone, detail }) => {
     const devices = adopted.filter(has)
@@ -172,11 +172,11 @@ export const alertGroups = (adopted: readonly Device[]): AlertGroup[] =>
     return [{ key, icon, tone, detail, devices, label: devices.length === 1 ? one : several }]
   })
 
-/** Lamps, and what they may be plugged into. */
+/** Is the device a lamp, or a switch that lamps may be plugged into? */
 export const isLight = ({ type }: Pick<Device, 'type'>): boolean => type === 'light' || type === 'switch'
 export const isOn = ({ state }: Pick<Device, 'state'>): boolean => state.power === true
 
-/** How often each text is there, in alphabetical order. */
+/** The number of times that each text occurs, in alphabetical order. */
 export const countsOf = (texts: readonly string[]): (readonly [text: string, count: number])[] =>
   [...new Set(texts)].toSorted().map((text) => [text, texts.filter((one) => one === text).length])
 

@@ -1,4 +1,4 @@
-// What a device measured over a window of time: what is drawn, and what stands above it.
+// The values that a device measured over a window of time: the chart of them, and the figures above it.
 
 import { scaleAround, type Scale } from '#components/chart/geometry'
 import { capabilityMeta, formatCapabilityValue, formatNumber } from './capabilities'
@@ -8,7 +8,7 @@ export interface HistoryRange {
   key: string
   label: string
   seconds: number
-  /** Into how many parts the cluster divides the window. */
+  /** The number of parts into which the cluster divides the window. */
   buckets: number
 }
 
@@ -29,7 +29,7 @@ export interface HistoryDrawing {
   tipFormat(value: number): string
 }
 
-/** On or off, of which the cluster answers the share of the time that it was on. */
+/** Is the capability on or off? The cluster then answers the share of the time that it was on. */
 const isOnOff = (capability: string): boolean => {
   const { kind, binary } = capabilityMeta(capability)
   return kind === 'alarm' || (binary && kind !== 'meter')
@@ -40,7 +40,7 @@ const onOrOff = (share: number) => (share >= 0.5 ? 'on' : 'off')
 const shareText = (share: number) =>
   share > 0 && share < 1 ? `on ${Math.round(share * 100)}% of the time` : onOrOff(share)
 
-/** A cluster may answer the parts of the window in which nothing was read too. */
+/** Was there a reading in this part of the window? Some clusters answer empty parts, too. */
 const hasReading = ({ avg }: HistoryBucket): boolean => typeof avg === 'number'
 
 export function drawingOf(capability: string, buckets: readonly HistoryBucket[]): HistoryDrawing {
@@ -57,16 +57,16 @@ export function drawingOf(capability: string, buckets: readonly HistoryBucket[])
     isStepped: chart === 'step' || kind === 'state' || kind === 'alarm',
   }
   if (isOnOff(capability)) return { ...shared, scale: ON_OFF, format: onOrOff, tipFormat: shareText }
-  // Of a meter the bounds are those of its counter; drawn is by how much that rose.
+  // The bounds of a meter are those of its counter, but the chart shows by how much that rose.
   const [least, most] = isMeter ? [0, undefined] : [min, max]
-  // A sensor that says more than it should is still drawn within the chart.
+  // Values beyond the bounds of a sensor are still drawn within the chart.
   const low = values.some((value) => value < least!) ? undefined : least
   const high = values.some((value) => value > most!) ? undefined : most
   const scale = scaleAround(values, { low, high, least: 10 ** -decimals })
   return { ...shared, scale, format, tipFormat: format }
 }
 
-/** The figures above the chart; `seconds` is how long the whole window is. */
+/** The figures above the chart. `seconds` is the length of the whole window. */
 export function summaryOf(
   capability: string,
   buckets: readonly HistoryBucket[],
@@ -98,7 +98,7 @@ export function summaryOf(
   ]
 }
 
-/** As "45s", "2m" or "1h 30m". */
+/** A time span, as "45s", "2m" or "1h 30m". */
 export function durationText(length: number): string {
   const seconds = Math.max(0, Math.round(length))
   if (seconds < 60) return `${seconds}s`

@@ -1,9 +1,9 @@
-// What the cluster says about the devices that its radios and hubs reach.
+// The cluster's records of the devices that its radios and hubs reach.
 
 import { isObject, textOf } from '#libs/values'
 import { listOf } from '#components/format/row'
 
-/** What a device last reported; null when the cluster knows of the capability but has no value yet. */
+/** The last value that a device reported; null when the cluster knows of the capability but has no value yet. */
 export type Value = boolean | number | string | null | undefined
 
 export interface Device {
@@ -20,13 +20,13 @@ export interface Device {
   model: string
   type: string
   capabilities: string[]
-  /** Fills in as the device reports: the cluster forgets it when it restarts. */
+  /** The last values. They fill in as the device reports, since the cluster forgets them when it restarts. */
   state: Record<string, Value>
-  /** Only the cluster decides whether a device responds. */
+  /** Does the device respond? Only the cluster decides that. */
   available: boolean
-  /** In service: it fires triggers and takes commands. */
+  /** The device is in service: it fires triggers and takes commands. */
   adopted: boolean
-  /** In seconds; 0 is never. */
+  /** The time of the last report in seconds; 0 is never. */
   last_seen: number
   profile: string
 }
@@ -44,7 +44,7 @@ const TEXTS = [
   'profile',
 ] as const
 
-/** A device as the pages count on it, whatever its record lacks. */
+/** Makes a device that the pages can count on, whatever its record lacks. */
 export function deviceFrom(record: Record<string, unknown>): Device {
   const texts = Object.fromEntries(TEXTS.map((field) => [field, textOf(record[field] ?? '')]))
   return {
@@ -57,14 +57,14 @@ export function deviceFrom(record: Record<string, unknown>): Device {
   }
 }
 
-/** What a device said, as everybody hears it who follows it. */
+/** A report of a device, as everybody hears it who follows the device. */
 export interface DeviceReport {
-  /** The whole device, as it is since then. */
+  /** The whole device, as it is since the report. */
   device: Device
-  /** What was reported; without it only the record has changed. */
+  /** The capability that was reported. Without one only the record has changed. */
   capability: string
   value: Value
-  /** Whether the value is another one than before. */
+  /** The value differs from the one before. */
   changed: boolean
   at: number
 }
@@ -88,15 +88,15 @@ export interface Adapter {
   connected: boolean
 }
 
-/** What was read in one part of a window of time. */
+/** The readings in one part of a window of time. */
 export interface HistoryBucket {
   /** In seconds. */
   at: number
   min: number
   max: number
-  /** Of an alarm: the share of the time that it was on. */
+  /** The average. For an alarm it is the share of the time that it was on. */
   avg: number
-  /** How much a meter has risen. */
+  /** The amount by which a meter has risen. */
   delta?: number
 }
 

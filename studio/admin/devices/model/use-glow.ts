@@ -1,6 +1,6 @@
 import { onScopeDispose, shallowReactive } from 'vue'
 
-/** What has just changed, each for so many milliseconds. */
+/** Remembers what has just changed, each key for so many milliseconds. */
 export function useGlow(milliseconds: number): { light(key: string): void; isLit(key: string): boolean } {
   const timers = shallowReactive(new Map<string, ReturnType<typeof setTimeout>>())
   onScopeDispose(() => timers.forEach(clearTimeout))

@@ -12,29 +12,29 @@ const RECENT_MS = 2_500
 export interface Home {
   /** Null until it is known. */
   hasHomeAutomation: boolean | null
-  /** In the cluster's order, adopted and not. */
+  /** All devices in the cluster's order, adopted or not. */
   devices: readonly Device[]
   adapters: readonly Adapter[]
   adopted: readonly Device[]
   unadopted: readonly Device[]
-  /** Of the adopted devices. */
+  /** The alerts of the adopted devices. */
   alerts: readonly AlertGroup[]
-  /** A device that is away and low on battery counts twice. */
+  /** The number of alerts. A device that is away and low on battery counts twice. */
   alertCount: number
   connectedAdapters: readonly Adapter[]
-  /** Of the adopted devices. */
+  /** The rooms of the adopted devices. */
   rooms: readonly RoomGroup[]
 
-  /** How far reading has come: a `ReadingView`, as `LoadFailure` shows it. */
+  /** The progress of reading: a `ReadingView`, as `LoadFailure` shows it. */
   value: null
   isLoading: boolean
   wasRead: boolean
   error: unknown
-  /** Whether the devices can be counted: an empty list says nothing once it could not be read again. */
+  /** Can the devices be counted? An empty list says nothing once it could not be read again. */
   isCounted: boolean
-  /** Reads all again. While that is going on it is done once more, however often somebody asks. */
+  /** Reads everything again. If a reading is going on, one more follows, however often somebody asks. */
   load(): Promise<void>
-  /** Whether the device has just reported another value than before. */
+  /** Has the device just reported another value than before? */
   isRecent(id: string): boolean
 }
 
@@ -50,7 +50,7 @@ export function useHome({ onReport }: { onReport?(report: DeviceReport): void } 
   const channel = ref('')
   const progress = shallowReactive({ isLoading: false, wasRead: false, error: null as unknown })
 
-  /** What was reported while the list was on its way: it is newer than the answer. */
+  /** The devices that have reported while the list was on its way. They are newer than the answer. */
   const heard = new Map<string, Device>()
   let reading: Promise<void> | null = null
   let isWanted = false
@@ -112,7 +112,7 @@ export function useHome({ onReport }: { onReport?(report: DeviceReport): void } 
       if (report) take(report)
     },
   })
-  // What was reported meanwhile is lost.
+  // Reports that came without a connection are lost, so everything is read again.
   useEvent('site:online', () => void ((progress.wasRead || progress.error) && load()))
   onScopeDispose(() => (isGone = true))
   void load()

@@ -1,4 +1,4 @@
-// What a room's card says about the devices in it.
+// The figures about a room's devices on its card.
 
 import { formatNumber } from '../model/capabilities'
 import { countsOf, isLight, isOn, typeIcon, type RoomGroup } from '../model/devices'
@@ -8,7 +8,7 @@ import type { Component } from 'vue'
 export interface RoomSummary extends RoomGroup {
   types: { type: string; count: number; icon: Component }[]
   readings: { label: string; value: string }[]
-  /** How many devices do not respond. */
+  /** The number of devices that do not respond. */
   problems: number
   /** The adapter whose hub named the room; empty when the operator did, or when hubs disagree. */
   source: string

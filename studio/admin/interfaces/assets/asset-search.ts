@@ -5,7 +5,7 @@ interface FilterRule {
   readonly fields: readonly string[]
   readonly default_operator: 'and' | 'or'
   readonly boost?: number
-  /** It lists what doesn't match. */
+  /** The filter lists what doesn't match its query. */
   readonly isInverse?: boolean
 }
 
@@ -28,7 +28,7 @@ const RULES: Readonly<Record<Filter, FilterRule>> = {
 
 const isVisibility = (filter: Filter) => (VISIBILITY_FILTERS as readonly Filter[]).includes(filter)
 
-/** An asset is public or it isn't: of these two filters one takes the other's place. */
+/** Switches a filter on or off. "Public" and "Not public" take each other's place. */
 export function toggleFilter(active: readonly Filter[], filter: Filter): readonly Filter[] {
   if (active.includes(filter)) return active.filter((other) => other !== filter)
   return [...active.filter((other) => !isVisibility(filter) || !isVisibility(other)), filter]
@@ -42,10 +42,10 @@ export interface AssetQuery {
   readonly offset?: number
 }
 
-/** At once; more come when they are asked for. */
+/** The number of assets that are loaded at once. More come when they are asked for. */
 export const MOST_SHOWN = 100
 
-/** Text and filters search everywhere; without them it is the files of the directory. */
+/** The search for assets. Without text and filters, which search everywhere, it finds the directory's files. */
 export function assetSearch({ directory, text, filters, limit = MOST_SHOWN, offset = 0 }: AssetQuery): object {
   const clauses = filters.map((filter) => {
     const { isInverse = false, ...query } = RULES[filter]

@@ -18,10 +18,10 @@ import type { Component } from 'vue'
 export interface Asset {
   readonly guid: string
   readonly name: string
-  /** Where it is stored; a public one is served at the same path below /static. */
+  /** The path where the file is stored. A public one is served at the same path below /static. */
   readonly path: string
   readonly directory: string
-  /** As "image/png"; empty when nobody knows. */
+  /** The type, as "image/png"; empty when nobody knows it. */
   readonly type: string
   readonly size?: number
   readonly updated: number
@@ -51,17 +51,16 @@ export function assetAddress(host: string, { path }: Pick<Asset, 'path'>): strin
   return origin + served.split('/').map(encodeURIComponent).join('/')
 }
 
-/** For the cluster's own use: nobody gets it by its address. */
+/** Is the file for the cluster's own use? Nobody gets such a file by its address. */
 export function isSystemAsset({ path, directory }: Pick<Asset, 'path' | 'directory'>): boolean {
   if (!path) return false
   return /\/(?:system|_protected)\//i.test(path) || /system|_protected/i.test(directory)
 }
 
-/** How one kind of file is shown. */
 export interface FileKind {
   readonly icon: Component
   readonly tone: string
-  /** In place of the second half of its type. */
+  /** The name of the kind, in place of the second half of the file's type. */
   readonly label?: string
 }
 
@@ -73,7 +72,7 @@ const KINDS = new Map<string, FileKind>([
   ['audio', { icon: FileMusic, tone: 'info' }],
   ['text', { icon: FileText, tone: 'info' }],
 ])
-/** Of "application/...", the first that fits. */
+/** The kinds of "application/..." types. The first that fits counts. */
 const APPLICATIONS: readonly [RegExp, FileKind][] = [
   [/pdf/, { icon: FileType, tone: 'bad' }],
   [/excel|spreadsheet/, { icon: FileSpreadsheet, tone: 'ok', label: 'Spreadsheet' }],
@@ -82,16 +81,16 @@ const APPLICATIONS: readonly [RegExp, FileKind][] = [
   [/json/, CODE],
 ]
 
-/** `other` is what an application's file of no known kind is taken for. */
+/** The kind of a file. `other` is the kind for unknown "application/..." types. */
 export function fileKind(type: string, other = CODE): FileKind {
   const [major = '', subtype = ''] = type.split('/')
   if (major !== 'application') return KINDS.get(major) ?? UNKNOWN
   return APPLICATIONS.find(([words]) => words.test(subtype))?.[1] ?? other
 }
-/** Of a file that isn't stored yet: of many the browser only knows that they hold bytes. */
+/** The kind of a file that isn't stored yet. About many files the browser only knows that they hold bytes. */
 export const newFileKind = (type: string): FileKind => fileKind(type, UNKNOWN)
 
-/** The badge tells applications' files apart by its text alone. */
+/** The tone of a badge. It is the same for all "application/..." types, whose badges differ by their text. */
 export const badgeTone = (type: string): string => (/^application\b/.test(type) ? 'warn' : fileKind(type).tone)
 
 export function typeLabel(type: string): string {
@@ -101,7 +100,7 @@ export function typeLabel(type: string): string {
   return fileKind(type).label ?? (subtype.toUpperCase() || major.charAt(0).toUpperCase() + major.slice(1))
 }
 
-/** In the largest unit of which there is at least one. */
+/** A size in the largest unit of which there is at least one. */
 function measured(bytes: number, units: readonly string[]): [number, string] {
   const unit = Math.min(Math.floor(Math.log2(bytes) / 10), units.length - 1)
   return [bytes / 1024 ** unit, units[unit]!]

@@ -2,20 +2,20 @@ import { listOf, numberOf, valueAt } from '#components/format/row'
 import { relativeTime } from '#components/table/cells/values'
 import { isObject, textOf } from '#libs/values'
 
-/** From the name of each directory to those in it. */
+/** Directories by name, each with the directories in it. */
 export type Tree = Map<string, Tree>
 
 export interface Directories {
   readonly tree: Tree
-  /** When a file of a directory was last stored, by the directory's path without the "/" in front. */
+  /** The times of each directory's newest file, by the directory's path without the "/" in front. */
   readonly modified: ReadonlyMap<string, number>
 }
 
 export const PARENT = '..'
-/** How far the clocks of cluster and computer may differ, in seconds. */
+/** The seconds by which the clocks of cluster and computer may differ. */
 const CLOCK_DIFFERENCE = 3600
 
-/** So many directories are asked for first, and all of them only where there are more. */
+/** The number of directories that are asked for first. All of them are asked for only if there are more. */
 const USUAL = 100
 const ALL = 10_000
 
@@ -54,7 +54,7 @@ export function readDirectories(answer: unknown): Directories {
   return { tree, modified }
 }
 
-/** What the list shows above the files: the way back, and the names of the directories. */
+/** The entries that the list shows above the files: the way back, and the names of the directories. */
 export function entriesOf({ tree }: Directories, directory: string): string[] {
   const segments = segmentsOf(directory)
   const node = segments.reduce<Tree | undefined>((level, name) => level?.get(name), tree)
@@ -67,7 +67,7 @@ export function entryPath(directory: string, entry: string): string {
   return `/${(entry === PARENT ? segments.slice(0, -1) : [...segments, entry]).join('/')}`
 }
 
-/** Of the newest file in the directory, or anywhere below it. */
+/** The age of the newest file in the directory, or anywhere below it. */
 export function lastModified({ modified }: Directories, directory: string, entry: string): string {
   const path = entryPath(directory, entry).slice(1)
   const times = [...modified].filter(([key]) => key === path || key.startsWith(`${path}/`)).map(([, time]) => time)
@@ -83,7 +83,7 @@ export const crumbsOf = (directory: string): { name: string; path: string }[] =>
 
 export const directoryTitle = (directory: string): string => (directory === '/' ? 'Root Directory' : directory)
 
-// In addresses "@" stands for "/". One that belongs to a name is written as "%40" there, and so "%" as "%25".
+// In addresses "@" stands for "/". An "@" that belongs to a name is written as "%40" there, and so "%" as "%25".
 export const directoryInAddress = (directory: string): string =>
   segmentsOf(directory)
     .map((name) => name.replace(/[%@]/g, encodeURIComponent))

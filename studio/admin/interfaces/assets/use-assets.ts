@@ -43,13 +43,13 @@ export function useAssets() {
   rows.limit = MOST_SHOWN
   const files = computed(() => rows.results.map(readAsset))
 
-  /** Whether what is shown was searched for everywhere: the list changes its looks together with its rows. */
+  /** Were the files on screen searched for everywhere? The list changes its looks together with its rows. */
   const isSearching = ref(false)
-  /** Until then nobody knows whether the cluster has directories. */
+  /** True once it is known whether the cluster has directories. */
   const isTreeKnown = computed(() => tree.value !== null || Boolean(tree.error))
   const entries = computed(() => (tree.value ? entriesOf(tree.value, directory.value) : []))
 
-  /** `again`: the rows on screen stay until the answer is there. */
+  /** Loads the files. `again`: the rows on screen stay until the answer is there. */
   async function find(again: boolean): Promise<void> {
     clearTimeout(timer)
     const typed = text.value.trim()
@@ -97,7 +97,7 @@ export function useAssets() {
     isSearching,
     entries,
     isTreeKnown,
-    /** Directories are shown, and the way to them. */
+    /** True while directories are shown, and the way to them. */
     isBrowsing: computed(() => !isSearching.value && tree.value !== null),
     description: computed(() => {
       if (!isTreeKnown.value || !(rows.answered || rows.failure)) return ''

@@ -6,16 +6,16 @@ import { watch } from 'vue'
 const NEWER = 'This code was changed elsewhere while you were editing. Saving again replaces that version with yours.'
 
 interface CodeOptions<Draft, Fields> {
-  /** Where the record is: the page shows another one as soon as it changes. */
+  /** The cluster's path of the record. The page shows another one as soon as it changes. */
   path(): string
   read(path: string): Promise<Draft>
-  /** What is edited here. */
+  /** The fields that are edited here. */
   collect(draft: Draft): Fields
-  /** Stores all of it. */
+  /** Stores all fields. */
   write(path: string, fields: Fields): Promise<unknown>
 }
 
-/** A code that the cluster takes whole. A version that the operator doesn't know of is not replaced unasked. */
+/** The form of a code that the cluster takes whole. A version that the operator doesn't know isn't replaced unasked. */
 export function useCode<Draft extends { code: string }, Fields extends object>(options: CodeOptions<Draft, Fields>) {
   const { path, read, collect, write } = options
   const known = new Set<string>()
@@ -37,14 +37,14 @@ export function useCode<Draft extends { code: string }, Fields extends object>(o
       const at = path()
       const fields = { ...before, ...changed }
       const own = JSON.stringify(fields)
-      // Stored or not when the answer is lost: it is no stranger's.
+      // The operator's own code is no stranger's, even if its answer is lost and nobody knows whether it was stored.
       known.add(JSON.stringify(before)).add(own)
       refuseTheirs(await read(at))
       const began = performance.now()
       await write(at, fields)
       known.clear()
       known.add(own)
-      // Who saved at the same moment knew nothing of this code, and may have replaced it.
+      // A colleague who saved at the same moment knew nothing of this code, and may have replaced it.
       await othersHaveWritten(began)
       const stored = await read(at).catch(() => null)
       if (stored) refuseTheirs(stored)

@@ -7,7 +7,7 @@ import { isObject, textOf } from '#libs/values'
 export const COMPONENTS = '_system/react/components'
 export const componentPath = (guid: string): string => `${COMPONENTS}/${address`${guid}`}`
 
-/** The cluster builds a component before it stores it, and says what it stumbled over. */
+/** The refusal of a component. The cluster builds it before it is stored, and tells the errors. */
 export class BuildRefused extends Refused {
   constructor(
     readonly errors: readonly CodeError[],
@@ -20,7 +20,7 @@ export class BuildRefused extends Refused {
   }
 }
 
-/** The answer to a component that was sent, once it is built and stored. */
+/** Answers a component that was sent, once it is built and stored. */
 export async function built(request: Promise<unknown>): Promise<Row> {
   const reply = await request.catch((error: unknown) => {
     throw failure('Component save failed:', error)

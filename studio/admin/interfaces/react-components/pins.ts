@@ -6,7 +6,7 @@ export interface ComponentPin {
 
 export type PinTone = 'green' | 'light-blue' | 'orange' | 'blue' | 'yellow'
 
-/** What a pin of a component takes, in the order of the choice. */
+/** The types of a component's pins, in the order of the choice. */
 export const PIN_TYPES: Readonly<Record<string, { label: string; tone: PinTone }>> = {
   value: { label: 'value', tone: 'green' },
   number: { label: 'number', tone: 'light-blue' },
@@ -23,5 +23,5 @@ export const PIN_TYPES: Readonly<Record<string, { label: string; tone: PinTone }
 
 export const toneOf = (type: string): PinTone => (Object.hasOwn(PIN_TYPES, type) ? PIN_TYPES[type]!.tone : 'blue')
 
-/** Blocks and the component's code name a pin by it. */
+/** Makes the id of a pin, by which blocks and the component's code name it. */
 export const cleanId = (typed: string): string => typed.replace(/[^\w-]/g, '').toLowerCase()

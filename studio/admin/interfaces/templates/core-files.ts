@@ -32,7 +32,7 @@ export default function KelmRoot({ children }) {
 }
 `
 
-/** What a text can't do without, and what is said of the first that is missing. */
+/** The parts that a text can't do without, each with the message for when it is missing. */
 const NEEDS: Readonly<Record<string, readonly (readonly [needed: string, missing: string])[]>> = {
   reactroot: [
     ['return ', 'a react return seem to be missing!'],

@@ -1,6 +1,6 @@
 export const wrapToken = (token: string): string => `{{${token}}}`
 
-/** What the cluster fills into an e-mail, with what becomes of it. */
+/** The placeholders that the cluster fills in an e-mail, each with its meaning. */
 export const placeholderGroups: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   'Header & branding': {
     header_title: 'Entity display name, falling back to the cluster name.',

@@ -3,7 +3,7 @@ import { recordsIn, type Row } from '#components/format/row'
 import { SelectorUtils } from '#components/inputs/selector-utils'
 import { textOf } from '#libs/values'
 
-/** What a page gets for a pin that its block leaves open. Each kind has default fields of its own. */
+/** The default of a pin, for a page whose block leaves the pin open. Each kind has fields of its own. */
 export interface TemplateInPin {
   readonly id: string
   type: 'value' | 'number' | 'function'
@@ -15,15 +15,15 @@ export interface TemplateInPin {
   default_function_bp_guid?: string
 }
 
-/** By the id of their pin; null for one that has none. */
+/** The defaults by the id of their pin; null for a pin that has none. */
 type Defaults = Readonly<Record<string, TemplateInPin | null>>
 
 export const PIN_KINDS = { value: 'Value', number: 'Number', function: 'Function' } as const
 
-/** What the cluster fills in itself. */
+/** The names that the cluster fills in itself. */
 const OWN_NAMES = new Set(['language', 'content', 'nonce'])
 
-/** "{{inpins.title}}" and its like; the end of a part, "{{/inpins.title}}", counts too. */
+/** Matches "{{inpins.title}}" and its like. The end of a part, "{{/inpins.title}}", counts too. */
 const MARKS = /\{{2,3}\s*\/?inpins\.([^}]+)\}{2,3}/gi
 
 const storedPins = ({ in_pins }: Row) => recordsIn(in_pins) as unknown as TemplateInPin[]
@@ -68,7 +68,7 @@ const FIELDS = [
 export const defaultsOf = (template: Row): Defaults =>
   Object.fromEntries(storedPins(template).map((pin) => [pin.id, storedPin(pin)]))
 
-/** Of the changed pins those that somebody else has given another default than they had `before`. */
+/** The changed pins to which somebody else has given yet another default than they had `before`. */
 export function newerDefaults(stored: Defaults, before: Defaults, changed: Defaults): NewerValue[] {
   const differs = (id: string, other: Defaults) =>
     JSON.stringify(stored[id] ?? null) !== JSON.stringify(other[id] ?? null)
@@ -80,7 +80,7 @@ export function newerDefaults(stored: Defaults, before: Defaults, changed: Defau
     })
 }
 
-/** The functions that every blueprint may call. */
+/** The search for public functions, which every blueprint may call. */
 export function functionSearch(text: string): object {
   const { limit, bool } = SelectorUtils.returnSearchQuery({ value: text, fields: FIELDS, limit: 50 })
   const types = { terms: { 'type.keyword': ['trigger_function', 'trigger_custom_function'] } }

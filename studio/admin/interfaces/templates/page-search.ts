@@ -1,6 +1,6 @@
 const FIELDS = ['event', 'l10n.url']
 
-/** Pages that are built in the browser, by name or address, without those that were chosen. */
+/** The search for pages that are built in the browser, by name or address, without those that were chosen. */
 export function pageSearch(text: string, chosen: readonly string[]): object {
   const query = text.toLowerCase()
   return {

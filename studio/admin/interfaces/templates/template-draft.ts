@@ -1,4 +1,4 @@
-// What the settings page of a template edits: the name, what search engines are told, and what its pages may load.
+// The settings of a template: its name, its texts for search engines, and the sources that its pages may load from.
 
 import type { Row } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
@@ -46,7 +46,7 @@ export const draftOf = (record: Row): TemplateDraft => ({
 const PARTS = ['csp', 'defaults'] as const
 const KEYS = { csp: ['disable', ...Object.keys(SOURCES)], defaults: Object.keys(METADATA) }
 
-/** What counts as a change, each by the name of its input, as "csp.script". */
+/** The values that are compared to find changes, by the name of their input, as "csp.script". */
 export function collectTemplate({ name, type, ...parts }: TemplateDraft): Record<string, unknown> {
   const inner = PARTS.flatMap((part) => {
     const values = new Map<string, unknown>(Object.entries(parts[part] ?? {}))
@@ -55,7 +55,6 @@ export function collectTemplate({ name, type, ...parts }: TemplateDraft): Record
   return { name: textOf(name), type, ...Object.fromEntries(inner) }
 }
 
-/** Of an input, by its name. */
 export function labelOf(name: string): string {
   const [part, key = ''] = name.split('.')
   if (part === 'csp') return SOURCES[key as keyof typeof SOURCES] ?? DISABLE_CSP

@@ -6,7 +6,7 @@ export interface TemplateType {
   readonly title: string
   readonly description: string
   readonly icon: Component
-  /** Only clusters that can show such pages have it. */
+  /** The type is offered only on clusters that can show such pages. */
   readonly needs?: 'webPages' | 'uiComponents'
 }
 
@@ -43,7 +43,7 @@ export const TEMPLATE_TYPES: readonly TemplateType[] = [
   { type: 'email', title: 'Email Template', icon: Mail, description: 'Create custom email notifications' },
 ]
 
-/** Of these a cluster needs one at most, so that the type will do as a name. */
+/** The types of which a cluster needs one template at most, so that the type will do as its name. */
 const NAMED_AS_TYPE = new Set(['login', 'security', 'passwordreset', 'passwordresetemail', 'email'])
 export const firstName = (type: string): string => (NAMED_AS_TYPE.has(type) ? type : '')
 

@@ -18,7 +18,7 @@ let form: Form<File>
 let stored: Row
 let isReadable: boolean
 let isAnswering: boolean
-/** What a colleague saves at the same moment. */
+/** The change that a colleague saves at the same moment. */
 let beside: Row | undefined
 
 const keep = (change: Row, updated: number) => (stored = { ...stored, ...change, _meta: { updated } })

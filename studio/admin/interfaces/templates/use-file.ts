@@ -9,17 +9,17 @@ const NEWER = 'The file has been changed since reading it. Tap save to overwrite
 interface FileOptions<Draft> {
   /** The record as the cluster has it by now; one without `_meta` is still to be made. */
   read(): Promise<Row | null>
-  /** What to begin with when it can't be read. */
+  /** The record to begin with when it can't be read. */
   known?: Row
-  /** What of it is edited here. */
+  /** The part of the record that is edited here. */
   draftOf(record: Row): Draft
-  /** Refuses what could not work, before anything is sent. `record` is the last one that is known, here and below. */
+  /** Refuses a text that could not work, before it is sent. `record` is the last one that is known, here and below. */
   check?(draft: Draft, record: Row): void
   /** Stores the text, and answers the record that holds it. */
   store(draft: Draft, record: Row): Promise<unknown>
-  /** Said when the cluster answers nothing. */
+  /** The message when the cluster answers nothing. */
   unanswered: string
-  /** Tells it from the other files of the page. */
+  /** Tells the file from others of the page. */
   place: string
   saved?(): void
 }
@@ -27,13 +27,13 @@ interface FileOptions<Draft> {
 const updatedOf = (record: Row) => numberOf(valueAt(record, '_meta.updated'))
 const isSame = (a: object, b?: object) => JSON.stringify(a) === JSON.stringify(b)
 
-/** A text of the cluster in a window of its own. What was stored since it was read is replaced only by a second save. */
+/** The form of a text in a window of its own. A newer text of somebody else is replaced only by a second save. */
 export function useFile<Draft extends { code: string }>(options: FileOptions<Draft>) {
   const { read, known, draftOf, check, store, unanswered, place, saved } = options
   let record: Row = {}
-  /** Theirs, as the operator was told of it: the next save may replace that, and nothing newer. */
+  /** The colleague's text that the operator was told of. The next save may replace it, and nothing newer. */
   let told: Draft | undefined
-  /** What may be stored by now, though nobody answered so. */
+  /** The text that was sent last. It may be stored by now, even without an answer. */
   let sent: Draft | undefined
 
   function isForeign(stored: Row, own: Draft, before: Draft): boolean {
@@ -42,12 +42,12 @@ export function useFile<Draft extends { code: string }>(options: FileOptions<Dra
     return updatedOf(stored) > updatedOf(record) || !isSame(found, before)
   }
 
-  /** Answers the record as it is stored by now. */
+  /** Refuses to replace a colleague's text that the operator doesn't know. Otherwise answers the stored record. */
   async function refuseTheirs(own: Draft, before: Draft): Promise<Row | null> {
     const stored = await read().catch(() => null)
     if (!stored || !isForeign(stored, own, before)) return stored
     told = draftOf(stored)
-    // Of what wasn't changed here, theirs stays.
+    // Where nothing was changed here, the colleague's values stay.
     form.take(told)
     throw new Refused(NEWER)
   }
@@ -72,7 +72,7 @@ export function useFile<Draft extends { code: string }>(options: FileOptions<Dra
       if (!isObject(reply)) throw new Refused(unanswered)
       record = reply
       sent = told = undefined
-      // Who saved at the same moment knew nothing of this text, and may have replaced it.
+      // A colleague who saved at the same moment knew nothing of this text, and may have replaced it.
       await othersHaveWritten(began)
       await refuseTheirs(draft, draft)
     },

@@ -28,7 +28,7 @@ const withDetails = (lead: Markup, details: readonly Fragment[]): Markup =>
         <div class="details">${details}</div>`
     : lead
 
-/** One audited event: what it was, who did it, where, and what to do about it. */
+/** The cell of an audited event: what it was, who did it, where, and what to do about it. */
 export function eventCell(entry: Row, host: string): Fragment {
   const name = textOf(entry.event)
   if (!name) return ''
@@ -60,7 +60,7 @@ export function eventCell(entry: Row, host: string): Fragment {
   return withDetails(lead, [...told, timeWindow(data)])
 }
 
-/** Where the requests of one block went in one hour. */
+/** The cell with the destination of one block's requests in one hour. */
 export function destinationCell(entry: Row): Fragment {
   const url = textOf(entry.url)
   if (!url) return ''

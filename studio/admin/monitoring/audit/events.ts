@@ -26,7 +26,7 @@ export interface AuditEvent {
   onlyWhen?: string
   what: Tell
   where?: Tell
-  /** What the operator can do about it. */
+  /** Advice for the operator. */
   fix?: Tell
 }
 
@@ -60,7 +60,7 @@ function signedIn({ method, verified }: Row): Fragment {
   return html`authenticated ${plain(how)}${verified === false ? html` ${muted('— 2FA still pending')}` : ''}`
 }
 
-/** What each event of the audit log means. */
+/** The meaning of each event in the audit log. */
 export const AUDIT_EVENTS: Readonly<Record<string, AuditEvent>> = {
   blocked_outbound_request: {
     label: 'Outbound request blocked',

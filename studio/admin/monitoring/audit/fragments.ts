@@ -4,16 +4,16 @@ import { Format } from '#core/text/format'
 import { html, type Markup } from '#core/text/html'
 import { textOf } from '#libs/values'
 
-// The pieces that the cells of both lists are made of. Each is nothing where the entry lacks what it shows.
+// The pieces that the cells of both lists are made of. A piece is empty if the entry lacks its value.
 
 export type Fragment = Markup | ''
 
-/** More in one hour than a person does by hand. */
+/** A number of requests in one hour that nobody makes by hand. */
 const MANY = 100
 
 export const code = (value: unknown): Fragment => (textOf(value) ? html`<code>${value}</code>` : '')
 export const muted = (value: unknown): Fragment => (textOf(value) ? html`<bdi class="faint">${value}</bdi>` : '')
-/** A value among our own words, which are read the same way whatever it holds. */
+/** A value within a sentence. Whatever it holds, the words around it are read in the usual direction. */
 export const plain = (value: unknown): Fragment => (textOf(value) ? html`<bdi>${value}</bdi>` : '')
 export const warned = (text: string): Markup => html`<span class="is-warn">${text}</span>`
 
@@ -33,7 +33,7 @@ export function filterChip(field: string, value: unknown): Fragment {
   </button>`
 }
 
-/** The type of a block, and the way to the block itself. */
+/** The type of a block, and a link to the block itself. */
 export function blockReference({ action_type, action_guid, blueprint_guid }: Row, host: string): Fragment {
   const chip = filterChip('action', action_type)
   if (!textOf(action_guid) || !textOf(blueprint_guid)) return chip
@@ -71,7 +71,7 @@ export function timeWindow({ first_seen, last_seen }: Row): Fragment {
   return html`<p class="faint">${Format.dateTime(first)} → ${Format.dateTime(last)}</p>`
 }
 
-/** Whoever did it: the cluster itself has no name. */
+/** The name of whoever did it. Without one it was the cluster itself. */
 export function actorChip({ name, username }: Row): Fragment {
   return filterChip('who', name) || filterChip('username', username) || muted('system')
 }

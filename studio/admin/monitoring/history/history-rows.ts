@@ -17,7 +17,7 @@ import {
 } from '@lucide/vue'
 import type { Component } from 'vue'
 
-/** What the page can tell the changes of. */
+/** The kinds of records whose changes the page can show. */
 export type HistoryType = 'action' | 'blueprint'
 
 /** One change, with the save that made it. */
@@ -47,7 +47,7 @@ type Tell = (entry: unknown) => string | undefined
 const fieldName: Tell = (entry) => (isObject(entry) ? textOf(entry.field) : '')
 const entryText: Tell = (entry) => formatValue(entry) ?? JSON.stringify(entry)
 
-/** The names of a list's entries, by what tells these apart. A value that is no list is one entry. */
+/** The names of a list's entries, by their ids. A value that is no list is one entry. */
 function entriesOf(value: unknown, idOf: Tell, nameOf: Tell): Map<string, string> {
   const list = parseJson(value)
   const entries = Array.isArray(list)
@@ -56,7 +56,7 @@ function entriesOf(value: unknown, idOf: Tell, nameOf: Tell): Map<string, string
   return new Map(entries.filter((entry): entry is [string, string] => entry.every(Boolean)))
 }
 
-/** What the list lost, then what it got. */
+/** The entries that the list lost, then those that it got. */
 function difference({ previous_value, current_value }: Row, idOf: Tell, nameOf = idOf): Piece[] {
   const [before, after] = [previous_value, current_value].map((value) => entriesOf(value, idOf, nameOf))
   const missingIn = (other: typeof before, list: typeof before) => [...list!].filter(([id]) => !other!.has(id))
@@ -74,7 +74,7 @@ interface Kind {
 
 const isOff = ({ current_value }: Row) => textOf(current_value).includes('false')
 const pins: Kind = { icon: MapPin, describe: (change) => difference(change, pinName) }
-/** Entries without names are compared whole, their secrets too, which are never shown. */
+/** Compares entries without names as a whole. That includes their secrets, which are never shown. */
 const listed = (change: Row) => difference(change, JSON.stringify, entryText)
 
 const KINDS: Readonly<Record<string, Kind>> = {
@@ -99,7 +99,7 @@ const KINDS: Readonly<Record<string, Kind>> = {
   changed_value: { icon: Pencil },
 }
 
-/** For kinds that clusters may add; the last word that fits decides. */
+/** Icons for kinds that clusters may add, by a word in the kind's name. The last word that fits decides. */
 const WORDS: readonly [word: string, icon: Component][] = [
   ['removed', Trash2],
   ['changed', Pencil],
@@ -123,7 +123,7 @@ export const getHistoryTitle = ({ modification: change }: HistoryRow): string =>
 export function describe({ modification: change, message }: HistoryRow): Piece[] {
   const own = kindOf(change)?.describe
   if (own) return own(change)
-  // What was emptied is told as `""` or `[]`: the words of whoever saved would read like its new value.
+  // An emptied value shows as `""` or `[]`. The message of whoever saved would read like a new value there.
   const value = formatJsonValue(change.current_value) ?? textOf(change.current_value)
   return [{ text: value || textOf(message) || '-'.repeat(27) }]
 }

@@ -13,7 +13,7 @@ export interface EndpointStats {
   path: string
   successful: number
   failed: number
-  /** In milliseconds. */
+  /** The sum of all durations, in milliseconds. */
   totalDuration: number
   avgDuration: number
   /** The last 24 hours; the last entry is the hour that ends now. */
@@ -24,7 +24,7 @@ export interface Insights {
   /** The busiest first. */
   endpoints: readonly EndpointStats[]
   read: number
-  /** There were so many; the older ones are counted nowhere. */
+  /** The number of all requests. Only the newest `read` of them are counted. */
   found: number
   successful: number
   failed: number
@@ -37,7 +37,7 @@ const HOURS = 24
 const HOUR = 3600
 const MOST = 1000
 
-/** Of the last day, newest first. Times are unix seconds. */
+/** The search for the requests between two times in unix seconds, newest first. */
 export const searchBody = (start: number, end: number) => ({
   request_cache: true,
   sort: { '_meta.created': ['desc'] },

@@ -20,7 +20,7 @@ vi.mock('#core/cluster/cluster-socket', () => ({
 
 const DRAWING = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 4"><path cc="nl"/><path cc="de"/></svg>'
 
-/** What the searches of the page ask for, as "nl" or "nl/Delft"; the first one names no place. */
+/** The place that a search asks for, as "nl" or "nl/Delft". The page's first search names none. */
 const placeOf = ({ bool }: Search) =>
   bool.must.flatMap(({ term }) => Object.values(term ?? {})).join('/') || 'everywhere'
 const from = (ip_country: string, times: number) => Array.from({ length: times }, () => ({ ip_country }))

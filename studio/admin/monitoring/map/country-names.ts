@@ -53,7 +53,7 @@ const NAMES: Readonly<Record<string, string>> = {
   tw: 'Taiwan',
 }
 
-/** The others are called by their code. */
+/** The name of a country. One without a name here is called by its code. */
 export function getCountryName(code: string): string {
   const name = Object.hasOwn(NAMES, code.toLowerCase()) ? NAMES[code.toLowerCase()] : code.toUpperCase()
   return name || 'Unknown'

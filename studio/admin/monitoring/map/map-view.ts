@@ -1,4 +1,4 @@
-// Which part of the map is seen. A view is a piece of the drawing; the base is all of it.
+// The visible part of the map. A view is a piece of the drawing; the base is all of it.
 
 export interface Box {
   x: number
@@ -7,7 +7,7 @@ export interface Box {
   height: number
 }
 
-/** Where the drawing stands in the window. */
+/** The place of the drawing in the window. */
 export type Screen = Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>
 type Place = Pick<MouseEvent, 'clientX' | 'clientY'>
 
@@ -19,14 +19,14 @@ const within = (value: number, least: number, most: number) => Math.min(Math.max
 /** Pixels for each unit of the drawing: a view is shown whole, in the middle of the room that it has. */
 const scaleOf = ({ width, height }: Box, screen: Screen) => Math.min(screen.width / width, screen.height / height)
 
-/** Moved back to where the drawing is. */
+/** Moves a view back to where the drawing is. */
 const inside = (base: Box, view: Box): Box => ({
   ...view,
   x: within(view.x, base.x, base.x + base.width - view.width),
   y: within(view.y, base.y, base.y + base.height - view.height),
 })
 
-/** One turn of the wheel nearer or further; what is under the pointer stays there. */
+/** The view after one turn of the wheel, nearer or further. The place under the pointer stays there. */
 export function zoomed(base: Box, view: Box, screen: Screen, pointer: Place, isNearer: boolean): Box {
   const zoom = within((base.width / view.width) * (isNearer ? STEP : 1 / STEP), 1, MOST)
   const next = { width: base.width / zoom, height: base.height / zoom }
@@ -40,7 +40,7 @@ export function zoomed(base: Box, view: Box, screen: Screen, pointer: Place, isN
   })
 }
 
-/** Dragged from one place in the window to another, `view` being what was seen at the first. */
+/** The view after dragging from one place in the window to another. `view` is the one at the first place. */
 export function dragged(base: Box, view: Box, screen: Screen, from: Place, to: Place): Box {
   const scale = scaleOf(view, screen)
   const x = view.x - (to.clientX - from.clientX) / scale

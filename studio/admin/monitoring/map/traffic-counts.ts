@@ -4,13 +4,13 @@ import { isObject, textOf } from '#libs/values'
 import dayjs from 'dayjs'
 import { requestPath } from '../request-address'
 
-/** How many requests had one value, such as a country. */
+/** The number of requests with one value, such as a country. */
 export interface Count {
   value: string
   count: number
 }
 
-/** Counts of the newest requests: of `found` only these were read. */
+/** Counts of the newest requests. Only `read` of the `found` ones were counted. */
 export interface Counted {
   counts: readonly Count[]
   read: number
@@ -31,18 +31,18 @@ const MOST = 5000
 const MOST_URIS = 50
 const MOST_CITIES = 100
 
-/** When a period began that ends now, in unix seconds. */
+/** The beginning of a period that ends now, in unix seconds. */
 function startOf(period: Period): number {
   const now = dayjs()
   const days = DAYS[period]
   return days ? now.unix() - days * DAY : now.startOf('year').unix()
 }
 
-/** As "Nov 30, 2026 - Dec 30, 2026". */
+/** The dates of a period, as "Nov 30, 2026 - Dec 30, 2026". */
 export const rangeText = (period: Period): string =>
   [dayjs.unix(startOf(period)), dayjs()].map((day) => day.format('MMM D, YYYY')).join(' - ')
 
-/** The most frequent value first; of equal ones the one that was met first. */
+/** Counts the values of a field, the most frequent first. Equally frequent ones stay in order. */
 export function countBy(records: readonly Row[], field: string): Count[] {
   const counts = new Map<string, number>()
   for (const record of records) {
@@ -52,7 +52,7 @@ export function countBy(records: readonly Row[], field: string): Count[] {
   return [...counts].map(([value, count]) => ({ value, count })).toSorted((a, b) => b.count - a.count)
 }
 
-/** Of the addresses as they are shown: two that differ in their query alone are one. */
+/** Counts addresses as they are shown. Two that differ in their query alone are one. */
 const countPaths = (records: readonly Row[]): Count[] =>
   countBy(
     records.map(({ uri }) => ({ uri: uri && requestPath(uri) })),
@@ -61,7 +61,7 @@ const countPaths = (records: readonly Row[]): Count[] =>
 
 export const sumOf = (counts: readonly Count[]): number => counts.reduce((sum, { count }) => sum + count, 0)
 
-/** From few requests to many. On a dark page the lighter tones would shine most: they are held back. */
+/** The colours for few requests to many. On a dark page the lighter tones would shine most, so they are held back. */
 export const HEAT = ['rgb(147 197 253 / 0.4)', 'rgb(96 165 250 / 0.62)', 'rgb(59 130 246 / 0.85)', '#2563eb'] as const
 
 /** The step of a country by its share in the busiest one's count, or -1 without requests. */
@@ -74,7 +74,7 @@ export const percent = (count: number, total: number): string => `${((100 * coun
 
 type Request = (method: string, path: string, options: { body: unknown }) => Promise<unknown>
 
-/** Counts requests in the cluster's log, which it answers record by record. */
+/** Counts requests in the cluster's log. The cluster answers them record by record. */
 export function createTrafficCounts(request: Request) {
   async function newest(period: Period, fields: string[], ...clauses: object[]) {
     const range = { '_meta.created': { gte: startOf(period), lte: dayjs().unix() } }

@@ -3,11 +3,11 @@ import { dragged, zoomed, type Box, type Screen } from './map-view'
 import { heatOf } from './traffic-counts'
 
 const BASE = { x: 0, y: 0, width: 900, height: 400 }
-/** Wider than the drawing, as on a large window: there is room on both sides. */
+/** A window that is wider than the drawing, with room on both sides. */
 const WIDE = { left: 100, top: 50, width: 1800, height: 400 }
 const at = (clientX: number, clientY: number) => ({ clientX, clientY })
 
-/** What the operator sees at a place in the window. */
+/** The point of the drawing that the operator sees at a place in the window. */
 function pointAt(view: Box, screen: Screen, { clientX, clientY }: ReturnType<typeof at>): number[] {
   const scale = Math.min(screen.width / view.width, screen.height / view.height)
   const middle = [screen.left + screen.width / 2, screen.top + screen.height / 2]
@@ -28,7 +28,7 @@ test.each([
     expect(pointAt(next, screen, pointer)).toEqual(pointAt(view, screen, pointer))
     view = next
   }
-  // Twenty times is the nearest.
+  // The nearest view is enlarged twenty times.
   expect(BASE.width / view.width).toBeCloseTo(20 / 1.2 ** 2)
 })
 

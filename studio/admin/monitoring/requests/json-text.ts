@@ -1,13 +1,13 @@
 import { recordsIn } from '#components/format/row'
 import { textOf } from '#libs/values'
 
-// No pattern for a whole text: one of many megabytes would be too much for the stack.
+// Matches one token. A pattern for a whole text of many megabytes would be too much for the stack.
 const TOKENS = /\\.|"|\s+|[[{]\s*[\]}]|[[\]{}:,]/g
 
-/** Thousands of brackets in each other would ask for gigabytes of blanks, and anybody may send them. */
+/** The most blanks in an indented text. Anybody may send nested brackets that would ask for gigabytes of them. */
 const MOST_BLANKS = 4_000_000
 
-/** Whether the text is JSON, and not just nothing written down: null, false, 0 or "". */
+/** Parses JSON. Undefined if the text is none. */
 function parsed(text: string): unknown {
   try {
     return JSON.parse(text)
@@ -18,8 +18,8 @@ function parsed(text: string): unknown {
 
 /**
  * JSON text with a line for each value; undefined when it is none. The values themselves stay as they were sent:
- * parsing would round long numbers and drop all but the last of two equal keys. Where the blanks run out, the rest stands
- * on one line.
+ * parsing would round long numbers and drop all but the last of two equal keys. When the blanks run out, the rest
+ * stands on one line.
  */
 export function indentJson(text: string, width: number): string | undefined {
   const value = parsed(text)
@@ -48,7 +48,7 @@ export function indentJson(text: string, width: number): string | undefined {
   })
 }
 
-/** Whether a request's query data holds any parameter. */
+/** Does a request's query data hold any parameter? */
 export function hasParameters(text: string): boolean {
   const value = parsed(text)
   return typeof value === 'object' && value !== null && Object.keys(value).length > 0
@@ -65,5 +65,5 @@ export function readHeaders(json: unknown): Header[] {
   return headers.map(({ key, value }) => ({ key: textOf(key), value: textOf(value) }))
 }
 
-/** What a request's header has when the cluster keeps its value to itself. */
+/** The value of a request's header that the cluster keeps to itself. */
 export const HIDDEN = '**hidden**'

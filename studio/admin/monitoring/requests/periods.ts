@@ -5,7 +5,7 @@ import { isObject } from '#libs/values'
 const HOUR = 3600
 const DAY = 24 * HOUR
 
-/** The seconds before now that the log shows; none for all of it. */
+/** The periods of the log, with their seconds before now. The one for all of the log has none. */
 export const periodPresets = [
   { value: '15m', label: '15m', seconds: HOUR / 4 },
   { value: '1h', label: '1h', seconds: HOUR },
@@ -17,7 +17,7 @@ export const periodPresets = [
 ] as const
 export type Period = (typeof periodPresets)[number]['value']
 
-/** Where nothing else says how far back to look. */
+/** The period when neither the page's history nor a link names one. */
 const FIRST: Period = '1h'
 
 /** The period that this page of the window's history had when it was left, or else that of the link to it. */
@@ -27,7 +27,7 @@ export function firstPeriod(state: unknown, link: unknown): Period {
   return named.find(Boolean) ?? FIRST
 }
 
-/** What the records have to match, and the period in words, counted back from `now` in unix seconds. */
+/** The search conditions for a period, and the period in words. It counts back from `now`, in unix seconds. */
 export function periodUntil(now: number, period: Period): { must: readonly SearchClause[]; range: string } {
   const { seconds } = periodPresets.find(({ value }) => value === period)!
   if (!seconds) return { must: [], range: 'All time' }

@@ -7,7 +7,7 @@ const timeIn = (timeZone?: string) =>
   new Intl.DateTimeFormat('sv', { timeZone, dateStyle: 'short', timeStyle: 'medium' })
 const [AMSTERDAM, HERE] = [timeIn('Europe/Amsterdam'), timeIn()]
 
-/** As "2026-12-30 14:00:12", in the time of Amsterdam. Lists show the computer's own: where that differs, it says so. */
+/** A time in Amsterdam, as "2026-12-30 14:00:12". If the computer's own time, which lists show, differs, it says so. */
 export function exactTime(seconds: number): string {
   const time = AMSTERDAM.format(seconds * 1000)
   return time === HERE.format(seconds * 1000) ? time : `${time} Amsterdam`
@@ -23,7 +23,7 @@ export function statusBadge(code: unknown): string {
   return status >= 200 ? 'ok' : 'warn'
 }
 
-/** The numbers as short as they can be: 5ms, not 5.0ms. */
+/** A duration with the shortest number: 5ms, not 5.0ms. */
 export const formatDuration = ({ duration, duration_us: us }: Row): string =>
   getApiDuration(duration, us).replace('.0ms', 'ms')
 
@@ -44,19 +44,19 @@ const FLAGS: readonly { flag: string; label: string; tone: string }[] = [
   { flag: 'is_tablet', label: 'Tablet', tone: 'ok' },
 ]
 
-/** What the client was taken for; that may be several things at once. */
+/** The kinds of client that a request was taken for. It may be several at once. */
 export const deviceFlags = (row: Row): { label: string; tone: string }[] =>
   FLAGS.filter(({ flag }) => row[flag]).map(({ flag, label, tone }) => {
     return { label: flag === 'is_ai' && row.ai_type ? `${label} · ${textOf(row.ai_type)}` : label, tone }
   })
 
-/** What sent it, in a word. A browser that is on a phone and on a desktop counts as a phone. */
+/** The client in a word. A browser that counts as a phone and as a desktop is called a phone. */
 export function deviceLabel(row: Row): string {
   const flags = deviceFlags(row)
   return (flags.find(({ label }) => label !== 'Desktop') ?? flags[0])?.label ?? 'Server / Other'
 }
 
-/** None, too, where they can't be read. */
+/** The headers of a request; none if they can't be read. */
 export function headersOf(text: unknown): Header[] {
   try {
     return readHeaders(text)
@@ -65,7 +65,7 @@ export function headersOf(text: unknown): Header[] {
   }
 }
 
-/** What was sent and what was answered, for reading; undefined where it is no JSON. */
+/** The bodies of the request and its answer, indented for reading. Undefined if they are no JSON. */
 export const requestPayload = ({ request_body: body }: Row): string | undefined =>
   body ? indentJson(textOf(body), 4) : undefined
 export const responsePayload = ({ response_body: answer }: Row): string | undefined =>

@@ -7,7 +7,7 @@ const LONGEST_NAME = 32
 const MOST = 8
 const NAMES = ['username', 'name', 'firstname', 'lastname', 'email']
 
-/** Users whose name holds the text; those who came last while there is none. */
+/** Suggests users whose name holds the text, or without one the users who came last. */
 async function suggestUsers(typed: string): Promise<ValueSuggestion[]> {
   const text = typed.trim()
   if (text.length > LONGEST_NAME) return []
@@ -26,7 +26,7 @@ async function suggestUsers(typed: string): Promise<ValueSuggestion[]> {
 
 const FLAG = { operators: ['=', '!='], values: ['true', 'false'] } as const
 
-/** What the log can be filtered on. */
+/** The fields by which the log can be filtered. */
 export const searchConfig: SearchConfig = {
   fields: [
     { name: 'uri', alias: 'url', label: 'URL', operators: ['~', '!~', '=', '!='] },

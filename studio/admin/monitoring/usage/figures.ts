@@ -2,7 +2,7 @@ import { Format } from '#core/text/format'
 
 const UNKNOWN = '–'
 
-/** A field of a month's totals. */
+/** A field of a month's totals as a number, or null if it holds none. */
 export const finite = (value: unknown): number | null =>
   value === null || value === undefined || value === '' || !Number.isFinite(Number(value)) ? null : Number(value)
 

@@ -7,7 +7,7 @@ export interface ChartGroup {
   metric: Metric
   unit: string
   empty: string
-  /** Where the scale of its charts ends at least. */
+  /** The scale of the group's charts ends at this value or higher. */
   least: number
 }
 
@@ -30,14 +30,14 @@ export const GROUPS: readonly ChartGroup[] = [
   },
 ]
 
-/** How far back a chart looks, in units; it is read again at every whole one. */
+/** The time that a chart looks back, in units. The chart is read again at every whole unit. */
 export interface ChartSpan {
   text: string
   period: 'minute' | 'hour'
   back: number
   unit: number
   key_format: string
-  /** What is drawn of a bucket. */
+  /** The path of the drawn value in a bucket. */
   value: string
 }
 

@@ -5,7 +5,7 @@ import { DAY, HOUR, secondsFromNow, type ClusterStatsQuery, type Metric } from '
 export const PRESETS = ['7d', '30d', '90d', 'ytd'] as const
 export type Preset = (typeof PRESETS)[number]
 
-/** How many days back a preset begins. The cluster counts in days of UTC, and the year begins with the first of them. */
+/** The days that a preset goes back. The cluster counts in days of UTC, and the year begins with the first of them. */
 function daysOf(preset: Preset): number {
   if (preset !== 'ytd') return Number.parseInt(preset)
   const year = Date.UTC(new Date().getFullYear(), 0) / 1000

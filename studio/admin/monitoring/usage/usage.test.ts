@@ -30,7 +30,7 @@ class Sight {
   disconnect(): void {}
 }
 const seeAll = () => watched.splice(0).forEach(({ see }) => see())
-/** Until every chart had its turn. */
+/** Waits until every chart had its turn. */
 async function settle(): Promise<void> {
   for (let round = 0; round < 9; round++) await new Promise((resolve) => setTimeout(resolve))
 }

@@ -4,7 +4,7 @@ import { onBeforeUnmount, onMounted, watch, type Ref } from 'vue'
 export interface Clock {
   /** In milliseconds. */
   now(): number
-  /** Calls once; the answer calls it off. */
+  /** Calls once. The returned function calls it off. */
   after(milliseconds: number, call: () => void): () => void
 }
 
@@ -20,7 +20,7 @@ const IN_A_FRAME = 5
 const waiting: (() => void)[] = []
 let taken = 0
 
-/** All charts are read at the same whole minute: each frame asks for or draws a few of them, and the window stays smooth. */
+/** Waits for a chart's turn. All charts are read at the same minute, so each frame takes only a few, to stay smooth. */
 function takeTurn(): Promise<void> {
   if (taken === 0) requestAnimationFrame(callNext)
   taken++
@@ -35,16 +35,16 @@ function callNext(): void {
 }
 
 export interface ChartReadingOptions {
-  /** Nothing is read before a tenth of this card is seen, or nearly. */
+  /** The card of the chart. Nothing is read before a tenth of it is seen, or nearly. */
   card: Readonly<Ref<HTMLElement | null>>
-  /** What the operator chose. With another choice the old answer goes, and is read again when there was one. */
+  /** The operator's choice. With another one the old answer goes, and a chart that was seen is read again. */
   choice?: () => unknown
   /** Reads again at every whole minute or hour, in seconds. */
   every?: number
   clock?: Clock
 }
 
-/** What the chart on a card shows, null before the first answer. */
+/** The reading of a chart on a card. Its value is null before the first answer. */
 export function useChartReading<Value>(
   read: () => Promise<Value>,
   { card, choice = () => 0, every = 0, clock = CLOCK }: ChartReadingOptions,
@@ -61,7 +61,7 @@ export function useChartReading<Value>(
   let due = 0
   let callOff = () => {}
 
-  /** A timer may be a little early, and a computer that slept much too late. */
+  /** Reads again at the next whole minute or hour. A timer may be a little early, or after a sleep much too late. */
   function readAgainLater(): void {
     due = (Math.floor(Math.max(due, clock.now()) / length) + 1) * length
     callOff = clock.after(due - clock.now(), () => {

@@ -1,10 +1,10 @@
 import { shallowRef } from 'vue'
 import { statsNote, type StatsNote } from '../cluster-stats'
 
-/** Why a page's statistics can't be read: the first reason stays until the page is left. */
+/** The reason why a page's statistics can't be read. The first one stays until the page is left. */
 export function useStatsNote(kind: 'Memory' | 'Usage') {
   const note = shallowRef<StatsNote | null>(null)
-  /** The same request, whose failure the page notes. */
+  /** Wraps a request, so that the page notes its failure. */
   const noting =
     <Answer>(read: () => Promise<Answer>) =>
     async (): Promise<Answer> => {

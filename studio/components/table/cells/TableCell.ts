@@ -11,7 +11,7 @@ const log = new Logger('Advanced Table')
 export interface TableCellProps {
   row: Row
   column: TableColumn
-  /** Columns without room of their own: this cell tells them too. */
+  /** Columns without room of their own, which are shown in this cell. */
   below?: readonly TableColumn[]
   table: CellTable
 }
@@ -36,7 +36,7 @@ function contentOf({ row, column, table }: TableCellProps): VNodeChild {
     const draw = drawingOf(column.convert)
     return draw ? draw({ row, column, table, value, guid: guidOf(row) }) : plainText(value)
   } catch (error) {
-    // One record that nobody foresaw must not take the whole list with it.
+    // One unexpected record must not take the whole list with it.
     log.error('Could not draw', column.name, 'due to', messageOf(error))
     return null
   }

@@ -1,19 +1,19 @@
 import type { VNodeChild } from 'vue'
 import type { Row } from '../../format/row'
 
-/** What a cell kind reads of its column. */
+/** The fields of a column that its cell kind reads. */
 export interface CellColumn {
   /** The dotted path of the value in the row, as `_meta.updated`. It also names the column. */
   name: string
   /** The header; without it the name. */
   as?: string
-  /** Between the entries of an "array-join"; without it ", ". */
+  /** The text between the entries of an "array-join"; without it ", ". */
   separator?: string
   /** The words of a "boolean"; without them "yes" and "no". */
   booleanText?: { true?: string; false?: string }
 }
 
-/** What cells may ask of the table. What changes is a function, so that only the cells that read it are drawn again. */
+/** The table as cells see it. Values that change are functions, so that only cells that read them are drawn again. */
 export interface CellTable {
   readonly host: string
   /** The text in the search box. */

@@ -50,7 +50,7 @@ const languageBadge = (language: unknown) =>
     [h(CountryFlag, { countryCode: getCountryCodeFromLanguage(language) }), textOf(language).toUpperCase()],
   )
 
-/** Four bars: how many are warm tells how slow it was. */
+/** The limits for four bars. The more bars are in a warm colour, the slower it was. */
 const SLOWNESS = [100, 500, 1000, 50_000]
 
 export function slownessBars(running: unknown) {

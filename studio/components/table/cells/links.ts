@@ -7,7 +7,7 @@ import { formatApiUri, typingKeyReplacer } from '../../format/texts'
 import type { Cell, DrawCell } from './cell'
 import { iconLink, link, marked } from './draw'
 
-/** A block in its blueprint. */
+/** The address of a block in its blueprint. */
 export const blockPage = ({ row, guid }: Cell) => address`/blueprints/view/${row.blueprint_guid}?action_guid=${guid}`
 const revisionsPage = ({ guid }: Cell) => address`/templates/revisions/${guid}`
 const requestPage = ({ guid }: Cell) => address`/apihistory/details/${guid}`
@@ -54,7 +54,7 @@ export const links = {
     (row) => typingKeyReplacer(row.key),
   ),
   'templates-name': (cell) => link(cell, filesPage(cell), marked(cell, textOf(cell.row.name))),
-  // Old ones have no type.
+  // Old templates have no type.
   'templates-type': (cell) =>
     cell.row.type ? link(cell, filesPage(cell), marked(cell, textOf(cell.row.type).toUpperCase())) : null,
   'templates-edit-settings': (cell) =>

@@ -1,6 +1,6 @@
 const numeric = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
-/** One path for all bars. An hour without requests keeps a bar of one pixel. */
+/** Draws all bars as one path. An hour without requests keeps a bar of one pixel. */
 export function barsPath(values: readonly unknown[], width: number, height: number): string {
   const most = Math.max(0, ...values.map(numeric))
   const slot = width / values.length

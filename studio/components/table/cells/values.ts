@@ -42,13 +42,13 @@ const toned = (value: unknown, tones: Record<string, Tone>) => {
   return text ? badge(text.toUpperCase(), Object.hasOwn(tones, text) ? tones[text] : '') : null
 }
 
-/** An address in a narrow column goes on in another line, behind its "@". */
+/** Lets an e-mail address in a narrow column go on in another line, behind its "@". */
 const breakable = (email: string) => email.split(/(?<=@)/).flatMap((part, at) => (at ? [h('wbr'), part] : [part]))
 
 const activityBadge = (look: string, shape: Component, text: string) =>
   h('span', { class: ['activity-badge', look] }, [icon(shape, { class: 'i-xs' }), text])
 
-/** The state of a job; nothing for one that nobody knows. */
+/** The badge for the state of a job; null for an unknown one. */
 export function queueBadge(value: unknown) {
   const state = textOf(value)
   if (!Object.hasOwn(STATES, state)) return null
@@ -65,7 +65,7 @@ const timeWith =
   ({ value }) =>
     numberOf(value) ? format(numberOf(value)) : ''
 
-/** More would make the row higher than others. */
+/** The most scopes that a cell shows. More would make the row higher than others. */
 const MOST_SCOPES = 12
 function scopeTone(scope: string): Tone {
   if (scope.startsWith('ip:')) return 'warn'

@@ -5,8 +5,8 @@ export interface CellClicks {
 }
 
 /**
- * Clicks in cells, also in a page's own markup: what carries `data-filter-field` filters the list, and a plain link to
- * a page of the studio is followed without a reload.
+ * Handles clicks in cells, also in a page's own markup. An element with `data-filter-field` filters the list, and a
+ * plain link to a page of the studio is followed without a reload.
  */
 export function createCellClicks({ host, addSearchToken, goTo }: CellClicks) {
   return (event: MouseEvent): void => {

@@ -5,7 +5,7 @@ interface Size {
   height: number
 }
 
-/** Where a menu fits in the window: to the left of the edge, and upwards when there is no room below the pointer. */
+/** The place for a menu in the window. It moves left at the edge, and opens upwards without room below the pointer. */
 export function placeMenu(x: number, y: number, menu: Size, view: Size): { left: number; top: number } {
   const lastLeft = Math.max(MARGIN, view.width - menu.width - MARGIN)
   const lastTop = Math.max(MARGIN, view.height - menu.height - MARGIN)

@@ -6,12 +6,12 @@ export interface RowWindow {
   below: number
 }
 
-/** Before any row was measured. */
+/** The height of a row before any was measured. */
 const USUAL_HEIGHT = 41
 
 /**
- * Which rows of a long list are near the screen. Rows differ in height; those that were never drawn count as high as
- * the others are on average.
+ * Finds the rows of a long list that are near the screen. Rows differ in height; those that were never drawn count as
+ * high as the others are on average.
  */
 export function createRowHeights() {
   const heights = new Map<string, number>()

@@ -3,11 +3,11 @@ const NEAR_END = 200
 const IDLE_AFTER_MS = 150
 
 export interface ScrollArea {
-  /** Its upper edge in the window. */
+  /** The area's upper edge in the window. */
   top(): number
   height(): number
   scrollBy(pixels: number): void
-  /** Whether its visible part ends near the end of what there is. */
+  /** Does the visible part end near the end of all there is? */
   isNearEnd(): boolean
   stop(): void
 }
@@ -23,7 +23,7 @@ export function createScrollArea(table: Element, onScroll: () => void): ScrollAr
   let idle: ReturnType<typeof setTimeout> | undefined
 
   function onScrolled(): void {
-    // The style sheet leaves out what would be drawn anew for every row that passes under the pointer.
+    // The class lets the style sheet leave out effects that every row under the pointer would cause.
     page.classList.add('is-scrolling')
     clearTimeout(idle)
     idle = setTimeout(() => page.classList.remove('is-scrolling'), IDLE_AFTER_MS)

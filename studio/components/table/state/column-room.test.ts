@@ -14,7 +14,7 @@ const COLUMNS: readonly TableColumn[] = [
 ]
 const names = (columns: readonly TableColumn[]) => columns.map(({ name }) => name).join(' ')
 
-// The main column, what the list is sorted by, and what is done to a row stay; others go, the last first.
+// The main column, the sorted one and the buttons stay. Others go, the last first.
 test.each([
   [undefined, ''],
   [900, ''],

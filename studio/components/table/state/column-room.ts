@@ -2,15 +2,15 @@ import { roomWidth } from '#core/window/room'
 import type { CellKind } from '../cells/kinds'
 import { CHECKBOX_COLUMN, isOwnColumn, type TableColumn, type TableProps } from '../types'
 
-/** With less room, and with larger text, the widths that pages give would leave columns too narrow to read. */
+/** The room for which pages give widths. With less, or with larger text, columns would be too narrow to read. */
 const USUAL_WIDTH = 1280
 export const isNarrow = () => roomWidth() < USUAL_WIDTH
 
 const TEXT = 140
-/** An address goes on in a second line, but only behind its "@". */
+/** An e-mail address can go on in a second line, but only behind its "@". */
 const EMAIL = 168
 const MAIN = 200
-/** Pixels in which the cells of a kind can be read, where that isn't what a text needs. */
+/** The pixels in which the cells of a kind can be read, if they need another width than a text. */
 const LEAST: Partial<Record<CellKind, number>> = {
   'apihistory-code': 72,
   'apihistory-duration': 84,
@@ -31,7 +31,7 @@ const LEAST: Partial<Record<CellKind, number>> = {
   'templates-type': 108,
   'translations-count': 204,
 }
-/** The same of what is done to a row: it stays at hand, however little room there is. */
+/** The pixels for buttons. They stay in the row, however little room there is. */
 const BUTTONS: Partial<Record<CellKind, number>> = {
   'apihistory-details': 64,
   'authentication-groups-edit': 64,
@@ -52,7 +52,7 @@ const BUTTONS: Partial<Record<CellKind, number>> = {
 }
 /** Percent */
 const USUAL_WEIGHT = 20
-/** What the page itself measures in pixels is as wide in every window; 0 for any other column. */
+/** The width that the page gives in pixels, which holds in every window; 0 for any other column. */
 const pixelsOf = ({ convert, width = '' }: TableColumn) =>
   width.endsWith('px') && !BUTTONS[convert!] ? Number.parseFloat(width) : 0
 const isText = (column: TableColumn) =>
@@ -61,14 +61,14 @@ const HEADING = { letter: 7, padding: 24, sortMark: 18 }
 
 export interface ColumnRoom {
   inRow: readonly TableColumn[]
-  /** Told below the text of the row's main column. */
+  /** Columns that are shown below the text of the row's main column. */
   below: readonly TableColumn[]
-  /** Pixels of each column in the row; the main one takes what is left. None where the page's own widths hold. */
+  /** Pixels of each column in the row; the main one takes the rest. Undefined where the page's own widths hold. */
   widths?: ReadonlyMap<TableColumn, number>
   main?: TableColumn
 }
 
-/** Which columns stand beside each other in so many pixels; without a number all do, as wide as the page says. */
+/** Divides columns by the room for them, in pixels. Without a number all stand in the row, as wide as the page says. */
 export function roomFor(
   columns: readonly TableColumn[],
   { defaultSort = '', sortablecolumns = [] }: Pick<TableProps, 'defaultSort' | 'sortablecolumns'>,

@@ -8,7 +8,7 @@ export type Density = (typeof DENSITIES)[number]
 
 const DENSITY_KEY = 'dt:density'
 
-/** Which columns stand in the list, and how close its rows do. */
+/** The columns of a list, and the distance between its rows. */
 export function createColumns(props: TableProps, storageKey: string) {
   const { columns, select, removeApi } = props
   const key = `dt-cols:${storageKey}`
@@ -29,20 +29,20 @@ export function createColumns(props: TableProps, storageKey: string) {
     /** The table's width in a small window. */
     pixels: undefined as number | undefined,
 
-    /** Those that stand beside each other. In a small window others go below the text of the row's main column. */
+    /** The columns beside each other. In a small window others go below the text of the row's main column. */
     shown: (): readonly TableColumn[] => room.value.inRow,
     below: (): readonly TableColumn[] => room.value.below,
     isMain: (column: TableColumn): boolean => column === room.value.main,
     widthOf: (column: TableColumn): string => {
       const { widths } = room.value
       if (widths) return state.isMain(column) ? 'auto' : `${widths.get(column)}px`
-      // One that holds just an icon is never squeezed to nothing.
+      // A column that holds just an icon is never squeezed to nothing.
       const { width = 'auto' } = column
       return /^[0-3]%$/.test(width) ? '64px' : width
     },
     isShown: (column: TableColumn): boolean =>
       isOwnColumn(column.name) || column.alwaysVisible === true || !state.hiddenColumns.includes(column.name),
-    /** Those that the operator may hide. */
+    /** The columns that the operator may hide. */
     listed: (): readonly TableColumn[] =>
       baseColumns.filter((column) => column.name && !isOwnColumn(column.name) && !column.alwaysVisible),
 

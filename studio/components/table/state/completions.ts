@@ -37,7 +37,7 @@ export function createCompletions({ schema }: { schema(): SearchConfig }) {
       return { text: typed.slice(0, start) + insert + typed.slice(end), caret: start + insert.length }
     },
 
-    /** Also drops the values that are still on their way. */
+    /** Closes the list, and drops the values that are still on their way. */
     close(): void {
       clearTimeout(timer)
       list.valueSuggestSeq++

@@ -1,12 +1,12 @@
 import type { Row } from '../types'
 import type { Sort } from './search-body'
 
-/** How the operator left a list. */
+/** The state in which the operator left a list. */
 export interface LeftView {
   /** The order, when the operator chose it. */
   sort: Sort | null
   tags: readonly Row[]
-  /** How many rows were loaded. */
+  /** The number of rows that were loaded. */
   loaded: number
   place?: Place
   /** The guid of the row that was marked by keys. */
@@ -21,7 +21,7 @@ export interface Place {
 
 const views = new Map<string, LeftView>()
 
-/** The view of a list as the browser's Back and Forward bring it again: each entry of its history has its own. */
+/** Keeps the view of a list for the browser's Back and Forward. Each entry of its history has its own. */
 export function createLeftView(list: string) {
   const state = (history.state ?? {}) as { entry?: string }
   const entry = state.entry ?? crypto.randomUUID()

@@ -1,7 +1,7 @@
-/** `absent` where the address names none, `odd` where it names one that is none. */
+/** The number of rows if the address names none (`absent`), or one that makes no sense (`odd`). */
 const LIMITS = { absent: 100, odd: 50 }
 
-/** What the window's address says about the list. */
+/** Reads the search, and the number of rows, from the window's address. */
 export function readAddress(address = location.search, limits = LIMITS): { text: string; limit: number } {
   const query = new URLSearchParams(address)
   const limit = Number(query.get('limit') ?? limits.absent)

@@ -8,11 +8,11 @@ import type { Row } from '../types'
 
 export interface RemovalOptions {
   remove(guid: string): Promise<unknown>
-  /** What the operator knows the record by. */
+  /** The name by which the operator knows a record. */
   nameOf(guid: string): string
-  /** After each record that is gone. */
+  /** Called after each record that is deleted. */
   removed(guid: string): void
-  /** After all of them are. */
+  /** Called after all of them are deleted. */
   done(): void
 }
 
@@ -25,7 +25,7 @@ export function createRemoval({ remove, nameOf, removed, done }: RemovalOptions)
   const removal = shallowReactive({
     /** The row that asks whether to delete it, or tells why it could not be. */
     deleteRow: NONE,
-    /** Whether the same is asked about the selection, and why that failed. */
+    /** Does the list ask whether to delete the selection? `error` is why that failed. */
     askingSelection: false,
     error: '',
     deleting: false,
@@ -42,12 +42,12 @@ export function createRemoval({ remove, nameOf, removed, done }: RemovalOptions)
       removal.askingSelection = true
     },
 
-    /** What has begun goes on, and its refusal has to be told. */
+    /** Takes a question back. A deletion that has begun goes on, and its refusal has to be shown. */
     cancel(): void {
       if (!removal.deleting) rest()
     },
 
-    /** One after another, up to the first that the cluster refuses. */
+    /** Deletes records one after another, up to the first that the cluster refuses. */
     async deleteResult(guids: readonly string[]): Promise<void> {
       if (removal.deleting) return
       removal.deleting = true

@@ -15,11 +15,11 @@ const NONE: Activity = { total: 0, counts: [] }
 
 const log = new Logger('Advanced Table')
 
-/** How many requests each blueprint of the list got lately. A blueprint is asked for once. */
+/** The number of recent requests to each blueprint of the list. A blueprint is asked for only once. */
 export function createRowActivity({ ask }: { ask(body: object): Promise<unknown> }) {
   const activity = shallowReactive({
     activityByGuid: new Map<string, Activity>() as ReadonlyMap<string, Activity>,
-    /** After one failure the cluster is not asked again. */
+    /** True after a failure: the cluster is not asked again. */
     activityUnavailable: false,
 
     async loadRowActivity(rows: readonly Row[]): Promise<void> {

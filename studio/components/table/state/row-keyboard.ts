@@ -2,7 +2,7 @@ import { keyName } from '#libs/key-name'
 import { shallowReactive } from 'vue'
 
 export interface RowKeyboardOptions {
-  /** Whether the operator works in this table and not elsewhere on the page. */
+  /** Does the operator work in this table, and not elsewhere on the page? */
   isActive(): boolean
   rowCount(): number
   /** False when there is no search box. */
@@ -10,7 +10,7 @@ export interface RowKeyboardOptions {
   refresh(): void
   /** Scrolls the row into view and gives it the focus. */
   reveal(index: number): void
-  /** The drawn row, if it is. */
+  /** The element of a row, if it is drawn. */
   rowElement(index: number): Element | null
 }
 
@@ -21,18 +21,18 @@ const isTyping = (target: EventTarget | null): boolean =>
   target instanceof HTMLElement &&
   (target.isContentEditable || target.matches('textarea, select, input:not([type=checkbox], [type=radio])'))
 
-/** Its text has one line, so up and down have no use there once its own list is closed. */
+/** A search box has one line, so up and down have no use there once its own list is closed. */
 const isSearchBox = (target: EventTarget | null): boolean =>
   target instanceof Element && target.matches('.search-box *')
 
 /** Moving through the rows without the mouse. */
 export function createRowKeyboard(options: RowKeyboardOptions) {
-  /** Until the first pause, or arrow, the operator may still be typing into the page that was here before. */
+  /** False until the first pause, or arrow: the operator may still be typing into the page that was here before. */
   let isCalm = false
   let pressedAt = Date.now()
 
   const keyboard = shallowReactive({
-    /** A place in the list, which may lie beyond its end; -1: none. */
+    /** The index of the marked row, which may lie beyond the end of the list; -1 for none. */
     focusedRowIndex: -1,
 
     setFocusedRow(index: number): void {
@@ -70,7 +70,7 @@ export function createRowKeyboard(options: RowKeyboardOptions) {
     arrowup: () => move(-1),
     k: () => move(-1),
     enter({ target, repeat }) {
-      // A link or button that has the focus itself is what Enter means. Held down, it was meant for one that has gone.
+      // Enter presses a link or button that has the focus. Held down, it was meant for one that has gone.
       const isOthers = repeat || (target instanceof Element && target.closest(CONTROLS))
       if (!isCalm || keyboard.focusedRowIndex < 0 || isOthers) return false
       keyboard.activateFocusedRow()
@@ -82,7 +82,7 @@ export function createRowKeyboard(options: RowKeyboardOptions) {
     },
   }
 
-  /** Whether the key was for the table. */
+  /** Handles a key, and answers whether it was for the table. */
   function handle(event: KeyboardEvent): boolean {
     const key = keyName(event)
     if (event.ctrlKey || event.metaKey) return key === 'k' && !event.shiftKey && options.focusSearch()

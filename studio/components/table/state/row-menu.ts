@@ -10,7 +10,7 @@ export interface RowMenuOptions {
   deleteResultRow(row: Row): void
 }
 
-/** What a right click on a row offers. */
+/** The menu that a right click on a row opens. */
 export function createRowMenu({ props, addSearchToken, deleteResultRow }: RowMenuOptions) {
   const menu = shallowReactive({
     visible: false,

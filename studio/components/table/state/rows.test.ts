@@ -62,7 +62,7 @@ test('a slow answer never takes the place of that to a later search', async () =
   await asks[1]!.answer({ hits: 1, results: page(5, 1) })
   await asks[0]!.answer({ hits: 2, results: page(0, 2) })
   expect([shown(), rows.hits]).toEqual([['g5'], 1])
-  // Nor does a next page of the list that it replaced, or its failure.
+  // The next page of a list that was replaced doesn't count either, nor does its failure.
   void rows.load(false, true)
   void rows.load()
   await asks[2]!.refuse('TOO_LATE')

@@ -8,7 +8,7 @@ export interface RowsOptions {
   /** Sends the search as it stands now. */
   ask(page: { fresh: boolean; limit: number; offset: number }): Promise<unknown>
   mapData?(row: Row): Row
-  /** From all rows loaded so far to the rows to show. */
+  /** Makes the rows to show out of all rows loaded so far. */
   transform(rows: readonly Row[]): readonly Row[]
 }
 
@@ -17,7 +17,7 @@ const log = new Logger('Advanced Table')
 /** The rows, loaded page by page. */
 export function createRows({ ask, mapData = (row) => row, transform }: RowsOptions) {
   let latest = 0
-  /** How many records the last answer knew of. */
+  /** The number of records that the last answer knew of. */
   let known = 0
 
   const rows = shallowReactive({
@@ -25,12 +25,12 @@ export function createRows({ ask, mapData = (row) => row, transform }: RowsOptio
     rawResults: [] as readonly Row[],
     hits: 0,
     limit: 50,
-    /** Of the last page that came. */
+    /** The offset of the last page that came. */
     offset: 0,
     loading: false,
     loadingMore: false,
     hasMore: true,
-    /** Whether a search was ever answered: only then does an empty list mean that there is nothing. */
+    /** Was a search ever answered? Only then does an empty list mean that there is nothing. */
     answered: false,
     /** Why the last search, or the last next page, did not come. */
     failure: '',
@@ -38,8 +38,9 @@ export function createRows({ ask, mapData = (row) => row, transform }: RowsOptio
     busy: false,
 
     /**
-     * Resolves to what the reply of a first page gave as its total, or to nothing when no first page was taken over.
-     * An answer is dropped when another search was sent meanwhile. `whole`: all pages that were loaded, at once.
+     * Loads a page of rows. Resolves to the total that the reply of a first page gave, or to nothing when no first page
+     * was taken over. An answer is dropped when another search was sent meanwhile. With `whole` all pages that were
+     * loaded are read again at once.
      */
     async load(fresh = false, next = false, silent = false, whole = false): Promise<{ hits: unknown } | undefined> {
       const search = ++latest
@@ -56,7 +57,7 @@ export function createRows({ ask, mapData = (row) => row, transform }: RowsOptio
         const before = known
         known = Number(hits) || 0
         if (next && known < before) {
-          // What was removed meanwhile moved others up, past the beginning of this page.
+          // Records that were removed meanwhile have moved others up, past the beginning of this page.
           rows.offset = offset
           return await rows.load(true, false, true, true)
         }
@@ -83,7 +84,7 @@ export function createRows({ ask, mapData = (row) => row, transform }: RowsOptio
       }
     },
 
-    /** Takes out what is gone from the cluster. */
+    /** Takes out a record that is gone from the cluster. */
     drop(guid: string): void {
       const isLeft = (row: Row) => guidOf(row) !== guid
       if (!rows.rawResults.every(isLeft)) rows.hits = Math.max(0, rows.hits - 1)
@@ -91,13 +92,13 @@ export function createRows({ ask, mapData = (row) => row, transform }: RowsOptio
       rows.results = rows.results.filter(isLeft)
     },
 
-    /** Sorts what is loaded, until the cluster has answered the search in that order. */
+    /** Sorts the loaded rows, until the cluster has answered the search in that order. */
     sort(key: string, type: 'asc' | 'desc'): void {
       const ascending = rows.results.toSorted((a, b) => compare(valueAt(a, key), valueAt(b, key)))
       rows.results = type === 'asc' ? ascending : ascending.toReversed()
     },
 
-    /** Whatever is still on its way comes too late. */
+    /** Drops whatever is still on its way. */
     stop(): void {
       latest++
     },
@@ -105,7 +106,7 @@ export function createRows({ ask, mapData = (row) => row, transform }: RowsOptio
   return rows
 }
 
-/** A record that was made between two pages moves the last row of the one to the top of the other. */
+/** Leaves out repeated rows. A record made between two pages moves the last row of one to the top of the next. */
 function withoutRepeats(rows: readonly Row[]): readonly Row[] {
   const seen = new Set<string>()
   return rows.filter((row) => {
@@ -116,7 +117,7 @@ function withoutRepeats(rows: readonly Row[]): readonly Row[] {
   })
 }
 
-/** Smaller first, and before it what has no value. */
+/** Orders missing values first, then smaller ones. */
 function compare(a: unknown, b: unknown): number {
   const [hasA, hasB] = [a !== undefined && a !== null, b !== undefined && b !== null]
   if (!hasA || !hasB) return Number(hasA) - Number(hasB)

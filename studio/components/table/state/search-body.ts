@@ -9,7 +9,7 @@ export interface Sort {
 }
 
 export interface Asked extends Sort {
-  /** The chips and the box together. */
+  /** The search text of the chips and the box together. */
   text: string
   tagNames: readonly string[]
   fresh: boolean
@@ -55,7 +55,7 @@ function freeTextClause(text: string, { searchFields = [], searchShould }: Confi
 
 const TIME_NAME = /(?:^|[._])(?:created|updated|deleted|modified|date|timestamp|last_activity)(?:$|[._])/i
 
-/** What can be filtered on when the page doesn't say: its columns. */
+/** The fields that can be filtered on when the page names none: its columns. */
 export function schemaOf(columns: readonly TableColumn[]): SearchConfig {
   const fields = columns
     .filter(({ name, searchable }) => name && !isOwnColumn(name) && searchable !== false)

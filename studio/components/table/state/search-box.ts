@@ -8,22 +8,22 @@ import { tokenizeSearch } from '../../search/tokenize'
 
 export interface Chip {
   type: 'field' | 'free'
-  /** The field, and what is asked of it. */
+  /** The name of the field, and the condition on it. */
   label: string
   text: string
 }
 
-/** What the operator searches for: the text in the box, and the finished filters that became chips. */
+/** The operator's search: the text in the box, and the finished filters that became chips. */
 export function createSearchBox(options: { schema(): SearchConfig; search(): void }) {
   const { schema, search } = options
 
   const box = shallowReactive({
     search_value: '',
-    /** The source text of one filter each. */
+    /** The source texts of the chips, one filter each. */
     search_tokens: [] as readonly string[],
     checkboxTags: [] as readonly Row[],
 
-    /** All of it but the tags, as it is searched, saved and put into the address. */
+    /** The whole search without its tags, as it is sent, saved and put into the address. */
     text: (): string => [...box.search_tokens, box.search_value].join(' ').trim(),
     chips: (): readonly Chip[] => chips.value,
 

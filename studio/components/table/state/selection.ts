@@ -3,12 +3,12 @@ import { computed, shallowReactive } from 'vue'
 /** The rows that the operator picked; they stay picked through other searches. */
 export function createSelection({ shown }: { shown(): readonly string[] }) {
   const selection = shallowReactive({
-    /** In the order in which they were selected. */
+    /** The selected rows, in the order in which they were selected. */
     selected_guids: [] as readonly string[],
 
     isSelected: (guid: string): boolean => guids.value.has(guid),
     allSelected: (): boolean => all.value,
-    /** How many of them the list does not show at the moment. */
+    /** The number of selected rows that the list does not show at the moment. */
     hiddenCount: (): number => {
       const visible = new Set(shown())
       return selection.selected_guids.filter((guid) => !visible.has(guid)).length

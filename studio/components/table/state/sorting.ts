@@ -18,14 +18,14 @@ export function createSorting(defaultSort = '') {
       Object.assign(sorting, { sortKey, sortType: directionOf(sortType), userHasChangedSort: true })
     },
 
-    /** Descending, then ascending, then the page's own order again. */
+    /** Changes the order by a column: descending, then ascending, then the page's own order again. */
     toggleSort(name: string): void {
       const isChosen = sorting.directionOn(name)
       if (isChosen === 'asc') Object.assign(sorting, { ...own, userHasChangedSort: false })
       else sorting.choose(name, isChosen ? 'asc' : 'desc')
     },
 
-    /** Nothing for a column that the operator did not sort by. */
+    /** The direction of a column; undefined if the operator did not sort by it. */
     directionOn: (name: string): Sort['sortType'] | undefined =>
       sorting.userHasChangedSort && sorting.sortKey === name ? sorting.sortType : undefined,
   })

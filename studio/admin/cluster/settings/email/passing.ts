@@ -1,6 +1,6 @@
 import { onBeforeUnmount, shallowRef, type ShallowRef } from 'vue'
 
-/** A word to the operator that goes by itself. */
+/** A message to the operator that goes by itself. */
 export function usePassing<Said>(): { said: ShallowRef<Said | null>; say(next: Said | null, ms?: number): void } {
   const said = shallowRef<Said | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -1,4 +1,4 @@
-// What the inboxes of the cluster's users will show.
+// The sender of the cluster's e-mails, as inboxes will show it.
 
 import { textOf } from '#libs/values'
 import type { NodeSettingsMap } from '../catalogue'

@@ -10,9 +10,9 @@ export type SystemKey = (typeof KEYS)[number]
 
 export interface SystemKeyStatus {
   present: boolean
-  /** It is only there for test runs. */
+  /** The key is only there for test runs. */
   simulatingOnly: boolean
-  /** Empty also for a secure one. */
+  /** The stored value, which is empty for a secure one. */
   value: string
 }
 

@@ -6,11 +6,11 @@ export interface UserField {
   label: string
   text: string
   canBeCopied: boolean
-  /** Gives more rights than its length tells. */
+  /** The value gives more rights than its length tells. */
   isWarning?: boolean
 }
 
-/** Never on screen, whatever the cluster sends. */
+/** Fields that are never shown, whatever the cluster sends. */
 const SECRETS = new Set(['salt', 'password', '_meta'])
 const LAST = 100
 const TIMES = new Set(['last_activity', 'last_activity_date'])
@@ -18,7 +18,7 @@ const TIMES = new Set(['last_activity', 'last_activity_date'])
 const titled = (words: string[]) => words.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(' ')
 const plain = (value: unknown) => (isObject(value) ? JSON.stringify(value) : textOf(value))
 
-/** What is told about the user behind a request, in the order in which it is shown. */
+/** The fields of the user behind a request, in the order in which they are shown. */
 export function visibleFields(user: Row): UserField[] {
   const guid = { label: 'GUID', text: guidOf(user), canBeCopied: true, order: 0 }
   const others = Object.entries(user)
