@@ -22,9 +22,9 @@ import { createViews } from './tools/views'
 import { createWiring } from './canvas/wiring/wiring'
 
 /**
- * Puts the editor's wings together, from the ground up, in the order of `scripts/rooms.mjs`. A room gets all that lies below
- * it, names in its own options what it uses of that, and composes its own managers: whoever works in a room has no
- * business here.
+ * Puts the editor's wings together, from the ground up, in the order of `scripts/rooms.mjs`. A room gets everything
+ * below it, names in its own options what it uses of that, and composes its own managers. So work within a room needs
+ * no change here.
  */
 export function createEditor(options: EditorOptions) {
   const lifetime = createLifetime()

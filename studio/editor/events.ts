@@ -3,7 +3,7 @@ import type { LayoutMode } from './tools/layout/records'
 import type { MenuGroups } from './page/menus/context-menu'
 
 declare module '#core/events/studio-events' {
-  /** What the editor hears, and what it tells of itself. */
+  /** The events that the editor hears and sends. */
   interface StudioEvents {
     'bp:copy-link': []
     /** Opens the dialog, or closes it. */
@@ -28,9 +28,9 @@ declare module '#core/events/studio-events' {
     'action-menu-opened': []
     'bp-action-tooltip:open': [end: PinEnd]
     'bp-action-tooltip:close': []
-    /** Asks which blocks make this storage event happen. */
+    /** Asks which blocks cause this storage event. */
     'modals:blueprints:storage-event-triggers': [request: { action: ActionRecord }]
-    /** Asks which storage events this block makes happen. */
+    /** Asks which storage events this block causes. */
     'modals:blueprints:documentaction-overview': [request: { action: ActionRecord }]
     'contextmenu:open': [event: MouseEvent, groups: MenuGroups, offsetX?: number, offsetY?: number]
   }

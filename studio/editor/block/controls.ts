@@ -21,7 +21,7 @@ export type ControlsOptions = Pick<
   popups: Pick<Pickers, 'table' | 'togglePopup'>
 }
 
-/** What blocks have in common, and what goes on while a block is out of view and has no component. */
+/** Commands and gestures of all blocks. They also work for blocks out of view, which have no component. */
 export function createControls(options: ControlsOptions) {
   const { blocks, types, canEdit, mayEdit, drafts, canvas, popups } = options
   const lifetime = createLifetime()
@@ -48,10 +48,10 @@ export function createControls(options: ControlsOptions) {
 
   return {
     recordingKey,
-    /** Rooms above add theirs. */
+    /** The commands by name. Rooms above add theirs. */
     commands,
 
-    /** False for what this user may not do, and for what the studio can't do yet. */
+    /** Whether a tap can do something: the user may do it, and the studio has the command or popup. */
     canRun(tap: Tap | undefined): boolean {
       if (!tap) return false
       if ('command' in tap) return Object.hasOwn(commands, tap.command)

@@ -3,7 +3,7 @@ import BlueprintAction from './BlueprintAction.vue'
 import BlueprintActionGroup from './BlueprintActionGroup.vue'
 import WarningIcon from './WarningIcon.vue'
 
-/** Blocks that look like no other. Each gets its `guid`. */
+/** Components for blocks that don't look like the others. Each gets its `guid`. */
 const DRAWINGS: Readonly<Record<string, Component>> = {
   group: BlueprintActionGroup,
   comment_warning_icon: WarningIcon,

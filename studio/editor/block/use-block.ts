@@ -2,7 +2,7 @@ import { computed, onBeforeUnmount, onMounted, type ShallowRef } from 'vue'
 import { isRemovedFor } from '../model/wire-rules'
 import { useEditor } from '../use-editor'
 
-/** What every drawing of a block needs: its record, its shape, and its place on the canvas while it is on the page. */
+/** What every drawing of a block needs: its record, its shape and its states. It also places the drawing's element. */
 export function useBlock(guid: string, root: Readonly<ShallowRef<HTMLElement | null>>) {
   const { blocks, shapes, canvas, drafts, isReadOnly, layout, remote, running, selection, tools, username } =
     useEditor()
@@ -18,9 +18,9 @@ export function useBlock(guid: string, root: Readonly<ShallowRef<HTMLElement | n
   return {
     action,
     shape,
-    /** What the cluster holds against the block. */
+    /** The findings of the cluster about the block. */
     mark,
-    /** Classes that every drawing carries. A block that somebody else removes stands until their draft is saved. */
+    /** Classes for every drawing of the block. One that somebody else removes stays until their draft is saved. */
     states: computed(() => {
       const block = action.value
       return {

@@ -1,7 +1,7 @@
-/** So much of a guid names a block in an address. */
+/** An address names a block by this many characters of its guid. */
 const SHORT = 8
 
-/** A copied address leads to the block that was selected alone. */
+/** Puts the selected block into the page's address, so that a copied address leads to it. */
 export function nameInAddress(guid: string): void {
   const query = new URLSearchParams(location.search)
   query.set('a', guid.slice(0, SHORT))

@@ -18,7 +18,7 @@ const widthOf = (text: string) => text.length * 6
 const shown = (blocks: DrawnBlock[], zoom: number) =>
   labelsOf(blocks, zoom, widthOf).map(({ text, left, right }) => `${text} ${Math.round(right - left)}`)
 
-// Without a blank no name can stand in two lines.
+// Names without a blank, so that none is broken into two lines.
 const start = block(0, 0, 'POST-endpoint', { isStart: true })
 const row = [block(0, 0, 'Create-document'), block(250, 0, 'Run-function'), block(500, 0, 'Log')]
 
@@ -160,7 +160,7 @@ it('a name is pressed wherever it reaches; a block that has none is held by what
     { ...row[1]!, guid: 'next' },
   ]
   const pressed = (zoom: number, y: number) => paintNames([one, next], zoom).names.at({ x: 260, y }, zoom, 'next')
-  // Only at the first zoom is there room for both names.
+  // At the second zoom there is no room for both names.
   expect([pressed(0.24, 10), pressed(0.24, 90)]).toEqual(['start', null])
   expect([pressed(0.1, 10), pressed(0.1, 190)]).toEqual(['start', 'next'])
 })

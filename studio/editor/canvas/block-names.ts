@@ -14,26 +14,26 @@ import { BODY, bodyFill, type CardSize, DETAILED, EDGE, headFill, isFrame, PIN, 
 import type { Box, DrawnBlock } from './scene'
 import { NAME } from './title-letters'
 
-// In window pixels: letters of another size at every step of a zoom would be drawn anew each time.
+// Letters have one size in window pixels. With another at every step of a zoom they would be drawn anew each time.
 const FONT = `500 ${NAME}px ${SANS}`
 const LINE = 13
 const INSET = 4
 const GAP = 2
-/** Less of a name tells nothing. */
+/** A name is left out where it has less room than this: a few letters tell nothing. */
 const SHORTEST = 40
-/** So much of its name the start of a flow shows, if need be over its neighbours. */
+/** The start of a flow shows this much of its name, if need be over its neighbours. */
 const START = 180
-/** In front of the start of a flow: what stands there belongs to another one. */
+/** Free space before the start of a flow, since what stands there belongs to another flow. */
 const APART = 10
-/** There it is led to. */
+/** Size of the arrow that leads to the start of a flow. */
 const ARROW = 8
 const LONGEST = 260
-/** So many lines from its top a block has for its name, and for what was chosen in it. */
+/** Lines from a block's top that its name, and what was chosen in it, may take. */
 const ROWS = 3
-/** In letters: no name has room for more. */
+/** Letters of a typed text that are read at most: no name has room for more. */
 const READ = 60
 
-/** Names stand at the top of their blocks, and as these get larger come to where their elements will have them. */
+/** Names stand at the top of their blocks. While blocks get larger, names move to where the elements will show them. */
 function placeAt(zoom: number): { inset: number; down: number } {
   const share = Math.max(0, (zoom - DETAILED) / (TITLED - DETAILED))
   return {
@@ -48,14 +48,14 @@ export interface Label extends Box {
   readonly block: DrawnBlock
   readonly text: string
   readonly isTitle: boolean
-  /** Its block can be as wide, down to its end: nothing stands beside it. */
+  /** Nothing stands beside the name, so its block can be painted as wide down to its bottom. */
   readonly isWhole: boolean
 }
 
-/** After these a name goes on in the next line: most functions have no blanks in theirs. */
+/** A name can be broken after these characters: most functions have no blanks in their names. */
 const BREAKS = ' ._/'
 
-/** In two lines of about the same length. */
+/** Breaks a name into two lines of about the same length. */
 function halves(text: string): string[] {
   const middle = text.length >> 1
   for (let away = 0; away < middle; away++)
@@ -64,7 +64,7 @@ function halves(text: string): string[] {
   return [text]
 }
 
-/** What a block is, and what people have chosen or typed in it: that tells one "Storage" from the next. */
+/** A block's title, and below it what people have chosen or typed: that tells one "Storage" from the next. */
 function linesOf({ record, shape }: DrawnBlock): string[] {
   const [comment] = commentsOf(record)
   if (record.type === 'comment_warning_icon') return []
@@ -80,7 +80,7 @@ const isFlow = ({ type }: { type: string }) => type === 'flow'
 const isNote = ({ record }: DrawnBlock): boolean => record.type.startsWith('comment_')
 const startsFlow = ({ shape }: DrawnBlock): boolean => shape.out.some(isFlow) && !shape.in.some(isFlow)
 
-/** Finds what stands near a place of the window, so that not every box is held against every other. */
+/** Boxes by their place in the window, so that a new box is compared only with those near it. */
 function createPlaces() {
   const squares = new Map<number, Box[]>()
   const SIDE = { width: 64, height: 2 * LINE }
@@ -100,7 +100,7 @@ function createPlaces() {
         else squares.set(key, [box])
       })
     },
-    /** Where a name can begin within this box. */
+    /** The leftmost point within this box at which a name can begin. */
     free(place: Box): number {
       let free = place.left
       visit({ ...place, left: place.left - GAP }, (key, x) => {
@@ -110,7 +110,7 @@ function createPlaces() {
       })
       return free < place.right ? free : place.left
     },
-    /** How wide a box can be before it touches one of these on its right; 0 where it stands on one. */
+    /** How wide a box can be before it touches another one on its right; 0 where it stands on one. */
     room(place: Omit<Box, 'right'>): number {
       const { left } = place
       let room = LONGEST
@@ -133,12 +133,11 @@ const titlesIn = (frames: readonly DrawnBlock[], zoom: number): Box[] =>
   }))
 
 /**
- * The names that fit at this zoom, each cut to the room that those before it have left: first those of blocks that lie
- * over others, then those of blocks that start a flow. So far a name reaches:
+ * The names that fit at this zoom. Each is cut to the room that those before it have left: names of blocks that lie
+ * over others come first, then those of blocks that start a flow. How far a name reaches:
  * - of a block in `over`, which lie over all others: to the next of them;
  * - of a block that starts a flow: over its neighbours, to the next flow;
  * - of any other: to the end of its block, and of the free ground beside it.
- *
  * No name leaves the frame that its block stands in, nor covers a block that lies over its own.
  */
 export function labelsOf(
@@ -184,7 +183,7 @@ export function labelsOf(
       { x: Infinity, y: Infinity },
     )
 
-  /** The first line reaches up to the block's top. What was typed into a block stands below its head, what was chosen in it. */
+  /** The top of a line. A typed text stands below the block's head, a chosen value in it. */
   function topOf({ y, shape }: DrawnBlock, line: number, isTitle: boolean, down: number): number {
     const below = line ? down + line * LINE : 0
     return y * zoom + (isTitle || shape.settings.length ? below : Math.max(below, headHeight(shape) * zoom))
@@ -198,7 +197,7 @@ export function labelsOf(
     return (2 + linesBelow) * LINE - GAP <= free * zoom ? halves(title) : [title]
   }
 
-  /** How wide the card of a block can be whose name begins here. With pins it is no wider than its block. */
+  /** How wide a block's card can be if its name begins here. With pins it is no wider than the block. */
   function cardOf(block: DrawnBlock, place: Omit<Box, 'right'>): number {
     const own = (block.x + block.shape.width) * zoom - place.left
     if (zoom >= DETAILED) return own + GAP
@@ -213,7 +212,7 @@ export function labelsOf(
     return starts.has(block) ? Math.min(START, flows.room(place)) : 0
   }
 
-  /** Answers whether there was room on this line of the block. */
+  /** Writes a text on this line of the block. Answers whether there was room. */
   function write(
     block: DrawnBlock,
     text: string,
@@ -229,7 +228,7 @@ export function labelsOf(
     const place = { left: free, top, bottom }
     const needed = widthOf(text) + inset + INSET
     const least = Math.min(Math.max(needed, wide), SHORTEST)
-    // Far out this is true of most blocks, and the other names are few: they are asked first.
+    // Room between names is asked first: it is quick to find, and far out most texts fail here.
     const between = names.room(place)
     if (between < least) return false
     const card = cardOf(block, place)
@@ -239,7 +238,7 @@ export function labelsOf(
     const end = endOf(block)
     const below = bottom - bottomOf(block)
     if (line > 0 && below > 0 && (bottom > end.y || !grounds.room({ ...place, top: bottom - below }))) return false
-    // At a frame's edge it begins further left instead, if nothing stands there.
+    // At a frame's edge the name begins further left instead, if nothing stands there.
     const moved = { ...place, left: end.x - whole }
     const hasRoom = () => names.room(moved) >= whole && grounds.room(moved) >= leftOf(block) - moved.left
     const left = moved.left < free && hasRoom() ? moved.left : free
@@ -260,7 +259,7 @@ export function labelsOf(
     if (name === undefined) return
     const title = titleOf(block, name, more.length)
     const texts = [...title, ...more]
-    // Both lines of a name are as wide, and without pins in the way its value too.
+    // Both lines of a name are as wide as the longer one. Where no pins are in the way, so is the value below.
     const said = zoom < DETAILED ? texts : title
     const wide = Math.max(...said.map((text) => widthOf(text) + inset + INSET))
     const spare = (block.shape.height * zoom - texts.length * LINE) / 2
@@ -271,7 +270,7 @@ export function labelsOf(
       const isTitle = shown < title.length
       const top = topOf(block, line, isTitle, down)
       if (line > 0 && top + LINE > bottomOf(block)) {
-        // Under its name a value still reads as the block's.
+        // A value may reach out of its block at the bottom: under the name it still reads as the block's.
         if (shown && top < bottomOf(block)) hanging.push([block, text, line, false, 0, down])
         return
       }
@@ -281,13 +280,13 @@ export function labelsOf(
   }
   function putAll(some: readonly DrawnBlock[]): void {
     for (const block of some) if (starts.has(block)) put(block)
-    // Where letters are higher than blocks, the starts of flows and notes say what there is.
+    // Where letters are higher than blocks, only starts of flows, notes and selected blocks have names.
     for (const block of some) if (!starts.has(block) && (zoom >= FAR || isNote(block) || raised.has(block))) put(block)
-    // What reaches out of its block at the bottom takes no name's place.
+    // Values that reach out of their blocks come last, so that they take no name's place.
     for (const value of hanging) write(...value)
     hanging = []
   }
-  /** Names of these blocks, and none of others on them. */
+  /** Places the names of these blocks, and keeps other names off the blocks themselves. */
   function putAbove(some: readonly DrawnBlock[]): void {
     putAll(some)
     for (const { x, y, shape } of some)
@@ -299,7 +298,7 @@ export function labelsOf(
   return labels
 }
 
-/** Over all blocks, in the size of the window's own letters. */
+/** Paints the names of blocks over all blocks, in the size of the window's own letters. */
 export function createBlockNames() {
   const widths = new Map<string, number>()
   const cuts = new Map<string, string>()
@@ -312,7 +311,7 @@ export function createBlockNames() {
     return width
   }
 
-  /** Finds a place for each name, and how large the blocks are that grow with theirs. */
+  /** Finds a place for each name, and the size of blocks that grow with their names. */
   function place(
     brush: Brush,
     blocks: readonly DrawnBlock[],
@@ -324,7 +323,7 @@ export function createBlockNames() {
     const [frames, solid] = [blocks.filter(isFrame), blocks.filter((block) => !isFrame(block))]
     labels = labelsOf(solid, zoom, measure(brush), frames, over, overlapping)
     larger.clear()
-    // The prepared picture has them as large as they are, and pins show where they end.
+    // Further out the prepared picture shows blocks in their own size, and closer up pins show where a block ends.
     if (zoom < FAR || zoom >= DETAILED) return
     for (const { block, isWhole, right, bottom } of labels) {
       const { width, height } = cardSize(block)
@@ -359,12 +358,12 @@ export function createBlockNames() {
     for (const { block, isTitle, left, top, right, bottom } of labels) {
       const { width, height } = cardSize(block)
       const ends = { right: (block.x + width) * zoom - edge, bottom: (block.y + height) * zoom - edge }
-      // A block of one colour is all the ground that a name in it needs.
+      // A name that lies within its block needs no ground of its own: the block has one colour there.
       if (zoom < DETAILED && left >= block.x * zoom && right <= ends.right + 2 * edge && bottom <= ends.bottom + edge)
         continue
       brush.globalAlpha = strengthOf(block)
       if (!isTitle) {
-        // Under a low block its body goes on; on its right the wires stay in sight where there are pins.
+        // Under a low block its body goes on. On its right the wires stay in sight where there are pins.
         brush.fillStyle = bodyFill(block.record, colors, zoom)
         const end = zoom < DETAILED ? Math.max(right, ends.right) : Math.min(right, ends.right)
         if (bottom > ends.bottom || zoom < DETAILED) {
@@ -378,7 +377,7 @@ export function createBlockNames() {
       const from = Math.max(top, block.y * zoom + edge)
       brush.fillRect(left + edge, from, end - left - edge, bottom - from)
       if (left <= block.x * zoom) continue
-      // Its own head, which begins further left, would join it to the name in front of it.
+      // A gap before the name: the block's own head begins further left, and would join it to the name in front.
       brush.fillStyle = BODY
       brush.fillRect(left + EDGE * zoom - GAP, top + EDGE * zoom, GAP, bottom - top)
     }
@@ -395,7 +394,7 @@ export function createBlockNames() {
     brush.restore()
   }
 
-  /** An arrow leads to each block that starts a flow. */
+  /** Paints an arrow to each block that starts a flow. */
   function paintStarts(brush: Brush, zoom: number): void {
     brush.fillStyle = '#fff'
     for (const { block, isTitle, top, bottom } of labels) {
@@ -414,10 +413,7 @@ export function createBlockNames() {
     place,
     cardSize,
     paint,
-    /**
-     * The block whose name lies at a canvas point: there it can be held. One without a name and pins is held by all that
-     * is seen of it.
-     */
+    /** The block whose name lies at a canvas point. One without name and pins is held by all that is seen of it. */
     at({ x, y }: Point, zoom: number, under: string | null): string | null {
       const [left, top] = [x * zoom, y * zoom]
       const isThere = (box: Box) => left >= box.left && left <= box.right && top >= box.top && top <= box.bottom

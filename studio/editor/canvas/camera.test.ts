@@ -8,7 +8,7 @@ test('what is under the pointer stays there, however often the zoom changes', ()
   for (const scale of [0.5, 0.2, 0.31, 1]) {
     camera.zoomTo(scale, anchor)
     const after = camera.toCanvas(anchor)
-    // The parts are kept as whole numbers.
+    // The camera rounds its numbers, so the point may be off by a few pixels.
     expect(Math.abs(after.x - before.x)).toBeLessThan(3 / scale)
     expect(Math.abs(after.y - before.y)).toBeLessThan(3 / scale)
   }

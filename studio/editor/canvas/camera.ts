@@ -23,7 +23,7 @@ export interface View extends Point {
   readonly zoom: number
 }
 
-/** A jump shows another place; the other two go on from what is seen. */
+/** How the view changed. A jump shows another place; zooming and panning go on from what is seen. */
 export type CameraMove = 'zooming' | 'panning' | 'jumping'
 
 const START: Readonly<ViewPosition> = {
@@ -52,7 +52,7 @@ export function createCamera() {
     moved.tell(view, how)
   }
 
-  /** The canvas point under the anchor stays there. */
+  /** Zooms so that the canvas point under the anchor stays there. */
   function zoomTo(scale: number, { x, y }: Point): void {
     const zoomScale = clampZoom(scale) ?? at.zoomScale
     const xBlueprint = at.xBlueprint + (x - at.lastZoomX) / at.zoomScale
@@ -69,10 +69,10 @@ export function createCamera() {
       return view
     },
     zoomTo,
-    /** Ten steps from 100 % lead to 50 %, and not to a hair less, where other rules hold. */
+    /** Rounded: ten steps from 100 % have to lead to 50 % exactly, since other rules hold below. */
     zoomBy: (change: number, anchor: Point) => zoomTo(Number((at.zoomScale + change).toFixed(6)), anchor),
 
-    /** By a distance in canvas pixels. */
+    /** Pans by a distance in canvas pixels. */
     panViewX: (dx = 0, dy = 0) =>
       move({ blueprintOffsetX: at.blueprintOffsetX + dx, blueprintOffsetY: at.blueprintOffsetY + dy }, 'panning'),
 
@@ -88,7 +88,7 @@ export function createCamera() {
 
     reset: () => move(START),
     getPosition: (): ViewPosition => ({ ...at }),
-    /** Fields that the position lacks keep their values. */
+    /** Moves to a stored position. Fields that it lacks keep their values. */
     applyPosition: (position: Partial<ViewPosition>) => move(position),
     onMove: moved.add,
   }
@@ -98,7 +98,7 @@ export type Camera = ReturnType<typeof createCamera>
 
 function viewOf(at: ViewPosition): View {
   const { zoomScale: zoom } = at
-  // On whole window pixels, or texts blur.
+  // The canvas stands on whole window pixels, or texts blur.
   const place = (offset: number, pan: number, origin: number) =>
     origin + Math.round((offset - pan) * zoom) - origin * zoom
   return {
@@ -108,7 +108,7 @@ function viewOf(at: ViewPosition): View {
   }
 }
 
-/** What came from a link, the browser's storage or another window: finite numbers only, within the zoom's limits. */
+/** Reads a position from a link, the browser's storage or another window: finite numbers within the zoom's limits. */
 export function readViewPosition(source: Record<string, unknown>): Partial<ViewPosition> {
   const numbers = Object.keys(START).flatMap((field) => {
     const value = source[field]

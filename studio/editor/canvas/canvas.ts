@@ -34,7 +34,7 @@ interface CanvasOptions
 const TITLE = { width: 300, height: 100 }
 const DELETE = html`<strong>TIP</strong> Press <kbd>backspace</kbd> to delete this block.`
 
-/** The room of everything that is seen and moved. Other rooms hang theirs into it: see what it returns. */
+/** The room of everything that is seen and moved. Other rooms add gestures, overlays and layers to what it returns. */
 export function createCanvas(options: CanvasOptions) {
   const { blocks, shapes, selection, state, colors, canEdit, drafts } = options
   const lifetime = createLifetime()
@@ -88,7 +88,7 @@ export function createCanvas(options: CanvasOptions) {
     if (!block) return
     selection.select([guid])
     const { width, height } = stage.size
-    // Of a frame the title: its middle may be empty, and its edges beyond the window.
+    // Of a frame its title is shown: its middle may be empty, and its edges beyond the window.
     const shown = block.record.type === 'group' ? TITLE : block.shape
     const middle = { x: block.x + shown.width / 2, y: block.y + shown.height / 2 }
     camera.show(middle, { x: width / 2, y: height / 2 })
@@ -98,7 +98,7 @@ export function createCanvas(options: CanvasOptions) {
     const [guid, ...more] = selection.activeActions
     if (!guid || more.length || !options.state.blueprint) return
     nameInAddress(guid)
-    // There the key deletes letters.
+    // In a field the key deletes letters, not blocks.
     if (canEdit() && !isInField()) options.setHelpText(DELETE, { tip: 'backspace_to_delete' })
   }
 
@@ -126,13 +126,13 @@ export function createCanvas(options: CanvasOptions) {
     canvasSettled: createSettled({ camera, elements, scene, stage }),
     band: rubberBand.band,
     recentSelectionGrid: rubberBand.recentSelectionGrid,
-    /** What a press may become. The first that takes it has it: rooms put theirs in front. */
+    /** What a press may become. The first gesture that takes a press has it, so rooms put theirs in front. */
     gestures,
-    /** Painted over the wires and under the blocks in every frame. */
+    /** Painters of wires that stand out: over the other wires and under the blocks, in every frame. */
     wires,
-    /** Painted over wires and blocks in every frame. */
+    /** Painters that draw over wires and blocks in every frame. */
     overlays,
-    /** While one of these says so all wires are thin, so that those stand out that one of the above paints in full. */
+    /** While one of these answers true, all wires are thin: those that an overlay paints in full then stand out. */
     thinning,
     /** Components above the blocks, placed in canvas pixels. */
     layers,

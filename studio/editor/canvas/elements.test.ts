@@ -9,7 +9,7 @@ const blocks = (from: number, to: number) => Array.from({ length: to - from }, (
 
 test('elements come a few at a time, the first wanted first, and go when there are too many', () => {
   const elements = createElements({ clock: () => 0 })
-  /** What the page does with the list. */
+  /** Gives each listed block an element, as the page does. */
   const show = () => {
     for (const guid of elements.shown.value)
       if (!elements.has(guid)) elements.attach(drawn(guid), document.createElement('i'))

@@ -1,26 +1,26 @@
 import { nextTick, shallowRef } from 'vue'
 import type { DrawnBlock } from './scene'
 
-/** So many elements may stay although their blocks are out of view. */
+/** This many elements may stay although their blocks are out of view. */
 const SPARE = 40
 
 /**
- * Which blocks have an element on the page. They come a few a frame, so that no frame is late; until its turn a block
- * is painted on the canvas. What components don't decide, where their elements stand, is kept here too.
+ * Knows which blocks have an element on the page, and puts the elements in their places. They come a few a frame, so
+ * that no frame is late; until its turn a block is painted on the canvas.
  */
 export function createElements({
   clock = () => performance.now(),
   isKept = (_guid: string): boolean => false,
-  /** Of two that overlap and are equally large the later one lies on top. */
+  /** Of two equally large blocks that overlap, the one with the higher number lies on top. */
   orderOf = (_guid: string): number => 0,
 } = {}) {
   const shown = shallowRef<readonly string[]>([])
   let listed: ReadonlySet<string> = new Set()
   const elements = new Map<string, HTMLElement>()
-  /** What an element takes until it is on the page, in milliseconds: not until it is painted, with all else in that frame. */
+  /** Milliseconds until an element is on the page, without the painting that follows in the same frame. */
   let perBlock = 1
 
-  /** The operator works in this one: it stays, wherever the view goes. */
+  /** Whether the operator works in this block: its element stays, wherever the view goes. */
   const isInUse = (guid: string) => isKept(guid) || (elements.get(guid)?.contains(document.activeElement) ?? false)
 
   function show(guids: readonly string[]): void {
@@ -31,7 +31,7 @@ export function createElements({
   function place({ guid, x, y }: DrawnBlock): void {
     const element = elements.get(guid)
     if (!element) return
-    // Not a transform: with one on each block the browser makes a layer of each.
+    // `left` and `top` instead of a transform, for which the browser would make a layer of each block.
     element.style.left = `${x}px`
     element.style.top = `${y}px`
   }
@@ -39,7 +39,7 @@ export function createElements({
   return {
     shown,
     has: (guid: string): boolean => elements.has(guid),
-    /** It has an element, or gets one in this frame. */
+    /** Whether the block has an element, or gets one in this frame. */
     comes: (guid: string): boolean => listed.has(guid),
     place,
 
@@ -49,20 +49,17 @@ export function createElements({
       return () => void elements.delete(block.guid)
     },
 
-    /** These blocks have left the canvas. */
+    /** Takes away the elements of blocks that have left the canvas. */
     drop(guids: ReadonlySet<string>): void {
       if (shown.value.some((guid) => guids.has(guid))) show(shown.value.filter((guid) => !guids.has(guid)))
     },
 
-    /**
-     * Brings the page closer to the blocks that should have an element, the first of them first, within so many
-     * milliseconds. Answers whether there is more to do.
-     */
+    /** Brings elements for these blocks, in their order, for so many milliseconds. Answers whether more remain. */
     approach(wanted: readonly DrawnBlock[], budget: number): boolean {
       const missing = wanted.filter(({ guid }) => !elements.has(guid))
-      // Only as many go as come: what is just out of view is soon back, and emptying the page isn't free either.
+      // No more elements go than come: a block just out of view is soon back, and emptying the page isn't free either.
       const spare = shown.value.length - wanted.length - SPARE
-      // Each batch costs something by itself: where many are missing, few a frame would make all frames late.
+      // Each batch costs something by itself: where many are missing, small batches would make all frames late.
       const room = Math.max(1, Math.floor(budget / perBlock), Math.floor(missing.length / 8))
       const near = new Set(spare > 0 ? wanted.map(({ guid }) => guid) : [])
       const gone = spare > 0 ? shown.value.filter((guid) => !near.has(guid) && !isInUse(guid)) : []
@@ -73,7 +70,7 @@ export function createElements({
       show([...shown.value.filter((guid) => !leaving.has(guid)), ...coming])
       void nextTick(() => {
         const took = (clock() - start) / (coming.length + leaving.size / 2)
-        // The quickest tell what it really takes; the others waited for something else.
+        // Only the quickest batches tell what an element really takes; the others waited for something else.
         perBlock = Math.max(0.1, Math.min(took, perBlock * 1.1))
       })
       return true

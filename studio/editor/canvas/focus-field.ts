@@ -1,8 +1,8 @@
 import { roomWidth } from '#core/window/room'
 
-/** Closer to the window's edge than this counts as outside. */
+/** A field closer to the window's edge than this counts as outside, in window pixels. */
 const EDGE = 10
-/** A popup that opens near the edge is panned into view first. */
+/** A popup that opens near the edge is panned into view first, so the field is looked at again after this time. */
 const LOOK_AGAIN_MS = 150
 
 /** Gives a field the keyboard, unless it lies off screen: the browser would scroll the page to show it. */

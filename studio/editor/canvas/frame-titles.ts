@@ -8,21 +8,21 @@ import type { Box, DrawnBlock } from './scene'
 import { FRAME_NAME } from './title-letters'
 
 /**
- * Below this zoom a frame's name stands large on its head and above, over all blocks. From there on its element shows
- * it, so this is the same as `NEAR` of `stage.ts`.
+ * Below this zoom a frame's name stands large on its head and above, over all blocks. Closer up its element shows the
+ * name, so this is the same as `NEAR` of `stage.ts`.
  */
 export const TITLED = 0.5
 
-/** From a frame's top to the end of its title, in canvas pixels: there it is as high as on its element. */
+/** From a frame's top to the end of its title, in canvas pixels: as high as on its element. */
 const HEAD = 46
 
-// In window pixels.
+// Height of a large title, in window pixels.
 const HEIGHT = 26
 /** A lower title has no room for its letters. */
 const LOWEST = 18
 const LETTER = 9
 const PADDING = 20
-/** A narrower title tells nothing. */
+/** A title narrower than this is left out, since it tells nothing. */
 const LEAST = 40
 
 export const frameTitle = ({ record }: DrawnBlock): string => String(record.name ?? '')
@@ -33,8 +33,8 @@ interface Title {
 }
 
 /**
- * Where the large titles stand, in canvas pixels: there a frame can be held. Each begins at its own frame's corner, or
- * there is none.
+ * Where the large titles stand, in canvas pixels: a frame can be held by its title. Each begins at its own frame's
+ * corner; a frame has none where there is no room.
  */
 export function titlesOf(frames: Iterable<DrawnBlock>, zoom: number): Title[] {
   if (zoom >= TITLED) return []
@@ -74,7 +74,7 @@ export function paintFrameTitles(
   background: string,
 ): void {
   brush.save()
-  // In window pixels: letters of another size at every step of a zoom would be drawn anew each time.
+  // Letters have one size in window pixels. With another at every step of a zoom they would be drawn anew each time.
   brush.scale(1 / zoom, 1 / zoom)
   brush.font = `600 ${FRAME_NAME}px ${SANS}`
   brush.textBaseline = 'middle'
@@ -83,7 +83,7 @@ export function paintFrameTitles(
     const [room, height] = [box.right * zoom - x, box.bottom * zoom - y]
     const text = fitText(brush, frameTitle(frame).slice(0, room / 4), room - PADDING)
     brush.globalAlpha = strengthOf(frame)
-    // A tab of the frame itself: as that it is seen through, but for the blocks and wires below.
+    // A title within its frame is painted as the frame's head, which is translucent where blocks and wires lie below.
     const isInside = HEAD * zoom >= LOWEST && y < frame.y * zoom
     const top = isInside ? frame.y * zoom : y
     brush.beginPath()

@@ -10,12 +10,12 @@ type Stored = Pick<Storage, 'getItem'>
 export const COLLAPSED = 'bp_minimap_collapsed'
 export const SIZE = 'bp_minimap_size'
 const START: MapSize = { w: 240, h: 180 }
-/** Around the map, in window pixels. */
+/** Space around the map, in window pixels. */
 const MARGIN = 24
 
 export const isCollapsed = (storage: Stored): boolean => storage.getItem(COLLAPSED) === '1'
 
-/** What the map takes of the window's lower right corner, also before it is there. */
+/** The room that the map takes in the window's lower right corner, also before it is shown. */
 export function mapCorner(storage: Stored): { width: number; height: number } {
   const { w, h } = readSize(storage.getItem(SIZE))
   return isCollapsed(storage) ? { width: 0, height: 0 } : { width: w + MARGIN, height: h + MARGIN }
@@ -33,7 +33,7 @@ export function readSize(stored: string | null): MapSize {
 
 const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
 
-/** The map stands in the bottom right corner: its other corner is dragged. */
+/** The size of the map after a drag of its upper left corner; it stands in the window's lower right one. */
 export const resized = ({ w, h }: MapSize, dx: number, dy: number): MapSize => ({
   w: within(w - dx, 160, 600),
   h: within(h - dy, 120, 480),

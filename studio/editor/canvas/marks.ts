@@ -16,7 +16,7 @@ export interface Outline {
   readonly isDashed?: true
 }
 
-/** Outlines of blocks: classes on those that have an element, and far out the same painted on the canvas. */
+/** Outlines of blocks: a class on those that have an element, and painted on the canvas for the others. */
 export function createMarks<Mark extends string>(
   outlines: Readonly<Record<Mark, Outline>>,
   { canvas: { overlays, scene, stage } }: MarksOptions,
@@ -45,7 +45,7 @@ export function createMarks<Mark extends string>(
   })
 
   return {
-    /** These blocks carry the mark, and no others. */
+    /** Gives the mark to these blocks, and takes it off all others. */
     mark(mark: Mark, guids: Iterable<string>): void {
       const [now, next] = [marked.get(mark)!, new Set(guids)]
       for (const guid of Array.from(now)) if (!next.has(guid)) now.delete(guid)

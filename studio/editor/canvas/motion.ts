@@ -1,9 +1,9 @@
 type Motion = 'still' | 'zooming' | 'panning' | 'dragging'
 
-/** Longer than the pause between two turns of a wheel. */
+/** The view counts as still after this time, which is longer than the pause between two turns of a wheel. */
 export const STILL_AFTER_MS = 150
 
-/** What the canvas does just now. While it moves, the page leaves out what nobody sees then. */
+/** What the canvas does just now. While it moves, the page leaves out details that nobody sees then. */
 export function createMotion(ended: () => void) {
   let motion: Motion = 'still'
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -1,10 +1,10 @@
 import { isFrame, isWarning } from './paint-blocks'
 import { fromBelow, type DrawnBlock } from './scene'
 
-/** In canvas pixels: most blocks lie in one or two such squares. */
+/** Side of the squares by which blocks are looked up, in canvas pixels: most blocks lie in one or two. */
 const SQUARE = 512
 
-/** What is asked many times of a block, so that it is worked out once. */
+/** A block with its edges, worked out once because they are compared many times. */
 interface Place extends Pick<DrawnBlock, 'x' | 'y' | 'shape' | 'order'> {
   readonly block: DrawnBlock
   readonly right: number
@@ -15,7 +15,10 @@ interface Place extends Pick<DrawnBlock, 'x' | 'y' | 'shape' | 'order'> {
 const touches = (one: Place, other: Place): boolean =>
   one.x < other.right && other.x < one.right && one.y < other.bottom && other.y < one.bottom
 
-/** The blocks that lie over another one, from below upwards. Frames lie under all, and they and warnings may be of any size. */
+/**
+ * The blocks that lie over another one, from below upwards. Frames and warnings don't count: frames lie under all
+ * blocks, and both may be of any size.
+ */
 export function findOverlapping(blocks: readonly DrawnBlock[]): ReadonlySet<DrawnBlock> {
   const squares = new Map<number, Place[]>()
   const found: Place[] = []

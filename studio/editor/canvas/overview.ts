@@ -6,15 +6,15 @@ import type { Box, Scene } from './scene'
 
 /** Below this zoom only the prepared picture is drawn. It is painted at this zoom. */
 export const FAR = 0.1
-/** In pixels of the picture. A tile is painted at once, so it must not be large. */
+/** Side of a tile, in pixels of the picture. A tile is painted in one go, so it must not be large. */
 const TILE = 512
 const QUIET_MS = 200
-/** What painting a tile may take of an idle moment, in milliseconds. */
+/** Milliseconds that an idle moment must have left for a tile to be painted. */
 const NEEDED = 12
 
 interface Tile extends Box {
   readonly image: ImageBitmap
-  /** What was painted, to know it again. */
+  /** What the tile shows, to tell whether it has to be painted again. */
   readonly content: readonly unknown[]
 }
 
@@ -34,7 +34,7 @@ export function createOverview(scene: Pick<Scene, 'blocks' | 'blocksIn' | 'lines
     const fresh = new Map<string, Tile>()
     const taken = new Set<string>()
     for (const [index, { x, y, shape }] of blocks.entries()) {
-      // Shapes that nobody has seen yet are worked out here, so that zooming out doesn't have to.
+      // Shapes of blocks that nobody has seen yet are worked out here, so that zooming out doesn't have to.
       if (index % 50 === 0) yield
       for (let column = Math.floor(x / step); column * step < x + shape.width; column++)
         for (let row = Math.floor(y / step); row * step < y + shape.height; row++) taken.add(`${column} ${row}`)
@@ -75,18 +75,18 @@ export function createOverview(scene: Pick<Scene, 'blocks' | 'blocksIn' | 'lines
   }
 
   return {
-    /** The picture no longer shows what is there. */
+    /** Notes that the canvas has changed: the picture is made anew. */
     forget(): void {
       isUpToDate = false
       stop()
       timer = setTimeout(prepare, QUIET_MS)
     },
-    /** Other colours: nothing of it can be kept. */
+    /** Throws all tiles away, as when colours change. */
     drop(): void {
       tiles.clear()
       this.forget()
     },
-    /** Answers false while there is no picture. */
+    /** Draws the picture. Answers false while there is none. */
     draw(brush: Brush, seen: Box): boolean {
       if (!isUpToDate) return false
       for (const { image, left, top, right, bottom } of tiles.values()) {

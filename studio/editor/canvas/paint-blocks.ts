@@ -11,20 +11,20 @@ import type { DrawnBlock } from './scene'
 
 /** Below this zoom nobody could tell the pins apart. */
 export const DETAILED = 0.33
-/** Up to this zoom a head shows the title alone. */
+/** Up to this zoom a block's head shows the title alone. */
 export const DISTANT = 0.75
-/** Around a block: its states are shown there. */
+/** Space around a block in which its states are shown. */
 export const EDGE = 4
-/** Of a block's title, from the block's corner. */
+/** Place of a block's title, from the block's corner. */
 export const TITLE = { left: 16, middle: 38 }
-/** From the middle of a line down to where its letters stand, for each pixel of their size. */
+/** From the middle of a line down to the foot of its letters, as a share of their size. */
 const DROP = 0.375
-/** Behind a block's texts: dark enough to stand out from the canvas. */
+/** The ground behind a block's texts: dark enough to stand out from the canvas. */
 export const BODY = '#181a1c'
 /** From a block's left or right edge to the dark area behind its texts. */
 const GLASS = 30
 export const PIN = 12
-/** Of a block's corners. */
+/** Radius of a block's corners. */
 export const ROUND = 8
 const SETTING = { top: 54, pitch: 32, height: 27, inset: 12 }
 
@@ -32,7 +32,7 @@ export const isFrame = ({ record }: DrawnBlock): boolean => record.type === 'gro
 
 export const isWarning = ({ record }: DrawnBlock): boolean => record.type === 'comment_warning_icon'
 
-/** Blocks as their elements look: far out all of them, close up those that have none yet. */
+/** Paints blocks as their elements look: far out all of them, close up those that have no element yet. */
 export const paintBlocks = (
   brush: Brush,
   blocks: readonly DrawnBlock[],
@@ -43,7 +43,7 @@ export const paintBlocks = (
 ): void => paintInStrength(brush, blocks, (alike) => paintAlike(brush, alike, zoom, colors, sizeOf, isOver))
 
 export type CardSize = Pick<BlockShape, 'width' | 'height'>
-/** Far out a block may be larger than it is, for its name. */
+/** Tells how large a block is painted. Far out that may be more than its own size, to hold its name. */
 type SizeOf = (block: DrawnBlock) => CardSize
 const ownSize: SizeOf = ({ shape }) => shape
 
@@ -84,13 +84,13 @@ function paintAlike(
     '#e74c3c',
     sizeOf,
   )
-  // From further away names stand in the window's own letters.
+  // Further out `block-names.ts` paints the names, in the window's own letters.
   if (zoom >= TITLED) paintTexts(brush, blocks, zoom)
 }
 
 /**
- * Far out a block is one card in its colour: whole, with round corners, and nothing in it that can't be read. Those that
- * lie over others have an edge, or alike ones would flow together.
+ * Far out a block is one card in its colour: whole, with round corners, and nothing in it that can't be read. Cards
+ * that lie over others have an edge, or those of one colour would flow together.
  */
 function paintCards(
   brush: Brush,
@@ -102,7 +102,7 @@ function paintCards(
   brush.strokeStyle = BODY
   brush.lineWidth = HAIR / zoom
   for (const [color, same] of kinds) {
-    // One by one they take half as long; those that are seen through are one shape, or they would add up.
+    // Solid cards are filled one by one, which takes half as long. Translucent ones are one shape: overlaps would show.
     const isSolid = zoom < DETAILED
     const fill = (heightOf: (block: DrawnBlock) => number, corners: number | number[]) => {
       brush.beginPath()
@@ -110,7 +110,7 @@ function paintCards(
         const [x, y] = [block.x + EDGE, block.y + EDGE]
         const [width, height] = [sizeOf(block).width - 2 * EDGE, heightOf(block) - EDGE]
         if (isSolid) brush.beginPath()
-        // Corners of less than a pixel aren't seen.
+        // Round corners of less than a pixel aren't seen.
         if (ROUND * zoom < 1) brush.rect(x, y, width, height)
         else brush.roundRect(x, y, width, height, corners)
         if (isSolid) brush.fill()
@@ -132,7 +132,7 @@ function paintCards(
   }
 }
 
-/** An exclamation mark on a disc. */
+/** Paints warnings: an exclamation mark on a disc. */
 function paintWarnings(brush: Brush, blocks: readonly DrawnBlock[]): void {
   for (const { x, y, shape } of blocks) {
     const middle = x + shape.width / 2
@@ -146,15 +146,15 @@ function paintWarnings(brush: Brush, blocks: readonly DrawnBlock[]): void {
   }
 }
 
-/** What stands behind a block's name. */
+/** The colours behind a block's name and behind the rest of it. */
 export const headFill = (record: ActionRecord, colors: TypeColors): string => darkened(blockColor(record, colors))
 export const bodyFill = (record: ActionRecord, colors: TypeColors, zoom: number): string =>
   body(blockColor(record, colors), zoom)
 
 const darkened = (color: string) => mixed(color, 0.6, 8)
-/** From 0, where a block is one colour, to 1, where its element takes over: in between its body gets darker. */
+/** From 0, where a block is one colour, to 1, where its element takes over. In between its body gets darker. */
 const nearness = (zoom: number) => Math.max(0, (zoom - DETAILED) / (TITLED - DETAILED))
-/** Wires are seen through it, up to their pins. */
+/** The colour of a block's body. It is translucent, so that wires are seen up to their pins. */
 const body = (color: string, zoom: number) => {
   const near = nearness(zoom)
   return mixed(color, 0.6 - 0.26 * near, 8 + 14 * near, 1 - 0.5 * near)
@@ -218,7 +218,7 @@ function paintTexts(brush: Brush, blocks: readonly DrawnBlock[], zoom: number): 
   for (const [most, same] of groupedBy(solid, ({ shape }) => (isDistant ? shape.fromAfar.size : TITLE_SIZE))) {
     const size = titleSize(zoom, most)
     brush.font = letters(size)
-    // Only names in the smallest letters can be too long, and to measure takes longer than to paint.
+    // Only names in the smallest letters can be too long, so only they are measured: that takes longer than painting.
     const textOf = ({ shape }: DrawnBlock) => {
       if (!isDistant) return shape.title
       return most > TITLE_SIZE ? shape.fromAfar.name : fitText(brush, shape.fromAfar.name, shape.width - 32)
@@ -236,7 +236,7 @@ function paintBorders(brush: Brush, blocks: readonly DrawnBlock[], zoom: number,
   for (const block of blocks) outline(brush, block, sizeOf(block), 2)
 }
 
-/** Along a block's edge, or so far inside. Frames have no round corners. */
+/** Draws a line along a block's edge, or `inset` pixels inside. Frames have no round corners. */
 export function outline(brush: Brush, block: DrawnBlock, { width, height }: CardSize, inset = 0): void {
   const place = [block.x + inset, block.y + inset, width - 2 * inset, height - 2 * inset] as const
   brush.beginPath()

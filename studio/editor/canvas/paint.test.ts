@@ -11,7 +11,7 @@ const shape = { title: 'Log', settings: [], in: [], out: [], width: 400, height:
 const drawn = (type: string, is_removed: boolean) =>
   ({ x: 0, y: 0, shape, record: block('a', { type, name: 'Orders', is_removed }) }) as unknown as DrawnBlock
 
-/** How strong everything is that the brush fills. */
+/** The opacity of everything that the brush fills. */
 function strengths(paint: (brush: Brush) => void): number[] {
   const used = new Set<number>()
   const state = { globalAlpha: 1, measureText: () => ({ width: 20 }) }

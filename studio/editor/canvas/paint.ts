@@ -7,11 +7,11 @@ export type Brush = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
 
 /** Below this zoom a wire is a straight line. */
 const PLAIN = 0.2
-/** In window pixels. From a whole pixel on, the browser takes five times as long for a line. */
+/** Width of the thinnest wires, in window pixels. From a whole pixel on, lines take the browser five times as long. */
 export const HAIR = 0.99
 
 const FAINT = 0.3
-/** A removed block stays in sight until that is saved. */
+/** The opacity of a block. A removed one stays in sight, faint, until the removal is saved. */
 export const strengthOf = ({ record }: DrawnBlock): number => (record.is_removed ? FAINT : 1)
 
 export function paintInStrength(
@@ -27,7 +27,7 @@ export function paintInStrength(
   brush.globalAlpha = 1
 }
 
-/** Thin wires of a colour in one stroke; of wide ones that would take five times as long as one by one. */
+/** Paints wires. Thin ones of a colour are one stroke; wide ones would take five times as long that way. */
 export function paintLines(
   brush: Brush,
   lines: Iterable<DrawnLine>,

@@ -19,15 +19,15 @@ export interface PinMark {
 /** The pointer at one moment. */
 export interface Moment {
   readonly event: PointerEvent
-  /** In canvas pixels. */
+  /** The pointer's place in canvas pixels. */
   readonly point: Point
-  /** In the canvas element. */
+  /** The pointer's place in the canvas element, in window pixels. */
   readonly place: Point
 }
 
 /** What lies under the pointer, whether it has an element or is painted. */
 interface Part {
-  /** The block whose head it is. */
+  /** The guid of the block whose head lies there. */
   readonly head: string | null
   readonly pin: PinMark | null
 }
@@ -35,19 +35,19 @@ interface Part {
 export type Press = Moment & Part & { readonly target: Element }
 export type Release = Moment & Pick<Part, 'pin'>
 
-/** What a press has become, until the button is released. */
+/** A press that a gesture has taken, until the button is released. */
 export interface Hold {
-  /** Meanwhile the wheel doesn't zoom. */
+  /** Keeps the wheel from zooming during the press. */
   readonly holdsView?: true
-  /** At most once a frame. */
+  /** Called at most once a frame. */
   move(at: Moment): void
   release(at: Release): void
 }
 
-/** Answers null for a press that is none of its business. */
+/** Takes a press, or answers null for one that is none of its business. */
 export type Gesture = (press: Press) => Hold | null
 
-/** What takes its own presses, although it stands on the canvas. */
+/** Elements on the canvas that handle their own presses. */
 const OWN = 'input, textarea, select, option, button, a, .action-header-modal, .console-scroll, [draggable="true"]'
 
 const NOTHING: Part = { head: null, pin: null }
@@ -55,9 +55,9 @@ const NOTHING: Part = { head: null, pin: null }
 export interface PointerOptions {
   camera: Pick<Camera, 'onMove' | 'toCanvas' | 'view'>
   scene: Pick<Scene, 'blockAt' | 'frames'>
-  /** The block whose painted name is pressed at a point, where this one lies. */
+  /** The block whose painted name lies at a point. `under` is the block that lies there itself. */
   nameAt(point: Point, under: string | null): string | null
-  /** The first that takes a press has it until the release. */
+  /** The first gesture that takes a press has it until the release. */
   gestures(): readonly Gesture[]
 }
 
@@ -86,7 +86,7 @@ export function createPointer({ camera, scene, nameAt, gestures }: PointerOption
     if (named) return { head: named, pin: null }
     if (!block) return NOTHING
     if (point.y < block.y + headHeight(block.shape)) return { head: block.guid, pin: null }
-    // Where no pins are painted, none are pressed.
+    // Where no pins are painted, none can be pressed.
     const found =
       camera.view.zoom < DETAILED ? null : pinAt(block.shape, { x: point.x - block.x, y: point.y - block.y })
     if (!found) return NOTHING
@@ -94,13 +94,13 @@ export function createPointer({ camera, scene, nameAt, gestures }: PointerOption
     return { head: null, pin: { guid: block.guid, method: side, id: String(pin.id), type: pin.type } }
   }
 
-  /** After a press the browser's events name the canvas. */
+  /** The part under the pointer. The page is asked for the element: after a press all events name the canvas. */
   function partUnder({ clientX, clientY }: MouseEvent): Part {
     const at = lastNow()
     return at ? partAt(document.elementFromPoint(clientX, clientY), at.point) : NOTHING
   }
 
-  /** The canvas may have moved under a pointer that rests. */
+  /** The pointer's last place, with the canvas point that lies there now: the canvas may have moved below it. */
   const lastNow = (): Moment | null => last && { ...last, point: camera.toCanvas(last.place) }
 
   function tell(): void {
@@ -112,7 +112,7 @@ export function createPointer({ camera, scene, nameAt, gestures }: PointerOption
     moved.tell(at)
   }
 
-  /** What is only painted has no cursor of its own. */
+  /** Marks the canvas with what lies under the pointer, so that painted blocks get the right cursor too. */
   function showGrip({ event: { target }, point }: Moment): void {
     if (!(target instanceof HTMLCanvasElement)) return
     const { head, pin } = partAt(target, point)
@@ -141,28 +141,28 @@ export function createPointer({ camera, scene, nameAt, gestures }: PointerOption
         const target = event.target as Element
         // With Ctrl the right button opens the browser's menu, which keeps the release to itself.
         if (hold || target.closest(OWN) || (event.button === 2 && event.ctrlKey)) return
-        // With `mousedown` prevented the browser leaves the keyboard where it was: with the window's menu bar, or a field.
+        // The keyboard is fetched by hand: with `mousedown` prevented, the menu bar or a field would keep it.
         window.focus()
         if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
         const at = (last = momentOf(event, main))
         const press = { ...at, target, ...partAt(target, at.point) }
         for (const gesture of gestures()) if ((hold = gesture(press))) break
-        // Then the browser needn't look for what is under the pointer at every move.
+        // With the pointer captured, the browser needn't look for what lies under it at every move.
         if (hold) main.setPointerCapture(event.pointerId)
       })
-      // The browser would give the keyboard to the pin that was pressed.
+      // Prevented, or the browser would give the keyboard to the pin that was pressed.
       lifetime.listen(main, 'mousedown', (event) => (event.target as Element).closest(OWN) || event.preventDefault())
       lifetime.listen<PointerEvent>(main, 'pointermove', (event) => {
         last = momentOf(event, main)
         tellSoon()
       })
-      // What is dragged stays under the pointer.
+      // A zoom moves the canvas below the pointer: what is dragged has to follow the pointer.
       lifetime.own(camera.onMove((_, how) => void (hold && how === 'zooming' && tellSoon())))
       const release = (event: PointerEvent) => {
         if (!hold) return
         const ended = hold
         hold = null
-        // The browser has taken the pointer away, and doesn't say where it was.
+        // The browser has taken the pointer away and doesn't say where it was, so its last place counts.
         const before = event.type === 'pointercancel' && lastNow()
         if (before) return ended.release({ ...before, event, pin: null })
         last = momentOf(event, main)
@@ -176,7 +176,7 @@ export function createPointer({ camera, scene, nameAt, gestures }: PointerOption
         'keydown',
         (event) => {
           if (!hold || event.key !== 'Escape') return
-          // What is dragged is given up, and nothing else.
+          // Escape gives up what is dragged, and does nothing else.
           event.preventDefault()
           event.stopImmediatePropagation()
           release(new PointerEvent('pointercancel'))
@@ -197,7 +197,7 @@ export function pinOf(target: Element): PinMark | null {
 }
 
 declare module 'vue' {
-  /** What the pointer reads from the page: a block's elements carry these marks. */
+  /** Marks on a block's elements by which the pointer knows them. */
   interface HTMLAttributes {
     'bp-action-guid'?: string
     'bp-action-header'?: 'true'

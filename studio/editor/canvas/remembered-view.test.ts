@@ -108,7 +108,7 @@ test('the first view gives way a little where the map would cover the next block
   const start: DrawnBlock = block('start', 0, 0, [{ type: 'flow', action_guid: 'far' }])
   const far: DrawnBlock = block('far', 60_000, 0)
   start.lines.add({ from: start, to: far } as never)
-  // With the start in the corner of the window, this one would lie half under the map.
+  // With the start in the corner of the window, this block would lie half under the map.
   const next: DrawnBlock = block('next', 2500, 1500)
   const { view } = open({ left: 0, top: 0, right: 90_000, bottom: 90_000 }, '', {}, [start, far, next]).camera
   const [x, y] = [next.x * view.zoom + view.x, next.y * view.zoom + view.y]

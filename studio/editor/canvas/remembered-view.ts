@@ -15,29 +15,29 @@ export interface RememberedViewOptions {
   camera: Camera
   scene: Pick<Scene, 'blocks' | 'blocksIn' | 'bounds' | 'frames'>
   size(): Size
-  /** What the map takes of the lower right corner, in window pixels. */
+  /** The room that the map takes in the lower right corner, in window pixels. */
   mapSize(): Size
   storage: Pick<Storage, 'getItem' | 'setItem'>
   /** The query of the page's address; it may name a view as "position.<field>". */
   query(): URLSearchParams
 }
 
-/** Around all blocks, in window pixels; the footer floats over the canvas, and above it the bar of an agent's draft. */
+/** Space around all blocks, in window pixels. The footer and the bar of an agent's draft float over the canvas. */
 const MARGIN = 40
 const FOOTER = 80
 const WITH_DRAFT = 116
 
-/** Further out, names are cut or missing: all blocks at once tell nothing. */
+/** Below this zoom names are cut or missing, so a view of all blocks tells nothing. */
 const READABLE = 0.15
-/** A large blueprint's first flow is shown whole down to here: its names are whole too, and pins can wait. */
+/** The first flow of a large blueprint is shown whole down to this zoom: its names are whole, and pins can wait. */
 const WHOLE = 0.25
-/** Left of a flow and above it, in canvas pixels: the names of its frames are seen there. */
+/** Space left of a flow and above it, in canvas pixels, in which the names of its frames are seen. */
 const FRAMES = { x: 80, y: 200 }
 
-/** So far, and so much further out, the first view may give way to what the map would cover, in window pixels. */
+/** How the first view may give way to the map: by so many window pixels, in such steps, at these parts of its zoom. */
 const GIVE = { most: 240, step: 40, zooms: [1, 0.9, 0.8] }
 
-/** Where reading begins: the block at the top left, of those that start a flow if there are any. */
+/** The block where reading begins: the one at the top left, of those that start a flow if there are any. */
 function firstOf(blocks: readonly DrawnBlock[]): DrawnBlock | undefined {
   const isWired = ({ type, action_guid }: PinEntry) => type === 'flow' && action_guid
   const starts = blocks.filter(({ record }) => record.out_pins.some(isWired) && !record.in_pins.some(isWired))
@@ -47,12 +47,12 @@ function firstOf(blocks: readonly DrawnBlock[]): DrawnBlock | undefined {
 const holds = ({ x, y, shape }: DrawnBlock, block: Point): boolean =>
   block.x >= x && block.y >= y && block.x < x + shape.width && block.y < y + shape.height
 
-/** A block and all that is wired to it in its frame, or the block alone where that reaches further than this. */
+/** A block and all that is wired to it in its frame, or the block alone if the flow reaches further than `most`. */
 function flowOf(first: DrawnBlock, frames: Iterable<DrawnBlock>, most: Size): DrawnBlock[] {
   const around = [...frames].filter((frame) => frame !== first && holds(frame, first))
   const frame = around.toSorted((one, other) => one.shape.width - other.shape.width)[0]
   const flow = new Set([first])
-  // What is added on the way has its turn too.
+  // The loop also visits blocks that are added on the way.
   for (const { x, y, lines } of flow) {
     if (Math.abs(x - first.x) > most.width || Math.abs(y - first.y) > most.height) return [first]
     for (const { from, to } of lines) for (const next of [from, to]) if (!frame || holds(frame, next)) flow.add(next)
@@ -60,7 +60,7 @@ function flowOf(first: DrawnBlock, frames: Iterable<DrawnBlock>, most: Size): Dr
   return [...flow]
 }
 
-/** Each blueprint opens where it was left. */
+/** Opens each blueprint where it was left. */
 export function createRememberedView({ camera, scene, size, mapSize, storage, query }: RememberedViewOptions) {
   const keyOf = (guid: string) => `blueprint-position:${guid}`
 
@@ -78,7 +78,7 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     return isDrafted ? WITH_DRAFT : FOOTER
   }
 
-  /** As large as a box fits between header and footer, in a window of this size. */
+  /** Shows a box between header and footer, as large as it fits into a window of this size. */
   function showIn({ left, top, right, bottom }: Box, { width, height }: Size): void {
     const below = footer()
     const zoom = Math.min((width - 2 * MARGIN) / (right - left), (height - MARGIN - below) / (bottom - top))
@@ -86,7 +86,7 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     camera.show(middle, { x: width / 2, y: (height + MARGIN - below) / 2 }, zoom)
   }
 
-  /** So many blocks the map covers, seen like this. */
+  /** How many blocks lie under the map in this view. */
   function coveredIn({ x, y, zoom }: View): number {
     const { width, height } = size()
     const map = mapSize()
@@ -96,7 +96,7 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     return under.filter(({ record }) => record.type !== 'group').length
   }
 
-  /** Looks nearby for the view in which the map covers the fewest blocks. This box stays where it can be seen. */
+  /** Looks nearby for the view in which the map covers the fewest blocks. The given box stays in sight. */
   function clearMap({ left, top, right, bottom }: Box): void {
     const { width, height } = size()
     const lowest = height - footer()
@@ -118,7 +118,7 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     camera.show({ x: left, y: top }, best.place, best.zoom)
   }
 
-  /** Beside the map or above it, wherever a box is larger. */
+  /** Shows a box beside the map or above it, wherever it is larger. */
   function showOffMap(box: Box): void {
     const [window, map] = [size(), mapSize()]
     const beside = { ...window, width: window.width - map.width }
@@ -129,7 +129,7 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     if (camera.view.zoom < zoom) showIn(box, above)
   }
 
-  /** All blocks, none of them under the map. Answers false where there are none. */
+  /** Shows all blocks, none of them under the map. Answers false if there are no blocks. */
   function showAll(): boolean {
     const box = scene.bounds()
     if (!box) return false
@@ -138,10 +138,10 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     return true
   }
 
-  /** All blocks where they can be read, or else the first flow. */
+  /** Shows all blocks if they can be read then, or else the first flow. */
   function showFirst(): void {
     const { width, height } = size()
-    // There the first block will come, maybe a colleague's.
+    // The first block will be made in the middle, maybe by a colleague.
     if (!showAll()) return camera.show({ x: CENTER_POINT, y: CENTER_POINT }, { x: width / 2, y: height / 2 })
     const first = camera.view.zoom < READABLE && firstOf([...scene.blocks.values()])
     if (!first) return
@@ -152,7 +152,7 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     showOffMap(whole)
     const { zoom } = camera.view
     if (zoom >= WHOLE && zoom <= NEAR) return clearMap(whole)
-    // Larger than it need be, or so small that its names are cut.
+    // The whole flow would be too large, or so small that its names are cut: its beginning is shown instead.
     const start = zoom > NEAR ? { x: box.left, y: box.top } : first
     camera.show({ x: start.x - FRAMES.x, y: start.y - FRAMES.y }, { x: MARGIN, y: MARGIN }, NEAR)
     clearMap(framed(boxOf(first)))
@@ -176,7 +176,7 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
       const { zoomScale, ...place } = position
       if (Object.keys(place).length) return camera.applyPosition(position)
       showFirst()
-      // A zoom alone says how near, not where.
+      // An address with a zoom alone says how near, not where.
       if (zoomScale) camera.zoomTo(zoomScale, { x: size().width / 2, y: size().height / 2 })
     },
   }

@@ -5,10 +5,10 @@ import type { Point } from '../model/wire-path'
 import { isWire, lineKey } from '../model/wires'
 import type { Shapes } from '../ground/shapes'
 
-/** One block as it is drawn now: while it is dragged its place is ahead of its record's. */
+/** One block as it is drawn now. While it is dragged, its place differs from that in its record. */
 export interface DrawnBlock extends Point {
   readonly guid: string
-  /** Counted as they come to the canvas. */
+  /** Counts blocks in the order in which they came to the canvas. */
   readonly order: number
   record: ActionRecord
   x: number
@@ -20,11 +20,11 @@ export interface DrawnBlock extends Point {
 export interface DrawnLine extends LineRecord {
   readonly from: DrawnBlock
   readonly to: DrawnBlock
-  /** From the corners of their blocks; unknown until drawn. */
+  /** The wire's ends, from the corners of their blocks; unknown until it is drawn. */
   ends: { readonly from: Point; readonly to: Point } | null
 }
 
-/** In canvas pixels. */
+/** A box in canvas pixels. */
 export interface Box {
   readonly left: number
   readonly top: number
@@ -32,34 +32,34 @@ export interface Box {
   readonly bottom: number
 }
 
-/** No block but a frame is larger: a far one needs no closer look, which would work out its shape. */
+/** No block but a frame is larger than this, so far ones can be left out without working out their shapes. */
 const LARGEST = 1500
 
 export interface SceneOptions {
   blocks: Pick<Blocks, 'onChange'>
   shapes: Pick<Shapes, 'of' | 'onChange'>
-  /** Something looks different. */
+  /** Called when something looks different. */
   changed(): void
-  /** A block stands elsewhere than before. */
+  /** Called when a block stands elsewhere than before. */
   moved(block: DrawnBlock): void
-  /** Such a block is not drawn, and in nobody's way. */
+  /** Whether a block is neither drawn nor in anybody's way. */
   isGone?(record: ActionRecord): boolean
-  /** Such a block lies over its neighbours. */
+  /** Whether a block lies over its neighbours. */
   isRaised?(guid: string): boolean
 }
 
-/** Blocks and wires as flat lists for drawing and finding. It follows the records; nobody redraws a wire by hand. */
+/** Blocks and wires as flat lists for drawing and finding. They follow the records; nobody redraws a wire by hand. */
 export function createScene(options: SceneOptions) {
   const { blocks, shapes, changed, moved, isGone = () => false, isRaised = () => false } = options
   const drawn = new Map<string, DrawnBlock>()
   const lines = new Map<string, DrawnLine>()
   const frames = new Set<DrawnBlock>()
-  /** Where blocks stood when they were taken: what others do to their records doesn't pull them out of the hand. */
+  /** Places of dragged blocks at the start of the drag. A colleague's change doesn't pull a block out of the hand. */
   const taken = new Map<string, Position>()
   let order = 0
   let edition = 0
 
-  /** A frame is under all others. */
+  /** Frames lie under all other blocks, raised blocks over them. */
   const levelOf = ({ guid, record }: DrawnBlock) => (record.type === 'group' ? 0 : isRaised(guid) ? 2 : 1)
   const liesOver = (one: DrawnBlock, other: DrawnBlock) => (levelOf(one) - levelOf(other) || fromBelow(one, other)) > 0
 
@@ -102,7 +102,7 @@ export function createScene(options: SceneOptions) {
     }
   }
 
-  /** Both ends name a wire. Most blocks have few: to look through them is quicker than to write a key. */
+  /** Whether the wire was found from its other block already. Most blocks have few wires, so a loop is quickest. */
   function isDrawnAlready(from: DrawnBlock, to: DrawnBlock, { out_id, in_id }: WireEntry): boolean {
     for (const line of from.lines.size < to.lines.size ? from.lines : to.lines)
       if (
@@ -167,16 +167,16 @@ export function createScene(options: SceneOptions) {
     blocks: drawn as ReadonlyMap<string, DrawnBlock>,
     lines: lines as ReadonlyMap<string, DrawnLine>,
     frames: frames as ReadonlySet<DrawnBlock>,
-    /** Another one after each change of what is not in the hand. */
+    /** Grows with each change of anything that isn't being dragged. */
     get edition() {
       return edition
     },
-    /** The wires of blocks that are in the hand: they move with them. */
+    /** The wires of blocks that are being dragged: they move along. */
     heldLines: (): ReadonlySet<DrawnLine> => new Set([...taken.keys()].flatMap((guid) => [...drawn.get(guid)!.lines])),
 
     /**
-     * Moves what is drawn, so far from where it was taken; the record follows when the gesture ends. Without a distance
-     * the blocks are let go: their records decide again.
+     * Moves drawn blocks by a distance from where they were taken; their records follow when the gesture ends. Without
+     * a distance the blocks are let go, and stand where their records say.
      */
     move(guids: Iterable<string>, dx: number, dy: number): void {
       for (const guid of guids) {
@@ -190,14 +190,14 @@ export function createScene(options: SceneOptions) {
       changed()
     },
 
-    /** Around all blocks; null where there are none. */
+    /** The box around all blocks; null if there are none. */
     bounds(): Box | null {
       let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
       for (const block of drawn.values()) {
         const { x, y, record } = block
         left = Math.min(left, x)
         top = Math.min(top, y)
-        // As in `blocksIn`: most shapes needn't be worked out for this.
+        // As in `blocksIn`, most shapes needn't be worked out for this.
         const [width, height] = [Math.max(LARGEST, record.width ?? 0), Math.max(LARGEST, record.height ?? 0)]
         if (x + width <= right && y + height <= bottom) continue
         right = Math.max(right, x + block.shape.width)
@@ -217,7 +217,7 @@ export function createScene(options: SceneOptions) {
       return found
     },
 
-    /** Perhaps some more than can be seen there. */
+    /** The wires in a box, and perhaps some that pass it closely. */
     linesIn({ left, top, right, bottom }: Box): DrawnLine[] {
       const found: DrawnLine[] = []
       for (const line of lines.values()) {
@@ -251,11 +251,14 @@ export type Scene = ReturnType<typeof createScene>
 
 type Stacked = Pick<DrawnBlock, 'shape' | 'order'>
 
-/** Of two that overlap the smaller lies on top, which the other might hide, wherever they are drawn. Of equals it is the later. */
+/**
+ * The order of overlapping blocks from below upwards: the smaller lies on top, since the other might hide it. Of
+ * equally large ones the later does.
+ */
 export const fromBelow = (one: Stacked, other: Stacked): number =>
   sizeOf(other.shape) - sizeOf(one.shape) || one.order - other.order
 
-/** What a block takes of the canvas. */
+/** The box that a block takes on the canvas. */
 export const boxOf = ({ x, y, shape }: DrawnBlock): Box => ({
   left: x,
   top: y,
@@ -263,7 +266,7 @@ export const boxOf = ({ x, y, shape }: DrawnBlock): Box => ({
   bottom: y + shape.height,
 })
 
-/** The smallest box around all; none around nothing. */
+/** The smallest box around all boxes; null if there are none. */
 export function unionRect(boxes: readonly Box[]): Box | null {
   if (!boxes.length) return null
   const edge = (pick: (...edges: number[]) => number, side: keyof Box) =>

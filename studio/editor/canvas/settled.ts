@@ -11,11 +11,11 @@ interface SettledOptions {
   stage: Pick<Stage, 'seenBox' | 'draw'>
 }
 
-/** A window that is minimised has no frames to wait for. */
+/** A minimised window draws no frames, so it is waited for no longer than this. */
 const NO_FRAMES_MS = 150
 const PATIENCE_MS = 3000
 
-/** Ends after two frames, or answers false when there are none. */
+/** Waits for two frames. Answers false if none come. */
 const painted = () =>
   new Promise<boolean>((resolve) => {
     const timer = setTimeout(resolve, NO_FRAMES_MS, false)
@@ -27,7 +27,7 @@ const painted = () =>
     )
   })
 
-/** For whoever takes a picture of the canvas: ends once it shows all that it should. */
+/** Waits until the canvas shows all that it should, for whoever takes a picture of it. */
 export const createSettled = ({ camera, scene, elements, stage }: SettledOptions) => {
   const isComplete = () =>
     camera.view.zoom < NEAR || scene.blocksIn(stage.seenBox()).every(({ guid }) => elements.has(guid))

@@ -15,31 +15,31 @@ import { createWirePicture } from './wire-picture'
 
 /** From this zoom on blocks near the view have elements. */
 export const NEAR = 0.5
-/** Once a zoom out has made blocks this much smaller, the painted canvas covers their elements until it ends. */
+/** When a zoom out has made blocks smaller than this share, the painted canvas covers their elements until it ends. */
 const LEAVING = 0.6
-/** Around the view, in window pixels: blocks there have elements too. */
+/** Blocks this near to the view have elements too. In window pixels. */
 const MARGIN = 200
-/** So much more than the window shows is painted for a pan, which then only moves it. In window pixels. */
+/** How much is painted around the view, so that a pan only has to move the picture. In window pixels. */
 const AHEAD = 256
-/** What new elements may take of a frame, in milliseconds: most as long as the view lacks some and nothing moves. */
+/** Milliseconds of a frame that new elements may take. Most while blocks in view lack theirs and nothing moves. */
 const BUDGET = { moving: 3, around: 8, seen: 50 }
-/** After each picture the page has time to answer the operator, before it prepares for the next pan. */
+/** Pause after each picture, in which the page can answer the operator before it prepares for the next pan. */
 const PAUSE_MS = 150
-/** A frame that takes longer is late, in milliseconds. */
+/** A frame that takes longer than this is late, in milliseconds. */
 const FRAME = 20
-/** So much smaller a zoom out is painted that can't keep up: what comes into view is there already. */
+/** When painting can't keep up with a zoom out, it paints ahead at this share of the zoom. */
 const FURTHER = 0.75
-/** Nothing painted is stretched further. */
+/** A painted picture is stretched by this factor at most. */
 const STRETCH = 1.4
 
 export interface StageElements {
-  /** Fills the page and takes the pointer. */
+  /** The element that fills the page and takes the pointer. */
   main: HTMLElement
-  /** Lies under the blocks: wires, and blocks without an element. Hidden until the first of them has come. */
+  /** The canvas under the blocks: wires, and blocks without an element. Hidden until the first blocks have come. */
   canvas: HTMLCanvasElement
-  /** Holds the blocks' elements, in canvas pixels. */
+  /** The parent of the blocks' elements, in canvas pixels. */
   world: HTMLElement
-  /** Holds what lies above the blocks at every zoom, in canvas pixels. */
+  /** The parent of everything that lies above the blocks at every zoom, in canvas pixels. */
   layers: HTMLElement
 }
 
@@ -48,16 +48,16 @@ export interface StageOptions {
   scene: Scene
   elements: Elements
   selected: ReadonlySet<string>
-  /** Wires that stand out, in canvas pixels: under the blocks, like all others. `seen` is what can be seen of them. */
+  /** Paints wires that stand out, under the blocks like all others. `seen` is the visible box in canvas pixels. */
   paintWires(brush: Brush, view: View, seen: Box): void
-  /** Wires that are being dragged and the like. */
+  /** Paints over the blocks, such as a wire that is being dragged. */
   paintOver(brush: Brush, view: View, seen: Box): void
-  /** All wires are thin now: an overlay shows some of them in full. */
+  /** Whether all wires are thin now, because an overlay shows some of them in full. */
   isThin(): boolean
   colors(): TypeColors
 }
 
-/** Draws at most once a frame, and only after something asked for it. */
+/** Draws the canvas: at most once a frame, and only after something asked for it. */
 export function createStage(options: StageOptions) {
   const { camera, scene, elements, selected, paintWires, paintOver, isThin, colors } = options
   const overview = createOverview(scene, colors)
@@ -66,30 +66,30 @@ export function createStage(options: StageOptions) {
   let page: StageElements | null = null
   let brush: CanvasRenderingContext2D
   let frame = 0
-  /** The canvas covers the elements: far out, and until the end of a zoom that comes from there or goes far. */
+  /** Whether the canvas covers the elements: far out, and during a zoom that began there or goes far. */
   let isCovered = false
   let zoomedFrom = 1
   let size = { width: 0, height: 0, ratio: 1 }
-  /** What the canvas holds around the window: nothing until the blueprint is drawn, since taking the memory is slow. */
+  /** Width of the painted margin around the window. 0 until the blueprint is drawn, since taking the memory is slow. */
   let margin = 0
-  /** The browser keeps several pictures of a canvas in turn. So many of them have no memory for the margin yet. */
+  /** The browser keeps several pictures of a canvas in turn. This many of them have no memory for the margin yet. */
   let unready = 4
   let stopWaiting = () => {}
   let background = ''
-  /** What the canvas shows, as long as that is still so: the view, so much around it, and the blocks without an element. */
+  /** What the canvas shows: the view, the margin around it, and blocks without an element. Null if out of date. */
   let painted: { view: View; ahead: number; bare: ReadonlySet<DrawnBlock>; isCovered: boolean } | null = null
 
-  /** Elements have not come yet for what was painted last. */
+  /** Whether blocks of the last painting still lack their elements. */
   let isAwaited = false
 
-  /** By so much the last picture of a zoom was late, in milliseconds. It is stretched for a while. */
+  /** How late the last picture of a zoom was, in milliseconds. If it was, the picture is stretched for a while. */
   let delay = 0
   let restsUntil = 0
   let lastView: View = camera.view
 
   const motion = createMotion(redraw)
 
-  /** What took too long to paint is stretched for a while, so that most frames of a zoom are in time. */
+  /** Measures how late a painting was. A slow one is stretched for a while, so that most frames are in time. */
   function rest(): void {
     const start = performance.now()
     requestAnimationFrame(() => {
@@ -99,7 +99,7 @@ export function createStage(options: StageOptions) {
     })
   }
 
-  /** Something looks different. */
+  /** Paints anew, because something looks different. */
   function redraw(): void {
     painted = null
     drawSoon()
@@ -117,18 +117,18 @@ export function createStage(options: StageOptions) {
     fit()
     page!.canvas.hidden &&= !scene.blocks.size
     if (page!.canvas.hidden) {
-      // What the first stroke costs is paid while the blocks are on their way.
+      // An empty first stroke, since that one is slow: its cost is paid while the blocks are on their way.
       brush.fillRect(0, 0, 1, 1)
       return moveWorld(view)
     }
     const isStill = motion.now === 'still'
-    // Before anything is painted: what has an element by the end of this frame needn't be.
+    // Elements come before anything is painted: a block that has one by the end of this frame needn't be painted.
     if (isStill && !isCovered) bringSeen()
     const isNew = !isStillPainted(view)
     if (isNew) paint(motion.now === 'zooming' && delay ? further(view) : view)
     lastView = view
     moveCanvas(view)
-    // Last: the canvas asks for the page's style when it draws text, and that should be settled then.
+    // Elements move last: the canvas asks for the page's style when it draws text, and that should be settled then.
     moveWorld(view)
     if (!isCovered && !isStill && motion.now !== 'zooming') bringNear(isNew)
     if (!painted) {
@@ -136,7 +136,7 @@ export function createStage(options: StageOptions) {
       moveCanvas(view)
     }
     stopWaiting()
-    // One frame after the other: with a pause in between the browser would take the same picture again.
+    // One frame follows the other here: after a pause the browser would use the same picture again.
     if (isStill && margin && unready) return redraw()
     if (isStill && !frame && scene.blocks.size) {
       const timer = setTimeout(prepare, PAUSE_MS)
@@ -144,7 +144,7 @@ export function createStage(options: StageOptions) {
     }
   }
 
-  /** Where a zoom out leads to, if it goes on like this. */
+  /** The view that a zoom out leads to if it goes on like this. */
   function further(view: View): View {
     const change = view.zoom - lastView.zoom
     if (change >= 0) return view
@@ -168,7 +168,7 @@ export function createStage(options: StageOptions) {
     const covers = (now: number, before: number, length: number) =>
       now <= (before + ahead) * scale && now + (length + ahead - before) * scale >= length
     if (!covers(x, view.x, size.width) || !covers(y, view.y, size.height)) return false
-    // Elements that were out of view may have gone.
+    // Blocks without an element must be in the picture: elements that were out of view may have gone.
     return isCovered || scene.blocksIn(seenBox()).every((block) => elements.comes(block.guid) || bare.has(block))
   }
 
@@ -197,16 +197,16 @@ export function createStage(options: StageOptions) {
       paintSelected(brush, chosen, view.zoom, isNamed ? names.cardSize : undefined)
     }
     paintOver(brush, view, seen)
-    // Last: an outline would strike them through.
+    // Names come last, or outlines would strike them through.
     if (isNamed) names.paint(brush, view.zoom, colors())
     paintFrameTitles(brush, scene.frames, view.zoom, colors(), background)
     brush.restore()
   }
 
-  /** What is selected lies over its neighbours, as its element does. */
+  /** A selected block lies over its neighbours, as its element does. */
   const isOver = (block: DrawnBlock): boolean => selected.has(block.guid) && !isFrame(block)
 
-  /** From below upwards: painted at once, blocks would show through those that lie over them. */
+  /** Paints blocks without an element from below upwards: painted together, lower ones would show through. */
   function paintBare(bare: readonly DrawnBlock[], overlapping: ReadonlySet<DrawnBlock>, zoom: number): void {
     const levelOf = (block: DrawnBlock) => (isOver(block) ? 2 : 0) + (overlapping.has(block) ? 1 : 0)
     for (const level of [0, 1, 2, 3]) {
@@ -217,31 +217,31 @@ export function createStage(options: StageOptions) {
 
   function moveWorld(view: View): void {
     const { canvas, world, layers } = page!
-    // In three dimensions, so that the browser keeps what it has painted and only moves it.
+    // A transform in three dimensions, so that the browser keeps what it has painted and only moves it.
     const place = `translate3d(${view.x}px, ${view.y}px, 0) scale(${view.zoom})`
     layers.style.transform = place
     layers.style.setProperty('--zoom', `${view.zoom}`)
     const wasCovered = canvas.style.zIndex !== ''
-    // Hidden in any other way the elements would all be painted again on return.
+    // The canvas is put in front of the elements. Hidden in any other way, they would all be painted again on return.
     canvas.style.zIndex = isCovered ? '1' : ''
     if (isCovered) return
     world.style.transform = place
-    // Then the browser stretches what it has painted, instead of painting it anew at every step.
+    // During a zoom the browser stretches the painted elements, instead of painting them anew at every step.
     world.style.willChange = motion.now === 'zooming' ? 'transform' : ''
     if (wasCovered) for (const guid of elements.shown.value) placeElement(scene.blocks.get(guid))
   }
 
   function bringSeen(): void {
     page!.world.classList.toggle('is-distant', camera.view.zoom < DISTANT)
-    // At first sight all at once: each batch makes the browser draw the whole page anew.
+    // The first elements come all at once, since each batch makes the browser draw the whole page anew.
     if (bring(elements.shown.value.length ? BUDGET.seen : Infinity)) drawSoon()
     else if (isShowingThrough()) painted = null
   }
 
-  /** Not while zooming: what is near then may soon be far, and its end draws once more. */
+  /** Brings elements during a pan or drag. A zoom draws once more at its end, when it is known what is near. */
   function bringNear(isNew: boolean): void {
     const isPanning = motion.now === 'panning'
-    // In a pan once after each painting, in a frame of its own: the others only move what is there.
+    // During a pan elements come once after each painting, in a frame of their own: other frames only move the picture.
     if (isPanning && isNew) return drawSoon()
     if (isPanning && !isAwaited) return
     isAwaited = false
@@ -249,27 +249,27 @@ export function createStage(options: StageOptions) {
     else if (!isPanning && isShowingThrough()) redraw()
   }
 
-  /** Elements for blocks in view, and around it once that is complete. Answers whether there is more to do. */
+  /** Brings elements for blocks in view, then for those around it. Answers whether there is more to do. */
   function bring(budget: number, around = 0): boolean {
     const near = scene.blocksIn(seenBox(MARGIN))
     const seen = new Set(scene.blocksIn(seenBox()))
     const isWhole = [...seen].every(hasElement)
     const wanted = isWhole && around ? near : near.filter((block) => seen.has(block) || hasElement(block))
     const isMore = elements.approach(byDistance(wanted), isWhole && around ? around : budget)
-    // Frames are seen through: one that stays painted under its new element would flash up.
+    // Frames are translucent: one that stays painted under its new element would flash up.
     if (painted && [...painted.bare].some((block) => isFrame(block) && elements.comes(block.guid))) redraw()
     return isMore
   }
   const hasElement = ({ guid }: DrawnBlock): boolean => elements.has(guid)
-  /** Blocks are still painted that have an element by now. */
+  /** Whether blocks are still painted that have an element by now. */
   const isShowingThrough = (): boolean => painted !== null && [...painted.bare].some(hasElement)
 
-  /** Far out nobody sees the elements: they are put in their places on return. */
+  /** Puts a block's element in its place. Far out nobody sees the elements, so that waits until the return. */
   function placeElement(block: DrawnBlock | undefined): void {
     if (block && !isCovered) elements.place(block)
   }
 
-  /** The window's part of the canvas, and so much around it, is empty and takes canvas pixels. */
+  /** Empties the window's part of the canvas with a margin around it, and sets the brush to canvas pixels. */
   function clear({ x, y, zoom }: View, ahead: number): void {
     const { ratio, width, height } = size
     brush.setTransform(ratio, 0, 0, ratio, margin * ratio, margin * ratio)
@@ -281,7 +281,7 @@ export function createStage(options: StageOptions) {
     brush.transform(zoom, 0, 0, zoom, x, y)
   }
 
-  /** What the window shows, and so many window pixels more on each side. */
+  /** The box that the window shows, with a margin in window pixels on each side. */
   function seenBox(margin = 0, { x, y, zoom } = camera.view): Box {
     return {
       left: (-x - margin) / zoom,
@@ -300,13 +300,13 @@ export function createStage(options: StageOptions) {
 
   function measure(): void {
     const { clientWidth: width, clientHeight: height } = page!.main
-    // The observer tells the first size once more.
+    // The observer reports the first size a second time.
     if (size.width === width && size.height === height && size.ratio === devicePixelRatio) return
     size = { width, height, ratio: devicePixelRatio }
     redraw()
   }
 
-  /** Sizing a canvas empties it. */
+  /** Fits the canvas to the window. Only when needed, since a new size empties it. */
   function fit(): void {
     const { canvas } = page!
     const [width, height] = [size.width + 2 * margin, size.height + 2 * margin]
@@ -324,13 +324,13 @@ export function createStage(options: StageOptions) {
   }
 
   /**
-   * For a pan, while nothing moves: the canvas's memory for its margin, since without one each frame of a pan paints, then
-   * elements around the view.
+   * Prepares for a pan while nothing moves. First comes the canvas's memory for its margin, without which each frame of
+   * a pan has to paint; then elements around the view.
    */
   function prepare(): void {
     stopWaiting = whenIdle(
       () => {
-        // The end of the motion draws, and leads here again.
+        // The end of a motion draws, which leads here again.
         if (!page || motion.now !== 'still') return
         if (unready) margin = AHEAD
         else if (!isCovered && bring(BUDGET.seen, BUDGET.around)) return prepare()
@@ -361,9 +361,9 @@ export function createStage(options: StageOptions) {
 
   return {
     redraw,
-    /** At once, for a window that has no frames. */
+    /** Draws at once, for a window that has no frames. */
     draw: (): void => void (page && draw()),
-    /** Blocks or wires are not where they were: the prepared picture is made anew. */
+    /** Notes that blocks or wires have moved: the prepared picture is made anew. */
     changed(): void {
       motion.note('dragging')
       overview.forget()
@@ -376,9 +376,9 @@ export function createStage(options: StageOptions) {
     },
     seenBox,
     placeElement,
-    /** How large a block is painted, which far out may be more than it is. */
+    /** How large a block is painted, which far out may be more than its own size. */
     cardSize: names.cardSize,
-    /** The block whose painted name is pressed at a canvas point, where this one lies. */
+    /** The block whose painted name lies at a canvas point. `under` is the block that lies there itself. */
     nameAt: (point: Point, under: string | null): string | null =>
       camera.view.zoom < NEAR ? names.at(point, (painted?.view ?? camera.view).zoom, under) : null,
 

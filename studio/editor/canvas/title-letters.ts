@@ -2,20 +2,20 @@ import { LARGEST_TITLE, TITLE_SIZE } from '../model/block-shape'
 import type { Camera } from './camera'
 import { STILL_AFTER_MS } from './motion'
 
-// In window pixels: names don't get smaller than this, however far away they are.
+// Letters of names don't get smaller than this, however far away they are. In window pixels.
 export const NAME = 11
 export const FRAME_NAME = 15
 
-/** Of a frame's name, in canvas pixels as all sizes below. */
+/** Letter sizes of a frame's name, in canvas pixels as all sizes below. */
 const FRAME = { least: 16, most: 30 }
 
-/** Of a block's title that has room for letters of `most`. */
+/** Letter size of a block's title. `most` is the largest for which the block has room. */
 export const titleSize = (zoom: number, most: number): number => Math.max(TITLE_SIZE, Math.min(most, NAME / zoom))
 export const frameTitleSize = (zoom: number): number => Math.max(FRAME.least, Math.min(FRAME.most, FRAME_NAME / zoom))
 
 /**
- * Gives the titles on the page these sizes, each time that a zoom has ended. In rules of their own: if blocks inherited
- * the sizes, the browser would work out the style of all that is in them.
+ * Gives the titles on the page their letter sizes, each time that a zoom has ended. The sizes stand in rules of their
+ * own: if blocks inherited them, the browser would work out the style of all that is in the blocks.
  */
 export function fitTitles({ view, onMove }: Pick<Camera, 'view' | 'onMove'>): () => void {
   const sheet = new CSSStyleSheet()

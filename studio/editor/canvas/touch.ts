@@ -2,11 +2,11 @@ import type { Lifetime } from '#core/events/lifetime'
 import type { Point } from '../model/wire-path'
 import type { Camera } from './camera'
 
-/** Fingers that tremble less than this on the screen don't zoom. */
+/** Fingers that move less than this on the screen only tremble. */
 const LEAST = 1.5
 const STEP = 0.04
 
-/** Two fingers zoom about the point where they began. One finger is a pointer like any other. */
+/** Zooms with two fingers, about the point where they began. One finger is a pointer like any other. */
 export function listenToPinch(main: HTMLElement, camera: Pick<Camera, 'zoomBy'>, lifetime: Lifetime): void {
   const fingers = new Map<number, Point>()
   let middle: Point | null = null
@@ -22,7 +22,7 @@ export function listenToPinch(main: HTMLElement, camera: Pick<Camera, 'zoomBy'>,
     fingers.set(event.pointerId, placeOf(event))
     if (fingers.size < 2) return
     event.stopImmediatePropagation()
-    // What the first finger had begun is given up.
+    // The second finger gives up what the first had begun.
     if (fingers.size === 2) main.dispatchEvent(new PointerEvent('pointercancel'))
     const [one, other] = [...fingers.values()] as [Point, Point]
     const { left, top } = main.getBoundingClientRect()

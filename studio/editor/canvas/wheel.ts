@@ -1,11 +1,11 @@
 import type { Lifetime } from '#core/events/lifetime'
 import type { Camera } from './camera'
 
-/** What scrolls by itself, and what keeps the canvas still while it is open. */
+/** Elements that scroll by themselves, and those that keep the canvas still while they are open. */
 const SCROLLS =
   '.bp-menu, .action-header-modal, .scrolling-area, .console-scroll, .foreach-selector-wrapper, .search-modal, .assistant-dock'
 const BACKDROPS = '.scrim, .modal-backdrop, .action-header-modal-backdrop'
-/** Covers the canvas, which stays in use below. */
+/** A backdrop that covers the canvas and leaves it in use. */
 const CLEAR = '.finder-backdrop'
 
 const scrollsItself = (target: Element): boolean =>

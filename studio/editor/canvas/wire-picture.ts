@@ -3,9 +3,9 @@ import type { View } from './camera'
 import { paintLines, type Brush } from './paint'
 import type { Box, Scene } from './scene'
 
-/** Fewer wires are painted anew as quickly. */
+/** Fewer wires than this are painted anew as quickly. */
 const MANY = 1500
-/** So far a picture is stretched at most. */
+/** A picture is stretched by this factor at most. */
 const STRETCH = 1.5
 
 interface Picture {
@@ -20,14 +20,15 @@ const holds = (outer: Box, { left, top, right, bottom }: Box): boolean =>
   outer.left <= left && outer.top <= top && outer.right >= right && outer.bottom >= bottom
 
 /**
- * Thousands of wires take the browser longer than a frame. So while blocks are dragged, all wires that stay are one
- * picture, and while the view is zoomed it is stretched. What stands still is always painted itself.
+ * Keeps wires as one picture while something moves, since thousands of them take the browser longer than a frame. While
+ * blocks are dragged, it holds all wires that stay; while the view is zoomed, it is stretched. A canvas that stands
+ * still is always painted itself.
  */
 export function createWirePicture(scene: Pick<Scene, 'linesIn' | 'heldLines' | 'edition'>, colors: () => TypeColors) {
   let picture: Picture | null = null
   let lastZoom = 1
 
-  /** Of a view that goes out, what will be seen is in the picture too. */
+  /** Takes a picture of the wires. During a zoom out it is larger than the view, to hold what comes into sight. */
   function take({ left, top, right, bottom }: Box, zoom: number, isThin: boolean, ratio: number): Picture {
     const reach = zoom < lastZoom ? STRETCH : 1
     const [width, height] = [right - left, bottom - top]
@@ -50,7 +51,7 @@ export function createWirePicture(scene: Pick<Scene, 'linesIn' | 'heldLines' | '
     holds(picture.box, seen)
 
   return {
-    /** Other colours: nothing of it can be kept. */
+    /** Throws the picture away, as when colours change. */
     drop: (): void => void (picture = null),
     paint(brush: Brush, seen: Box, { zoom }: View, isMoving: boolean, isThin: boolean, ratio: number): void {
       if (!isMoving || !picture || !isGood(picture, seen, zoom, isThin)) {

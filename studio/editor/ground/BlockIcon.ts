@@ -106,7 +106,7 @@ const sheet = new CSSStyleSheet()
 document.adoptedStyleSheets.push(sheet)
 const drawn = new Set<string>()
 
-/** The picture of an icon as a style rule. */
+/** Makes a style rule that holds the icon's picture. */
 function draw(name: IconName): void {
   drawn.add(name)
   const paper = document.createElement('div')
@@ -115,7 +115,7 @@ function draw(name: IconName): void {
   sheet.insertRule(`.block-icon-${name} { background-image: url("data:image/svg+xml,${encodeURIComponent(picture)}") }`)
 }
 
-/** An icon on a block: one plain element, since a canvas shows hundreds, and drawings within the page are slow. */
+/** An icon on a block: one plain element, since a canvas shows hundreds and drawings in the page are slow. */
 export const BlockIcon: FunctionalComponent<{ name: IconName }> = ({ name }) => {
   if (!drawn.has(name)) draw(name)
   return h('i', { class: `block-icon block-icon-${name}` })

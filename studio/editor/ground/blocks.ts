@@ -5,16 +5,16 @@ import type { ActionRecord } from '../model/records'
 export interface BlockChange {
   readonly guid: string
   readonly before: ActionRecord | undefined
-  /** Undefined: the block left the canvas. */
+  /** Undefined if the block left the canvas. */
   readonly after: ActionRecord | undefined
 }
 
 /**
- * The one store of the open blueprint's blocks. It knows nothing of drafts, undo or drawing: those follow its changes.
- * An edit by the operator goes through `updateActionWithData`, never directly here.
+ * The store of the open blueprint's blocks. It knows nothing of drafts, undo or drawing, which follow its changes. The
+ * operator's edits go through `updateActionWithData`, never directly to this store.
  */
 export function createBlocks() {
-  /** What components read. A component that reads one block is drawn again when that block's record is another. */
+  /** The blocks for components. A component that reads one is drawn again when that block's record changes. */
   const map = shallowReactive(new Map<string, ActionRecord>())
   const changed = createListeners<[changes: readonly BlockChange[]]>()
 
@@ -28,10 +28,10 @@ export function createBlocks() {
 
   return {
     map: map as ReadonlyMap<string, ActionRecord>,
-    /** The same blocks for loops, without the cost of following each. */
+    /** The same blocks for loops, where Vue's tracking of each would cost too much. */
     records: toRaw(map) as ReadonlyMap<string, ActionRecord>,
 
-    /** Together, so that whoever follows never sees a wire on one of its blocks only. */
+    /** Puts several blocks at once, so that nobody who follows sees a wire on one of its blocks only. */
     put(blocks: readonly ActionRecord[]): void {
       const fresh = blocks.map((after) => ({ guid: after._meta.guid, before: toRaw(map).get(after._meta.guid), after }))
       apply(fresh.filter(({ before, after }) => before !== after))

@@ -1,4 +1,4 @@
 import type { ClusterSocket } from '#core/cluster/cluster-socket'
 
-/** What the editor's rooms need of the window's connection to its cluster. */
+/** The parts of the cluster connection that the editor uses. */
 export type Cluster = Pick<typeof ClusterSocket, 'request' | 'websocket_id'>

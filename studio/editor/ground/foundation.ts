@@ -20,21 +20,21 @@ export interface EditorOptions {
   hub: Pick<Eventhub, 'emit' | 'on' | 'off'>
   auth: Pick<AuthClient, 'user' | 'idOf' | 'hasAccessTo'>
   colors(): TypeColors
-  /** "?" when the cluster doesn't say. */
+  /** The cluster's version; "?" if it doesn't tell. */
   coreVersion(): Promise<number | '?'>
   embedPreview: boolean
-  /** What runs in production is to be seen, not the drafts. */
+  /** Whether the saved blocks that run in production are shown, without drafts. */
   production?: boolean
   textWidth?: TextWidth
 }
 
-/** A header, a dialog, a bar: whatever the page shows besides its canvas. */
+/** A part of the page around the canvas, such as a header, a dialog or a bar. */
 export interface Panel {
   readonly component: Component
   readonly shown: () => unknown
 }
 
-/** What every room stands on. A room names in its own options which of this it uses. */
+/** The parts that all rooms use. Each room names in its own options which of them it needs. */
 export function createFoundation(options: EditorOptions) {
   const { cluster, hub, auth, colors, coreVersion, embedPreview, production, textWidth = createTextWidth() } = options
   const { state, isReadOnly } = createState(embedPreview, production)
@@ -58,7 +58,7 @@ export function createFoundation(options: EditorOptions) {
     isAlone: selection.isAlone,
   })
 
-  // The only selected block shows more pins.
+  // Refreshes blocks when the selection changes: a block that is selected alone shows more pins.
   let alone = ''
   selection.onChange(() => {
     const [only = ''] = selection.activeActions.size === 1 ? selection.activeActions : []
@@ -74,7 +74,7 @@ export function createFoundation(options: EditorOptions) {
     state,
     isReadOnly,
     username,
-    /** Stays the same when the user is renamed. */
+    /** The user's id, which stays the same when the user is renamed. */
     userId: (): string => auth.idOf(auth.user),
     canEdit,
     notify,
@@ -85,13 +85,13 @@ export function createFoundation(options: EditorOptions) {
     selection,
     shapes,
     ...help,
-    /** Rooms add theirs. */
+    /** Parts of the page around the canvas. Rooms add theirs. */
     panels: shallowReactive<Panel[]>([]),
-    /** Also where nothing can be changed now. */
+    /** Whether the user may edit blueprints at all, even if this view allows no changes now. */
     isEditor,
     canSave: (): boolean => !isReadOnly.value && auth.hasAccessTo('setting_save_blueprints'),
 
-    /** Asked once by every command that changes blocks, never by a mere press. Says why when it answers no. */
+    /** Whether the blueprint may be changed. If not, the operator is told, so each command asks this only once. */
     mayEdit(): boolean {
       if (!canEdit()) notify({ text: 'You may not change this blueprint.', tone: 'yellow' })
       return canEdit()

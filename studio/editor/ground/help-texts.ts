@@ -11,18 +11,18 @@ const TIP_MS = 5000
 interface HelpOptions {
   tip?: string
   ms?: number
-  /** As in the table of colours. */
+  /** Red, green and blue, as in the table of colours. */
   color?: string
-  /** The field or pin that it speaks of. It goes when that loses the keyboard. */
+  /** The field or pin that the text is about. The text disappears when this loses the keyboard. */
   about?: Element | null
-  /** Where it stands on the canvas, in canvas pixels, instead of in the window. */
+  /** The place of the text in canvas pixels. Without one it stands in the window. */
   at?: Point | null
 }
 
-/** The line that tells the operator what to do next. A tip names itself, and is shown the first two times only. */
+/** The line that tells the operator what to do next. A tip has a name, and is shown only the first two times. */
 export function createHelpTexts(storage: Pick<Storage, 'getItem' | 'setItem'>) {
   const helptext = shallowRef<Markup | null>(null)
-  /** Of the pin that it is about. */
+  /** The colour of the pin that the text is about. */
   const helpColor = shallowRef('')
   const helpAbout = shallowRef<Element | null>(null)
   const helpAt = shallowRef<Point | null>(null)
@@ -34,13 +34,13 @@ export function createHelpTexts(storage: Pick<Storage, 'getItem' | 'setItem'>) {
       const stored: unknown = JSON.parse(storage.getItem(TIPS_KEY) ?? '{}')
       if (isObject(stored)) counts = stored
     } catch {
-      // Counted from the start again.
+      // The stored counts can't be read: counting begins again.
     }
     const times = Math.min(COUNTED_TO, (Number(counts[tip]) || 0) + 1)
     try {
       storage.setItem(TIPS_KEY, JSON.stringify({ ...counts, [tip]: times }))
     } catch {
-      // A full storage: the tip comes once more.
+      // The storage is full: the tip is shown once more than it should.
     }
     return times
   }
@@ -63,7 +63,7 @@ export function createHelpTexts(storage: Pick<Storage, 'getItem' | 'setItem'>) {
     helpAbout,
     helpAt,
     removeHelpText,
-    /** Without a time it stays until something removes it: a key does. */
+    /** Shows a text. Without a time it stays until something removes it, such as a key. */
     setHelpText(
       text: Markup,
       { tip, ms = tip ? TIP_MS : 0, color = '', about = null, at = null }: HelpOptions = {},

@@ -1,4 +1,4 @@
-/** Until the release the pointer's moves belong to the pressed element, wherever they go. */
+/** Sends all moves of the pointer to the pressed element until the release, wherever it goes. */
 export function holdPointer(press: PointerEvent, move: (event: PointerEvent) => void, end = () => {}): void {
   press.preventDefault()
   const element = press.currentTarget as HTMLElement

@@ -1,6 +1,6 @@
 import { keepApart } from '#core/events/keep-apart'
 
-/** One kind of news and who wants it. */
+/** The listeners for one kind of news. */
 export function createListeners<Args extends unknown[]>() {
   const listeners = new Set<(...args: Args) => void>()
   return {

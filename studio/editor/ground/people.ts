@@ -1,6 +1,6 @@
 import { textOf } from '#libs/values'
 
-/** Blocks name their authors by username. What to call them is known of everybody whom this window has met. */
+/** Names of people by username, which is all that a block has of its authors. Only people met here are known. */
 export function createPeople() {
   const names = new Map<string, string>()
   return {
@@ -8,7 +8,7 @@ export function createPeople() {
       const name = [firstname, lastname].map(textOf).filter(Boolean).join(' ')
       if (name) names.set(textOf(username), name)
     },
-    /** An agent writes under the name of its user, with something behind it. */
+    /** The name of an author. An agent writes under its user's name with an addition, which stays. */
     nameOf: (username: string): string => username.replace(/^.+?(?= - |$)/, (user) => names.get(user) ?? user),
   }
 }

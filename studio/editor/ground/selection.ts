@@ -24,7 +24,7 @@ export function createSelection() {
         for (const guid of guids) activeActions.add(guid)
       }),
 
-    /** Without guids: all of them. */
+    /** Deselects these blocks, or all of them. */
     renderActionsInactive: (guids: Iterable<string> = [...selected]) =>
       change(() => {
         for (const guid of guids) activeActions.delete(guid)
@@ -37,7 +37,7 @@ export function createSelection() {
         for (const guid of wanted) activeActions.add(guid)
       }),
 
-    /** Told which blocks came in or went out. */
+    /** Hears which blocks were selected or deselected. */
     onChange: changed.add,
   }
 }

@@ -17,11 +17,11 @@ export interface ShapesOptions {
   textWidth: TextWidth
   coreVersion(): number
   timezone?(): string
-  /** The only selected block shows more pins. */
+  /** Whether the block is the only selected one, which shows more pins. */
   isAlone(guid: string): boolean
 }
 
-/** What each block shows, worked out when first asked for and again when something it depends on has changed. */
+/** The shape of each block, worked out when it is first needed and again when something behind it has changed. */
 export function createShapes({ blocks, typeOf, textWidth, coreVersion, timezone, isAlone }: ShapesOptions) {
   const followed = shallowReactive(new Map<string, BlockShape>())
   const known = toRaw(followed)
@@ -50,7 +50,7 @@ export function createShapes({ blocks, typeOf, textWidth, coreVersion, timezone,
     return shape
   }
 
-  /** For a block whose pins or texts follow from more than its record. */
+  /** Works out shapes again that depend on more than the block's own record. */
   function refresh(guids: readonly string[]): void {
     const stale = guids.filter((guid) => known.has(guid))
     for (const guid of stale) {
@@ -61,7 +61,7 @@ export function createShapes({ blocks, typeOf, textWidth, coreVersion, timezone,
   }
 
   const stop = blocks.onChange((changes) => {
-    // A whole blueprint comes at once, and nothing of it has been asked for.
+    // Nothing has been asked for yet, as when a whole blueprint arrives.
     if (!known.size) return
     refresh([...new Set(changes.flatMap((change) => [change.guid, ...labelledBy(change, blocks.records)]))])
   })
@@ -69,8 +69,8 @@ export function createShapes({ blocks, typeOf, textWidth, coreVersion, timezone,
   return {
     of,
     /**
-     * How large the block is drawn while it isn't selected, whether or not it is on the canvas. Who arranges blocks
-     * without drawing them, as agents do, finds this in their records.
+     * The size of a block while it isn't selected, whether or not it is on the canvas. It is stored in the record for
+     * those who arrange blocks without drawing them, such as agents.
      */
     drawnSize(block: ActionRecord) {
       const { guid } = block._meta
@@ -78,13 +78,13 @@ export function createShapes({ blocks, typeOf, textWidth, coreVersion, timezone,
       const { width, height } = isDrawnSo ? of(guid) : shapeOf(block, false)
       return { placeholder_width: Math.round(width), placeholder_height: Math.round(height) }
     },
-    /** For components: they are drawn again when the shape changes. */
+    /** The shape for a component, which is drawn again when the shape changes. */
     follow(guid: string): BlockShape | undefined {
       if (!known.has(guid) && blocks.records.has(guid)) known.set(guid, make(guid))
       return followed.get(guid)
     },
     refresh,
-    /** These frames, and no others, are drawn at another size than their records say. */
+    /** Draws these frames, and no others, at another size than their records have. */
     resize(to: ReadonlyMap<string, FrameSize>): void {
       const guids = [...new Set([...sizes.keys(), ...to.keys()])]
       sizes = to

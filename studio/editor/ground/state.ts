@@ -1,40 +1,40 @@
 import { computed, shallowReactive } from 'vue'
 import type { BlueprintRecord } from '../model/records'
 
-/** What the whole page needs to know about itself. What only one manager knows stays with that manager. */
+/** The state that the whole page needs. What only one manager needs stays with that manager. */
 export function createState(embedPreview: boolean, production = false) {
   const state = shallowReactive({
     blueprint: null as BlueprintRecord | null,
     isLoading: true,
-    /** Why the blueprint can't be shown. */
+    /** The reason why the blueprint can't be shown. */
     loadError: '',
-    /** The cluster has it no more, so nobody can lose anything by leaving. */
+    /** Whether the operator has removed the blueprint. Leaving the page can lose nothing then. */
     isRemoved: false,
-    /** Somebody else removed it, and the operator was told. */
+    /** Whether somebody else has removed it, and the operator was told. */
     isGone: false,
-    /** The cluster is asked to switch it on or off. */
+    /** Whether a request is running that switches the blueprint on or off. */
     isSwitching: false,
-    /** The canvas shows the copy that this device kept. */
+    /** Whether the canvas shows this device's copy. */
     servingFromCache: false,
     embedPreview,
-    /** What runs in production is shown, without anybody's drafts. */
+    /** Whether the saved blocks that run in production are shown, without drafts. */
     production,
-    /** A bare canvas without a blueprint, for pictures of blocks. */
+    /** Whether the page is a bare canvas without a blueprint, for pictures of blocks. */
     is_canvas: false,
     timelineMode: false,
     currentCoreVersion: 0,
     timezone: 'UTC',
-    /** The block types that can start a blueprint; only one with such a block can be switched on. */
+    /** The types of blocks that can start a blueprint. Only one with such a block can be switched on. */
     buttonActivationEvents: [] as readonly string[],
     blueprintTitleModal: false,
-    /** The operator has begun to add a block since the blueprint was opened. */
+    /** Whether the operator has begun to add a block since the blueprint was opened. */
     isBegun: false,
     openTagsModalActive: false,
     removeModalActive: false,
-    /** Blocks stand on multiples of it: 32, or 1 without snapping. */
+    /** Distance of the grid on which blocks stand: 32, or 1 without snapping. */
     grid_size: 32,
     showUrlTooltip: true,
-    /** Blocks show the beginning of their guids. */
+    /** Whether blocks show the beginning of their guids. */
     guidDebug: false,
   })
   const isReadOnly = computed(() => state.timelineMode || state.embedPreview || state.production || state.is_canvas)

@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import type { ActionRecord, ActionTypeDefinition, WireEntry } from '../model/records'
 
-/** A block for tests, with only what a test is about. */
+/** A block for tests, with only the fields that a test is about. */
 export const block = (guid: string, fields: Partial<ActionRecord> = {}): ActionRecord => ({
   _meta: { guid },
   type: 'value_default',
@@ -23,5 +23,5 @@ export const type = (ins: string[], outs: string[], fields: Partial<ActionTypeDe
   return { text: 'a type', in_pins: pins(ins), out_pins: pins(outs), ...fields }
 }
 
-/** What every written block says of how large it is drawn. */
+/** The drawn size that every written block contains. */
 export const SIZE = { placeholder_width: expect.any(Number), placeholder_height: expect.any(Number) }

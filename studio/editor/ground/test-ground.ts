@@ -3,7 +3,7 @@ import { createEventhub } from '#core/events/eventhub'
 import { createFoundation, type EditorOptions } from './foundation'
 
 interface Ground {
-  /** As much of one as the test needs. */
+  /** The parts of a cluster that the test needs. */
   cluster: object
   hub?: EditorOptions['hub']
   user?: EditorOptions['auth']['user']
@@ -11,7 +11,7 @@ interface Ground {
   coreVersion?: number | '?'
 }
 
-/** What every room stands on, for tests. The operator is "me". */
+/** A foundation for tests. The operator is "me". */
 export const testGround = ({
   cluster,
   hub = createEventhub(),

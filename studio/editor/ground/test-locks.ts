@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 
-/** Names of the locks that pages hold. Whoever empties it has had them all crash. */
+/** Names of the locks that pages hold. Emptying it makes all pages look crashed. */
 export const locked = new Set<string>()
 
 const locks = {
@@ -14,7 +14,7 @@ const locks = {
   query: async () => ({ held: [...locked].map((name) => ({ name })) }),
 }
 
-/** The browser of the tests has none. */
+/** Replaces the browser's locks, which the test browser lacks. */
 export function stubLocks(): void {
   locked.clear()
   vi.spyOn(navigator, 'locks', 'get').mockReturnValue(locks as never)

@@ -7,7 +7,7 @@ const FONTS: Record<Font, string> = {
   code: `400 12px ${MONO}`,
 }
 
-/** Blocks of one flow share most of their texts, so each text is asked for once. */
+/** Measures texts. Each is measured once, since the blocks of a blueprint share most of theirs. */
 export function createTextWidth(): TextWidth {
   const context = document.createElement('canvas').getContext('2d')!
   const widths = new Map<string, number>()

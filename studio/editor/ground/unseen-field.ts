@@ -1,13 +1,13 @@
-/** Nobody on the page has the keyboard. */
+/** Whether nothing on the page has the keyboard. */
 export const isKeyboardFree = (page = document): boolean => page.activeElement?.matches('body, .unseen-field') ?? true
 
-/** A word is being written that no field has yet: taken away, the keyboard would tear an accent from its letter. */
+/** Whether a word is being composed in the unseen field. Without the keyboard an accent would lose its letter. */
 export const isComposing = (page = document): boolean =>
   page.activeElement?.matches('.unseen-field[aria-busy="true"]') ?? false
 
 /**
- * For what is typed before there is a place for it: only in a field does the browser put accents on letters, compose
- * words, and paste. It hands over each text and is empty again.
+ * An invisible field for text that is typed before there is a place for it. Only in a field does the browser put
+ * accents on letters, compose words and paste. It hands each text to `take`, and is empty again.
  */
 export function createUnseenField(label: string, take: (text: string) => void) {
   const element = document.createElement('textarea')

@@ -1,12 +1,12 @@
 import { onBeforeUnmount } from 'vue'
 
 /**
- * What is typed into a field of a block counts when the field is left, and so it does when the page goes or the block
- * leaves the view meanwhile. `forget` hears that it is settled: what was kept for the case of a crash can go.
+ * Saves what is typed into a field of a block: when the field is left, when the page ends, and when the block goes out
+ * of view. `forget` is called when the text is settled, so that the copy for the case of a crash can go.
  */
 export function useTyped(write: () => void, forget = () => {}) {
   let isTyping = false
-  // Captured, to come before the listener of the same event that sends the waiting drafts.
+  // Captured, so that this comes before the listener that sends waiting drafts at the same event.
   const first = { capture: true }
 
   function commit(): void {
@@ -35,7 +35,7 @@ export function useTyped(write: () => void, forget = () => {}) {
       window.addEventListener('beforeunload', commit, first)
     },
     end,
-    /** What was typed is settled in another way, or given up. */
+    /** Ends the typing without saving, because the text was settled in another way or given up. */
     drop(): void {
       stop()
       forget()
@@ -46,10 +46,10 @@ export function useTyped(write: () => void, forget = () => {}) {
 const PAUSE_MS = 2000
 let lostAt = -Infinity
 
-/** The operator types, and there is no field for it. */
+/** Notes that the field in which the operator types is gone. */
 const loseTyped = (): void => void (lostAt = Date.now())
 
-/** Whether the operator still types where no field is: until they pause, their keys are no commands. */
+/** Whether the operator still types although the field is gone. Until they pause, their keys are no shortcuts. */
 export function isTypedOn(): boolean {
   if (Date.now() - lostAt > PAUSE_MS) return false
   lostAt = Date.now()

@@ -5,15 +5,15 @@ import type { Side } from './records'
 import type { Point } from './wire-path'
 import type { SettingContext } from './setting-lines'
 
-/** What a block shows and how large that is: worked out from its record, never measured on the page. */
+/** What a block shows, and how large that is. Worked out from its record, never measured on the page. */
 export interface BlockShape extends HeadShape, BodyShape {
   readonly width: number
   readonly height: number
-  /** The name that the head shows from further away. */
+  /** The name in the head when the block is seen from further away, and the size of its letters. */
   readonly fromAfar: { readonly name: string; readonly size: number }
 }
 
-/** What holds another one is larger. */
+/** The size by which overlapping blocks are ordered: a block that contains another one is larger. */
 export const sizeOf = ({ width, height }: BlockShape): number => Math.round(width + height)
 
 export type Font = 'label' | 'title' | 'code'
@@ -27,12 +27,12 @@ const PIN_INSET = 30
 const BORDER = 4
 const MIN_WIDTH = 200
 const BESIDE_TITLE = 16
-/** Of the letters in a head. */
+/** Size of the letters in a head. */
 export const TITLE_SIZE = 15
-/** From further away, where there is room. */
+/** Largest size of these letters from further away, where there is room. */
 export const LARGEST_TITLE = 22
 
-/** Where a wire ends, from the block's top left corner. A pin that the block doesn't show counts as its first. */
+/** Where a wire ends, from the block's top left corner. For a pin that the block doesn't show, its first one counts. */
 export const pinPlace = (shape: BlockShape, side: Side, id: string): Point =>
   rowPlace(
     shape,
@@ -43,13 +43,13 @@ export const pinPlace = (shape: BlockShape, side: Side, id: string): Point =>
     ),
   )
 
-/** Rows count from 0; the one behind the last pin is where the next would stand. */
+/** The place of a pin by its row, which counts from 0. The row after the last pin is where the next one would stand. */
 export const rowPlace = (shape: BlockShape, side: Side, row: number): Point => ({
   x: side === 'in' ? PIN_INSET : shape.width - PIN_INSET,
   y: firstPin(shape) + PIN_HEIGHT * row,
 })
 
-/** The pin at a point from the block's corner, up to where its name begins. */
+/** The pin at a point, seen from the block's corner. Its name doesn't belong to it. */
 export function pinAt(shape: BlockShape, { x, y }: Point): { side: Side; pin: VisiblePin } | null {
   for (const side of ['in', 'out'] as const) {
     const first = rowPlace(shape, side, 0)
@@ -62,10 +62,10 @@ export function pinAt(shape: BlockShape, { x, y }: Point): { side: Side; pin: Vi
 type Headed = Pick<BlockShape, 'settings'>
 
 const firstPin = ({ settings }: Headed) => FIRST_PIN + SETTING_HEIGHT * settings.length
-/** From the block's top to the end of its head. */
+/** Height of a block's head. */
 export const headHeight = ({ settings }: Headed): number => HEAD + SETTING_HEIGHT * settings.length
 
-/** As large as there is room for. A name that is too long even for small letters is cut off. */
+/** The title from further away, in the largest letters that fit. A name too long for small ones is cut off. */
 function titleFromAfar({ block }: SettingContext, title: string, width: number, textWidth: TextWidth) {
   const name = nameFromAfar(block, title)
   const size = (TITLE_SIZE * (width - 2 * BESIDE_TITLE)) / textWidth(name, 'title')

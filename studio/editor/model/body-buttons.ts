@@ -10,7 +10,7 @@ interface Context {
 /** A button that changes which pins a block has. */
 export interface BodyButton {
   readonly icon: IconName
-  /** Beside the icon; without it the button is as small as that. */
+  /** The text beside the icon. A button without it is only as wide as the icon. */
   readonly text?: string
   readonly title?: string
   readonly tap: Tap
@@ -29,7 +29,7 @@ const isFilled = ({ block }: Context) => block.type === 'array_object_with_field
 const isPage = ({ block }: Context) => block.type === 'state_render_page'
 const isGrid = ({ block }: Context) => block.type === 'component_bootstrap_grid_row_with_columns'
 const contentOf = ({ block }: Context) => block.content_pins ?? []
-/** Some components show a fixed number of things. */
+/** Whether a component can show more contents. Some have a fixed number of them. */
 const hasContent = (context: Context) =>
   /^component_(?!custom_)/.test(context.block.type) &&
   !isGrid(context) &&

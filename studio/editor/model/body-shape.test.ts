@@ -28,9 +28,9 @@ test.each<[string, Partial<ActionRecord>, ActionTypeDefinition, number]>([
 
 test.each([
   ['Log', 22],
-  // Wider than the narrowest block: its head has room for the letters that it has close up.
+  // This name makes its block wider than the narrowest one, with room for letters of the usual size.
   ['a'.repeat(30), 15],
-  // Room for somewhat larger ones.
+  // This one leaves room for slightly larger letters.
   ['a'.repeat(15), 17],
 ])('from afar the name %s stands on its head in letters of %d', (text, size) =>
   expect(measure({ type: 'x' }, { ...type([], ['flow']), text }).fromAfar.size).toBe(size),

@@ -7,18 +7,18 @@ import type { ActionRecord, ActionTypeDefinition } from './records'
 import { newestType } from './upgrades'
 import { valueBox, type ValueBox } from './value-box'
 
-/** What a block shows under its head. */
+/** The parts of a block below its head. */
 export interface BodyShape {
-  /** Large, behind the pins: a sign that says what the block does. */
+  /** Large texts behind the pins that tell what the block does. */
   readonly signs: readonly string[]
   readonly in: readonly VisiblePin[]
   readonly out: readonly VisiblePin[]
   readonly valueBox: ValueBox | null
-  /** In one row, under the in-pins. */
+  /** Buttons in one row below the in-pins. */
   readonly inButtons: readonly BodyButton[]
   /** The texts of a list block. */
   readonly list: readonly unknown[]
-  /** In one row, under everything else. */
+  /** Buttons in one row below everything else. */
   readonly lastButtons: readonly BodyButton[]
   readonly isUpgradable: boolean
 }
@@ -26,16 +26,16 @@ export interface BodyShape {
 // The measures of the style sheet's `.pins`: change them there and here together.
 export const PIN_HEIGHT = 33
 const PADDING = 15.5 + 10
-/** From the edge of a block to the text of a pin, and behind the text. */
+/** Space beside the text of a pin: from the block's edge to the text, and behind it. */
 const BESIDE_LABEL = 48
 const BOX_EDGE = 12
 const BOX_GAP = 6
-/** A button without its text. */
+/** Width of a button without its text. */
 const BUTTON = 36
 const SWITCH_WIDTH = 300
 export const UPGRADE = 'Upgrade to newest version'
 const LIST_ROW = 28
-/** With the space before it. */
+/** Width of a warning, with the space before it. */
 const WARNING = 22
 const LIST_HEIGHT = 238
 
@@ -57,7 +57,7 @@ export function bodyShape(context: PinContext, textWidth: TextWidth): BodyShape 
   return { ...body, width: Math.max(least, widthOf(body, textWidth)), height: heightOf(body) }
 }
 
-/** The block does nothing without it; a warning stands beside the pin until there is one. */
+/** Whether the block can't work without a wire on this pin. A warning stands beside it until there is one. */
 export const mustConnect = ({ type, optional }: VisiblePin): boolean => type.endsWith('connection') && !optional
 
 const signsOf = ({ text, bg, bg_text }: ActionTypeDefinition): string[] =>
@@ -76,7 +76,7 @@ function widthOf(body: BodyShape, textWidth: TextWidth): number {
     return textWidth(label, 'label') + incoming + literal + warning
   }
   const widest = (pins: readonly VisiblePin[]) => pins.reduce((width, pin) => Math.max(width, labelWidth(pin)), 2)
-  // The box stands where the labels of the other column would.
+  // Beside a value box the other pins have no labels: the box stands in their place.
   const pins = box && box.at !== 'below' ? 0 : widest(ins) + widest(outs) + 2 * BESIDE_LABEL
   const beside = box && box.at !== 'below' ? BOX_EDGE + box.width + BESIDE_LABEL - 8 : 0
   const below = box?.at === 'below' ? box.width + 2 * BOX_EDGE : 0
@@ -95,7 +95,7 @@ function heightOf(body: BodyShape): number {
   return PADDING + columns + listHeight + PIN_HEIGHT * (Math.min(lastButtons.length, 1) + Number(isUpgradable))
 }
 
-/** What stands beside a pin: its name, and in bold what its wire brings. */
+/** The text beside a pin: its name, and in bold what its wire brings. */
 export interface PinText {
   readonly label: string
   readonly lead: string
@@ -103,7 +103,7 @@ export interface PinText {
 }
 
 export function pinText({ label, incoming, type, take_over_incoming_state }: VisiblePin): PinText {
-  // Such a pin has no name of its own while its source has one.
+  // This kind of pin takes the name of its source.
   if (incoming && type === 'value' && take_over_incoming_state) return { label: '', lead: '', strong: incoming }
   const [, lead = '', strong = ''] = /^(setting |field )?(.*)$/s.exec(incoming) ?? []
   return { label, lead, strong }

@@ -5,7 +5,7 @@ import type { ActionRecord } from './records'
 export interface Comment {
   readonly username: string
   readonly text: string
-  /** Unix seconds. */
+  /** Unix time in seconds. */
   readonly timestamp: number
 }
 
@@ -30,14 +30,14 @@ const GAP = 8
 const LINE = 16
 const INPUT = 28
 
-/** Each comment has a line for who and when, and its text below. */
+/** The height of a thread. Each comment has a line for its author and time, and its text below. */
 export const threadHeight = (block: ActionRecord, textWidth: TextWidth): number =>
   commentsOf(block).reduce(
     (height, { text }) => height + LINE + LINE * lineCount(String(text), THREAD_WIDTH - 2 * PADDING, textWidth) + GAP,
     2 * PADDING + INPUT,
   )
 
-/** So many lines a text takes when it is broken between words, and within one that is too long for a line. */
+/** How many lines a text takes. It is broken between words, and within a word that is too long for a line. */
 function lineCount(text: string, room: number, textWidth: TextWidth): number {
   const blank = textWidth('a a', 'label') - textWidth('aa', 'label')
   let lines = 0

@@ -1,9 +1,9 @@
 import { isSame } from './readers'
 import type { ActionRecord, PinDef } from './records'
 
-// A block that stands for a piece of a page holds settings, and what follows from them and from the definition of its
-// component: markup, names of elements and outlets, and its own pins. `components/` works that out again whenever a
-// setting changes. So edits are compared, joined and undone by the settings alone.
+// A component block stands for a piece of a page. It holds settings, and results that follow from them and from the
+// component's definition: markup, names of elements and outlets, and its own pins. The results are worked out again
+// whenever a setting changes. So edits are compared, joined and undone by the settings alone.
 
 type Block = Partial<ActionRecord>
 
@@ -13,19 +13,19 @@ const OTHERS = ['uicomponent_rowrender_return', 'uicomponent_export_return', 'ui
 
 const isModal = ({ type = '' }: Block) => MODALS.includes(type)
 
-/** A modal is built only once somebody has given it attributes or styles. */
+/** Whether the block has such results. A modal has them only once somebody has given it attributes or styles. */
 export function isBuilt(block: Block): boolean {
   const { type = '', html } = block
   return isModal(block) ? html !== undefined : type.startsWith('component_') || OTHERS.includes(type)
 }
 
-/** The type whose definition says what the block is built of. */
+/** The type of the component from which the block is built. */
 export function componentOf({ type = '', sub_type }: Block): string {
   if (type === 'uicomponent_rowrender_return') return 'component_table_row'
   return FILTERS.includes(type) ? type.replace('datatablefilter', 'component') : sub_type || type
 }
 
-/** All types that must be known to show the block and to edit it. */
+/** All types that must be known to show and edit the block. */
 export const typesOf = (block: Block & { readonly type: string }): string[] =>
   isBuilt(block) ? [...new Set([block.type, componentOf(block)])] : [block.type]
 
@@ -41,17 +41,17 @@ const SETTINGS = [
   'bp_fields',
 ] as const
 
-/** Whether something that the results follow from is another than `before`, or the results themselves are. */
+/** Whether the results have to be worked out again: a setting or a result differs from `before`. */
 export function isToBuild(block: ActionRecord, before?: ActionRecord): boolean {
   const isOther = (field: string) => before?.[field] !== block[field]
   if (isModal(block) && before) return ['attributes', 'styling'].some(isOther)
   return isBuilt(block) && (!before || [...SETTINGS, ...RESULTS].some(isOther))
 }
 
-/** A pin that a translated text brings along. It is a setting, unlike the block's other own pins. */
+/** Whether a pin comes from a translated text. It is a setting, unlike the block's other own pins. */
 export const isCarried = ({ id }: PinDef): boolean => String(id).startsWith('template-')
 
-/** The block without what follows from its settings. */
+/** The block without its results. */
 export function settingsOf<B extends Block>(block: B): B {
   if (!isBuilt(block)) return block
   const settings: Record<string, unknown> = { ...block }
@@ -61,7 +61,7 @@ export function settingsOf<B extends Block>(block: B): B {
   return settings as B
 }
 
-/** The settings of one copy with the results of another, until they are built again. */
+/** The settings of `block` with the results of `built`, until they are worked out again. */
 export function withResultsOf(built: ActionRecord, block: ActionRecord): ActionRecord {
   if (!isBuilt(built)) return settingsOf(block)
   const settings = settingsOf(block)

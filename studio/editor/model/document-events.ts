@@ -1,6 +1,6 @@
 import type { ActionRecord } from './records'
 
-/** Blocks that write documents, by what they do to them. */
+/** Types of blocks that write documents, by what they do. */
 export const WRITERS = {
   create: ['function_create_document', 'function_create_document_from_mutations', 'function_create_documents'],
   update: ['function_update_document', 'function_update_document_mutations', 'function_update_documents'],
@@ -10,7 +10,7 @@ export const WRITERS = {
 
 const SAVES = [...WRITERS.create, ...WRITERS.update, ...WRITERS.restore]
 
-/** The block types that make a storage event happen. */
+/** The types of blocks that cause each storage event. */
 export const WRITERS_OF_EVENT: Readonly<Record<string, readonly string[]>> = {
   document_created: WRITERS.create,
   document_saved: SAVES,
@@ -19,7 +19,7 @@ export const WRITERS_OF_EVENT: Readonly<Record<string, readonly string[]>> = {
   document_removed: WRITERS.remove,
 }
 
-/** The storages of the block that is wired into the storage pin. */
+/** The storages of the block that is wired to the storage pin. */
 export function wiredStorages(
   { in_pins }: ActionRecord,
   blocks: ReadonlyMap<string, ActionRecord>,
@@ -28,6 +28,6 @@ export function wiredStorages(
   return blocks.get(wire?.action_guid ?? '')?.storages
 }
 
-/** The storage events that a block type makes happen. */
+/** The storage events that a block of this type causes. */
 export const eventsOfWriter = (type: string): readonly string[] =>
   Object.keys(WRITERS_OF_EVENT).filter((event) => WRITERS_OF_EVENT[event]!.includes(type))

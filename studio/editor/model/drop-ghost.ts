@@ -3,16 +3,16 @@ import { pinSuffix } from './pins'
 import type { ActionRecord, ActionTypeDefinition, PinEnd, Side } from './records'
 import { opposite } from './wires'
 
-/** A pin that a block would make for the wire that is dragged beside it. */
+/** A new pin that a block offers for the wire that is dragged beside it. */
 export interface DropGhost {
   readonly side: Side
   readonly type: string
   readonly label: string
-  /** A pin of its own, named after the one that the wire comes from. Others are numbered. */
+  /** Whether the pin gets a name, after the one from which the wire comes. Other new pins are numbered. */
   readonly isCustom: boolean
 }
 
-/** No pins of these types can be described. */
+/** Types that a pin with a name can't have. */
 export const NEVER_CUSTOM = ['flow', 'function', 'seperator', 'execute_function', 'onevent']
 
 export function dragGhostPin(
@@ -27,7 +27,7 @@ export function dragGhostPin(
   return { side, type: pin.type, label: pin.state || pin.id || pin.type, isCustom: !isMore }
 }
 
-/** The block with one more numbered pin, as the end that a wire can be joined to. */
+/** Adds a numbered pin to a copy of the block, and answers it as the end of a wire. */
 export function extraPinEnd(context: PinChangeContext): PinEnd {
   const type = context.definition.create_more_pins!
   const action = addPin(context)[0]!

@@ -1,6 +1,6 @@
 import type { ActionRecord } from './records'
 
-/** "GET", of a type that ends in "_get". */
+/** The HTTP method of an endpoint's type, such as "GET" for one that ends in "_get". */
 export const methodOf = (type: string): string => type.slice(type.lastIndexOf('_') + 1).toUpperCase()
 
 /** An endpoint's own path, or the text that is wired into it. */

@@ -1,17 +1,17 @@
 import type { ActionRecord, FieldRef, PinDef } from './records'
 
-/** Swaps an entry with its neighbour; null where there is none. */
+/** Swaps an entry with its neighbour. Null if there is none. */
 export function moveEntry<T>(list: readonly T[] | undefined, index: number, direction: -1 | 1): T[] | null {
   const [entry, other] = [list?.[index], list?.[index + direction]]
   if (!list || entry === undefined || other === undefined) return null
   return list.with(index, other).with(index + direction, entry)
 }
 
-/** Takes an entry out and puts it in again where another stands. */
+/** Moves an entry to the place of another. */
 export const dropEntry = <T>(list: readonly T[], from: number, to: number): T[] =>
   list.toSpliced(from, 1).toSpliced(to, 0, list[from]!)
 
-/** Texts as they were typed, for numbers too. Null: the list takes no such text. */
+/** Adds a typed text to a block's list. Numbers are kept as text too. Null if the list can't hold the text. */
 export function addValue(block: ActionRecord, text: string): ActionRecord | null {
   if (block.type === 'array_values_numbers' && !Number.isFinite(Number(text))) return null
   return { ...block, fields: [...valuesOf(block), text] }
@@ -31,7 +31,7 @@ const FARTHEST = 2500
 const LISTED = 12
 const NAMED = 4
 
-/** Blocks whose fields could be taken over, the nearest first. */
+/** Blocks from which fields could be copied, the nearest first. */
 export function getNearbyFieldBlocks(
   { _meta, position }: ActionRecord,
   blocks: Iterable<ActionRecord>,
@@ -54,7 +54,7 @@ export function getNearbyFieldBlocks(
 
 type OfferedField = Partial<FieldRef> & { readonly _meta?: { readonly guid?: string } }
 
-/** Adds the fields that the block doesn't have yet, and says how many those were. */
+/** Adds the fields that the block doesn't have yet, and tells how many there were. */
 export function mergeBpFields(
   block: ActionRecord,
   offered: readonly OfferedField[],
@@ -76,12 +76,12 @@ export function moveField(block: ActionRecord, index: number, direction: -1 | 1)
   return bp_fields && { ...block, bp_fields }
 }
 
-/** Settings of a block that works on a single field. */
+/** Fields of the record that are about chosen fields. */
 const OF_FIELDS = ['bp_field', 'bp_field_guid', 'bp_field_type', 'bp_field_type_subtype', 'bp_fields']
 const withoutFields = (block: ActionRecord) =>
   Object.fromEntries(Object.entries(block).filter(([name]) => !OF_FIELDS.includes(name))) as unknown as ActionRecord
 
-/** A line of the head goes with the field: the block moves down, so that the pins below it stay where they are. */
+/** Height of the head's line for a field. When it goes the block moves down, so that its pins stay in place. */
 const LINE = 28
 
 export function removeMultipleBPField(block: ActionRecord, index: number, wiredTo: WiredTo): ActionRecord {
@@ -92,7 +92,7 @@ export function removeMultipleBPField(block: ActionRecord, index: number, wiredT
   return updateFieldfunctions({ ...own, ...moved }, wiredTo)
 }
 
-/** The block at the other end of a block's wire from an out-pin. */
+/** Finds the block to which an out-pin is wired. */
 export type WiredTo = (block: ActionRecord, out_id: string) => ActionRecord | undefined
 
 export const wiredIn =
@@ -117,7 +117,10 @@ const REQUIRED: Readonly<Record<string, (type: string) => PinDef[]>> = {
   component_table_fields: () => [{ type: 'object', state: 'Row', id: 'object' }],
 }
 
-/** A block that gives each field a function has a pin for each. What the function gets follows from its use. */
+/**
+ * Updates the pins of a block that gives each of its fields a function. There is one for each field, and the block to
+ * which they are wired decides what the functions get.
+ */
 export function updateFieldfunctions(block: ActionRecord, wiredTo: WiredTo): ActionRecord {
   if (!block.type.startsWith('fieldfunctions')) return block
   const { custom_pins: _, ...without } = block

@@ -1,4 +1,4 @@
-/** What stands for a file, by what is in it. */
+/** Names of the icons for files, by their content. */
 export type FileIcon = 'archive' | 'excel' | 'file' | 'image' | 'pdf' | 'powerpoint' | 'video' | 'word'
 
 const KINDS: Readonly<Record<Exclude<FileIcon, 'file'>, readonly string[]>> = {
@@ -14,6 +14,6 @@ const KINDS: Readonly<Record<Exclude<FileIcon, 'file'>, readonly string[]>> = {
   ],
 }
 
-/** For a MIME type. */
+/** The icon for a MIME type. */
 export const getFileType = (type: string): FileIcon =>
   (Object.keys(KINDS) as (keyof typeof KINDS)[]).find((kind) => KINDS[kind].includes(type)) ?? 'file'

@@ -25,7 +25,7 @@ const CONFLICT = new RegExp(
   's',
 )
 
-/** Takes apart how the cluster says that a field of the block is of another kind in the storage. */
+/** Reads the cluster's message about a field whose type differs between the block and the storage. */
 export function parseFieldMappingConflict(message: string | null) {
   const [, field, mappedAs, storage, got, at] = CONFLICT.exec(message ?? '') ?? []
   return at ? { field: field!, mappedAs: mappedAs!, storage: storage!, got: got!, at } : null
@@ -43,7 +43,7 @@ const orphan =
 
 const NOT_STORED = 'Kelm could not store this block.'
 
-/** Every finding that the editor has words for. */
+/** The sentences for findings, by code. Other findings are told in the cluster's own words. */
 const FINDING_WORDS: Readonly<Record<string, string | Wording>> = {
   missing_type: 'This block has no type.',
   unknown_type: ({ path, message, didYouMean }) =>
@@ -117,7 +117,7 @@ const FINDING_WORDS: Readonly<Record<string, string | Wording>> = {
 
 const refused: Wording = ({ path }) => [say`Kelm refused this block's ${codeWord(settingName(path))}.`]
 
-/** A wire that carries the run itself: a second one runs the block twice. */
+/** Whether a wire carries the run itself: with a second one the block runs twice. */
 export const isFlow = (type: unknown): boolean => type === 'flow' || type === 'execute_function'
 
 export function findingWords(finding: ValidationFinding, context?: ValidationContext): FindingWords {

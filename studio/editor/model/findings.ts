@@ -2,24 +2,24 @@ import { recordsIn } from '#components/format/row'
 import { isObject } from '#libs/values'
 import type { ActionRecord } from './records'
 
-/** One problem of one block. */
+/** A problem of a block. */
 export interface ValidationFinding {
   /**
-   * "error": the cluster refuses the block, or would. "choice": it is stored, and its author should look at the wiring.
-   * "stored": the write was taken, but not this block.
+   * "error": the cluster refuses the block, or would. "choice": the block is stored, but its author should look at the
+   * wiring. "stored": the write was accepted, but this block wasn't stored.
    */
   readonly grade: 'error' | 'choice' | 'stored'
-  /** What looked: at one block's fields, at the wiring, while storing, or the editor itself. */
+  /** The check that found it: of one block's fields, of the wiring, while storing, or by the editor itself. */
   readonly source: 'shape' | 'graph' | 'store' | 'canvas'
   readonly guid: string | null
-  /** Where the block stands in the list that was sent. */
+  /** The block's index in the list that was sent. */
   readonly index: number | null
   readonly key: string | null
-  /** A setting, or an entry as in "in_pins[2].in_id". */
+  /** The setting, or an entry as in "in_pins[2].in_id". */
   readonly path: string | null
   readonly code: string
   readonly pin: string | null
-  /** The block at the other end of the wire. */
+  /** The guid of the block at the other end of the wire. */
   readonly target: string | null
   readonly wire: unknown
   readonly didYouMean: string | null
@@ -30,7 +30,7 @@ export interface ValidationFinding {
   readonly message: string | null
 }
 
-/** "unreadable": the cluster refused, and nobody can say which block. */
+/** "unreadable": the cluster refused the write, and its answer doesn't tell because of which block. */
 export interface RefusalReading {
   readonly kind: 'none' | 'validation' | 'unreadable'
   readonly findings: readonly ValidationFinding[]
@@ -42,7 +42,7 @@ type Raw = { readonly [Key in keyof ValidationFinding]?: unknown }
 
 const textOr = <T>(value: unknown, other: T): string | T => (typeof value === 'string' && value ? value : other)
 
-/** Whatever a cluster sends, a finding has all of its fields and each is of its kind. */
+/** Makes a finding of whatever a cluster sends, so that each field is there and of its type. */
 export function makeFinding(raw: Raw & Pick<ValidationFinding, 'grade' | 'source'>): ValidationFinding {
   const { grade, source, index, allowed, message } = raw
   return {
@@ -80,7 +80,7 @@ function graphFindings(issues: unknown, grade: 'error' | 'choice', docs: Docs): 
     })
 }
 
-/** What a refused write says about its blocks. The error carries the fields of the cluster's answer. */
+/** The findings in a refused write. The error carries the fields of the cluster's answer. */
 export function findingsFromRefusal(error: unknown, docs: Docs): RefusalReading {
   if (!error) return { kind: 'none', findings: [] }
   const findings = isObject(error) ? refused(error, docs) : []
@@ -102,7 +102,7 @@ function refused({ error: code, items, index, key, validation_errors }: Answer, 
 
 const MESSAGE = 'message='
 
-/** What the cluster says of the blocks of a write that it took. */
+/** The findings in the answer to a write that was accepted. */
 export function findingsFromWriteResult(result: unknown, docs: Docs): ValidationFinding[] {
   if (!isObject(result)) return []
   const failed = isObject(result.failed) ? Object.entries(result.failed) : []
@@ -121,10 +121,10 @@ export function findingsFromWriteResult(result: unknown, docs: Docs): Validation
   ]
 }
 
-/** What the cluster would say if the blocks were written now. */
+/** The findings that the cluster would have if the blocks were written now. */
 export function findingsFromValidateResult(reply: unknown, docs: Docs): ValidationFinding[] {
   if (!isObject(reply)) return []
-  // One block gets its entry without a list around it.
+  // For a single block the cluster sends its entry without a list around it.
   const results = Array.isArray(reply.results) ? reply.results : [reply.results ?? reply]
   return [
     ...results.flatMap((entry, index) =>

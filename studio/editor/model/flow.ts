@@ -1,6 +1,6 @@
 import type { ActionRecord } from './records'
 
-/** Where the flow of a block begins: the blocks upstream that nothing leads to. */
+/** The blocks with which the flow of a block begins: those upstream to which no flow leads. */
 export function startFlowActions(block: ActionRecord, records: ReadonlyMap<string, ActionRecord>): ActionRecord[] {
   const seen = new Set<string>()
   const startsOf = (reached: ActionRecord | undefined): ActionRecord[] => {

@@ -1,6 +1,6 @@
 import type { ActionRecord } from './records'
 
-/** What stands in a frame by its top left corner, the frame itself included. */
+/** The blocks in a frame, with the frame itself. A block belongs to it if its top left corner lies inside. */
 export function blocksInFrame(
   { position, width, height }: ActionRecord,
   blocks: Iterable<ActionRecord>,

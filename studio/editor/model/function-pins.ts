@@ -4,11 +4,11 @@ import type { ActionRecord, ActionTypeDefinition, PinDef, PinEntry, Side } from 
 import { entriesOf } from './wires'
 
 // The pins of a function stand on several blocks: on the trigger that starts its flow, on the returns that end it, and
-// on the blocks that call it. Here stands what follows from what; `functions/follow-functions.ts` carries it out.
+// on the blocks that call it. This file knows how they depend on each other; `follow-functions.ts` applies it to edits.
 
 type Records = ReadonlyMap<string, ActionRecord>
 
-/** The blocks as they stand at one moment. */
+/** The blocks and their types at one moment. */
 export interface Scenery {
   readonly records: Records
   typeOf(type: string): ActionTypeDefinition | undefined
@@ -20,11 +20,11 @@ const oneOf =
     types.includes(type)
 
 export const isFunction = oneOf('trigger_function', 'trigger_custom_function', 'state_trigger_custom_function')
-/** Its out-pins are what the function returns. */
+/** Blocks that call a function. Their out-pins are what it returns. */
 export const isExecuting = oneOf('function_execute', 'function_custom_execute', 'function_custom_execute_from_trigger')
 const isForeachReturn = oneOf('uicomponent_foreach_return')
 
-/** The blocks that pass the test, along the wires of one kind and side. Each is visited once, so loops end too. */
+/** Finds blocks that pass a test, along wires of one type and side. Each is visited once, so loops end too. */
 export function getGuidsByFn(
   guid: string,
   passes: (block: ActionRecord) => boolean,
@@ -47,7 +47,7 @@ export function getGuidsByFn(
   return found
 }
 
-/** The functions whose flow leads here. */
+/** The triggers of the functions whose flow leads to a block. */
 export const functionsAbove = (guid: string, records: Records): string[] =>
   getGuidsByFn(guid, isFunction, 'in', records)
 
@@ -56,7 +56,10 @@ export interface FunctionBlocks {
   readonly returns: readonly string[]
 }
 
-/** Functions that share a return are one to their callers. The order is the same from wherever one asks. */
+/**
+ * All triggers and returns that belong together: functions that share a return are one to their callers. The order is
+ * always the same, whichever trigger is given.
+ */
 export function functionAround(trigger: string, records: Records): FunctionBlocks {
   const returnsOf = (guid: string) => getGuidsByFn(guid, isFunctionReturn, 'out', records)
   const triggers = new Set([trigger])
@@ -69,26 +72,26 @@ export function functionAround(trigger: string, records: Records): FunctionBlock
 const UI_COMPONENT: PinDef = { type: 'uicomponent', state: 'UI Component', id: 'uicomponent' }
 const isWholeNumber = ({ id }: PinDef): boolean => /^(?:0|[1-9]\d*)$/.test(String(id))
 
-/** What a function gives back: the pins of all its returns. Those `edited` last say how a pin looks, and the order. */
+/** The pins of all returns of a function. `edited` returns decide the order, and how a pin looks. */
 export function returnPins(returns: readonly ActionRecord[], edited: readonly ActionRecord[] = []): PinDef[] {
   const pins = new Map<string, PinDef>()
   for (const { custom_pins = [] } of [...edited, ...returns, ...edited])
     for (const { add_to_function: _, ...pin } of custom_pins.filter(Boolean)) pins.set(String(pin.id), pin)
   if (returns.some(isForeachReturn) && !pins.has(UI_COMPONENT.id)) pins.set(UI_COMPONENT.id, UI_COMPONENT)
   const all = [...pins.values()]
-  // Callers have always seen numbered pins first.
+  // Numbered pins come first, as callers have always had them.
   const numbered = all.filter(isWholeNumber).sort((one, other) => Number(one.id) - Number(other.id))
   return [...numbered, ...all.filter((pin) => !isWholeNumber(pin))]
 }
 
-/** Every return of a function takes the same; the component that this one draws is a pin of its type already. */
+/** The pins for one return of a function. A loop's return has the component's pin by its type already. */
 export const returnPinsOn = (block: ActionRecord, pins: readonly PinDef[]): readonly PinDef[] =>
   isForeachReturn(block) ? pins.filter(({ id }) => id !== UI_COMPONENT.id) : pins
 
-/** Something that says which pins the function that a block calls must offer. */
+/** The pins that a function has to offer to the block that calls it. */
 interface Demand {
   readonly pins: readonly PinDef[]
-  /** The block that will call the function through this one, such as a loop. */
+  /** The block that calls the function through this one, such as a loop. */
   readonly source?: ActionRecord
   /** In-pins that the calling block gets from there. */
   readonly custom_in_pins?: readonly PinDef[]
@@ -97,7 +100,7 @@ interface Demand {
 const FROM_TRIGGER = 'function_custom_execute_from_trigger'
 export const CALLING_WIRES: readonly unknown[] = ['execute_function', 'inpinfunction']
 
-/** Null: the place that the block stands in has no say. */
+/** The demands on the function that a block calls. Null if they don't depend on the block's place in the flow. */
 function demandsOn(block: ActionRecord, { records, typeOf }: Scenery): Demand[] | null {
   const definition = typeOf(block.type)
   const required = definition?.custom_function_required_pins
@@ -133,18 +136,18 @@ function demandsOn(block: ActionRecord, { records, typeOf }: Scenery): Demand[] 
   })
 }
 
-/** The pins that a function gets from the place it is called from, as far as the calling block brings them itself. */
+/** The pins that a function gets from the place where it is called, so that its caller needn't have them. */
 export const searchBackTriggerForCustomPins = (block: ActionRecord, scenery: Scenery): PinDef[] =>
   (demandsOn(block, scenery) ?? []).flatMap(({ pins }) => pins)
 
 export interface Requirement {
-  /** What the called function has to offer. */
+  /** The pins that the called function has to offer. */
   readonly pins: readonly PinDef[]
-  /** What the calling block gets in return, where the place says so. */
+  /** In-pins that the calling block gets in return, if the place names any. */
   readonly custom_in_pins?: readonly PinDef[]
 }
 
-/** What the block asks of the function that it calls; null: nothing. Where several pins ask, the last one counts. */
+/** What the block demands of the function that it calls; null for nothing. Of several demands the last one counts. */
 export function requirementOf(block: ActionRecord, scenery: Scenery): Requirement | null {
   const demands = demandsOn(block, scenery) ?? []
   const last = demands.at(-1)
@@ -161,7 +164,7 @@ export function requirementOf(block: ActionRecord, scenery: Scenery): Requiremen
   }
 }
 
-/** What a caller has to bring: the parameters, and in front of them what no place brings for it. */
+/** The in-pins of a caller: values that it doesn't get from the place of the call, then the function's parameters. */
 export function parameterPins(trigger: ActionRecord, caller: ActionRecord, scenery: Scenery): PinDef[] {
   const brought = new Set(searchBackTriggerForCustomPins(caller, scenery).map(({ id }) => id))
   const missing = (trigger.pre_custom_out_pins ?? []).filter((pin) => pin && !brought.has(pin.id))

@@ -6,13 +6,13 @@ import type { ActionRecord } from './records'
 import { settingLines, type SettingContext, type SettingLine } from './setting-lines'
 import { isNamedFunction } from './setting-rows/type-groups'
 
-/** What a block shows above its pins. */
+/** The parts of a block above its pins. */
 export interface HeadShape {
   readonly group: string
   readonly title: string
   readonly tools: readonly HeadTool[]
   readonly settings: readonly SettingLine[]
-  /** What the block still needs before it can run. */
+  /** Tells what the block still needs before it can run. Empty if it needs nothing. */
   readonly invalid: string
   readonly isDeprecated: boolean
 }
@@ -22,7 +22,7 @@ const BESIDE_TITLE = 24
 const BESIDE_LINE = 32
 const ICON = 21
 const BUTTON = 24
-/** A line with more letters is cut off at that width. */
+/** A line with more letters than this is cut off at that width. */
 const LONG = { letters: 40, width: 280 }
 
 export const isLong = ({ text, value = '' }: SettingLine): boolean => text.length + value.length > LONG.letters
@@ -49,17 +49,17 @@ export function headShape(context: SettingContext, textWidth: TextWidth): HeadSh
   return { ...head, width }
 }
 
-/** Clusters name their blocks and groups in small letters. */
+/** Capitalizes a name, since clusters write those of blocks and groups in small letters. */
 export const capitalized = (name: string): string => name.charAt(0).toUpperCase() + name.slice(1)
 const spaced = (name: string) => name.replaceAll('_', ' ')
 
-/** What a block is called. */
+/** The group and title in a block's head. */
 export function headTitles(context: SettingContext): Pick<HeadShape, 'group' | 'title'> {
   const { group, title } = titlesOf(context)
   return { group: capitalized(group), title: capitalized(title) }
 }
 
-/** From afar a function is known by its own name: there is no room to say who may run it. */
+/** The name that is shown from afar. For a function it is its own name: there is no room to tell who may run it. */
 export const nameFromAfar = (block: ActionRecord, title: string): string =>
   (isNamedFunction(block) && textOf(block.event)) || title
 

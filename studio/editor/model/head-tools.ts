@@ -18,7 +18,7 @@ const tool = (icon: IconName, label: string, popup: string): HeadTool => ({
 const hasOutlet = ({ block, definition }: SettingContext) =>
   definition.requires_outlet || definition.set_outlet === true || isComponent(block) || isOverlay(block)
 
-/** From the left. */
+/** The icons of a block, from left to right. */
 export function headTools(context: SettingContext): HeadTool[] {
   const { block } = context
   const hasScopes = isPageAction(block) || block.type.startsWith('on_startup_register_uri')

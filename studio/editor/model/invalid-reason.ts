@@ -56,5 +56,5 @@ const RULES: readonly (readonly [holds: (context: SettingContext) => unknown, me
   ],
 ]
 
-/** What a block still needs before it can run; the first thing counts. */
+/** Tells what a block still needs before it can run. The first rule that applies counts. */
 export const invalidReason = (context: SettingContext): string => RULES.find(([holds]) => holds(context))?.[1] ?? ''

@@ -2,7 +2,7 @@ import { beginOf } from '#libs/letters'
 import type { PinEntry } from './records'
 import { isPinLiteral } from './wires'
 
-/** A pin's constant: the first that its block's `in_pins` hold. */
+/** The constant of a pin: the first one for it in its block's `in_pins`. */
 export const findPinLiteral = (entries: readonly PinEntry[], id: string): PinEntry | undefined =>
   entries.find((entry) => entry.in_id === id && isPinLiteral(entry))
 
@@ -14,10 +14,10 @@ export const removePinLiteral = (entries: readonly PinEntry[], id: string): PinE
 
 const jsonOf = (value: unknown): string => JSON.stringify(value) ?? 'null'
 
-/** What an editor of the value starts with. */
+/** The text with which an editor of the value starts. */
 export const literalText = (value: unknown): string => (typeof value === 'string' ? value : jsonOf(value))
 
-/** What a block shows of it. */
+/** The value as the block shows it, shortened. */
 export function shortLiteralText(value: unknown): string {
   const text = jsonOf(value)
   return text.length > 24 ? `${beginOf(text, 21)}...` : text
@@ -25,9 +25,9 @@ export function shortLiteralText(value: unknown): string {
 
 export type ParsedLiteral = { ok: true; value: unknown } | { ok: false; error: string }
 
-/** A pin keeps the kind of its value: what was a text stays one, whatever is typed. */
+/** Reads a typed constant. The value keeps its type: what was a text stays one, whatever is typed. */
 export function parsePinLiteral(text: string, current: unknown): ParsedLiteral {
-  // Input methods write wide digits too.
+  // Wide digits become usual ones, since some input methods write them.
   const trimmed = text.trim().normalize('NFKC')
   switch (typeof current) {
     case 'string':
@@ -35,7 +35,7 @@ export function parsePinLiteral(text: string, current: unknown): ParsedLiteral {
     case 'number': {
       const value = trimmed ? Number(trimmed) : NaN
       if (!Number.isFinite(value)) return { ok: false, error: 'This pin holds a number.' }
-      // An order number of twenty digits would be stored as that of another order.
+      // An integer with too many digits is refused: a long order number would be stored as a different one.
       const isChanged = /^[-+]?\d+$/.test(trimmed) && BigInt(value) !== BigInt(trimmed.replace('+', ''))
       return isChanged
         ? { ok: false, error: `That many digits would be stored as ${BigInt(value)}.` }

@@ -33,7 +33,7 @@ test.each<[id: string, side: Side, isThere: boolean]>([
   expect(hasPin(own, definition, side, id)).toBe(isThere)
 })
 
-/** What is wired to the pin in the end, from both sides. */
+/** The wires of a pin after a change, as both of their blocks have them. */
 function wired(changed: readonly ActionRecord[], id: string) {
   const own = changed.find(({ _meta }) => _meta.guid === 'own')!
   const seen = (one: ActionRecord, side: Side) =>

@@ -5,7 +5,7 @@ import type { ActionRecord, ActionTypeDefinition, PinDef, PinEnd, Side } from '.
 import { canAttachToPin, sourceAndSink } from './wire-rules'
 import { joinPins, opposite } from './wires'
 
-// Pins that the operator gives a block: the parameters of a function, what it returns, the values of a formula.
+// Lists of pins that the operator adds: parameters of a function, what it returns, the values of a formula.
 
 const LISTS = { in: 'custom_pins', out: 'custom_out_pins' } as const
 
@@ -13,7 +13,7 @@ export const ownPins = (block: ActionRecord, side: Side): readonly PinDef[] => b
 export const withOwnPins = (side: Side, pins: readonly PinDef[]): Partial<ActionRecord> => ({ [LISTS[side]]: pins })
 export const sideOfOwnPins = ({ add_custom_in_pins }: ActionTypeDefinition): Side => (add_custom_in_pins ? 'in' : 'out')
 
-/** What the operator says of a new pin. */
+/** The operator's words for a new pin. */
 export interface NewPin {
   readonly id: string
   readonly label: string
@@ -22,14 +22,14 @@ export interface NewPin {
 
 const idOf = (text: string): string => text.trim().replace(/\s+/g, '_').toLowerCase()
 
-/** Also those that the block has by its type, or for whoever calls it: two pins of one name would share their wires. */
+/** Whether a block has a pin of this name, also by its type or callers: two of one name would share their wires. */
 export function hasPin(block: ActionRecord, definition: ActionTypeDefinition, side: Side, id: string): boolean {
   const given = side === 'out' ? (block.pre_custom_out_pins ?? []) : []
   const pins = [...(definition[`${side}_pins`] ?? []), ...given, ...ownPins(block, side)]
   return pins.some((pin) => idOf(String(pin.id)) === idOf(id))
 }
 
-/** Without a name it is called after the time, in seconds. */
+/** Makes a pin. Without a name it is called after the time, in seconds. */
 export const newPin = ({ id, label, type }: NewPin, now = Math.floor(Date.now() / 1000)): PinDef => ({
   id: idOf(id) || String(now),
   state: (label || id).trim().toLowerCase(),
@@ -40,7 +40,7 @@ export const newPin = ({ id, label, type }: NewPin, now = Math.floor(Date.now() 
   add_to_function: true,
 })
 
-/** The pin that a block makes for a wire, named after the pin that it comes from. */
+/** The pin that a block adds for a wire, named after the pin from which that comes. */
 export function pinForWire({ pin, method }: PinEnd, block: ActionRecord, definition: ActionTypeDefinition): NewPin {
   const { id, type, state } = pin
   const name = idOf(String(id)) || type
@@ -49,7 +49,7 @@ export function pinForWire({ pin, method }: PinEnd, block: ActionRecord, definit
   return { id: free, label: state || name, type }
 }
 
-/** A new pin, on a copy of its block that has it. */
+/** A new pin as the end of a wire, on a copy of its block that has it. */
 export const onBlock = (block: ActionRecord, method: Side, pin: PinDef): PinEnd => ({
   method,
   pin,
@@ -58,18 +58,18 @@ export const onBlock = (block: ActionRecord, method: Side, pin: PinDef): PinEnd 
 
 interface WireContext extends Scenery {
   readonly username: string
-  /** Null: there is no such pin. */
+  /** Finds a pin on the canvas. Null if there is none. */
   endAt(pin: { guid: string; method: Side; id: string; type: string }): PinEnd | null
 }
 
-/** The block with its new pin, and every other block that this gets wired to. What doesn't fit stays apart. */
+/** Wires a new pin. Answers its block and all blocks to which it is wired now. Wires that don't fit are left out. */
 export function withWires(end: PinEnd, wires: readonly PinEnd[], context: WireContext): ActionRecord[] {
   const { block, ends } = recalled(end, context)
   const { guid } = block._meta
   const changed = new Map([[guid, block]])
   for (const other of [...wires, ...ends]) {
     const at = other.action._meta.guid
-    // The drag may have taken a while.
+    // The block as it is now, since the drag may have taken a while.
     const action = changed.get(at) ?? context.records.get(at)
     const [target, dragged] = [{ ...end, action: changed.get(guid)! }, action && { ...other, action }]
     if (!dragged || canAttachToPin(target, dragged, context.username)) continue
@@ -79,7 +79,7 @@ export function withWires(end: PinEnd, wires: readonly PinEnd[], context: WireCo
   return [...changed.values()]
 }
 
-/** A block may remember the wires of a pin that it had: they come back with a pin of that name. */
+/** Finds the wires that a block remembers from a pin of this name that it had: they come back with the new one. */
 function recalled({ action, method, pin }: PinEnd, { endAt }: WireContext) {
   const { remember_disconnected_pins: remembered } = action
   const wires = recordsIn(remembered)
@@ -93,7 +93,7 @@ function recalled({ action, method, pin }: PinEnd, { endAt }: WireContext) {
   return { block: { ...action, remember_disconnected_pins: left }, ends: ends.filter((end) => end !== null) }
 }
 
-/** What can be said of a pin that is there. Its name and type are what wires and callers know it by. */
+/** The parts of a pin that can be edited. Its name and type stay, since wires and callers refer to them. */
 export interface PinWords {
   readonly label: string
   readonly description: string
@@ -106,7 +106,7 @@ export const wordsOf = ({ state = '', description, required = false }: PinDef): 
   required,
 })
 
-/** Only what was changed since the words were read: somebody else may have changed the others. */
+/** Changes only the words that the operator has edited: somebody else may have changed the others. */
 export function withWords(pin: PinDef, { label, description, required }: PinWords, read: PinWords): PinDef {
   return {
     ...pin,

@@ -18,7 +18,7 @@ import { upgrade } from './upgrades'
 const plain = type(['value'], [], { create_more_pins: 'value' })
 const elseif = type(['flow', 'condition'], ['flow'], { add_elseif_pins: true })
 
-/** What the change makes of a block whose every wire leads to "other", where it stands too. */
+/** Applies a change to a block that is wired to "other" alone, and answers the changed block. */
 function change(applied: PinChange, fields: Partial<ActionRecord>, definition: ActionTypeDefinition) {
   const changed = block('a', fields)
   const back = (entries: ActionRecord['in_pins']) =>

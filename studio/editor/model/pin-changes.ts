@@ -9,10 +9,10 @@ export interface PinChangeContext {
   readonly records: ReadonlyMap<string, ActionRecord>
 }
 
-/** What the operator does to the pins of a block. Answers every block that is another one afterwards. */
+/** A change of a block's pins by the operator. Answers every block that differs afterwards. */
 export type PinChange = (context: PinChangeContext) => readonly ActionRecord[]
 
-/** Gives pins other ids, on both ends of their wires. Null takes away what a pin holds. */
+/** Gives pins other ids, on both ends of their wires. Null removes the wires and constants of a pin. */
 type Rename = (id: string, side: Side) => string | null
 
 export function renamePins(block: ActionRecord, records: PinChangeContext['records'], rename: Rename): ActionRecord[] {
@@ -29,7 +29,7 @@ export function renamePins(block: ActionRecord, records: PinChangeContext['recor
 
   const others = new Map<string, ActionRecord>()
   for (const side of ['in', 'out'] as const) {
-    // Once for each block, however many wires lead there: renamed twice, its pins would move up by two.
+    // Each block once, however many wires lead there: renamed twice, its pins would move by two.
     for (const action_guid of new Set(entriesOf(block, side).map((entry) => entry.action_guid ?? ''))) {
       const other = others.get(action_guid) ?? records.get(action_guid)
       if (!other) continue
@@ -64,7 +64,7 @@ export const addInOutPin: PinChange = ({ block }) => [
   },
 ]
 
-/** One pin fewer. What the pins from that number on hold goes with it. */
+/** Removes a numbered pin, with the wires and constants of the pins from `first` on. */
 function withoutPinsFrom(first: number, { block, definition, records }: PinChangeContext): ActionRecord[] {
   const sides = isFlowElseif(definition) ? ['in', 'out'] : ['in']
   const fewer = withCount(block, definition, Math.max(0, (block.extended_pins ?? 0) - 1))
@@ -81,11 +81,11 @@ export const removeElseifPin =
     return number < 0 ? [] : withoutPinsFrom(number, context)
   }
 
-/** What is wired to the pin is cut off. */
+/** Removes the wires of a pin that is gone. */
 const withoutPin = (block: ActionRecord, records: PinChangeContext['records'], gone: string, from: Side) =>
   renamePins(block, records, (id, side) => (side === from && id === gone ? null : id))
 
-/** A pin that the operator gave the block. */
+/** Removes a pin that the operator has added. */
 export const removeCustomPin =
   ({ id }: PinDef, side: Side): PinChange =>
   ({ block, records }) => {
@@ -94,7 +94,7 @@ export const removeCustomPin =
     return withoutPin(fewer, records, id, side)
   }
 
-/** One more case of a switch: a text in its `options`, or one of its own in-pins. Null: there is nothing to add. */
+/** Adds a case to a switch: a text in its `options`, or one of its own in-pins. Null if there is nothing to add. */
 export function addSwitchCase(block: ActionRecord, text: string): Partial<ActionRecord> | null {
   const state = text.trim()
   const { type, options = [] } = block
@@ -105,7 +105,7 @@ export function addSwitchCase(block: ActionRecord, text: string): Partial<Action
   return withOwnPins('in', pins.some(({ id }) => id === pin.id) ? pins : [...pins, pin])
 }
 
-/** A case less. */
+/** Removes a case from a switch. */
 export const removeSwitchPin =
   ({ id, state }: PinDef, kind: 'flow' | 'state'): PinChange =>
   ({ block, records }) => {
@@ -117,7 +117,7 @@ export const removeSwitchPin =
     return withoutPin(fewer, records, id, kind === 'flow' ? 'out' : 'in')
   }
 
-/** The functions that a block calls side by side, and an empty place for the next while there is room. */
+/** The functions that a block calls side by side, and an empty slot for the next if there is room. */
 export function parallelFunctionSlots(context: Omit<PinChangeContext, 'records'>): (FunctionRef | null)[] {
   const { block, definition } = context
   const most = definition.choose_functions_max || 1
@@ -128,13 +128,13 @@ export function parallelFunctionSlots(context: Omit<PinChangeContext, 'records'>
 export const canClearFunctionSlot = ({ selected_functions = [] }: ActionRecord): boolean =>
   selected_functions.filter(Boolean).length > 1
 
-/** The parameters of every chosen function, each named after its slot. */
+/** The parameters of all chosen functions, each named after its slot. */
 export const buildParallelInPins = (slots: readonly (FunctionRef | null)[]): PinDef[] =>
   slots.flatMap((slot, index) =>
     (slot?.custom_out_pins ?? []).filter(({ id }) => id).map((pin) => ({ ...pin, id: `f${index + 1}_${pin.id}` })),
   )
 
-/** Slots count from 1. Those behind it move up, and their wires with them. */
+/** Empties a slot, counted from 1. Those behind it move up with their wires. */
 export const clearFunctionSlot =
   (cleared: number): PinChange =>
   ({ block, records }) => {
@@ -142,7 +142,7 @@ export const clearFunctionSlot =
     if (!slots[cleared - 1]) return []
     const left = slots.filter((_, index) => index !== cleared - 1)
     const selected_functions = left.map(({ slot }) => slot)
-    // In-pins are named after the place in the stored list, which may have gaps; results after the filled ones.
+    // In-pins are named after the place in the stored list, which may have gaps. Results are numbered without gaps.
     const inPins = new Map(left.map(({ was }, index) => [was, index + 1]))
     const rename: Rename = (id, side) => {
       const [, number, rest = ''] = (side === 'in' ? /^f(\d+)(_.*)$/s : /^result_(\d+)()$/).exec(id) ?? []

@@ -12,7 +12,7 @@ const CALLING = [
 const formatsOf = ({ choose_field_formats: formats }: PinDef | ActionTypeDefinition): readonly unknown[] =>
   Array.isArray(formats) ? formats : []
 
-/** Whether a pin that only suits some formats suits what its block works on. */
+/** Whether a pin that is only for some formats fits the data on which its block works. */
 export function isFormat(pin: PinDef, side: Side, block: ActionRecord, definition: ActionTypeDefinition): boolean {
   const formats = formatsOf(pin)
   if (!formats.length) return true
@@ -26,12 +26,12 @@ export function isFormat(pin: PinDef, side: Side, block: ActionRecord, definitio
     if (is_array && formats.includes('array')) return true
     return !(is_array && side === 'out') && formats.includes(format)
   }
-  // Compared by identity, not content: the same list means that this very pin is wired.
+  // The lists are compared by identity: if it is the same one, this very pin is wired.
   const connected = formatsOfConnected(side, block, definition)
   return !connected.length || connected === formats
 }
 
-/** Without a field the first wired pin decides. */
+/** The formats of the block's type, or else those of the first wired pin. */
 function formatsOfConnected(side: Side, block: ActionRecord, definition: ActionTypeDefinition): readonly unknown[] {
   const own = formatsOf(definition)
   if (own.length) return own

@@ -28,7 +28,7 @@ interface Source extends Neighbour {
 const named = (pins: readonly PinDef[] | undefined, id: string) => pins?.find((pin) => String(pin.id) === id)
 const nameOf = (pin: PinDef | undefined) => pin && (pin.state || pin.id)
 
-/** The text of a pin that is labelled by its source, for each kind of source. The first rule that gives one counts. */
+/** Texts for a pin that is labelled by its source, by kinds of source. The first rule that gives a text counts. */
 const WORDS: readonly ((source: Source) => unknown)[] = [
   ({ block, definition, neighbours }) =>
     definition?.base_group === 'condition' &&
@@ -61,7 +61,7 @@ function wordOfPin(source: Source): string {
   return word && block.storages?.[0] ? `(${block.storages[0]}) ${word}` : word
 }
 
-/** "total > limit": both sides by the name of what they are wired to. */
+/** A comparison as text, as in "total > limit". Each side is named after the block to which it is wired. */
 function comparisonText(condition: ActionRecord, definition: ActionTypeDefinition, neighbours: Neighbours): string {
   const [left, right] = (definition.in_pins ?? []).map((pin) => {
     const wire = condition.in_pins.find(({ in_id }) => in_id === String(pin.id))
@@ -85,7 +85,7 @@ function sideName({ block, definition }: Neighbour, id: string): string | undefi
   )
 }
 
-/** What an in-pin says about where its wire comes from; empty: nothing. */
+/** The text of an in-pin about the source of its wire; empty if there is nothing to say. */
 export function incomingText(pin: PinDef, entry: PinEntry, neighbours: Neighbours): string {
   const source = entry.action_guid ? neighbours(entry.action_guid) : undefined
   if (source && isValueBlock(source)) return valueOf(source)
@@ -99,13 +99,13 @@ export function incomingText(pin: PinDef, entry: PinEntry, neighbours: Neighbour
   return stored
 }
 
-/** What others read of a block, to name the pins that are wired to it. */
+/** The fields of a block from which the pins that are wired to it get their labels. */
 const READ: readonly (keyof ActionRecord)[] = [
   ...(['type', 'value', 'default_value', 'storages', 'system_setting_key', 'function'] as const),
   ...(['custom_out_pins', 'pre_custom_out_pins', 'bp_fields', 'in_pins'] as const),
 ]
 
-/** The blocks whose labels follow from one: those it is wired to, and theirs, as a comparison names its own sources. */
+/** The blocks whose labels depend on this one: the next ones, and those after them, which may compare its values. */
 export function labelledBy(
   { before, after }: { before: ActionRecord | undefined; after: ActionRecord | undefined },
   records: ReadonlyMap<string, ActionRecord>,

@@ -17,7 +17,7 @@ const moveOption =
 
 const remove = (change: PinChange): BodyButton => ({ icon: 'minus', title: 'Remove', tap: { change } })
 
-/** The small buttons beside a pin: what the operator can do to it alone. */
+/** The small buttons beside a pin, for changes of this pin alone. */
 export function pinTools(
   pin: VisiblePin,
   side: Side,

@@ -3,13 +3,13 @@ import type { ActionRecord, PinDef, PinEntry } from './records'
 
 type Records = ReadonlyMap<string, ActionRecord>
 
-/** Blocks as they will stand: those that change, over those that are there. */
+/** Changed blocks on top of the present ones, while a change is worked out. */
 function createPlan(changed: readonly ActionRecord[], records: Records) {
   const plan = new Map(changed.map((block) => [block._meta.guid, block]))
   const get = (guid = '') => plan.get(guid) ?? records.get(guid)
   const put = (block: ActionRecord) => void plan.set(block._meta.guid, block)
 
-  /** On both ends of the wire. */
+  /** Changes wires from a block's out-pins, on both ends. */
   function changeOutWires(guid: string, isMeant: (wire: PinEntry) => boolean, change: Partial<PinEntry>): void {
     const block = get(guid)!
     for (const wire of block.out_pins.filter(isMeant)) {
@@ -25,7 +25,7 @@ function createPlan(changed: readonly ActionRecord[], records: Records) {
   return { get, put, changeOutWires, blocks: () => [...plan.values()] }
 }
 
-/** A filter takes one value or a range: what is wired first hides the other. */
+/** The pins of a filter. It takes one value or a range, so the pin that is wired first hides the other kind. */
 const filterPins = (type: string): PinDef[] =>
   [
     { id: 'filterval', state: 'value', hide_when_filled: ['gt', 'lt'] },
@@ -33,11 +33,11 @@ const filterPins = (type: string): PinDef[] =>
     { id: 'lt', state: 'less than', hide_when_filled: 'filterval' },
   ].map((pin) => ({ ...pin, type, optional: true, required: false }))
 
-/** The type of data that a block works on. What is wired to it hears of the new type of its elements. */
+/** Chooses the type of data on which a block works. Wires and called functions get the new type too. */
 export const chooseBPPinType =
   (type: string, subtype = ''): PinChange =>
   ({ block, records }) => {
-    // The elements of a list are asked for first.
+    // For a list the type of its elements has to be chosen first.
     if (type === 'array' && !subtype) return []
     const { bp_field_type_subtype: _, ...others } = block
     const chosen = {
@@ -56,7 +56,7 @@ export const chooseBPPinType =
     return withReducedTypes(plan.blocks(), records)
   }
 
-/** With the functions that fold a list, when a block that does so is among the changed: they get its elements. */
+/** Adds the functions that reduce a list if their callers were changed: they get the type of its elements. */
 export function withReducedTypes(changed: readonly ActionRecord[], records: Records): ActionRecord[] {
   const plan = createPlan(changed, records)
   for (const { type: kind, in_pins, out_pins } of changed) {

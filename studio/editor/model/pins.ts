@@ -6,13 +6,13 @@ import { entriesOf, idOf, isPinLiteral, isWire } from './wires'
 
 /** A pin as its block shows it. */
 export interface VisiblePin extends PinDef {
-  /** Its name as it is shown. */
+  /** The name as it is shown. */
   readonly label: string
-  /** What holds the pin: a wire, a constant or the mark of a wire being dragged. */
+  /** The entry that occupies the pin: a wire, a constant or the mark of a wire that is being dragged. */
   readonly connected: PinEntry | null
   /** The constant that an in-pin holds. */
   readonly inline: { readonly value: unknown } | null
-  /** What an in-pin says about the other end of its wire. */
+  /** The text of an in-pin about the other end of its wire. */
   readonly incoming: string
 }
 
@@ -20,9 +20,9 @@ export interface PinContext {
   readonly block: ActionRecord
   readonly definition: ActionTypeDefinition
   readonly coreVersion: number
-  /** The block is the only selected one: it also shows the pins that hide while unused. */
+  /** Whether the block is the only selected one. It then shows pins that are otherwise hidden while unused. */
   readonly active: boolean
-  /** Left out: pins are not labelled by what they are wired to. */
+  /** Without it pins are not labelled by the blocks to which they are wired. */
   readonly neighbours?: Neighbours
 }
 
@@ -35,7 +35,7 @@ const OUTLET_ONLY = [
   'uicomponent_notification',
 ]
 
-/** A type that the cluster no longer has: what is wired stays visible. */
+/** Stands in for a type that the cluster no longer has, so that wired pins stay visible. */
 export const removedType = (block: ActionRecord): ActionTypeDefinition => ({
   type: block.type,
   group: '$$REMOVED BLOCKS',
@@ -45,7 +45,7 @@ export const removedType = (block: ActionRecord): ActionTypeDefinition => ({
   out_pins: block.out_pins.map(({ out_id = '', type = '' }) => ({ id: out_id, state: out_id, type })),
 })
 
-/** The pins of one side, in drawing order: those of the type, of the block's own lists, and of what it has chosen. */
+/** The pins of one side, in drawing order: those of the type, of the block's own lists, and of its choices. */
 export function getPinsAtAction(side: Side, context: PinContext): VisiblePin[] {
   const { block, definition, coreVersion, neighbours = () => undefined } = context
   const entries = entriesOf(block, side)
@@ -71,7 +71,7 @@ export function getPinsAtAction(side: Side, context: PinContext): VisiblePin[] {
   })
 }
 
-/** Another component, or another version of it, may lack a pin that is wired: the wire stays to be seen, and removed. */
+/** Pins that are wired but gone, as after a change of the component. They stay, so that the wires can be removed. */
 function pinsThatWent(entries: readonly PinEntry[], side: Side, pins: readonly PinDef[]): PinDef[] {
   const known = new Set(pins.map(({ id }) => String(id)))
   return entries.filter(isWire).flatMap((wire) => {
@@ -80,7 +80,7 @@ function pinsThatWent(entries: readonly PinEntry[], side: Side, pins: readonly P
   })
 }
 
-/** Words begin with a capital, but for names of fields and cases, which are the operator's own. */
+/** A pin's label, with capital letters. Names of fields and cases stay as the operator typed them. */
 function pinLabel({ state = '', is_field }: PinDef, { block, definition }: PinContext): string {
   const text = state.trim()
   if (is_field || definition.add_switch_pins || block.type === 'uicomponent_switch') return text
@@ -88,7 +88,10 @@ function pinLabel({ state = '', is_field }: PinDef, { block, definition }: PinCo
 }
 
 const FROM_TRIGGER = 'function_custom_execute_from_trigger'
-/** Such a block is told when to run its function, or hands the function on: what is wired hides the other side. */
+/**
+ * Whether a function pin of this side is free. The block is either told when to run its function, or hands the function
+ * on, so a wire on one side hides the other.
+ */
 function isFreeFromTrigger(type: string, side: Side, { in_pins, out_pins }: ActionRecord): boolean {
   const isTold = in_pins.some((entry) => entry.type === 'execute_function')
   return side === 'out' ? !isTold : isTold || !out_pins.length || type !== 'execute_function'
@@ -106,7 +109,7 @@ function isOffered(pin: PinDef, { block, active }: PinContext, isHeld: Held): bo
   return pin.id !== 'uniqueid' || !OUTLET_ONLY.includes(block.type) || Boolean(block.outlet)
 }
 
-/** A setting of the block gives what the in-pin would bring. */
+/** Whether a setting of the block replaces an in-pin. */
 const isReplacedBySetting = ({ id }: PinDef, { block, definition }: PinContext): boolean =>
   Boolean(
     (definition.require_storage_selector && block.storages?.length && (id === 'storage' || id === 'co-storage')) ||
@@ -142,7 +145,7 @@ function ownOutPins(context: PinContext): PinDef[] {
   ]
 }
 
-/** Its numbered in-pins and out-pins go together. */
+/** Whether the type has numbered in-pins and out-pins that belong together. */
 export const isFlowElseif = ({ add_elseif_pins, out_pins }: ActionTypeDefinition): boolean =>
   Boolean(add_elseif_pins && out_pins?.some(({ type }) => type === 'flow'))
 
@@ -238,7 +241,7 @@ function fieldPins(side: Side, context: PinContext, isHeld: Held): PinDef[] {
   })
 }
 
-/** Blocks whose fields have pins of another kind. */
+/** Pins for a block's chosen fields, for types whose field pins differ from the usual ones. */
 const FIELD_PINS: Record<string, (ref: FieldRef, base: PinDef, isShown: Held) => PinDef[]> = {
   object_field_exists_multiple: ({ field }, { state }) => [{ type: 'condition', id: field, state, is_field: true }],
 

@@ -24,7 +24,7 @@ import type {
   RecordMeta,
 } from './records'
 
-/** More of them than anybody wires would take the page down. */
+/** The largest number of extra pins that is read. More than anybody wires would freeze the page. */
 export const MOST_PINS = 1000
 const within =
   (least: number, most: number): Reader<number | undefined> =>
@@ -33,11 +33,11 @@ const within =
     return value !== undefined && value >= least && value <= most ? value : undefined
   }
 const count = within(0, MOST_PINS)
-/** A frame that is larger than the canvas would take the page down too. */
+/** The size of a frame. One that is larger than the canvas would freeze the page too. */
 const size = within(1, 100_000)
 const name = always(text, '')
 const texts = list(text)
-/** Where pixels can still be counted. */
+/** Whether a coordinate is small enough for exact pixels. */
 const isPlace = (at: unknown): boolean => typeof at === 'number' && Math.abs(at) < 1e9
 const position: Reader<Position | undefined> = (stored) =>
   Array.isArray(stored) && stored.length === 2 && stored.every(isPlace) ? (stored as [number, number]) : undefined
@@ -84,7 +84,7 @@ const entry = record<PinEntry>({
   dragging: onlyTrue,
   value: anything,
 })
-/** Also a wire without a type is one. */
+/** A pin's entries. A wire without a type gets an empty one, since it is a wire all the same. */
 const entries = list((stored) => {
   const read = entry(stored)
   return read?.action_guid && read.type === undefined ? { ...read, type: '' } : read
@@ -141,7 +141,7 @@ const block = record<ActionRecord>({
   options: texts,
   function: called,
   modal: called,
-  // Pins are named after the places in this list.
+  // Unreadable entries become null instead of being left out, since pins are named after the places in this list.
   selected_functions: list((stored) => called(stored) ?? null),
   bp_fields: list(field),
   bp_field: text,
@@ -158,7 +158,7 @@ const block = record<ActionRecord>({
   is_removed: flag,
 })
 
-/** A block as the cluster sends it, as the working copy that the canvas shows; null for a row that is no block. */
+/** Reads a block of the cluster as the working copy that the canvas shows. Null for a row that is no block. */
 export function readBlock(row: unknown): ActionRecord | null {
   if (!isObject(row) || !isObject(row._meta) || typeof row._meta.guid !== 'string') return null
   const draft = isObject(row.unsaved) ? row.unsaved : row
@@ -170,17 +170,17 @@ export function readBlock(row: unknown): ActionRecord | null {
 }
 
 /**
- * The mark of a wire that somebody drags, or dragged when their window went, holds no pin, and neither does what is no
- * record at all. The cluster finds fault with the latter and names entries by their places, so it doesn't get them back.
+ * Whether a value is a real entry of a pin. Marks of dragged wires are none, and neither is anything that isn't an
+ * object. The cluster refuses the latter and refers to entries by their places, so they are left out of writes.
  */
 const isEntry = (entry: unknown): boolean => isObject(entry) && !entry.dragging
 const entriesIn = (pins: unknown = []): unknown =>
   Array.isArray(pins) && !pins.every(isEntry) ? pins.filter(isEntry) : pins
 
-/** What the cluster gets of a block, with all that this studio couldn't read. */
+/** The block as the cluster stores it, with everything that this studio couldn't read. */
 export const storedBlock = (whole: Partial<ActionRecord>): Partial<ActionRecord> => asStored(block, whole)
 
-/** The same for a write: without the words that were searched for in this window. */
+/** The block for a write: as it is stored, without the search words of this window. */
 export function cleanForWrite(copy: Partial<ActionRecord>): Partial<ActionRecord> {
   const { searchresults: _, ...written } = storedBlock(copy)
   return written

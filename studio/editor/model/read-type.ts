@@ -39,9 +39,9 @@ const definition = record<ActionTypeDefinition>({
   styling: attributes,
 })
 
-/** A block type as the cluster or this device describes it; null for a row that is none. */
+/** Reads a block type from the cluster or this device. Null for a row that is none. */
 export const readType = (row: unknown): NamedType | null =>
   isObject(row) && typeof row.type === 'string' && row.type ? (readWhole(definition, row) as NamedType) : null
 
-/** For a later studio, which may read more of it. */
+/** The type as it is kept on this device, with everything that couldn't be read: a later studio may read more of it. */
 export const storedType = (type: NamedType): NamedType => asStored(definition, type)

@@ -1,13 +1,13 @@
 import { isObject } from '#libs/values'
 
-// Anybody can store anything in a record. So each field has a reader, and what can't be read stays beside the record:
-// the next write gives it back to the cluster as it was.
+// Anybody can store anything in a record. So each field has a reader, and unreadable values are kept beside the record:
+// the next write returns them to the cluster as they were.
 
-/** Reads one value. One that is as it should be comes back as the very same, one that can't be read as undefined. */
+/** Reads one value. A correct value is answered unchanged, an unreadable one as undefined. */
 export type Reader<T> = (stored: unknown) => T
 
 export type Named<T> = keyof { [Field in keyof T as string extends Field ? never : Field]: unknown }
-/** A reader for every field that has a type. All others pass as they are. */
+/** A reader for every field that has a type. Other fields pass unchanged. */
 type Table<T> = { readonly [Field in Named<T>]-?: Reader<T[Field]> }
 
 export const anything: Reader<unknown> = (stored) => stored
@@ -18,7 +18,7 @@ export const oneOf =
   (stored) =>
     values.find((value) => value === stored)
 
-/** Scripts write "2" for 2, and the other way round. */
+/** Texts and numbers are converted into each other, since scripts write "2" for 2 and the reverse. */
 export const text: Reader<string | undefined> = (stored) =>
   typeof stored === 'number' ? String(stored) : typeof stored === 'string' ? stored : undefined
 export function number(stored: unknown): number | undefined {
@@ -26,13 +26,13 @@ export function number(stored: unknown): number | undefined {
   return typeof value === 'number' && Number.isFinite(value) ? value : undefined
 }
 
-/** For a field that every record has. */
+/** A reader for a field that every record has: `otherwise` replaces a missing value. */
 export const always =
   <T>(read: Reader<T | undefined>, otherwise: T): Reader<T> =>
   (stored) =>
     read(stored) ?? otherwise
 
-/** Without the entries that can't be read. */
+/** A reader for a list. Unreadable entries are left out. */
 export const list =
   <T>(read: Reader<T | undefined>): Reader<readonly T[] | undefined> =>
   (stored) => {
@@ -43,13 +43,13 @@ export const list =
 
 export function record<T>(table: Table<T>): Reader<T | undefined> {
   const readers = new Map(Object.entries<Reader<unknown>>(table))
-  /** Known once all readers are there: pins hold pins. */
+  /** Found at the first use: pins hold pins, so some readers don't exist before. */
   let needed: readonly string[] | undefined
   return (stored) => {
     if (!isObject(stored)) return undefined
     needed ??= [...readers.keys()].filter((field) => readers.get(field)!(undefined) !== undefined)
     const changed = needed.filter((field) => stored[field] === undefined)
-    // Only what is there: most records have few of the fields.
+    // The loop runs over the stored fields, since most records have few of all possible ones.
     for (const field in stored) {
       const read = readers.get(field)
       if (read && read(stored[field]) !== stored[field]) changed.push(field)
@@ -65,7 +65,7 @@ export function record<T>(table: Table<T>): Reader<T | undefined> {
   }
 }
 
-/** The record with what can't be read of it in `_unread`, which copies of the record carry along. */
+/** Reads a record. What is unreadable goes into `_unread`, which copies of the record carry along. */
 export function readWhole<T extends object>(read: Reader<T | undefined>, stored: Record<string, unknown>): T {
   const fresh = read(stored)!
   if (fresh === stored) return fresh
@@ -73,7 +73,7 @@ export function readWhole<T extends object>(read: Reader<T | undefined>, stored:
   return { ...fresh, _unread: Object.fromEntries(odd) }
 }
 
-/** What the cluster gets: the record, and what couldn't be read of it wherever nobody has set something else since. */
+/** The record as the cluster gets it: with its unreadable values, wherever nobody has set something else since. */
 export function asStored<T extends object>(read: Reader<unknown>, whole: T): T {
   const { _unread: odd, ...fields } = whole as Record<string, unknown>
   return (isObject(odd) ? unreadAgain(fields, read(odd), odd) : fields) as T
@@ -81,7 +81,7 @@ export function asStored<T extends object>(read: Reader<unknown>, whole: T): T {
 
 export const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
-/** A value that is still as it was read becomes what it was read from. */
+/** Puts the stored value back in place of one that hasn't changed since it was read. */
 function unreadAgain(now: unknown, read: unknown, stored: unknown): unknown {
   if (isSame(now, read)) return stored
   if (Array.isArray(now) && Array.isArray(read) && Array.isArray(stored)) {
@@ -96,7 +96,7 @@ function unreadAgain(now: unknown, read: unknown, stored: unknown): unknown {
   return { ...now, ...Object.fromEntries(fields) }
 }
 
-/** In their order. Of several with the same name each counts by itself. */
+/** Entries by name, in their order. Several with the same name are numbered. */
 export function byName<T>(entries: readonly T[], nameOf: (entry: T) => string): ReadonlyMap<string, T> {
   const counts = new Map<string, number>()
   return new Map(
@@ -109,7 +109,7 @@ export function byName<T>(entries: readonly T[], nameOf: (entry: T) => string): 
   )
 }
 
-/** Tells the entries of a list apart, whatever else is changed in them. */
+/** A name that tells the entries of a list apart, whatever else is changed in them. */
 function nameOf(entry: unknown): string {
   if (!isObject(entry)) return `${text(entry)}`
   const { _meta, id, field, action_guid, in_id, out_id, content, element, key } = entry

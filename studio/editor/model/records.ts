@@ -1,5 +1,5 @@
-// What the cluster stores and the editor passes around. A record is a value: nothing writes into one, an edit makes a
-// new one. So the journal has a true before and after, and an unchanged record means an unchanged drawing.
+// The records that the cluster stores and the editor passes around. A record is a value: nothing writes into one, an
+// edit makes a new one. So the journal has a true before and after, and an unchanged record means an unchanged drawing.
 
 export type Side = 'in' | 'out'
 
@@ -9,10 +9,10 @@ export type Position = readonly [top: number, left: number]
 export interface RecordMeta {
   readonly guid: string
   readonly entity?: number
-  /** Unix seconds. */
+  /** Unix time in seconds. */
   readonly created?: number
   readonly updated?: number
-  /** Non-zero: removed on the cluster. */
+  /** Non-zero if the record was removed on the cluster. */
   readonly removed?: number
   readonly update_hash?: string
 }
@@ -33,7 +33,7 @@ export interface PinEntry {
   readonly [field: string]: unknown
 }
 
-/** One wire, as it stands on both of its blocks: in `out_pins` of the source and in `in_pins` of the target. */
+/** One wire. It stands on both of its blocks: in `out_pins` of the source and in `in_pins` of the target. */
 export interface WireEntry extends PinEntry {
   readonly action_guid: string
   readonly type: string
@@ -46,9 +46,9 @@ export interface PinDef {
   readonly id: string
   readonly type: string
   readonly type_subtype?: string
-  /** The label. */
+  /** The pin's label. */
   readonly state?: string
-  /** Help; may hold markup. */
+  /** A help text, which may hold markup. */
   readonly info?: string
   readonly required?: boolean
   readonly optional?: boolean
@@ -59,7 +59,7 @@ export interface PinDef {
   readonly show_when_filled?: string
   readonly use_on_selected_type?: string
   readonly take_over_incoming_state?: boolean
-  /** For the function that is called through this pin. */
+  /** The next two are for the function that is called through this pin. */
   readonly custom_in_pins?: readonly PinDef[]
   readonly custom_function_required_pins?: readonly PinDef[]
   readonly is_field?: true
@@ -71,7 +71,7 @@ export interface FieldRef {
   readonly field: string
   readonly type: string
   readonly type_subtype?: string
-  /** Of the field that the cluster keeps, or "CUSTOM" and the name of one that it doesn't. */
+  /** The guid of the cluster's field, or "CUSTOM" and the name for a field that the cluster doesn't know. */
   readonly guid?: string
   readonly state?: string
   readonly [field: string]: unknown
@@ -89,12 +89,12 @@ export interface FunctionRef {
   readonly [field: string]: unknown
 }
 
-/** What a UI component shows in one place, and how often that is there. */
+/** A place in a UI component that shows content, and how often it is there. */
 export interface ContentPin {
-  /** Names the place. */
+  /** The name of the place. */
   readonly content?: string
   readonly type?: string
-  /** The label. */
+  /** The label of the place. */
   readonly state?: string
   readonly extended_pins?: number
   readonly duplicate_count?: number
@@ -103,16 +103,16 @@ export interface ContentPin {
 
 /** An attribute or a style of one element of a UI component. */
 export interface ComponentAttribute {
-  /** Without one it is the main element's. */
+  /** The name of the element. Without one it is the main element. */
   readonly element?: string
   readonly key?: string
-  /** What the attribute is called in markup, where that is something else. */
+  /** The name of the attribute in markup, if it differs from `key`. */
   readonly attribute?: string
-  /** The value comes through a pin. */
+  /** Whether the value comes through a pin. */
   readonly exposed?: boolean
-  /** Somebody added it; the component's definition knows nothing of it. */
+  /** Whether somebody added the entry, so that the component's definition lacks it. */
   readonly custom?: boolean
-  /** "stringified": the value is written as JSON. */
+  /** "stringified" if the value is written as JSON. */
   readonly type?: string
   readonly value?: unknown
   readonly [field: string]: unknown
@@ -134,7 +134,7 @@ export interface ActionRecord {
   readonly custom_out_pins?: readonly PinDef[]
   readonly pre_custom_out_pins?: readonly PinDef[]
   readonly custom_function_required_pins?: readonly PinDef[]
-  /** The component that the block is built of. */
+  /** The type of the component from which the block is built. */
   readonly sub_type?: string
   readonly attributes?: readonly ComponentAttribute[]
   readonly styling?: readonly ComponentAttribute[]
@@ -156,19 +156,19 @@ export interface ActionRecord {
   readonly value?: unknown
   readonly label?: string
   readonly is_public?: boolean
-  /** Whose draft holds a change of the block. */
+  /** The author of the block's unsaved changes. Missing if it has none. */
   readonly modified_user?: string
   readonly is_created?: boolean
   readonly is_removed?: boolean
   readonly [field: string]: unknown
 }
 
-/** What a UI component can show. */
+/** A content that a UI component can show. */
 export interface ComponentContent {
   readonly content: string
   readonly type?: string
   readonly state?: string
-  /** The element that shows it. */
+  /** The element that shows the content. */
   readonly element?: string
   readonly [field: string]: unknown
 }
@@ -196,15 +196,15 @@ export interface ActionTypeDefinition {
   readonly field_selector_type_pin_required?: boolean
   readonly field_selector_type_pin_custom_function_required_pins?: readonly PinDef[]
   readonly field_allow_multiple?: boolean
-  /** Only fields of these types can be chosen. */
+  /** The types of fields that can be chosen. */
   readonly field_forced_type?: readonly string[]
-  /** What the type of a field or pin is chosen from. */
+  /** The types from which that of a field or pin is chosen. */
   readonly available_types?: readonly string[]
   readonly field_render_in_pins_per_field?: readonly PinDef[]
   readonly choose_functions_max?: number
   readonly require_storage_selector?: boolean
   readonly require_field_selector?: boolean
-  /** Of a UI component: its markup, and what can be set in it. */
+  /** For a UI component: its markup, and what can be set in it. */
   readonly html?: string
   readonly contents?: readonly ComponentContent[]
   readonly attributes?: readonly ComponentAttribute[]
@@ -239,7 +239,7 @@ export interface LineRecord {
   readonly from_id: string
   readonly to_id: string
   readonly type: string
-  /** The entry that it is drawn from. */
+  /** The entry of the source block for this wire. */
   readonly pin: WireEntry
 }
 

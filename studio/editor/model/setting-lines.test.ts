@@ -8,7 +8,7 @@ import { settingLines, type SettingLine } from './setting-lines'
 const linesOf = (kind: string, fields: Partial<ActionRecord> = {}, definition: Partial<ActionTypeDefinition> = {}) =>
   settingLines({ block: block('a', { type: kind, ...fields }), definition: type([], [], definition) })
 
-/** What an operator reads in a line: "-" before a text in italics, "!" behind one that is needed. */
+/** A line as the operator reads it: "-" stands before a text in italics, "!" behind one that is needed. */
 const read = ({ text, value = '', isEmpty, isNeeded, buttons = [] }: SettingLine) =>
   [isEmpty && '-', text, value, isNeeded && '!', ...buttons.map(({ icon }) => `[${icon}]`)].filter(Boolean).join(' ')
 

@@ -7,15 +7,15 @@ import { CHOICE_ROWS } from './setting-rows/choice-rows'
 import { PAGE_ROWS } from './setting-rows/page-rows'
 import { VALUE_ROWS } from './setting-rows/value-rows'
 
-/** What a tap does. */
+/** What happens at a tap: a popup opens, a command runs, or the block's pins change. */
 export type Tap =
-  /** `toggles`: a second tap closes it again. */
+  /** `toggles`: a second tap closes the popup. */
   | { readonly popup: string; readonly payload?: unknown; readonly toggles?: true }
-  /** One of `block/head/commands.ts`. */
+  /** A command of `block/head/commands.ts`. */
   | { readonly command: string; readonly argument?: string }
   | { readonly change: PinChange }
 
-/** An icon of `BlockIcon.ts`. */
+/** The icons of `BlockIcon.ts`. */
 export type IconName =
   | FileIcon
   | 'broom'
@@ -63,29 +63,29 @@ export interface SettingButton {
   readonly tap: Tap
 }
 
-/** One line under a block's title: what is chosen, or what is still to choose. */
+/** One line under a block's title: a choice, or the request to make one. */
 export interface SettingLine {
   readonly icon?: IconName
   readonly text: string
-  /** At the right end, where the text is a name. */
+  /** The value at the right end, if the text is its name. */
   readonly value?: string
-  /** The text stands for a choice that may stay open. */
+  /** Whether the text asks for a choice that may stay open. */
   readonly isEmpty?: true
-  /** Nothing is chosen yet, and the block needs it. */
+  /** Whether the text asks for a choice that the block needs. */
   readonly isNeeded?: true
-  /** A label, shown in small letters. What people have named keeps the letters that they typed. */
+  /** Whether the text is a label, shown in small letters. Names that people typed keep their letters. */
   readonly isLabel?: true
-  /** It belongs to the line above. */
+  /** Whether the line belongs to the one above. */
   readonly isIndented?: true
   readonly tap?: Tap
-  /** Narrow ones beside it. */
+  /** Narrow buttons beside the line. */
   readonly buttons?: readonly SettingButton[]
 }
 
 export interface SettingContext {
   readonly block: ActionRecord
   readonly definition: ActionTypeDefinition
-  /** The cluster's. */
+  /** The time zone of the cluster. */
   readonly timezone?: string
 }
 
@@ -94,10 +94,10 @@ export interface SettingRow {
   lines(context: SettingContext): SettingLine | readonly SettingLine[]
 }
 
-/** In drawing order. */
+/** The rows, in drawing order. */
 const SETTING_ROWS: readonly SettingRow[] = [...ADDRESS_ROWS, ...PAGE_ROWS, ...CHOICE_ROWS, ...VALUE_ROWS]
 
-/** Pins lie below the lines, so what is drawn and what is counted must both come from here. */
+/** The lines of a block. Both the drawing and the places of the pins below go by this list. */
 export const settingLines = (context: SettingContext): readonly SettingLine[] => [
   ...attributeLines(context.block),
   ...SETTING_ROWS.flatMap((row) => (row.shown(context) ? row.lines(context) : [])),

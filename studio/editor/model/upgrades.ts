@@ -1,10 +1,10 @@
 import { renamePins, type PinChange } from './pin-changes'
 import type { ActionRecord, ActionTypeDefinition } from './records'
 
-/** Their second version calls its pins by other names. */
+/** Types whose second version has other names for its pins. */
 const FIRST_DEFINED = /^(object|array|value|number|date)_first_defined$/
 
-/** The type that stands in the place of an old one. */
+/** The type that replaces an outdated one; null if there is none. */
 export function newestType({ type }: ActionRecord, { deprecated, replace_with }: ActionTypeDefinition): string | null {
   const [, kind] = FIRST_DEFINED.exec(type) ?? []
   if (kind) return `${kind}_logical_or`

@@ -1,10 +1,10 @@
 import type { ActionRecord, ActionTypeDefinition, Side } from './records'
 
-/** Where a block that stands for a value has it typed in. */
+/** The field in which the value of a value block is typed. */
 export interface ValueBox {
   readonly kind: 'text' | 'number' | 'date'
   readonly field: 'value' | 'default_value'
-  /** The column that it fills, beside the pins of the other one. */
+  /** The column that the field fills, beside the pins of the other side. */
   readonly at: Side | 'below'
   readonly width: number
   readonly height: number
@@ -14,7 +14,7 @@ const NUMBERS = ['number_default', 'float_default']
 const TEXTS = ['value_default', 'value_default_dynamic', 'value_default_icon']
 const LINE = 27
 
-/** `pins`: how many stand on each side. */
+/** The value box of a block. `pins`: how many there are on each side. */
 export function valueBox(
   block: ActionRecord,
   definition: ActionTypeDefinition,
@@ -37,11 +37,11 @@ export function valueBox(
   return { kind, field: 'default_value', at, width: kind === 'number' ? 148 : 176, height: LINE }
 }
 
-/** A word stays on one line; anything longer is broken in a wide box. */
+/** Whether a text is shown on one line. Anything longer than a word is broken into lines in a wide box. */
 export const isOneLine = (text: string): boolean => text.length < 35 && !/\s/.test(text)
 
-/** Keys that a number has no use for. Whatever is pasted is taken as it is. */
+/** Whether a number can contain the typed characters. Pasted text isn't checked. */
 export const isNumber = (typed: string): boolean => /^[\d.,-]*$/.test(typed)
 
-/** What an input method has written, as a number takes it. */
+/** The characters of a text that a number can contain. Wide digits of input methods become usual ones. */
 export const numberIn = (written: string): string => written.normalize('NFKC').replace(/[^\d.,-]/g, '')

@@ -3,14 +3,14 @@ export interface Point {
   readonly y: number
 }
 
-/** On the axis on which they lie further apart. */
+/** The distance of two points on the axis on which they lie further apart. */
 export const far = (one: Point, other: Point): number => Math.max(Math.abs(one.x - other.x), Math.abs(one.y - other.y))
 
-/** The short straight piece at both ends. */
+/** Length of the short straight piece at both ends. */
 const STUB = 5
 const REACH = 100
 
-/** Where a wire that runs back to the left turns in the middle: the height there and that of its handle. */
+/** Where a wire that runs back to the left turns: the height there, and that of the curve's handle. */
 function turn({ x: sx, y: sy }: Point, { x: tx, y: ty }: Point): { middle: number; handle: number } | null {
   if (sx + STUB <= tx - STUB || sy === ty) return null
   const up = ty < sy
@@ -34,7 +34,7 @@ export function getConnectedCurve(from: Point, to: Point): string {
 
 export type Pen = Pick<CanvasRenderingContext2D, 'moveTo' | 'lineTo' | 'bezierCurveTo'>
 
-/** The same wire drawn with a pen: no text is made and read again for every frame. */
+/** Draws the same wire with a pen, which saves making and reading a text in every frame. */
 export function traceWire(pen: Pen, from: Point, to: Point): void {
   const { x: sx, y: sy } = from
   const { x: tx, y: ty } = to

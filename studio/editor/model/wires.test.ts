@@ -24,7 +24,7 @@ const literal = { in_id: 'pin', value: 5 }
 test('a wire is made and removed on both blocks, and nothing else of them changes', () => {
   const [other, limit] = [wire('c', 'pin', 'x'), { in_id: 'limit', value: 5 }]
   const [a, b] = [end('a', 'out', 'value', { out_pins: [other] }), end('b', 'in', 'value', { in_pins: [limit] })]
-  // Some definitions number their pins.
+  // Some definitions have numbers as pin ids.
   const [source, target] = joinPins(a, { ...b, pin: { type: 'value', id: 3 as unknown as string } })
   expect(source!.out_pins).toEqual([other, wire('b', 'pin', '3')])
   expect(target!.in_pins).toEqual([limit, wire('a', 'pin', '3')])
@@ -126,7 +126,7 @@ test('a wire is drawn where its path runs', () => {
   const curves: number[][] = []
   const pen = { moveTo() {}, lineTo() {}, bezierCurveTo: (...points: number[]) => void curves.push(points) }
   traceWire(pen, { x: 400, y: 100 }, { x: 100, y: 400 })
-  // The second handle mirrors the first: that is what "S" means.
+  // The second curve's first handle mirrors the handle before it, as "S" says.
   expect(curves).toEqual([
     [500, 100, 500, 157.5, 250, 232.5],
     [0, 307.5, 0, 400, 100, 400],

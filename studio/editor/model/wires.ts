@@ -3,7 +3,7 @@ import type { ActionRecord, ActionTypeDefinition, PinEnd, PinEntry, Side, WireEn
 export const isWire = (entry: PinEntry): entry is WireEntry =>
   typeof entry.action_guid === 'string' && entry.in_id !== undefined && entry.out_id !== undefined
 
-/** A constant that an in-pin holds in place of a wire. */
+/** Whether the entry is a constant, which an in-pin holds in place of a wire. */
 export const isPinLiteral = (entry: PinEntry): boolean =>
   !entry.action_guid && !entry.dragging && Object.hasOwn(entry, 'value')
 
@@ -15,7 +15,7 @@ export const idOf = (entry: PinEntry, side: Side): string | undefined => (side =
 export const withEntries = (block: ActionRecord, side: Side, entries: readonly PinEntry[]): ActionRecord =>
   side === 'in' ? { ...block, in_pins: entries } : { ...block, out_pins: entries }
 
-/** Who a block is wired to, in the order of its pins, repeats kept. */
+/** The guids of all blocks to which a block is wired, in the order of its pins and with repeats. */
 export const wiredGuids = ({ in_pins, out_pins }: Pick<ActionRecord, 'in_pins' | 'out_pins'>): string[] =>
   [...in_pins, ...out_pins].flatMap(({ action_guid }) => action_guid || [])
 
@@ -24,7 +24,7 @@ export function withoutWiresTo(gone: ReadonlySet<string>, block: ActionRecord): 
   return { ...block, in_pins: block.in_pins.filter(isLeft), out_pins: block.out_pins.filter(isLeft) }
 }
 
-/** The block with just those wires to the other that the other has to it, as far as its in-pins are free. */
+/** Gives a block exactly those wires to `other` that `other` has to it, as far as its in-pins are free. */
 export function fittedTo(other: ActionRecord, block: ActionRecord): ActionRecord {
   const [guid, otherGuid] = [block._meta.guid, other._meta.guid]
   const fitted = (side: Side): readonly PinEntry[] => {
@@ -43,11 +43,11 @@ export function fittedTo(other: ActionRecord, block: ActionRecord): ActionRecord
   return { ...block, in_pins: fitted('in'), out_pins: fitted('out') }
 }
 
-/** Names one wire among all of a blueprint. Guids and pin ids may hold any character but this separator. */
+/** A name for a wire that is unique in its blueprint. Guids and pin ids may hold any character but this separator. */
 export const lineKey = (from: string, to: string, { out_id, in_id }: Pick<WireEntry, 'out_id' | 'in_id'>): string =>
   `${from}\u0000${to}\u0000${out_id ?? ''}\u0000${in_id ?? ''}`
 
-/** Which kind of things an array wire carries. */
+/** The type of the elements that a wire for lists carries. */
 function elementType({ action, pin }: PinEnd, sink: PinEnd): string | undefined {
   const types = [action.type, sink.action.type]
   if (pin.type !== 'array') return pin.type_subtype ?? sink.pin.type_subtype
@@ -56,11 +56,11 @@ function elementType({ action, pin }: PinEnd, sink: PinEnd): string | undefined 
   return action.bp_field_type || (pin.type_subtype ?? sink.pin.type_subtype)
 }
 
-/** Both blocks with a wire from an out-pin to an in-pin: it stands on both or on none. */
+/** Wires an out-pin to an in-pin. Answers both blocks, since a wire stands on both or on none. */
 export function joinPins(source: PinEnd, sink: PinEnd, definition?: ActionTypeDefinition): ActionRecord[] {
   const { type, id } = sink.pin
   const type_subtype = elementType(source, sink)
-  // Pin ids are kept as text, also where a definition has a number.
+  // Pin ids are kept as text, even if a definition has a number.
   const wire = { type, out_id: String(source.pin.id), in_id: String(id), ...(type_subtype && { type_subtype }) }
   const toSource = { action_guid: source.action._meta.guid, ...wire }
   const toSink = { action_guid: sink.action._meta.guid, ...wire }
@@ -72,7 +72,7 @@ export function joinPins(source: PinEnd, sink: PinEnd, definition?: ActionTypeDe
   ]
 }
 
-/** Wires to a function say how many of its pins the calling block brings. */
+/** Adds to wires that lead to a function how many of its pins the calling block brings. */
 function withFunctionPins(entries: PinEntry[], { pin }: PinEnd, definition?: ActionTypeDefinition): PinEntry[] {
   const own = definition?.out_pins?.find(({ id, type }) => id === pin.id && type === 'execute_function')
   const skip_custom_pins = own?.custom_function_required_pins?.length
@@ -80,7 +80,7 @@ function withFunctionPins(entries: PinEntry[], { pin }: PinEnd, definition?: Act
   return entries.map((entry) => (entry.type === 'execute_function' ? { ...entry, skip_custom_pins } : entry))
 }
 
-/** The blocks of a wire without it, as far as they are there. `side` is that of the pin on the first. */
+/** Removes a wire. Answers its blocks without it, as far as they exist. `side` is that of the pin on `own`. */
 export function partBlocks(
   own: ActionRecord,
   other: ActionRecord | undefined,

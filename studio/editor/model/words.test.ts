@@ -18,7 +18,7 @@ const context: ValidationContext = {
   typeName: (type) => (type === 'value_default' ? 'Text' : null),
 }
 
-/** Code in angle brackets, names in stars. */
+/** Writes code in angle brackets and names in stars. */
 const marked = (part: WordSegment) =>
   typeof part === 'string' ? part : 'code' in part ? `<${part.code}>` : `*${part.name}*`
 
@@ -100,7 +100,7 @@ test.each<[code: string, found: Partial<ValidationFinding>, title: string, detai
   const words = findingWords(finding, context)
   expect(words.title.map(marked).join('')).toBe(title)
   expect(words.detail?.map(marked).join('')).toBe(detail)
-  // Also where there is no canvas to look at.
+  // The sentence is complete even without a canvas to look at.
   expect(wordsToText(findingWords(finding).title)).not.toMatch(/undefined|null|object/)
 })
 

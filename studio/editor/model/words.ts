@@ -1,11 +1,11 @@
 import type { ValidationFinding } from './findings'
 import type { ActionRecord } from './records'
 
-/** A part of a sentence: plain text, what stands in a record, or the name of a block. */
+/** A part of a sentence: plain text, a value from a record, or the name of a block. */
 export type WordSegment = string | { readonly code: string } | { readonly name: string }
 export type Words = readonly WordSegment[]
 
-/** What sentences about findings may know of the canvas. */
+/** What the sentences about findings can ask about the canvas. */
 export interface ValidationContext {
   block(guid: string): ActionRecord | undefined
   typeName(type: string): string | null
@@ -16,7 +16,7 @@ const KNOWS_NOTHING: ValidationContext = { block: () => undefined, typeName: () 
 export const codeWord = (value: unknown): WordSegment => ({ code: String(value) })
 export const nameWord = (value: unknown): WordSegment => ({ name: String(value) })
 
-/** A sentence, written as a template with segments in it. */
+/** Writes a sentence as a template with segments in it. */
 export function say(texts: TemplateStringsArray, ...segments: (WordSegment | Words)[]): WordSegment[] {
   return texts
     .flatMap((text, index) => [text, ...[segments[index] ?? ''].flat()])
@@ -44,13 +44,13 @@ export interface PinPath {
   readonly key: string | null
 }
 
-/** Reads "in_pins[2].in_id". */
+/** Reads a path such as "in_pins[2].in_id". */
 export function parsePinPath(path: string | null): PinPath | null {
   const parts = /^(in_pins|out_pins|custom_pins|custom_in_pins)\[(\d+)\](?:\.(\w+))?$/.exec(path ?? '')
   return parts && { side: parts[1] as PinSide, index: Number(parts[2]), key: parts[3] ?? null }
 }
 
-/** Where among its block's pins the finding is, with the entry as it stands on the canvas now. */
+/** The place of a finding among its block's pins, and the entry that stands there now. */
 export function pinEntryAt({ guid, path }: ValidationFinding, context = KNOWS_NOTHING) {
   const pin = parsePinPath(path)
   const entries: unknown = pin && guid ? context.block(guid)?.[pin.side] : undefined

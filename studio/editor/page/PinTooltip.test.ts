@@ -8,7 +8,7 @@ import { EDITOR } from '../use-editor'
 import { showVersion } from './pin-help'
 import PinTooltip from './PinTooltip.vue'
 
-// What it lets through is tested where it stands, in a real browser.
+// The filter for markup has a test of its own, in a real browser.
 vi.mock('#core/notices/toast-markup', () => ({ toastMarkup: (body: string) => body.replace(/<[^>]*>/g, '') }))
 
 const isChoosing = ref(false)
@@ -42,7 +42,7 @@ function show() {
 test('the help stands under the block of the pin that was pressed last', async () => {
   const open = show()
   expect((await open('a', {}))!.style).toMatchObject({ top: '200px', left: '4px', width: '200px' })
-  // A pin of the same name.
+  // A pin of the same name on another block.
   expect((await open('b', {}))!.style.left).toBe('504px')
   expect(await open('b', { deprecated: true })).toBeNull()
   expect(await open('b', { state: '' })).toBeNull()

@@ -24,7 +24,7 @@ const HelpText = defineAsyncComponent(() => import('./HelpText.vue'))
 export function createPanels(options: PanelsOptions) {
   const { panels, state, isReadOnly, helptext, helpAt, hub, canvas, loading, popups } = options
   const lifetime = createLifetime()
-  // The application's menu asks for it too, also while another header stands in the place of the usual one.
+  // Heard here and not in the header: the application's menu asks for the link too, whichever header is shown.
   lifetime.follow(hub, 'bp:copy-link', createCopyLink(options))
   canvas.layers.push(PinTooltip, () => helptext.value && helpAt.value && h(HelpText))
   createPerformanceTip({ panels, state })

@@ -6,7 +6,7 @@ const DISMISSED = 'hardware_acceleration_dismissed'
 
 const HardwareAccelerationPopup = defineAsyncComponent(() => import('./HardwareAccelerationPopup.vue'))
 
-/** Offered once, where graphics hardware is known to slow the canvas down. */
+/** Offers a tip once, on computers whose graphics hardware is known to slow the canvas down. */
 export function createPerformanceTip(
   { panels, state }: Pick<Foundation, 'panels' | 'state'>,
   storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,

@@ -4,10 +4,10 @@ import type { ActionRecord, PinDef, Side } from '../model/records'
 export interface PinHelp {
   readonly title: string
   readonly badges: readonly string[]
-  /** What the pin takes, as label and text. */
+  /** Facts about the pin, each with its label. */
   readonly facts: readonly (readonly [label: string, text: string])[]
   readonly example: string
-  /** May hold markup of whoever described the type. */
+  /** Texts by the author of the type, which may hold markup. */
   readonly markup: readonly string[]
   readonly description: string
   readonly type: string
@@ -17,13 +17,13 @@ export interface PinHelp {
 const CHANGEABLE =
   'It is possible to change the in pin types. This allows you to either use values, objects or arrays as values.'
 
-/** 110300 as "v11.3.0". */
+/** A version number as text: 110300 becomes "v11.3.0". */
 export const showVersion = (version: number): string =>
   `v${[Math.floor(version / 10_000), Math.floor(version / 100) % 100, Math.floor(version) % 100].join('.')}`
 
 const textOf = (value: unknown): string => (value ? String(value) : '')
 
-/** What the operator can learn about a pin; null where there is nothing to say. */
+/** What the operator can learn about a pin; null if there is nothing to tell. */
 export function pinHelp(pin: PinDef, method: Side, block: ActionRecord): PinHelp | null {
   if (pin.deprecated || !pin.state) return null
   const isRequired = pin.required || pin.optional === undefined

@@ -5,7 +5,7 @@ import { shallowRef } from 'vue'
 export interface Toast {
   readonly key: string | number
   readonly body: string
-  /** The beginning of the body that stands out. */
+  /** The beginning of the text, which stands out. */
   readonly title: string
   readonly tone: Tone | undefined
   readonly click: NotificationRequest['click']
@@ -21,7 +21,7 @@ const TONES: readonly (readonly [word: string, tone: Tone])[] = [
   ['blue', 'blue'],
 ]
 
-/** Notifications stand below each other, each for its own time. The same again takes the place of the first. */
+/** Shows notifications below each other, each for its own time. A repeated one replaces the first. */
 export function createToasts() {
   const shown = shallowRef<readonly Toast[]>([])
   const timers = new Map<Toast['key'], ReturnType<typeof setTimeout>>()

@@ -71,7 +71,7 @@ it.each([
   await nextTick()
   await nextTick()
   expect([place.querySelector('input')!.value, told.length]).toEqual([shown, count])
-  // Still typed and not saved.
+  // A text is kept as long as it is typed and not saved.
   expect([...kept.values()]).toMatchObject(count ? [] : [{ fields }])
   app.unmount()
 })

@@ -5,28 +5,29 @@ import { useEditor } from '../use-editor'
 
 export type Fields = Readonly<Record<string, unknown>>
 
-/** A copy of the block with other fields; those that are undefined are gone from it. */
+/** A copy of the block with other fields. Undefined ones are removed. */
 export const withFields = (block: ActionRecord, fields: Fields): ActionRecord =>
   Object.fromEntries(Object.entries({ ...block, ...fields }).filter(([, value]) => value !== undefined)) as ActionRecord
 
-/** A form shows nothing, or an empty box, for a field that isn't there. */
+/** A form shows a missing field as empty, so false and an empty text count as missing. */
 const filled = (value: unknown) => (value === false || value === '' ? undefined : value)
 
-/** Of a form's fields those that are not as the form found them when it opened: a colleague may have changed the others. */
+/** The fields of a form that the operator has changed since it opened. A colleague may have changed the others. */
 export const editedFields = (opened: Fields, fields: Fields): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([key, value]) => !isSameValue(filled(opened[key]), filled(value))))
 
 interface ChangeOptions {
   readonly takesPins?: boolean
   readonly step?: Step
-  /** For a change that is worked out: the block as it was when the operator began to type. */
+  /** The block as it was when the operator began to type. Used for changes that are worked out from the block. */
   readonly begun?: ActionRecord
 }
 
 /**
- * What a popup does to its block: it changes fields of the record as it is at that moment, so a colleague's change of
- * the others stays. Fields that are so already are written by nobody: the draft keeps its author. Answers whether the
- * block has them now. With `takesPins` the wires of pins that go with the change go too, off both blocks.
+ * Changes fields of a popup's block. It works on the record as it is at that moment, so a colleague's changes of other
+ * fields stay. Fields that already have the value are not written, and the draft keeps its author. Answers whether the
+ * block has the fields now. With `takesPins` the wires of pins that go with the change are removed too, off both
+ * blocks.
  */
 export function useBlockChange(props: { readonly action: ActionRecord }) {
   const { blocks, components, drafts } = useEditor()

@@ -4,7 +4,7 @@ import { isEndpoint, isNamedFunction } from '../model/setting-rows/type-groups'
 
 const TRANSLATED = /^((component|state|value)_translate_key|component_(paragraph|span|heading_h[1-6])_translation)$/
 
-/** Of these types each block asks the same. */
+/** Popups that every new block of a type opens. */
 const OF_TYPE: Readonly<Record<string, string>> = {
   state_page: 'scopes',
   web_page: 'url',
@@ -14,7 +14,7 @@ const OF_TYPE: Readonly<Record<string, string>> = {
   fieldvalidation_get_multiple: 'fieldvalidation',
 }
 
-/** In the order in which they open. */
+/** Popups for what a new block may lack, in the order in which they open. */
 const FIRST_POPUPS: readonly (readonly [popup: string, isNeeded: (context: SettingContext) => unknown])[] = [
   ['referenceAdd', ({ block }) => block.type.endsWith('define_reference') && !block.event],
   ['referenceSelector', ({ block }) => block.type.endsWith('use_reference') && !block.event],

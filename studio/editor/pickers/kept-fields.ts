@@ -3,10 +3,10 @@ import { nextTick, onBeforeUnmount, onMounted, type InjectionKey, type ShallowRe
 import { offerText } from '../edits/drafts/typed-texts'
 import { useEditor } from '../use-editor'
 
-/** Each open popup tells here whether it holds typed text that would be lost with the page. */
+/** Each open popup adds a function here that tells whether it holds typed text which would be lost with the page. */
 export const TYPED_TEXTS: InjectionKey<Set<() => boolean>> = Symbol('typed texts')
 
-/** What was typed into a popup and not saved. */
+/** Text that was typed into a popup and not saved. */
 interface KeptPopup {
   readonly guid: string
   readonly type: string
@@ -23,14 +23,14 @@ export const popupsIn = (kept: ReadonlyMap<string, unknown>): KeptPopup[] =>
 type Field = HTMLInputElement | HTMLTextAreaElement
 const fieldsOf = (frame: HTMLElement): Field[] =>
   [...frame.querySelectorAll<Field>('textarea, input')].filter((field) => !field.closest('header'))
-/** Secrets are for no disk. An attribute is saved while it is typed. */
+/** Whether a field's text may be kept. Secrets are for no disk, and attributes are saved while they are typed. */
 const isKept = (field: Field): boolean =>
   !field.matches('[type=password], [type=checkbox], [type=radio], [autocomplete=off], .attribute *')
 
-/** Keeps what stands in a block's popup on this device, and gives it back to the popup after a crash. */
+/** Keeps text that is typed into a block's popup on this device, and puts it back after a crash. */
 export function useKeptFields(frame: Readonly<ShallowRef<HTMLElement | null>>) {
   const { drafts, notify, popups } = useEditor()
-  /** What stood in a field before the operator typed there. */
+  /** The text of a field before the operator typed there. */
   const before = new WeakMap<Field, string>()
   const typed = new WeakSet<Field>()
   let hasTyped = false
@@ -86,7 +86,7 @@ export function useKeptFields(frame: Readonly<ShallowRef<HTMLElement | null>>) {
       hasTyped = true
       drafts.keepTyped(place, read)
     },
-    /** It may have been saved, and the popup still be open. */
+    /** Looks again at what has to be kept: after a save the popup may stay open. */
     look: (): void => void (hasTyped && drafts.keepTyped(place, read)),
   }
 }

@@ -1,10 +1,10 @@
 import type { ActionRecord } from '../model/records'
 import type { Fields } from './block-change'
 
-/** A block's outlet has a line of its own above the pins, about this high. */
+/** Height of the line above a block's pins that shows its outlet. */
 const OUTLET_LINE = 27
 
-/** The block gives way to that line upwards, or comes down again, so that its pins stay where they are. */
+/** Moves a block up when it gets an outlet line, and down when it loses it, so that its pins stay in place. */
 export function movedForOutlet({ position }: ActionRecord, outlet: string): Fields {
   if (!position) return {}
   const [top, left] = position

@@ -5,14 +5,14 @@ import { far, type Point } from '../model/wire-path'
 
 type Mover = Pick<Camera, 'view' | 'panViewX' | 'onMove'>
 
-/** What is left after so many halvings is less than a pixel. */
+/** After this many halvings less than a pixel is left. */
 const STEPS = 12
-/** What must be free beside a popup, in window pixels. */
+/** Free space beside a popup, in window pixels. */
 const MARGIN = 20
-/** The map's own distance from the window's corner, and some air. */
+/** Space around the map, in window pixels. */
 const MAP_MARGIN = 24
 
-/** What is left of the way on which a view is. */
+/** The rest of the way that a view still has to go. */
 interface Way extends Point {
   readonly steps: number
   readonly end: () => void
@@ -20,12 +20,12 @@ interface Way extends Point {
 
 const ways = new WeakMap<Mover, Way>()
 
-/** Moves the view by a distance in window pixels, beyond what is left of the last one: half of it in every frame, then the rest. */
+/** Moves the view by window pixels: half of the way in every frame, then the rest. It adds to a way under way. */
 export function glide(camera: Mover, { x, y }: Point): void {
   if (!x && !y) return
   const left = ways.get(camera)
   if (left) return void ways.set(camera, { ...left, x: left.x + x, y: left.y + y, steps: STEPS })
-  // A zoom or a jump takes the view elsewhere.
+  // A zoom or a jump takes the view elsewhere, and so ends the way.
   const forget = camera.onMove((_, how) => how === 'panning' || end())
   const end = () => {
     forget()
@@ -37,7 +37,7 @@ export function glide(camera: Mover, { x, y }: Point): void {
 
 function goOn(camera: Mover, end: () => void): void {
   const left = ways.get(camera)
-  // Another way may have begun since.
+  // The way has ended, and another may have begun since.
   if (left?.end !== end) return
   const { x, y, steps } = left
   const { zoom } = camera.view
@@ -48,26 +48,26 @@ function goOn(camera: Mover, end: () => void): void {
   requestAnimationFrame(() => goOn(camera, end))
 }
 
-/** What the view will be once it has arrived. */
+/** The view as it will be at the end of its way. */
 export function goalOf(camera: Mover): View {
   const { x, y, zoom } = camera.view
   const left = ways.get(camera)
   return { x: x - (left?.x ?? 0), y: y - (left?.y ?? 0), zoom }
 }
 
-/** Nobody has moved the view to another place. */
+/** Whether the view is there, or on its way there. If not, somebody has moved it to another place. */
 export function goesTo(camera: Mover, { x, y, zoom }: View): boolean {
   const goal = goalOf(camera)
   return goal.zoom === zoom && far(goal, { x, y }) < 2
 }
 
-/** What the canvas has moved for open popups since it stood at `from`. */
+/** How far the canvas was moved for open popups, since it stood at `from`. */
 const moved = new WeakMap<Mover, { from: View; way: Point }>()
 
 /** How far the view has to move until an element of the canvas is seen. */
 function wayTo(element: Element, camera: Mover, margin = 0): Point {
   const canvas = element.closest('.canvas')?.getBoundingClientRect()
-  // It shows the view of the last frame.
+  // The element that holds the blocks. It stands where the last frame has drawn it, which may differ from the camera.
   const drawn = element.closest('.canvas-layers, .blueprint-template')?.getBoundingClientRect()
   if (!canvas || !drawn) return { x: 0, y: 0 }
   const goal = goalOf(camera)
@@ -78,7 +78,7 @@ function wayTo(element: Element, camera: Mover, margin = 0): Point {
 
 export const bringElementIntoView = (element: Element, camera: Mover): void => glide(camera, wayTo(element, camera))
 
-/** A popup opens on the right of its block: where the window ends too soon, the canvas makes room. */
+/** Moves the canvas if a popup doesn't fit into the window: popups open on the right of their blocks. */
 export function panPopupIntoView(frame: Element, camera: Mover): void {
   const way = wayTo(frame, camera, MARGIN)
   if (!way.x && !way.y) return
@@ -87,7 +87,7 @@ export function panPopupIntoView(frame: Element, camera: Mover): void {
   glide(camera, way)
 }
 
-/** Once they are closed it moves back, unless it has been moved to another place since. */
+/** Moves the canvas back when its popups are closed, unless somebody has moved it to another place since. */
 export function panBack(camera: Mover): void {
   const made = moved.get(camera)
   if (!made) return
@@ -104,14 +104,14 @@ interface Box {
   readonly bottom: number
 }
 
-/** How far the view has to move so that a box lies within another. Where it is too large, its top left is seen. */
+/** How far the view has to move so that a box lies within another. Of a larger box the top left corner is seen. */
 export function distanceInto(room: Box, box: Box): Point {
   const along = (low: number, high: number, from: number, to: number) =>
     low < from ? low - from : Math.min(low - from, Math.max(0, high - to))
   return { x: along(box.left, box.right, room.left, room.right), y: along(box.top, box.bottom, room.top, room.bottom) }
 }
 
-/** Between the bars around the canvas, beside the explorer, and not under the map, in window pixels. */
+/** How far the view has to move until a box is free of bars, explorer and map. In window pixels. */
 export function wayIntoView(canvas: Pick<DOMRect, 'width' | 'height'>, box: Box): Point {
   const { height } = canvas
   const width = canvas.width - (document.querySelector('.explorer:not(.is-closed)')?.clientWidth ?? 0)
@@ -124,7 +124,7 @@ export function wayIntoView(canvas: Pick<DOMRect, 'width' | 'height'>, box: Box)
   return isHidden ? distanceInto({ ...room, right }, box) : way
 }
 
-/** The view goes only as far as it must. */
+/** Brings a block into view, by no more than the needed distance. */
 export function bringIntoView({ camera, stage }: Pick<Canvas, 'camera' | 'stage'>, { x, y, shape }: DrawnBlock): void {
   const goal = goalOf(camera)
   const [left, top] = [goal.x + x * goal.zoom, goal.y + y * goal.zoom]

@@ -4,7 +4,7 @@ import { createPopups, type PopupsOptions } from './popups'
 import { createTriggers, type TriggersOptions } from './storage-event/triggers'
 import { createTemplateWindow } from './web/template-window'
 
-/** The room of everything in which the operator chooses something for a block, or a new block. */
+/** The room of everything in which the operator chooses a new block, or something for a block. */
 export function createPickers(options: PopupsOptions & AddBlockOptions & TriggersOptions) {
   const addBlock = createAddBlock(options)
   const popups = createPopups(options)
@@ -13,9 +13,9 @@ export function createPickers(options: PopupsOptions & AddBlockOptions & Trigger
     ...popups,
     addBlock,
     template: createTemplateWindow(options),
-    /** What was typed into the form of a validation and not saved, by its guid. Whoever opens it again goes on there. */
+    /** Unsaved changes in forms of validations, by guid. A form that is opened again goes on with them. */
     typedRules: new Map<string, Fields>(),
-    /** Tips keep away from it. */
+    /** Whether the operator chooses something just now. Tips stay away then. */
     isChoosing: (): boolean => popups.open.size > 0 || addBlock.flow.value !== null,
     dispose(): void {
       addBlock.dispose()

@@ -9,16 +9,16 @@ import { OpenTemplate } from './web/template-window'
 
 const loaders: AsyncComponentLoader[] = []
 
-/** Most blueprints open few popups: the others come after the first picture. */
+/** A component that is loaded later. Most blueprints open few popups, so the first picture doesn't wait for them. */
 function later(load: AsyncComponentLoader): Component {
   let loading: ReturnType<AsyncComponentLoader> | undefined
-  // Asking for a file again takes longer than the next letter.
+  // The file is loaded once: asking again would take longer than the next letter typed.
   const once = () => (loading ??= load())
   loaders.push(once)
   return defineAsyncComponent(once)
 }
 
-/** So that a popup stands at the press, and takes the letters that follow it. */
+/** Loads all popups ahead, so that one opens at the press and takes the letters that follow. */
 export const loadPopups = (): Promise<unknown> => Promise.allSettled(loaders.map((load) => load()))
 
 const contentCount = later(() => import('./components/ContentCount.vue'))
@@ -28,9 +28,9 @@ const PagePicker = later(() => import('./page/PagePicker.vue'))
 const UsagePopup = later(() => import('./usage/UsagePopup.vue'))
 
 /**
- * The popups that a block opens, by popup type; rooms above add theirs to `popups.table`. Each gets its block's record as
- * `action`, its own `type`, what it was opened for as `payload`, and emits `toggle` to close. What else it needs it takes
- * from `useEditor()`. A type without a line opens nothing.
+ * The popups that a block opens, by popup type. Rooms above add theirs to `popups.table`. Each popup gets its block's
+ * record as `action`, its own `type`, and as `payload` what it was opened for. It emits `toggle` to close, and takes
+ * everything else from `useEditor()`. A type without a line here opens nothing.
  */
 export const POPUPS: Readonly<Record<string, Component>> = {
   ...Object.fromEntries(Object.keys(TEXT_POPUPS).map((type) => [type, TextPopup])),

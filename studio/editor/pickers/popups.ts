@@ -20,15 +20,15 @@ export interface PopupsOptions extends Pick<Foundation, 'blocks' | 'isReadOnly' 
   canvas: Pick<Canvas, 'gestures' | 'layers'>
 }
 
-/** Shows a block's record and changes nothing. */
+/** The popup that shows a block's record. It changes nothing, so it opens in read-only views too. */
 const RECORD = 'actionJSON'
 
-/** Which popups are open, by block. */
+/** Knows which popups are open, by block. */
 export function createPopups(options: PopupsOptions) {
   const { blocks, canvas, drafts, isReadOnly, isEditor, notify, username } = options
   const open = shallowReactive(new Map<string, ReadonlyMap<string, unknown>>())
   const table: Record<string, Component> = { ...POPUPS }
-  /** What is still to be asked about a block. */
+  /** Popup types that a block still has to open, by guid. */
   const waiting = new Map<string, readonly string[]>()
 
   function togglePopup(guid: string, { type, open: wanted = false, payload }: PopupRequest): void {
@@ -51,13 +51,13 @@ export function createPopups(options: PopupsOptions) {
     else waiting.delete(guid)
   }
 
-  // A right click on a block's head.
+  // A right click on a block's head shows its record.
   canvas.gestures.unshift(({ event, head }) => {
     const isBlock = event.button === 2 && head && blocks.records.get(head)?.type !== 'group'
     return isBlock ? { move() {}, release: () => togglePopup(head, { type: RECORD, open: true }) } : null
   })
 
-  // Their fields take the texts.
+  // Texts that were typed before a crash open their popups again, whose fields take them.
   watch(
     () => popupsIn(drafts.typedBefore),
     (popups) => {

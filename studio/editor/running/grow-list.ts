@@ -1,9 +1,9 @@
 import { ref } from 'vue'
 
-/** In pixels before the end of the list. */
+/** How near the end of the list may come before more rows are added, in pixels. */
 const SOON = 600
 
-/** A list of thousands begins with some rows, and has more when its end comes near. */
+/** Shows the first rows of a long list, and adds more when its end comes near. */
 export function useGrowingList(step: number, first = step) {
   const most = ref(Math.max(step, first))
   return {

@@ -20,12 +20,12 @@ const BLOCKED = {
   seconds: 6,
 } as const
 
-/** Shows a whole value: in a popup, or in a window of its own when it is so large that the cluster keeps it. */
+/** Shows a whole value in a popup. If it is so large that the cluster keeps it, it gets a window of its own. */
 export function createOpenValue({ notify, popups, values, openWindow }: OpenValueOptions) {
   const opened = createListeners<[window: Window, session: string, key: string]>()
 
   return {
-    /** A window waits for the value that the cluster keeps under this key of this session. */
+    /** Hears of a window that waits for a value, which the cluster keeps under this key and session. */
     onValueWindow: opened.add,
 
     openSimulation(guid: string, { id, state }: PinDef): void {

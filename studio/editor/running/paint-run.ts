@@ -7,14 +7,14 @@ import { NEAR } from '../canvas/stage'
 import type { Foundation } from '../ground/foundation'
 import { SEVERITY_COLORS, type Severity } from './performance/severity'
 
-/** Of the dashes that run along a wire, in canvas pixels. */
+/** Length of the dashes that move along a wire, in canvas pixels. */
 const DASH = 5
 const SPEED = 50 / 1000
-/** The dashes move by less than their length between two pictures, and the machine has other things to do. */
+/** Pause between two pictures. The dashes move by less than their length meanwhile, and other work gets its turn. */
 const PAUSE_MS = 33
 const SLOW: ReadonlySet<Severity | undefined> = new Set<Severity>(['slow', 'veryslow', 'critical'])
 
-/** Wires that say what comes next. */
+/** Whether a wire tells the order of execution. */
 const isWay = ({ type }: DrawnLine): boolean => type === 'flow' || type === 'state'
 
 export interface PaintRunOptions extends Pick<Foundation, 'colors'> {
@@ -24,7 +24,7 @@ export interface PaintRunOptions extends Pick<Foundation, 'colors'> {
   severityOf(guid: string): Severity | undefined
 }
 
-/** The wires that a run came along, moving, and far out the blocks that took long. */
+/** Paints the wires through which a run came, with moving dashes. From afar it also marks slow blocks. */
 export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: PaintRunOptions) {
   const { overlays, scene, stage, thinning, wires } = canvas
   const isStill = matchMedia('(prefers-reduced-motion: reduce)')
@@ -53,7 +53,7 @@ export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: Pai
     if (ways.length && !isStill.matches) frame ||= requestAnimationFrame(move)
   }
 
-  /** Their elements would have a ring. */
+  /** Outlines slow blocks that are painted. Those with an element have a ring. */
   function paintSlow(brush: Brush, { zoom }: View, seen: Box): void {
     if (!isShown() || zoom >= NEAR) return
     brush.lineWidth = 3 / zoom
@@ -65,7 +65,7 @@ export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: Pai
     }
   }
 
-  /** The next picture, which asks for the one after it as long as something moves in view. */
+  /** Draws the next picture. As long as something visible moves, another one follows. */
   function move(now: number): void {
     frame = 0
     if (now - movedAt < PAUSE_MS) frame = requestAnimationFrame(move)
@@ -79,7 +79,7 @@ export function createPaintRun({ canvas, colors, isShown, lit, severityOf }: Pai
   thinning.push(isShown)
 
   return {
-    /** A run is shown now, or no longer. */
+    /** Called when a run appears or disappears. */
     changed: stage.redraw,
     dispose: (): void => cancelAnimationFrame(frame),
   }

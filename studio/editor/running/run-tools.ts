@@ -10,7 +10,7 @@ type RunToolsOptions = Foundation &
     running: Pick<Running, 'onValueWindow' | 'replayTrafficEvent'>
   }
 
-/** What stands around a run: requests to run again, test values of colleagues, and windows that show large values. */
+/** Tools around a run: requests to run again, test values of colleagues, and windows for large values. */
 export function createRunTools(options: RunToolsOptions) {
   const { cluster, running } = options
   const lifetime = createLifetime()

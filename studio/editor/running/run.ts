@@ -13,10 +13,10 @@ export interface RunOptions extends Pick<Foundation, 'cluster' | 'state' | 'noti
   drafts: Pick<Drafts, 'drain'>
   runSettings: Pick<RunSettings, 'settings' | 'checkSimulating' | 'runRequest'>
   performance: Pick<Performance, 'forgetTimes' | 'loadPerformanceBaselines'>
-  /** Puts what came out on the canvas. */
+  /** Shows the results on the canvas. */
   draw(paths: readonly RunPath[]): void
   clear(): void
-  /** In milliseconds. */
+  /** The time in milliseconds. */
   clock(): number
 }
 
@@ -24,7 +24,7 @@ const SIMULATING = 'blueprints/simulating'
 const UNSENT = 'your last changes have not reached the cluster yet. Try again when it is connected.'
 const NO_START = 'Press play on the block that the run should start from.'
 
-/** By what the cluster calls it. */
+/** Explanations for refused live runs, by the cluster's code. */
 const LIVE_FAILURES: Readonly<Record<string, string>> = {
   START_BLOCK_NOT_FOUND: 'the start block is not saved yet. A live run takes all blocks as they were saved last.',
 }
@@ -33,20 +33,20 @@ const LIVE_UNANSWERED =
 
 const log = new Logger('BlueprintView')
 
-/** Starts runs and ends them. What the newest one brings is shown; an answer to an older one is let go. */
+/** Starts and ends runs. Only the newest one is shown, and answers to older ones are ignored. */
 export function createRun(options: RunOptions) {
   const { cluster, state, notify, drafts, runSettings, performance, draw, clear, clock } = options
   const run = shallowReactive({
-    /** A run is shown, or on its way. */
+    /** Whether a run is shown or still running. */
     issimulating: false,
-    /** Its answer is here. */
+    /** Whether the run's answer has come. */
     simulateRunning: false,
-    /** The cluster is at work with real data, and nothing can call it back. */
+    /** Whether the cluster works with real data and can't be stopped. */
     isBeyondRecall: false,
-    /** In milliseconds. */
+    /** The duration of the run, in milliseconds. */
     simulationtime: 0,
     simulatingSessionId: '',
-    /** What it did beyond the canvas, in the cluster's words. */
+    /** The run's effects outside of the canvas, in the cluster's words. */
     simulationSideEffectsNote: null as string | null,
     simulationError: null as unknown,
   })
@@ -55,13 +55,13 @@ export function createRun(options: RunOptions) {
   function fail(error: unknown, replay: boolean): void {
     log.error('Simulation failed', messageOf(error))
     Object.assign(run, { issimulating: false, simulateRunning: false, simulatingSessionId: '', simulationError: error })
-    // With its bar gone, nothing could take an earlier run's values off the canvas.
+    // Values of an earlier run are removed too: the bar is gone, and with it the button that could do so.
     clear()
     // A failed replay is reported by the panel that asked for it.
     if (!replay) notify({ text: failureText(error), tone: 'red' })
   }
 
-  /** The cluster keeps the values of a run until nobody wants them any more. */
+  /** Lets the cluster drop the values of a run, which it keeps until then. */
   function forget(session: string): void {
     if (!session) return
     cluster
@@ -69,7 +69,7 @@ export function createRun(options: RunOptions) {
       .catch((error: unknown) => log.warn('Could not end a simulation:', messageOf(error)))
   }
 
-  /** Null: it failed, or it is no longer wanted. */
+  /** Runs the blueprint. Answers null if the run failed or is no longer wanted. */
   async function simulate(body: object, path = SIMULATING, replay = false) {
     const number = ++newest
     const isLive = !replay && runSettings.settings.simType === 'production'
@@ -78,7 +78,7 @@ export function createRun(options: RunOptions) {
     performance.forgetTimes()
     try {
       if (!(await drafts.drain())) throw new Error(UNSENT)
-      // Sending the last edits may wait long for a connection: a run that was stopped meanwhile must not start.
+      // Sending the last edits may take long without a connection. A run that was stopped meanwhile must not start.
       if (number !== newest) return null
       const began = clock()
       run.isBeyondRecall = isLive
@@ -110,7 +110,7 @@ export function createRun(options: RunOptions) {
     await simulate(runSettings.runRequest(start))
   }
 
-  /** Also one that never got an answer, or no session: then there is nothing to end on the cluster. */
+  /** Stops a run. If it has no answer or session yet, there is nothing to end on the cluster. */
   function stopSimulating(): void {
     if (!run.issimulating || run.isBeyondRecall) return
     newest++
@@ -119,7 +119,7 @@ export function createRun(options: RunOptions) {
     clear()
   }
 
-  /** A replay needs none, so there may be none while a run is shown: the operator hears of it. */
+  /** The block from which runs start. If there is none, the operator is told: a replay can be shown without one. */
   function startBlock(): ActionRecord | undefined {
     const start = runSettings.checkSimulating()
     if (!start) notify({ text: NO_START, tone: 'yellow' })
@@ -139,7 +139,7 @@ export function createRun(options: RunOptions) {
       if (!run.issimulating) void startSimulating()
     },
 
-    /** Runs a request again that came in before. Answers what it changed. */
+    /** Runs an earlier request again. Answers its effects outside of the canvas. */
     async replayTrafficEvent(id: string): Promise<string | null> {
       stopSimulating()
       void performance.loadPerformanceBaselines()
@@ -149,7 +149,7 @@ export function createRun(options: RunOptions) {
       return run.simulationSideEffectsNote
     },
 
-    /** A window that follows a run into this blueprint shows it too. */
+    /** Shows the run of another window, which this one follows into its blueprint. */
     join: (session: string): void =>
       void Object.assign(run, { issimulating: true, simulateRunning: true, simulatingSessionId: session }),
   }

@@ -30,7 +30,7 @@ export type RunningOptions = Foundation & {
   wiring: Pick<Wiring, 'clearHighlight'>
 }
 
-/** The clusters on which return blocks are compared with what they should give. */
+/** Clusters for tests, on which the results of return blocks are compared with the expected ones. */
 const CHECKING = ['localhost', import.meta.env.VITE_TEST_CLUSTER]
 
 const POPUPS = {
@@ -38,7 +38,7 @@ const POPUPS = {
   usersimulation: defineAsyncComponent(() => import('./settings/UserSimulationSelector.vue')),
 }
 
-/** The room of running the blueprint and looking at what came out. */
+/** The room that runs the blueprint and shows the results. */
 export function createRunning(options: RunningOptions) {
   const { blocks, canvas, panels, popups, state, isReadOnly, wiring } = options
   const lifetime = createLifetime()
@@ -72,7 +72,7 @@ export function createRunning(options: RunningOptions) {
   lifetime.own(painted.dispose)
   lifetime.own(watch(() => [run.issimulating, run.simulateRunning, performance.severities.value], painted.changed))
 
-  // Loads the component that draws the values before the run has any.
+  // The component that draws values is loaded before the run has any.
   lifetime.own(
     watch(
       () => run.issimulating,
@@ -80,7 +80,7 @@ export function createRunning(options: RunningOptions) {
     ),
   )
 
-  /** The address of a window that follows a run into a function says which run that is. */
+  /** Follows a run into a function on this blueprint, if the window's address names one. */
   function follow(): void {
     const query = new URLSearchParams(location.search)
     const [session, path, guid] = ['simsession', 'simpath', 'simguid'].map((name) => query.get(name) ?? '')
@@ -99,7 +99,10 @@ export function createRunning(options: RunningOptions) {
   )
   lifetime.own(stopWaiting)
 
-  /** Nothing shows the operator later what it did. Work that would be lost is the better reason. */
+  /**
+   * Asks before the page is left during a live run, whose effects nothing would show later. If work would be lost too,
+   * that question comes instead.
+   */
   function beforeUnload(event: BeforeUnloadEvent): void {
     if (!run.isBeyondRecall || event.defaultPrevented) return
     event.preventDefault()
@@ -147,14 +150,14 @@ export function createRunning(options: RunningOptions) {
     getSimulationData,
     checked,
     ...createOpenValue({ ...options, values, openWindow }),
-    /** What each block shows of the run, by guid. */
+    /** The values that each block shows, by its guid. */
     shownValues: values.shown,
-    /** The ways to run that this user may choose from. */
+    /** The modes of execution that this user may choose. */
     modes: computed(() =>
       EXECUTION_MODES.filter(({ isLive }) => !isLive || Auth.hasAccessTo('blueprints_allow_run_prod_button')),
     ),
 
-    /** The start block and its test values. */
+    /** Shows the start block with its test values. */
     viewSimData(): void {
       const start = engine.startBlock()
       if (!start) return
@@ -162,9 +165,9 @@ export function createRunning(options: RunningOptions) {
       popups.togglePopup(start._meta.guid, { type: 'simulationsettings', open: true })
     },
 
-    /** A test found in every pin of this return block what should be there. */
+    /** Whether a test found the expected value in every pin of this return block. */
     isAsExpected: (guid: string): boolean => checked.value.get(guid)?.isAll === true,
-    /** The line that asks for the user to run as names the one that was chosen. */
+    /** The line for choosing a user, with the name of the chosen one. */
     withUser(line: SettingLine): SettingLine {
       const user = runSettings.settings.simulatingUser
       if (!user || !line.tap || !('popup' in line.tap) || line.tap.popup !== 'usersimulation') return line
@@ -172,13 +175,13 @@ export function createRunning(options: RunningOptions) {
       return { ...line, isLabel: undefined, text: name || user.username || '' }
     },
     timeOf: (guid: string): string => formattedTime(values.shown.get(guid)?.time),
-    /** Classes of a block's element. */
+    /** Classes for a block's element. */
     marksOf(guid: string) {
       const severity = severityOf(guid)
       return { [`perf-${severity}`]: severity, 'is-run': values.shown.has(guid) }
     },
 
-    /** What a window needs to follow the run into a function that lies elsewhere. */
+    /** Parameters for the address of another window, so that it follows the run into a function there. */
     handOver: (guid: string, target: string): Record<string, string> =>
       run.simulatingSessionId
         ? { simguid: target, simsession: run.simulatingSessionId, simpath: iterations.pathOf(guid) }

@@ -16,7 +16,7 @@ function parsed(text: string, otherwise: unknown): unknown {
   }
 }
 
-/** What the text of a return pin's description means for a pin of that type. */
+/** The value that a pin's description stands for, by the pin's type. */
 function expectedValue(text: string, type = ''): unknown {
   if (['flow', 'value', 'date'].includes(type)) return text
   if (type === 'condition') return text === 'true'
@@ -32,13 +32,13 @@ function isMatch(actual: unknown, text: string, type?: string): boolean {
 }
 
 export interface Checked {
-  /** In-pins whose value is what their description says. */
+  /** Ids of the in-pins whose value equals their description. */
   readonly pins: ReadonlySet<string>
-  /** All but the flow. */
+  /** Whether this is true for all in-pins except the flow. */
   readonly isAll: boolean
 }
 
-/** On test clusters a function's return block says what should come out, in the descriptions of its pins. */
+/** Compares a function's results with the expected ones, which test clusters have in the pins' descriptions. */
 export function checkReturns(blocks: Iterable<ActionRecord>, ran: ReadonlySet<string>, values: ValueSet) {
   const returns = [...blocks].filter(({ type, _meta }) => type === 'function_return' && ran.has(_meta.guid))
   if (!returns.length) log.warn('[compare test] failed to find return block')

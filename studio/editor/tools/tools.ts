@@ -15,7 +15,7 @@ const BlueprintMenu = defineAsyncComponent(() => import('./side-menu/BlueprintMe
 const ConfirmAlignmentModal = defineAsyncComponent(() => import('./arranging/ConfirmAlignmentModal.vue'))
 const GroupTitleModal = defineAsyncComponent(() => import('./arranging/GroupTitleModal.vue'))
 
-/** What helps whoever lives on a canvas: its map, its menu, the finder, and the hand tools for a selection. */
+/** The tools of the canvas: its map, its menu, the finder, the explorer and the tools for selected blocks. */
 export function createTools(options: ToolsOptions) {
   const { panels, state, isReadOnly } = options
   const lifetime = createLifetime()
@@ -30,7 +30,7 @@ export function createTools(options: ToolsOptions) {
   panels.push(
     { component: BpMinimap, shown: () => state.blueprint && !state.embedPreview && !state.is_canvas },
     { component: () => h(Transition, slide, () => sideMenu.active.value && h(BlueprintMenu)), shown: () => true },
-    // Not fetched when they open: what is typed right after the key is meant for their fields.
+    // These are loaded with the editor: letters that are typed right after the shortcut belong into their fields.
     {
       component: () => h(Transition, slideRight, () => explorer.active.value && h(BlueprintExplorer)),
       shown: () => state.blueprint && !state.embedPreview,

@@ -6,7 +6,7 @@ import { createTimeline, type TimelineOptions } from './timeline/timeline'
 
 type ViewsOptions = Foundation & SnapshotsOptions & TextFormOptions & TimelineOptions
 
-/** The blueprint seen otherwise than as the canvas of now: as it was, and as text. */
+/** Other views of the blueprint than the present canvas: its past, its snapshots, and the blueprint as text. */
 export function createViews(options: ViewsOptions) {
   const lifetime = createLifetime()
   const textForm = createTextForm(options)

@@ -9,7 +9,7 @@ import { stubLocks } from '../../ground/test-locks'
 import { EDITOR } from '../../use-editor'
 import CommentThread from './CommentThread.vue'
 
-/** On a page that was just loaded. */
+/** Opens a page anew. */
 async function open(user: string) {
   const ground = testGround({ cluster: {} as never, user: { username: user } })
   ground.blocks.put([block('a')])

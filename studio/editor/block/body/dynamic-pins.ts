@@ -10,7 +10,10 @@ type DynamicPinsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'notify'> & {
   drafts: Pick<Drafts, 'updateActionWithData'>
 }
 
-/** A key such as "order:{id:number}" asks for values: the block gets a pin for each, once the cluster has read it. */
+/**
+ * Updates the pins of a block whose text asks for values, as in "order:{id:number}". There is one for each value, once
+ * the cluster has read the text.
+ */
 export async function updateDynamicPins(guid: string, step: Step, options: DynamicPinsOptions): Promise<void> {
   const { blocks, cluster, notify, drafts } = options
   const key = blocks.records.get(guid)?.value
@@ -21,7 +24,7 @@ export async function updateDynamicPins(guid: string, step: Step, options: Dynam
     return notify({ text: 'The pins of the block could not be read, so they stay as they are.', tone: 'yellow' })
   }
   const block = blocks.records.get(guid)
-  // Another key has been typed since.
+  // The answer is ignored if another text has been typed since.
   if (!block || block.value !== key) return
   const pins = recordsIn(isObject(answer) && answer.pins)
   const pinOf = ({ id, type }: Record<string, unknown>): PinDef => ({

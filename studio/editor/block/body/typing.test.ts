@@ -14,7 +14,7 @@ import ValueEditor from './ValueEditor.vue'
 let unmount = () => {}
 afterEach(() => (unmount(), localStorage.clear()))
 
-/** A pin that holds 7 and a box that holds "old", on one block. */
+/** One block with a pin that holds 7 and a box that holds "old". */
 function setUp(canEdit = true) {
   const blocks = createBlocks()
   blocks.put([block('a', { value: 'old', in_pins: [{ in_id: 'limit', value: 7 }] })])

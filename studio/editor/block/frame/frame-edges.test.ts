@@ -10,7 +10,7 @@ it.each<[FrameEdge, number, number, Partial<FrameBox>]>([
   ['th', 10, 99, { left: 110, width: 290 }],
   ['tv', 99, -10, { top: 190, height: 410 }],
   ['te', 10, 10, { left: 110, top: 210, width: 290, height: 390 }],
-  // However far it is pulled, the opposite corner stays.
+  // The opposite corner stays, however far this one is pulled.
   ['te', 900, 900, { left: 350, top: 550, width: 50, height: 50 }],
 ])('pulling %s by %i, %i', (edge, dx, dy, changed) => {
   expect(resizeBox(start, edge, dx, dy)).toEqual({ ...start, ...changed })

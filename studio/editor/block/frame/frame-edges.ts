@@ -1,4 +1,4 @@
-/** In canvas pixels. */
+/** The place and size of a frame, in canvas pixels. */
 export interface FrameBox {
   readonly top: number
   readonly left: number
@@ -8,7 +8,7 @@ export interface FrameBox {
 
 export type FrameEdge = keyof typeof EDGES
 
-/** What each handle of a frame pulls along. */
+/** The edges that each handle of a frame pulls. */
 const EDGES = {
   h: ['right'],
   v: ['bottom'],
@@ -20,10 +20,10 @@ const EDGES = {
 
 export const FRAME_EDGES = Object.keys(EDGES) as FrameEdge[]
 
-/** Smaller, and its handles could no longer be told apart. */
+/** The smallest width and height of a frame: below it the handles could not be told apart. */
 const SMALLEST = 50
 
-/** The edges that are not pulled stay where they are. */
+/** Pulls edges of a frame. The other edges stay in place. */
 export function resizeBox({ top, left, width, height }: FrameBox, edge: FrameEdge, dx: number, dy: number): FrameBox {
   const pulled: readonly string[] = EDGES[edge]
   const size = (from: number, by: number) => Math.max(Math.min(from, SMALLEST), Math.round(from + by))

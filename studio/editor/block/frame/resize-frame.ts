@@ -10,7 +10,7 @@ function draw({ style }: HTMLElement, { top, left, width, height }: FrameBox): v
   Object.assign(style, { top: `${top}px`, left: `${left}px`, width: `${width}px`, height: `${height}px` })
 }
 
-/** A press on one of a frame's handles: its element follows the pointer, its record follows at the release. */
+/** Resizes a frame by one of its handles. Its element follows the pointer, its record follows at the release. */
 export const createResizeFrame =
   ({ blocks, canEdit, drafts }: ResizeOptions): Gesture =>
   ({ event, target, point: from }) => {
@@ -28,7 +28,7 @@ export const createResizeFrame =
         draw(frame, resizeBox(start, edge, dx, dy))
       },
       release({ event: { type } }) {
-        // Somebody may have moved or changed the frame meanwhile.
+        // The frame is resized from its present place, since somebody may have moved it meanwhile.
         const latest = blocks.records.get(block._meta.guid)
         const before = latest ? boxOf(latest) : start
         const { top, left, width, height } = resizeBox(before, edge, dx, dy)

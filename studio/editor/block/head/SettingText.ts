@@ -8,7 +8,7 @@ interface SettingTextProps {
   isRecording: boolean
 }
 
-/** What stands in a settings line. */
+/** The contents of a settings line. */
 export const SettingText: FunctionalComponent<SettingTextProps> = ({ line, isRecording }) => {
   const { icon, value, isEmpty, isLabel, isIndented, isNeeded, tap } = line
   const isBinding = tap && 'command' in tap && tap.command === 'startRecordingKey'

@@ -11,7 +11,7 @@ type CommandsOptions = Pick<Foundation, 'cluster' | 'hub' | 'notify'> & { startR
 
 const log = new Logger('BlueprintAction')
 
-/** What the lines of a block's head do, besides opening a popup or changing the block. */
+/** The commands of the lines in a block's head, besides opening popups and changing the block. */
 export function createCommands({ cluster, hub, notify, startRecordingKey }: CommandsOptions) {
   const commands: Record<string, (block: ActionRecord, argument?: string) => void> = {
     startRecordingKey: ({ _meta }) => startRecordingKey(_meta.guid),

@@ -4,7 +4,7 @@ import { createLifetime, type Lifetime } from '#core/events/lifetime'
 
 /** Records which keys are pressed together, for one block at a time. */
 export function createKeyRecorder(page: EventTarget, write: (guid: string, binding: readonly string[]) => void) {
-  /** The block that records. */
+  /** The guid of the block for which keys are recorded. Empty if there is none. */
   const recordingKey = shallowRef('')
   let recording: Lifetime | null = null
 
@@ -31,9 +31,9 @@ export function createKeyRecorder(page: EventTarget, write: (guid: string, bindi
     }
     const up = (event: KeyboardEvent) => {
       take(event)
-      // The key that was still down when recording began, say Enter on the line itself, is no part of the binding.
+      // Ignores the release of a key that was pressed before the recording, such as Enter on the line itself.
       if (!held.delete(event.code)) return
-      // A Mac doesn't tell when keys are released while the command key is down.
+      // While the command key is down, a Mac doesn't report the release of other keys.
       if (event.key === 'Meta') held.clear()
       if (held.size) return
       stopRecordingKey()
@@ -45,7 +45,7 @@ export function createKeyRecorder(page: EventTarget, write: (guid: string, bindi
     recording.own(holdKeyboard('key-recorder'))
     recording.listen(page, 'keydown', down, { capture: true })
     recording.listen(page, 'keyup', up, { capture: true })
-    // Keys released in another window are never heard of here.
+    // Keys that are released in another window are never reported here, so the recording ends.
     recording.listen(page, 'blur', stopRecordingKey)
   }
 

@@ -33,7 +33,7 @@ function setUp({ canEdit = true, zoom = 1 } = {}) {
     updateActionPositionBulk: (places) => places.forEach((place, guid) => written.set(guid, place)),
   })
   const at = (x: number, event: object = {}) => ({ event, point: { x, y: 0 }, place: { x, y: 0 } }) as unknown as Moment
-  /** A drag to the right, in canvas pixels; answers which blocks had moved at its end. */
+  /** Drags a block to the right by canvas pixels. Answers which blocks had moved at the end. */
   function drag(head: string, { by = 40, button = 0, during = {}, end = {}, meanwhile = () => {} } = {}) {
     const hold = gesture({ ...at(0, { button }), head } as Press)
     hold?.move(at(by, during))
@@ -79,7 +79,7 @@ test('a trembling hand moves no block, however far out', () => {
 })
 
 test('nothing stays where no record says it is', () => {
-  // What was written here is never put into the records.
+  // The change never reaches the records here, as when it is refused.
   const { drag, scene } = setUp()
   drag('inside')
   expect(scene.blocks.get('inside')!.x).toBe(100)

@@ -10,15 +10,15 @@ export interface MoveOptions {
   camera: Pick<Camera, 'view'>
   scene: Pick<Scene, 'blocks' | 'move'>
   selection: Selection
-  /** Whoever may not edit pans from a block's head, as from anywhere. */
+  /** An operator who may not edit pans from a block's head, as from anywhere. */
   canEdit(): boolean
   updateActionPositionBulk(positions: ReadonlyMap<string, Position>): void
 }
 
-/** A smaller move is a click. In window pixels. */
+/** A move by less than this is a click. In window pixels. */
 export const SLOP = 2
 
-/** The left button on a block's head: the selected blocks follow the pointer, their records follow at the release. */
+/** Drags the selected blocks by a block's head, with the left button. Their records follow at the release. */
 export function createMoveBlocks(options: MoveOptions): Gesture {
   const { camera, scene, selection, canEdit, updateActionPositionBulk } = options
 
@@ -34,7 +34,7 @@ export function createMoveBlocks(options: MoveOptions): Gesture {
 
   return ({ event, head, point: from }) => {
     if (!head || !canEdit()) return null
-    // Of painted blocks only frames have a head for the right button: it moves them without what lies in them.
+    // The right button moves a frame by its painted title, without the blocks that lie in it.
     const isFrame = scene.blocks.get(head)?.record.type === 'group'
     const isBare = event.button === 2 && isFrame && camera.view.zoom <= TITLED
     if (event.button !== 0 && !isBare) return null
@@ -57,12 +57,12 @@ export function createMoveBlocks(options: MoveOptions): Gesture {
         if (!isClick && !isDropped && type !== 'pointercancel') {
           const blocks = moved.flatMap((guid) => scene.blocks.get(guid) ?? [])
           const [dx, dy] = [point.x - from.x, point.y - from.y]
-          // Nobody holds what lies in a frame: where somebody has put it meanwhile, it goes on from there.
+          // Blocks inside a dragged frame aren't held themselves: if a colleague has moved one, it goes on from there.
           const placeOf = ({ x, y, record: { position } }: DrawnBlock): Position =>
             isFrame && position ? [position[0] + dy, position[1] + dx] : [y, x]
           updateActionPositionBulk(new Map(blocks.map((block) => [block.guid, placeOf(block)])))
         }
-        // Blocks go where their records say, also when the change was refused.
+        // Blocks return to the places of their records, which stay the old ones if the change was refused.
         scene.move(moved, 0, 0)
       },
     }

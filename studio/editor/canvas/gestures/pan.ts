@@ -10,7 +10,7 @@ interface PanOptions {
   isReadOnly: { readonly value: boolean }
 }
 
-/** The left or middle button on empty canvas: the canvas follows the pointer. */
+/** Pans the canvas with the left or middle button on empty ground. */
 export const createPan =
   ({ camera, selection, isReadOnly }: PanOptions): Gesture =>
   ({ event, place, head }) => {
@@ -23,7 +23,7 @@ export const createPan =
         camera.panViewX((from.x - to.x) / camera.view.zoom, (from.y - to.y) / camera.view.zoom)
         from = to
       },
-      /** Who may not move blocks selects them all the same. */
+      /** An operator who may not move blocks can still select one by a click. */
       release({ event: { type }, place: to }) {
         const isClick = event.button === 0 && far(to, place) <= SLOP && type !== 'pointercancel'
         if (head && isClick && !isReadOnly.value) selection.select([head])

@@ -14,24 +14,24 @@ export interface Band {
 
 /** A smaller band is a click. In window pixels. */
 export const SLOP = 4
-/** From a block's corner: the band catches the block by this point. */
+/** The point of a block that has to lie in the band, from the block's corner. */
 const HANDLE = { x: 100, y: 40 }
 
 const ALIGN = html`<strong>TIP</strong> Press <kbd>H</kbd> or <kbd>V</kbd> to align blocks, <kbd>G</kbd> to group them.`
 
-/** The right button on empty canvas: what the band holds at the release is selected. */
+/** Selects the blocks in a band that is drawn with the right button on empty canvas. */
 export function createRubberBand(
   scene: Pick<Scene, 'blocks'>,
   { selection, canEdit, setHelpText }: Pick<Foundation, 'selection' | 'canEdit' | 'setHelpText'>,
 ) {
-  /** In canvas pixels, while it is drawn. */
+  /** The band while it is drawn, in canvas pixels. */
   const band = shallowRef<Band | null>(null)
-  /** The last one that was drawn. */
+  /** The band that was drawn last. */
   const recentSelectionGrid = shallowRef<Band | null>(null)
 
   const gesture: Gesture = ({ event, place, point: from, head, pin }) => {
     if (event.button !== 2) return null
-    // The menu that may come is about several, and a head or pin has a right click of its own.
+    // The selection stays if a menu may come for it: with several blocks, or at a press on a head or pin.
     const isKept = canEdit() && (selection.activeActions.size > 1 || head || pin)
     if (!isKept) selection.select([])
     return {

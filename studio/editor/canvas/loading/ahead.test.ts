@@ -41,6 +41,6 @@ test.each([
   expect(takeAhead(GUID, false)).toBe(null)
   if (!ahead) return
   expect(await ahead.rows).toEqual([{ type: 'value_default' }])
-  // Whoever asks first misses what changes before the subscription.
+  // Subscribed first, then asked: otherwise a change between the two would be missed.
   expect(heard).toEqual([updatesOf(GUID), 'blueprintactions/search?production=false'])
 })

@@ -12,7 +12,7 @@ export interface Ahead {
   readonly rows: Promise<Rows>
 }
 
-/** A large answer comes at once there; on the socket the page takes it in pieces, each when it has time. */
+/** Asks over HTTP, where a large answer comes at once. On the socket the page takes it in pieces, when it has time. */
 const overHttp: Pick<typeof ClusterSocket, 'request'> = {
   request: (method = 'GET', path, { query = {}, body } = {}) =>
     ClusterRest.request(method, `${path}?${new URLSearchParams(query as Record<string, string>)}`, { body }),
@@ -21,16 +21,16 @@ const overHttp: Pick<typeof ClusterSocket, 'request'> = {
 let asked: (Ahead & { guid: string; isOld: boolean }) | null = null
 
 const hear = (broadcast: BroadcastMessage) => void (asked && isEdit(broadcast) && (asked.isOld = true))
-/** Nobody hears what is edited until the connection is back. */
+/** An answer is old once the connection was lost: nobody hears what is edited until it is back. */
 const followConnection = (state: string) => void (asked && state === 'closed' && (asked.isOld = true))
 
-/** Asks for the blueprint of the window's address while the editor's code is still being read. Ends when that is done. */
+/** Asks for the blueprint of the window's address while the editor's code is still being read. */
 export async function askAhead({ pathname, search }: Pick<Location, 'pathname' | 'search'> = location): Promise<void> {
   const name = /^\/[^/]+\/blueprints\/view\/([^/]+)\/?$/.exec(pathname)?.[1]
   const guid = name && guidOf(ClusterRest.customHost, name)
   if (!guid || new URLSearchParams(search).get('production') === 'true') return
   const record = getBlueprint(ClusterSocket, guid, false)
-  // Who asks first and listens then misses what happens in between.
+  // Subscribes before asking, so that no change in between is missed.
   const heard = ClusterSocket.subscribe(updatesOf(guid))
   const rows = heard.then(() => fetchActions(overHttp, guid, false))
   for (const answer of [record, rows]) answer.catch(() => {})
@@ -40,7 +40,7 @@ export async function askAhead({ pathname, search }: Pick<Location, 'pathname' |
   await heard.catch(() => {})
 }
 
-/** For the first editor of the page. What may have been edited since then has to be asked for anew. */
+/** Hands the early answers to the first editor of the page; null if something may have been edited since then. */
 export function takeAhead(guid: string, production: boolean): Ahead | null {
   const own = asked
   asked = null

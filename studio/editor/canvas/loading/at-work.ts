@@ -1,10 +1,10 @@
 import { scopedStorageKey } from '#core/window/scoped-storage'
 import { readPreference, writePreference } from '#core/window/preferences'
 
-/** Held by an editor as long as it is there. The browser frees it when the page dies. */
+/** The name of a lock that an editor holds as long as it is there. The browser frees it when the page dies. */
 const lockOf = (editor: string): string => `kelm-at-work-${editor}`
 
-/** Knows which editors are at work on a blueprint, and whether one has crashed there. Others may be open beside. */
+/** Knows which editors are at work on a blueprint, and whether one has crashed there. Several may be open at once. */
 export function createAtWork(host: string) {
   const own = crypto.randomUUID()
   const crashed = new Set<string>()
@@ -17,7 +17,7 @@ export function createAtWork(host: string) {
     (readPreference(keyOf(guid)) ?? '').split(' ').filter((editor) => editor && editor !== own && !crashed.has(editor))
 
   return {
-    /** To be asked before `begin`, which forgets who has crashed. */
+    /** Whether an editor has crashed on this blueprint. Ask before `begin`, which forgets it. */
     async hasCrashed(guid: string): Promise<boolean> {
       const others = othersOn(guid)
       if (!others.length) return crashed.size > 0
@@ -32,7 +32,7 @@ export function createAtWork(host: string) {
       write(guid, [...othersOn(guid), own])
     },
 
-    /** Without having settled everything, it looks like a crash to the next one. */
+    /** Ends the work on a blueprint. If not everything is settled, the next editor takes it for a crash. */
     end(guid: string, isSettled: boolean): void {
       release()
       if (isSettled) write(guid, othersOn(guid))

@@ -5,17 +5,17 @@ import { scopedStorageKey } from '#core/window/scoped-storage'
 import { guidOfShortId } from '#core/blueprints/short-ids'
 import { readPreference, writePreference } from '#core/window/preferences'
 
-/** Most addresses name a blueprint by its short id, and only the cluster knows whose that is. */
+/** Storage key of the guid for a short id. Most addresses hold a short id, which only the cluster can resolve. */
 const shortIdKey = (host: string, id: string) => scopedStorageKey(host, `blueprint-guid:${id}`)
 
-/** Of the blueprint that an address names; empty for a short id that this device doesn't know yet. */
+/** The guid of the blueprint that an address names; empty for a short id that this device doesn't know yet. */
 export const guidOf = (host: string, name: string): string =>
   isBlueprintGuid(name) ? name : (guidOfShortId(name) ?? readPreference(shortIdKey(host, name)) ?? '')
 
 export const noteGuid = (host: string, shortId: string, guid: string): void =>
   writePreference(shortIdKey(host, shortId), guid)
 
-/** Others also say on its channel that they come and go. */
+/** Whether a broadcast is about an edit. On the same channel colleagues also say that they come and go. */
 export const isEdit = ({ event }: BroadcastMessage): boolean => event?.endsWith('unsaved') ?? false
 
 /** The blocks that an edit is about, and whether the cluster still has them. */

@@ -20,7 +20,7 @@ export async function getBlueprint({ request }: Pick<Cluster, 'request'>, guid: 
   return { ...answer, tags: Array.isArray(answer.tags) ? answer.tags : [] } as unknown as BlueprintRecord
 }
 
-/** What the editor would like to know of the cluster, and does without. */
+/** Reads settings of the cluster that the editor can do without. */
 export async function readClusterSettings({ request }: Pick<Cluster, 'request'>, state: EditorState): Promise<void> {
   const events = request('GET', '_system/blueprintactions/system/events').then((answer) => {
     if (isObject(answer) && Array.isArray(answer.events)) state.buttonActivationEvents = answer.events

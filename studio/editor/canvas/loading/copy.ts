@@ -15,11 +15,11 @@ export interface Copy {
 }
 
 const FRAME_MS = 1000 / 60
-/** So long a copy waits for the page to be idle, and each further piece of it. */
+/** How long a copy waits at most for the page to be idle, and then each further piece of it. */
 const FIRST_MS = 2000
 const NEXT_MS = 20
 
-/** Ends when no frame is due: nobody drags or pans. `limit`: the page may never be told that it is idle. */
+/** Ends when nobody drags or pans. `limit` ends each wait if the page is never told that it is idle. */
 async function stillness(limit: number): Promise<void> {
   // A hidden page keeps nobody waiting, and would hardly be told that it is idle.
   while (!document.hidden) {
@@ -29,8 +29,8 @@ async function stillness(limit: number): Promise<void> {
 }
 
 /**
- * What waits for a quiet moment, by blueprint: the newest, since each finds its own. Whoever comes back to a blueprint has
- * another editor, and what the one before has left to copy is older.
+ * Blocks that wait to be copied in a quiet moment, by blueprint. A newer copy replaces the one that waits, also if
+ * another editor has asked for it: who comes back to a blueprint gets a new editor.
  */
 const waiting = new Map<string, object>()
 
@@ -48,7 +48,7 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
     if (blueprint.short_id) noteGuid(host, blueprint.short_id, blueprint._meta.guid)
   }
 
-  /** For a page that may be gone in a moment. */
+  /** Keeps a copy at once, for a page that may be gone in a moment. */
   async function keepNow(blueprint: BlueprintRecord, actions: Record<string, unknown>[]): Promise<void> {
     waiting.delete(blueprint._meta.guid)
     await put(blueprint, actions, putCachedFlow)
@@ -57,7 +57,7 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
   return {
     keepNow,
 
-    /** Of the blueprint that an address names. */
+    /** Reads the copy of the blueprint that an address names, if this canvas can show it. */
     async read(name: string): Promise<Copy | null> {
       if (!shouldReadCache({ isReadOnly: isReadOnly.value })) return null
       const guid = guidOf(host, name) || name
@@ -70,7 +70,7 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
       return { blueprint: { _meta: { guid: cached!.guid }, title: cached!.title, active, tags: [] }, actions }
     },
 
-    /** The blocks as the cluster sent them; in quiet moments, since copying thousands takes a while. */
+    /** Keeps the blocks as the cluster sent them, in quiet moments, since copying thousands takes a while. */
     async keep(blueprint: BlueprintRecord, actions: Record<string, unknown>[]): Promise<void> {
       const { guid } = blueprint._meta
       waiting.set(guid, actions)
@@ -84,7 +84,7 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
       if (isNewest()) waiting.delete(guid)
     },
 
-    /** Copies of what is used stay, and the background sync takes this blueprint first. */
+    /** Notes that the blueprint was opened: copies in use are kept, and the background sync takes it first. */
     noteOpened(guid: string): void {
       void touchCachedFlow(host, guid)
       void syncPromoteCurrent(guid)

@@ -2,13 +2,13 @@ import { shouldRepairTruncation } from '#libs/blueprint-cache-policy'
 import { isObject } from '#libs/values'
 import type { Cluster } from '../../ground/cluster'
 
-/** Blocks as the cluster sends them: saved, with the draft inside. */
+/** Blocks as the cluster sends them: the saved block, with its draft inside. */
 export type Rows = Record<string, unknown>[]
 
 const PATH = 'blueprintactions/search'
 const PAGE_LIMIT = 5000
 
-/** All blocks of a blueprint. Half of them would look like the whole, so then it fails. */
+/** Reads all blocks of a blueprint. Fails if the answer was cut off, since half of them would look like the whole. */
 export async function fetchActions(
   { request }: Pick<Cluster, 'request'>,
   guid: string,
@@ -21,11 +21,11 @@ export async function fetchActions(
   if (Array.isArray(rows) && isCutOff(rows.length, first))
     rows = await request('POST', PATH, { query, body: { ...body, scroll: 1, sort: { 'event.keyword': 'ASC' } } })
   if (!Array.isArray(rows)) throw new Error('The cluster sent no blocks')
-  // What is left of removed blocks has no type.
+  // Rows without a type are remains of removed blocks.
   return rows.filter(isObject).filter(({ type }) => type)
 }
 
-/** A cluster that counts them says it; of another's answer only a full page tells. */
+/** Whether the answer lacks some blocks. Newer clusters count all hits; with older ones only a full page tells. */
 const isCutOff = (rawCount: number, answer: unknown): boolean =>
   isObject(answer) && typeof answer.hits === 'number'
     ? answer.hits > rawCount

@@ -11,7 +11,7 @@ afterEach(() => void vi.unstubAllGlobals())
 test('a copy counts as kept once it is committed; until then the older one stands', async () => {
   expect(await putCachedFlow('Shop.example', flow('older'))).toBe(true)
   const { put } = IDBObjectStore.prototype
-  // As when the disk turns out to be full.
+  // The write is taken and then aborted, as when the disk turns out to be full.
   vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementationOnce(function (this: IDBObjectStore, ...record) {
     const request = put.apply(this, record)
     request.addEventListener('success', () => this.transaction.abort())

@@ -8,7 +8,7 @@ interface FlowSchema extends DBSchema {
   flows: { key: string; value: CacheRecord }
 }
 
-/** In the desktop application the host process keeps the copies; a plain browser keeps its own. */
+/** Opens the copies of a plain browser. In the desktop application the host process keeps them. */
 async function withFlows<T>(host: string, use: (db: IDBPDatabase<FlowSchema>) => Promise<T>): Promise<T | null> {
   if (!isSafeHost(host)) return null
   try {
@@ -21,7 +21,7 @@ async function withFlows<T>(host: string, use: (db: IDBPDatabase<FlowSchema>) =>
   }
 }
 
-/** The blueprint as this device saw it last. Like the other two it never fails. */
+/** The blueprint as this device saw it last. Like the functions below it never fails. */
 export async function getCachedFlow(host: string, guid: string): Promise<CacheRecord | null> {
   if (!host || !guid) return null
   const flow = isDesktop() ? await cacheGet(host, guid) : await withFlows(host, (db) => db.get('flows', guid))
@@ -33,10 +33,10 @@ export async function putCachedFlow(host: string, flow: CacheRecord): Promise<bo
   return isDesktop() ? cachePut(host, flow) : (await withFlows(host, (db) => db.put('flows', flow))) !== null
 }
 
-/** So many characters take a few milliseconds on their way to the host process. */
+/** Characters in one piece: it takes a few milliseconds on its way to the host process. */
 const PIECE = 2 ** 15
 
-/** The JSON of a record. No piece takes long to make. */
+/** The JSON of a record, in pieces that are each made quickly. */
 function* piecesOf({ actions, ...summary }: CacheRecord): Generator<string, string> {
   let text = `${JSON.stringify(summary).slice(0, -1)},"actions":[`
   let separator = ''
@@ -49,8 +49,8 @@ function* piecesOf({ actions, ...summary }: CacheRecord): Generator<string, stri
 }
 
 /**
- * As `putCachedFlow`, for a page that is in use: thousands of blocks at once would hold it up. `isStillWanted` is asked
- * before each piece, and answers in a quiet moment.
+ * Keeps a copy as `putCachedFlow` does, for a page that is in use: thousands of blocks at once would hold it up.
+ * `isStillWanted` is asked before each piece, and answers in a quiet moment.
  */
 export async function putCachedFlowInPieces(
   host: string,
@@ -67,6 +67,6 @@ export async function putCachedFlowInPieces(
   return false
 }
 
-/** It was opened now: the host process keeps what is used. */
+/** Tells the host process that a blueprint was opened: it keeps the copies that are used. */
 export const touchCachedFlow = async (host: string, guid: string): Promise<boolean> =>
   Boolean(host && guid) && (!isDesktop() || cacheTouch(host, guid))

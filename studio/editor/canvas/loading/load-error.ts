@@ -11,10 +11,10 @@ const TEXTS: Record<string, string> = {
   SCOPE_ACCESS_FORBIDDEN: FORBIDDEN,
 }
 
-/** There is nothing for this operator to see, not even an older copy. */
+/** Whether the operator may see nothing of the blueprint, not even an older copy. */
 export const isBarred = (error: unknown): boolean => [GONE, FORBIDDEN].includes(TEXTS[messageOf(error)] ?? '')
 
-/** Why a blueprint can't be shown. */
+/** Tells the operator why a blueprint can't be shown. */
 export function loadErrorText(error: unknown): string {
   const reason = messageOf(error)
   return isNoAnswer(error) ? reason : (TEXTS[reason] ?? `The cluster says: ${reason}`)

@@ -16,7 +16,7 @@ import type { Rows } from './fetch-actions'
 import { getCachedFlow } from './flow-cache'
 import { createLoading } from './loading'
 
-// This browser measures no text.
+// The test browser measures no text.
 vi.mock('../../ground/text-width', () => ({ createTextWidth: () => () => 0 }))
 
 vi.mock('./ahead', () => ({ takeAhead: vi.fn(() => null) }))
@@ -38,11 +38,11 @@ const stored = (guid: string, value: unknown, update_hash = String(value)) => ({
   _meta: { guid, update_hash },
 })
 
-/** Cluster and browser stay, pages come and go. */
+/** The cluster and the browser's storage stay, while pages come and go. */
 function setUp() {
   const cluster = {
     rows: [stored('a', 1), stored('b', 1)] as unknown,
-    /** In place of an answer. */
+    /** Errors or delays that come in place of an answer, by path. */
     troubles: {} as Record<string, Error | Promise<unknown> | undefined>,
     heard: [] as string[],
   }
@@ -81,7 +81,7 @@ function setUp() {
     return { ...ground, hub, loading, notices, shown, view, drafts }
   }
 
-  /** So that the next visit finds a copy. */
+  /** Opens the blueprint once, so that the next visit finds a copy. */
   async function visitBefore(): Promise<void> {
     const { loading } = visit()
     await loading.open('bp')
@@ -112,7 +112,7 @@ test('the last copy is shown until the cluster answers; what is edited meanwhile
   expect(page.shown()).toBe('a2 bmine c2')
   expect(page.state.servingFromCache).toBe(false)
   expect(page.view.restore).toHaveBeenCalledOnce()
-  // Whoever asks first misses what changes before the subscription.
+  // Subscribed first, then asked: otherwise a change between the two would be missed.
   expect(cluster.heard.lastIndexOf('blueprintactions:updates:bp')).toBeLessThan(cluster.heard.lastIndexOf(SEARCH))
 })
 
@@ -163,7 +163,7 @@ test('a block that is removed while the others are being described does not come
   await opened
   expect(page.shown()).toBe('a1')
 
-  // Somebody brings it back while nobody here can hear it.
+  // Another window brings the block back while this one has no connection.
   page.hub.emit('connection:state', 'closed')
   page.hub.emit('connection:state', 'open')
   await vi.waitFor(() => expect(page.shown()).toBe('a1 b1'))
@@ -191,7 +191,7 @@ test('after a crash nothing is shown that lacks what was done last', async () =>
   const { cluster, visit, visitBefore } = setUp()
   await visitBefore()
   await visit().loading.open('bp')
-  // Who closes another window of it beside doesn't say that this one has come to a good end.
+  // An editor of the same blueprint that closes properly doesn't hide that another one crashed.
   const beside = visit()
   await beside.loading.open('bp')
   beside.loading.dispose()
@@ -200,7 +200,7 @@ test('after a crash nothing is shown that lacks what was done last', async () =>
   cluster.troubles[SEARCH] = new Promise((resolve) => setTimeout(resolve, 600))
   const page = visit()
   const put = vi.spyOn(page.blocks, 'put')
-  // Nor does a block show before the edits that are to come back were found.
+  // No block shows before the edits that are to come back were found.
   page.drafts.putBackKept = async (reading) => {
     await new Promise((resolve) => setTimeout(resolve, 800))
     expect(put).not.toHaveBeenCalled()

@@ -29,15 +29,15 @@ type LoadingOptions = {
   'blocks' | 'canEdit' | 'cluster' | 'coreVersion' | 'hub' | 'isReadOnly' | 'notify' | 'shapes' | 'state' | 'types'
 >
 
-/** After this time the blueprint is shown as this device knows it. */
+/** How long the page waits for the cluster before it shows the blueprint as this device knows it. */
 const PATIENCE_MS = 1500
-/** After an error of the cluster's. */
+/** Pause before the blocks are read again after an error of the cluster. */
 const RETRY_MS = 5000
-/** So long the cluster alone is asked. */
+/** How long only the cluster is asked, before this device's copy is read too. */
 const HEAD_START_MS = 300
 /**
- * After a crash: so long nothing is shown without the operator's last edits, unless the cluster can't be reached. The copy
- * lacks them, and who misses them does them again.
+ * After a crash the cluster has more time: this device's copy lacks the operator's last edits, and who misses them does
+ * them again. The copy is shown sooner only if the cluster can't be reached.
  */
 const AFTER_CRASH_MS = 5000
 
@@ -50,9 +50,9 @@ export function createLoading(
   const lifetime = createLifetime()
   const host = ClusterRest.customHost
   const copies = createCopies({ ...options, host })
-  /** The timeline also allows no edits, but what it returns to are the drafts. */
+  /** Whether the saved blocks are shown, without drafts. The timeline allows no edits, but returns to the drafts. */
   const isProduction = () => isReadOnly.value && !state.timelineMode
-  /** After every wait the page may be gone, or have begun anew. */
+  /** The current opening of the page. After every wait it is compared: the page may be gone, or have begun anew. */
   let visit: object | null = null
   let address = ''
 
@@ -78,7 +78,7 @@ export function createLoading(
   /** The guid of the blueprint that is on its way, as far as this device knows it. */
   const coming = shallowRef('')
   let changes = 0
-  /** Blocks that were removed. An answer may be older than that. */
+  /** Blocks that were removed while an answer was on its way, which may still contain them. */
   const gone = new Set<string>()
   function hear(broadcast: BroadcastMessage): void {
     if (!isEdit(broadcast)) return
@@ -88,17 +88,17 @@ export function createLoading(
   const followed = () => state.blueprint?._meta.guid ?? coming.value
   lifetime.own(channels.followChannel(() => followed() && updatesOf(followed()), { hear }))
 
-  /** Who asks first and listens then misses what happens in between. */
+  /** Asks for the blocks once changes are heard, so that none in between is missed. */
   function askForActions(guid: string, early: Ahead | null = null): Promise<Rows> {
     async function ask(): Promise<Rows> {
       await channels.untilHeard(updatesOf(guid))
       return fetchActions(cluster, guid, isProduction())
     }
     const heard = changes
-    // Only on the connection itself do answers and changes come in their order.
+    // Early answers came over HTTP, so a change may have overtaken them. Only the socket keeps the order.
     const check = (rows: Rows) => (changes === heard ? rows : ask())
     const rows = drafts.readBetweenWrites(() => (early ? early.rows.then(check, ask) : ask()))
-    // Until they are read, edits wait. Without an answer, the next connection tries again.
+    // Edits wait for the blocks: after an error these are asked for again, without an answer by the next connection.
     rows.catch((error: unknown) => isNoAnswer(error) || tryLater())
     return rows
   }
@@ -120,8 +120,8 @@ export function createLoading(
   let isAfterCrash = false
 
   /**
-   * The copy of this device, unless the cluster is quick: a large one keeps the page busy when it should draw. A browser
-   * database that doesn't answer must not keep anybody from working.
+   * Reads this device's copy, unless the cluster answers quickly: a large copy keeps the page busy when it should draw.
+   * There is a time limit, since a browser's database that doesn't answer must keep nobody from working.
    */
   async function readCopy(guid: string, answer: Promise<unknown>, away: Promise<void>): Promise<Copy | null> {
     const hasCrashed = await atWork.hasCrashed(guidOf(host, guid) || guid)
@@ -129,7 +129,7 @@ export function createLoading(
     const isAway = away.then(() => 'away' as const)
     const first = await Promise.race([answer.then(Boolean, () => false), later(headStart, false), isAway])
     if (first === true) return null
-    // Where the cluster can't be reached, there is nothing else to show.
+    // Without the cluster there is nothing else to show, so the copy gets more time.
     return Promise.race([copies.read(guid), later(first === 'away' ? AFTER_CRASH_MS : PATIENCE_MS, null)])
   }
 
@@ -147,17 +147,17 @@ export function createLoading(
     )
     const back = handled(drafts.putBackKept(() => (haveEdits(), reading)))
     const rows = await reading
-    // At once, or the first frame would draw another place.
+    // The view is restored at once, or the first frame would draw another place.
     if (visit === own && state.isLoading) canvas.view.restore(state.blueprint!._meta.guid)
     void copies.keep(state.blueprint!, rows)
-    // What an earlier page left belongs to the first picture. Most often that is nothing, and takes no time.
+    // Edits that an earlier page left behind belong to the first picture. Most often there are none to wait for.
     await Promise.race([back, later(PATIENCE_MS, null)])
     if (visit !== own) return
     Object.assign(state, { isLoading: false, servingFromCache: false })
     void drafts.putBackTyped()
   }
 
-  /** Blueprint and blocks are asked for at once, so that both requests leave before any write that waits. */
+  /** Asks for the blueprint and its blocks at once, so that both requests leave before any write that waits. */
   async function readNewest(guid: string, record = readRecord(guid), rows = askForActions(guid)): Promise<void> {
     const own = visit
     const take = (blueprint: BlueprintRecord) => void (visit === own && (state.blueprint = blueprint))
@@ -166,7 +166,7 @@ export function createLoading(
 
   function paint({ actions }: Copy): void {
     state.servingFromCache = true
-    // Component blocks can be edited before the cluster says it.
+    // The version that was known last is taken until the cluster tells it: component blocks can be edited before that.
     noteVersion(state.currentCoreVersion || types.knownVersion())
     blocks.put(actions)
     canvas.view.restore(state.blueprint!._meta.guid)
@@ -197,10 +197,10 @@ export function createLoading(
       copies.noteOpened(first._meta.guid)
       isAfterCrash = await atWork.hasCrashed(first._meta.guid)
       if (!isHere()) return
-      // Until now nobody took in what others change.
+      // The early answer counts only if nothing was changed since: until now nobody took in what others change.
       const isWhole = early && first._meta.guid === coming.value && early.changes === changes
       const rows = isWhole ? early.rows : handled(askForActions(first._meta.guid))
-      // The address may have named the blueprint by its short id.
+      // The copy is looked for again by guid: the address may have named the blueprint by its short id.
       if (!early) copy ??= await readCopy(first._meta.guid, rows, away)
       if (!isHere()) return
       if (copy) paint(copy)
@@ -210,14 +210,14 @@ export function createLoading(
       await (copy ? reading.catch(keepCopy) : reading)
       if (!isHere()) return
       if (isBehind) void readAgain().catch(() => {})
-      // Only the cluster itself can say that there is nothing yet. Who types by then isn't asked for its name.
+      // Only the cluster can say that the blueprint is empty. An operator who has begun to work isn't asked for a name.
       if (!blocks.records.size && !state.isBegun && canEdit()) state.blueprintTitleModal = true
     } catch (error) {
       if (isHere()) Object.assign(state, { isLoading: false, loadError: loadErrorText(error) })
     }
   }
 
-  /** The blocks are read again later. */
+  /** Stays with this device's copy if the cluster gave no usable answer: the blocks are read again later. */
   function keepCopy(error: unknown): void {
     if (!visit || isBarred(error)) throw error
     if (!isNoAnswer(error))
@@ -238,20 +238,20 @@ export function createLoading(
     await readNewest(guid, record)
   }
 
-  /** Sends what was changed here first. */
+  /** Reads the blocks again, after all changes from here were sent. */
   async function refresh(): Promise<void> {
     await drafts.drain()
     await readAgain()
   }
 
-  /** What was saved is also there when the cluster isn't. */
+  /** Keeps a copy of what was saved, for times without the cluster. */
   async function keepSaved(): Promise<void> {
     const { blueprint } = state
     if (blueprint) await copies.keep(blueprint, await fetchActions(cluster, blueprint._meta.guid, false))
   }
   lifetime.follow(hub, 'bp:save:completed', () => void keepSaved().catch(() => {}))
 
-  /** So is what was only drafted. What the cluster refused may have been given up. */
+  /** Keeps a copy of the drafts, unless the cluster refuses a block: the operator may give that edit up. */
   function keepDrafted(keep = copies.keep): void {
     const { blueprint, isLoading } = state
     if (!visit || !blueprint || isLoading || drafts.validation.held.size) return
@@ -260,16 +260,16 @@ export function createLoading(
   }
 
   let isOffline = false
-  /** The connection was away while the blueprint was on its way. */
+  /** The connection was lost while the blueprint was on its way, so the blocks have to be read once more. */
   let isBehind = false
-  /** While there was no connection, changes here were not sent and changes elsewhere not heard of. */
+  /** Reads again after a lost connection: meanwhile no changes were sent, and none from elsewhere were heard. */
   async function catchUp(connection: string): Promise<void> {
     const wasOffline = isOffline
     isOffline = connection !== 'open'
-    // Nobody will hear which of them come back.
+    // Without a connection nobody hears which removed blocks come back, so they are forgotten.
     if (isOffline) return gone.clear()
     if (state.isLoading) return void (isBehind ||= wasOffline)
-    // What fails again is tried again with the next connection.
+    // A failure needs no handling here: the next connection tries again.
     await (state.loadError ? open(address) : readAgain().catch(() => {}))
   }
   lifetime.follow(hub, 'connection:state', catchUp)
@@ -279,7 +279,7 @@ export function createLoading(
     shapes.refresh([...blocks.records.values()].flatMap(({ type, _meta }) => (changed.has(type) ? _meta.guid : [])))
   }
   lifetime.own(types.onChange(redraw))
-  // The cluster may say it after the blocks were drawn.
+  // The cluster may tell its timezone after the blocks were drawn.
   lifetime.own(
     watch(
       () => state.timezone,
@@ -296,7 +296,7 @@ export function createLoading(
     if (visit && state.blueprint) atWork.end(state.blueprint._meta.guid, !drafts.validation.held.size)
   }
   lifetime.listen(window, 'pagehide', leave)
-  // At `pagehide` the host process no longer listens.
+  // `beforeunload`, since at `pagehide` the host process no longer listens.
   lifetime.listen(window, 'beforeunload', () => keepDrafted(copies.keepNow))
   lifetime.own(() => {
     leave()
@@ -309,7 +309,10 @@ export function createLoading(
 
 export type Loading = ReturnType<typeof createLoading>
 
-/** Blocks as they are here. Of those that the cluster doesn't have like this the next visit must take the cluster's. */
+/**
+ * The blocks as they are here, for a copy. Those with edits that the cluster lacks go without their hash, so that the
+ * next visit takes the cluster's.
+ */
 function copyOf(blocks: readonly ActionRecord[], waiting: readonly string[]): Partial<ActionRecord>[] {
   const isWaiting = new Set(waiting)
   return blocks.map(cleanForWrite).map((block) => {
@@ -318,13 +321,13 @@ function copyOf(blocks: readonly ActionRecord[], waiting: readonly string[]): Pa
   })
 }
 
-/** A promise that is waited for later may fail before. */
+/** Keeps the browser from reporting a failure of a promise that is awaited only later. */
 function handled<T>(promise: Promise<T>): Promise<T> {
   promise.catch(() => {})
   return promise
 }
 
-/** A cluster in trouble is no reason to show nothing. */
+/** The blueprint's record from the cluster, or that of the copy if the cluster is in trouble. */
 const orCopy = (record: Promise<BlueprintRecord>, { blueprint }: Copy): Promise<BlueprintRecord> =>
   record.catch((error: unknown) => {
     if (isBarred(error)) throw error

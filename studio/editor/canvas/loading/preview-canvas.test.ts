@@ -6,13 +6,13 @@ import { block } from '../../ground/test-blocks'
 import { testGround } from '../../ground/test-ground'
 import { createPreviewCanvas } from './preview-canvas'
 
-// This browser measures no text.
+// The test browser measures no text.
 vi.mock('../../ground/text-width', () => ({ createTextWidth: () => () => 0 }))
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** `known`: the block types that this browser has; `answers`: what the cluster makes of a question for types. */
+/** `known`: the block types that this browser has; `answers`: how the cluster answers when it is asked for types. */
 function setUp(known: readonly string[], answers: () => Promise<void>) {
   const hub = createEventhub()
   const ground = testGround({ cluster: {}, hub })

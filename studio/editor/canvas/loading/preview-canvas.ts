@@ -14,7 +14,7 @@ export const PREVIEW = 'canvas'
 const KNOWN_WAIT_MS = 1500
 const UNKNOWN_WAIT_MS = 15_000
 
-/** What the window was handed, or else what its address carries. */
+/** The blocks that the window was handed, or else those in its address. */
 export function previewBlocks(handed: unknown, query: URLSearchParams): unknown[] {
   const given = [handed, window.__kelmPreviewBlocks].find(Array.isArray)
   if (given) return given
@@ -31,7 +31,7 @@ export function previewBlocks(handed: unknown, query: URLSearchParams): unknown[
 export function createPreviewCanvas({ blocks, hub, state, types, canvas }: PreviewOptions, lifetime: Lifetime) {
   const isKnown = (type: string) => type === 'group' || Boolean(types.types[type])
 
-  /** False: the cluster gave no answer, and there is only what this browser knows. */
+  /** Loads the types of these blocks. Answers false if the cluster gave no answer, so that some may be missing. */
   async function loadTypes(names: readonly string[]): Promise<boolean> {
     await types.ensureRegistryLoaded()
     const loading = types.loadTypesFromCache(names).then(
@@ -43,7 +43,7 @@ export function createPreviewCanvas({ blocks, hub, state, types, canvas }: Previ
   }
 
   let draws = 0
-  /** False: others have come meanwhile, and only the last ones count. */
+  /** Draws the blocks. Answers false if newer ones have come meanwhile: only the last ones count. */
   async function draw(handed?: unknown): Promise<boolean> {
     const own = ++draws
     const query = new URLSearchParams(location.search)

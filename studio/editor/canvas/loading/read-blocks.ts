@@ -7,7 +7,7 @@ import { reconcileCachedActions } from './reconcile'
 
 type ReadOptions = Pick<Foundation, 'blocks' | 'cluster' | 'types' | 'isReadOnly'> &
   Pick<Writes, 'isPending'> & {
-    /** Removed since the cluster answered. */
+    /** Whether a block was removed since the cluster answered. */
     isGone?(guid: string): boolean
   }
 
@@ -42,7 +42,7 @@ export async function getActions(
   const rows = await asked
   const plain = new Set([...DEFAULT_TYPES, ...rows.map(({ type }) => String(type))])
   const described = types.loadTypesFromCache(plain)
-  // The cluster describes them while the blocks are read.
+  // The blocks are read in a later task, so that the question for their types leaves first.
   await nextTask()
   const fresh = rows.flatMap((row) => readBlock(row) ?? [])
   await described
@@ -56,7 +56,7 @@ export async function getActions(
   return rows
 }
 
-/** What was asked for has left by then. */
+/** Ends in the next task of the page, by when the browser has sent the requests that were made. */
 function nextTask(): Promise<void> {
   const { port1, port2 } = new MessageChannel()
   return new Promise((resolve) => {

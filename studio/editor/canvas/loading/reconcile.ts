@@ -5,7 +5,7 @@ export interface Reconciled {
   readonly removeGuids: readonly string[]
 }
 
-/** What the canvas lacks of the cluster's blocks. Of a protected block this window knows better. */
+/** What the canvas lacks of the cluster's blocks. Protected ones are left out, since this window knows them better. */
 export function reconcileCachedActions(
   canvas: ReadonlyMap<string, ActionRecord>,
   fresh: readonly ActionRecord[],

@@ -26,7 +26,7 @@ function answerTo(path: string, body?: { term?: { blueprint_guid?: string } }): 
   return path.startsWith('blueprintactiontypes/') ? [{ type: 'value_default', _meta: { update_hash: '1' } }] : []
 }
 
-/** A window, and a cluster so far away that only the trips there count: what is asked for together comes together. */
+/** A window, and a cluster so far away that only round trips count: questions asked together are answered together. */
 function setUp() {
   const due: (() => void)[] = []
   const asked: string[] = []
@@ -82,7 +82,7 @@ function setUp() {
 
   async function tripsUntil(done: () => unknown): Promise<number> {
     for (let trips = 0; ; trips++) {
-      // The browser's database takes many short turns.
+      // The browser's database needs many short turns.
       for (let turn = 0; turn < 300; turn++) await new Promise((resolve) => setImmediate(resolve))
       if (done()) return trips
       if (!due.length) throw new Error('Nobody waits for the cluster, and nothing shows')
@@ -92,7 +92,7 @@ function setUp() {
 
   return {
     asked,
-    /** Until the cluster has answered all. */
+    /** Lets the cluster answer all that was asked. */
     rest: () => tripsUntil(() => !due.length),
     signIn() {
       auth.setAccesstoken('t')
@@ -125,7 +125,7 @@ function setUp() {
 }
 
 test.each([
-  // In the first of them the cluster learns who is at the end of the connection.
+  // The first trip tells the cluster who is at the end of the connection.
   { address: GUID, window: 'a fresh window', isFresh: true, trips: 3 },
   { address: GUID, window: 'a window that shows another page', isFresh: false, trips: 2 },
   { address: 'short', window: 'a device that knows its short id', isFresh: false, trips: 2 },

@@ -11,11 +11,11 @@ export * from './transform'
 
 export interface DrawOptions {
   readonly types?: Readonly<Record<string, ActionTypeDefinition>>
-  /** With the wires. */
+  /** Whether wires are drawn too. */
   readonly connections?: boolean
 }
 
-/** Draws blocks as their records tell them, without an editor: for pictures of a blueprint. It keeps nothing. */
+/** Draws blocks from their records, without an editor: for pictures of a blueprint. */
 export function drawBlueprintCanvas(
   brush: Brush,
   blocks: BlockCollection,

@@ -5,12 +5,12 @@ import type { Brush } from '../paint'
 import { blockColorOf, drawText, fitText, setFont, traceRounded, type Rect } from './surface'
 import { blockHeight } from './transform'
 
-/** In canvas pixels. */
+/** Sizes of a block's parts, in canvas pixels. */
 export const HEAD = 52
 export const FIRST_ROW = 10
 const RADIUS = 8
 const PADDING = 15
-/** In surface pixels: what is lower gets no text, or is one solid shape. */
+/** A block that is lower than this gets no text, or is one solid shape. In surface pixels. */
 const LEAST = { text: 14, detail: 24 }
 
 const FRAME = '128, 145, 167'
@@ -28,7 +28,7 @@ export function drawFrame(brush: Brush, { color }: ActionRecord, rect: Rect, sca
   brush.stroke()
 }
 
-/** Everything but the pins. Answers whether the block is large enough to have some. */
+/** Draws a block without its pins. Answers whether it is large enough to have some. */
 export function drawBlock(
   brush: Brush,
   block: ActionRecord,
@@ -72,7 +72,7 @@ function shading(brush: Brush, from: number, to: number, [first, last]: [string,
   return gradient
 }
 
-/** What the head and the body of a block look like together from afar, on dark ground. */
+/** The mean colour of a block's head and body on dark ground, for blocks that are too small to show both. */
 function solidColor(color: string, height: number): string {
   const BACKDROP = 38
   const head = Math.min(1, Math.max(0, HEAD / height))

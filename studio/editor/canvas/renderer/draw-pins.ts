@@ -7,16 +7,16 @@ import type { Brush } from '../paint'
 import { FIRST_ROW, HEAD } from './draw-block'
 import { drawText, fitText, pinColorOf, setFont, traceRounded, type Rect } from './surface'
 
-// In canvas pixels.
+// Sizes of a pin's parts, in canvas pixels.
 const PITCH = 31
 const SIZE = 28
 const INSET = 10
 const DOT = 14
 const LABEL = { height: 29, before: 38, after: 12 }
-/** In surface pixels: no smaller ones are drawn. */
+/** Smaller pins and labels are not drawn. In surface pixels. */
 const LEAST = { pin: 3, label: 8 }
 
-/** What a type says of its pins; for an unknown type, what the block itself has. */
+/** The pins that a block's type defines; for an unknown type, those that the block itself has. */
 export const pinsOf = (block: ActionRecord, definition: ActionTypeDefinition | undefined, side: Side) =>
   (definition ? (side === 'in' ? definition.in_pins : definition.out_pins) : entriesOf(block, side)) ?? []
 

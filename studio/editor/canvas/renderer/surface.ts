@@ -4,7 +4,7 @@ import { SANS } from '../../ground/letters'
 import type { ActionRecord } from '../../model/records'
 import type { Brush } from '../paint'
 
-/** In surface pixels. */
+/** A rectangle in surface pixels. */
 export interface Rect {
   readonly x: number
   readonly y: number
@@ -20,7 +20,7 @@ export function blockColorOf(block: ActionRecord, colors: TypeColors): string {
   return colors[`${key}_main`] ?? colors.function_main ?? FALLBACK
 }
 
-/** `shade` "50d" is that of a label's text. */
+/** The colour of a pin. `shade` "50d" is that of its label. */
 export function pinColorOf(type: string | undefined, colors: TypeColors, shade: 'main' | '50d' = 'main'): string {
   const key = getTypeFromName(type ?? '').replace('private_function', 'execute_function')
   return colors[`${key}_${shade}`] ?? colors[`function_${shade}`] ?? FALLBACK
@@ -44,7 +44,7 @@ export function fitText(brush: Brush, text: string, width: number): string {
   return `${kept}…`
 }
 
-/** Centred on a line. */
+/** Writes a text whose middle lies at `y`. */
 export function drawText(brush: Brush, text: string, x: number, y: number, color: string): void {
   brush.textBaseline = 'middle'
   brush.fillStyle = color

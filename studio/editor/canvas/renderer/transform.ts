@@ -38,7 +38,7 @@ export const screenToWorld = ({ ox, oy, scale, offX, offY }: CanvasTransform, x:
   y: (y - offY) / scale + oy,
 })
 
-/** Shows every block in the middle of a surface of this size; a single one is enlarged. Null where there is none. */
+/** Fits all blocks into the middle of a surface of this size; a single one is enlarged. Null if there are no blocks. */
 export function fitCanvasTransform(
   blocks: BlockCollection,
   width: number,

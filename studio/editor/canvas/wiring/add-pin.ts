@@ -10,7 +10,7 @@ export type AddPinOptions = Pick<Foundation, 'blocks' | 'username'> & {
   endAt: EndAt
 }
 
-/** `end` is the new pin, on a copy of its block that has it. The wire comes in the same step, if the pins take it. */
+/** Adds a pin, with a wire in the same step if the pins take it. `end` is the new pin, on a copy of its block. */
 export const createAddPin = ({ blocks, types, username, drafts, endAt }: AddPinOptions) =>
   function addPin(end: PinEnd, wire?: PinEnd): boolean {
     const scenery = { records: blocks.records, typeOf: (type: string) => types.types[type] }

@@ -10,15 +10,15 @@ import { joinPins } from '../../model/wires'
 export type ChainOptions = Pick<Foundation, 'blocks' | 'username'> & {
   types: Pick<Foundation['types'], 'types'>
   drafts: Pick<Drafts, 'updateActions'>
-  /** Says why a pin takes no wire. */
+  /** Tells the operator why a pin takes no wire. */
   refused(refusal: Refusal, target: PinEnd): void
 }
 
 const log = new Logger('BlueprintView')
 
-/** The one way in which a wire is made: on both blocks in one step, or on none. Answers whether it was. */
+/** Makes a wire, on both blocks in one step or on none. All wires are made here. Answers whether it was made. */
 export function createChainPins({ blocks, types, username, drafts, refused }: ChainOptions) {
-  /** A gesture, a picker or the cluster's answer may have taken a while: the block as it is now counts. */
+  /** The pin on its block as that is now: a gesture, a picker or the cluster's answer may have taken a while. */
   const current = (end: PinEnd): PinEnd | null => {
     const action = blocks.records.get(end.action._meta.guid)
     return action ? { ...end, action } : null

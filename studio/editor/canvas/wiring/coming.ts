@@ -7,7 +7,7 @@ import ComingBlocks from './ComingBlocks.vue'
 import type { DragWire } from './drag-wire'
 import { HEAD } from './free-place'
 
-/** As it is drawn. */
+/** Width of the drawn place, in canvas pixels. */
 const WIDTH = 208
 
 interface ComingBlock {
@@ -21,7 +21,7 @@ export interface ComingOptions {
   paintLoose: DragWire['paintLoose']
 }
 
-/** Blocks that are on their way: each is seen where it will stand, with its wire, and has its pin to itself. */
+/** Blocks that the cluster is still making. Each is shown where it will stand, with its wire, and reserves its pin. */
 export function createComing({ canvas, redraw, paintLoose }: ComingOptions) {
   const blocks = shallowReactive(new Set<ComingBlock>())
   canvas.layers.push(() => h(ComingBlocks, { places: [...blocks].map(({ corner }) => corner) }))
@@ -33,7 +33,7 @@ export function createComing({ canvas, redraw, paintLoose }: ComingOptions) {
   })
 
   return {
-    /** Answers what ends it. */
+    /** Adds a block. Answers a function that takes it away again. */
     add(end: PinEnd | null, corner: Position): () => void {
       const one = { end, corner }
       blocks.add(one)
@@ -44,7 +44,7 @@ export function createComing({ canvas, redraw, paintLoose }: ComingOptions) {
       }
     },
 
-    /** Why a pin that one of them is for takes no other wire, if so. */
+    /** Why a pin takes no other wire, if it is reserved for a block that is coming. */
     refusal({ action, method, pin }: PinEnd): Refusal | null {
       const takesOne = method === 'in' ? 'filled' : pin.type === 'flow' ? 'flow' : null
       const isPromised = ({ end }: ComingBlock) =>

@@ -11,7 +11,7 @@ const isSame = (one: PinEnd | null, other: PinEnd): boolean =>
 const CLICK = html`click to connect.<br />Right-click to stop.`
 const KEY = html`press <kbd>space</kbd> on another to connect.<br /><kbd>Esc</kbd> to stop.`
 
-/** A pin tapped twice is joined with the next one that is clicked: for whoever can't drag that far, or at all. */
+/** After a double tap on a pin, the next pin that is clicked is joined with it: for operators who can't drag well. */
 export function createConnectMode(
   { colors, setHelpText, removeHelpText }: Pick<Foundation, 'colors' | 'setHelpText' | 'removeHelpText'>,
   clock: () => number = () => performance.now(),
@@ -43,7 +43,7 @@ export function createConnectMode(
     waiting: (): PinEnd | null => joining,
     beginByKey: (pin: PinEnd): void => begin(pin, KEY),
 
-    /** The pin that a click on this one joins; the mode ends with it. */
+    /** Ends the mode, and answers the waiting pin that is to be joined with the clicked one. */
     take(clicked: PinEnd): PinEnd | null {
       const waiting = joining
       if (!waiting || waiting.action._meta.guid === clicked.action._meta.guid) return null

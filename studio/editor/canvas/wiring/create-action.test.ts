@@ -67,12 +67,12 @@ test('it is wired to the pin that it was made for, and brings its companions, ea
     wire('new3', 'value', 'value2'),
   ])
   const [top, left] = mail.position!
-  // 20 below its top, 350 to its left, the next 140 lower; placed as every new block.
+  // Both stand on the grid: 370 to the left of the block that brought them, one 50 higher, the other 140 below that.
   expect(['new2', 'new3'].map((guid) => record(guid).position)).toEqual(
     [0, 140].map((lower) => [Math.round((top + 20 + lower - 70) / 32) * 32, Math.round((left - 370) / 32) * 32]),
   )
   expect([blocks.records.size, created.mock.calls.length]).toEqual([4, 3])
-  // All of it is one step to undo.
+  // All changes belong to one step to undo.
   expect([steps.length, new Set(steps).size]).toEqual([6, 1])
 })
 

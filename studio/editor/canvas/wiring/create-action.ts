@@ -19,25 +19,25 @@ import { cornerFor, freePlace, placeBefore } from './free-place'
 import { meetingPin, ownPin, takenOver, type NewBlockType, type SubBlock } from './new-block'
 
 export interface NewAction {
-  /** The block's type; without one, that of the pin it is made for. */
+  /** The block's type. Without it the type is that of the pin for which the block is made. */
   readonly type?: string
   readonly fields?: Partial<ActionRecord>
-  /** Where the wire ends when the type itself has no pin that fits. */
+  /** The pin for the wire, if the type itself has none that fits. */
   readonly connectPin?: Pick<PinDef, 'id' | 'type'>
-  /** In place of those that the type names. */
+  /** Blocks that come along, in place of those that the type names. */
   readonly subBlocks?: readonly SubBlock[]
-  /** Of the block that brings this one along. */
+  /** The step to undo of the block that brings this one along. */
   readonly step?: Step
 }
 
 export interface CreateOptions extends Pick<Foundation, 'blocks' | 'selection' | 'state' | 'mayEdit' | 'notify'> {
   getType(type: string): Promise<ActionTypeDefinition | null>
-  /** Rejects, after telling the operator, when the cluster doesn't take the block. */
+  /** Rejects if the cluster doesn't take the block. The operator has been told by then. */
   storeAction: Drafts['storeAction']
   scene: Pick<Scene, 'blocksIn'>
   chainPins: ChainPins
   coming: Pick<Coming, 'add'>
-  /** The block stands on the canvas, with its wire. */
+  /** Called when the block stands on the canvas, with its wire. */
   created(block: ActionRecord, definition: ActionTypeDefinition): void
 }
 
@@ -47,7 +47,7 @@ const log = new Logger('BlueprintView')
 export function createCreateAction(options: CreateOptions) {
   const { blocks, selection, state, mayEdit, notify, getType, storeAction, scene, chainPins, coming, created } = options
 
-  /** Feeds an in-pin from where the next block downstream, of one of these types, gets the same. */
+  /** Wires an in-pin to the source that feeds the next block downstream, if that is of one of these types. */
   function connectWithActionsUpper(block: ActionRecord, pin: PinDef, types: readonly string[], step: Step): boolean {
     const seen = new Set<string>()
     const sourceBelow = (guid: string): PinEnd | null => {
@@ -95,8 +95,9 @@ export function createCreateAction(options: CreateOptions) {
   }
 
   /**
-   * Which block is wanted may still be being found out; its place is taken from now on. Answers it once all that it brings
-   * along is there too; nothing when none is wanted, or when it can't be had: then the operator has been told why.
+   * Makes a block, and answers it once all that it brings along is there too. `wanted` may still be a promise; the
+   * block's place is reserved meanwhile. Answers nothing if no block is wanted, or if it can't be had: then the
+   * operator has been told why.
    */
   async function createAction(
     end: PinEnd | null,
@@ -129,7 +130,7 @@ export function createCreateAction(options: CreateOptions) {
       ...(end && takenOver(end, definition)),
       ...(type.startsWith('state_custom_') && component_name && template_guid ? { component_name, template_guid } : {}),
     }
-    // It has told the operator why.
+    // `storeAction` has told the operator about a failure.
     const block = await storeAction(record, step)
       .catch(() => undefined)
       .finally(arrive)

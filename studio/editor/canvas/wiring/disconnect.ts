@@ -10,16 +10,16 @@ export type DisconnectOptions = Pick<Foundation, 'blocks' | 'canEdit'> & {
   ask(question: Question): Promise<boolean>
 }
 
-/** So many wires at once are removed only after a question. */
+/** The operator is asked before this many wires are removed at once. */
 const MANY = 3
 
 export function createDisconnect({ blocks, canEdit, drafts, ask }: DisconnectOptions) {
-  /** Off both blocks in one step. */
+  /** Removes a wire from both of its blocks in one step. */
   function disconnectPin({ _meta }: ActionRecord, wire: WireEntry, side: Side = 'in'): boolean {
     const [own, other] = [blocks.records.get(_meta.guid), blocks.records.get(wire.action_guid)]
     if (!own) return false
     const [parted, ...others] = partBlocks(own, other, wire, side)
-    // What the operator empties is empty, also where a constant lay under the wire.
+    // A constant that lay under the wire goes too: the pin should be empty now.
     const emptied = side === 'in' ? { ...parted!, in_pins: removePinLiteral(parted!.in_pins, wire.in_id) } : parted!
     return drafts.updateActions([emptied, ...others], { kind: 'connect', description: 'Disconnected actions' })
   }
@@ -31,7 +31,7 @@ export function createDisconnect({ blocks, canEdit, drafts, ask }: DisconnectOpt
     for (const wire of wires) if (!disconnectPin(block, wire, side)) return
   }
 
-  /** What a right click on a pin does: its wires go, or the constant that it holds. */
+  /** Empties a pin at a right click: removes its wires, or else its constant. */
   function clearPin({ action, pin, method }: PinEnd): void {
     const wires = entriesOf(action, method)
       .filter((entry) => idOf(entry, method) === String(pin.id))

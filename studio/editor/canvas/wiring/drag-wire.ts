@@ -16,20 +16,20 @@ export interface DragWireOptions extends Pick<Foundation, 'colors' | 'username'>
   redraw(): void
   endAt: EndAt
   chainPins: ChainPins
-  /** The wire was let go where a block offers a new pin for it. */
+  /** Called when a wire is let go on the new pin that a block offers. */
   offered(dragged: PinEnd, guid: string): void
-  /** It was let go where there is no pin. It stays until somebody resets it. */
+  /** Called when a wire is let go where there is no pin. It stays in sight until somebody resets the drag. */
   missed(dragged: PinEnd, at: Moment): void
 }
 
-/** A wire let go so near to its beginning was not meant. */
+/** A wire that is let go this near to its beginning was not meant. In canvas pixels. */
 const UNINTENDED = 50
 
-/** A wire that follows the pointer from a pin. */
+/** Draws a wire from a pin to the pointer. */
 export function createDragWire(options: DragWireOptions) {
   const { scene, colors, username, redraw, endAt, chainPins, offered, missed } = options
   const dragged = shallowRef<PinEnd | null>(null)
-  /** The block beside the pointer, which may offer a pin of its own making. */
+  /** The block beside the pointer, which may offer a new pin for the wire. */
   const dragNearestActionGuid = shallowRef<string | null>(null)
   let pressed: Point = { x: 0, y: 0 }
   let to = pressed
@@ -44,7 +44,7 @@ export function createDragWire(options: DragWireOptions) {
     redraw()
   }
 
-  /** A wire whose other end is at no pin. */
+  /** Paints a wire whose other end is at no pin. */
   function paintLoose(brush: Brush, end: PinEnd, to: Point): void {
     const block = scene.blocks.get(end.action._meta.guid)
     if (!block) return
@@ -86,7 +86,7 @@ export function createDragWire(options: DragWireOptions) {
       const target = endAt(mark) ?? (mark ? null : getSnapablePin(end, at.point, standing()))
       if (!mark && !target && !isUnintended(end, at.point)) return missed(end, at)
       resetDragging()
-      // A hand that slips beside the pin has not meant its neighbour.
+      // A wire that ends at a neighbouring pin of the same block, close to its beginning, is a slip of the hand.
       const isSlip = target?.action._meta.guid === end.action._meta.guid && isUnintended(end, at.point)
       if (target && !isSlip) chainPins(end, target)
       else if (mark?.id === GHOST && mark.method !== end.method) offered(end, mark.guid)
@@ -97,7 +97,7 @@ export function createDragWire(options: DragWireOptions) {
   }
 }
 
-/** The pin that a block offers while a wire is dragged beside it. */
+/** The id of the pin that a block offers while a wire is dragged beside it. */
 const GHOST = '__ghost__'
 
 export type DragWire = ReturnType<typeof createDragWire>

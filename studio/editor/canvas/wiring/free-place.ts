@@ -2,13 +2,13 @@ import type { Scene } from '../scene'
 import type { Position } from '../../model/records'
 import type { Point } from '../../model/wire-path'
 
-/** A new block's corner, seen from where it was asked for: its first pin comes level with the pointer. */
+/** From a new block's corner to the point where it was asked for: its first pin comes level with the pointer. */
 export const HEAD = { x: 20, y: 90 }
-/** Most new blocks need no more. */
+/** The room that most new blocks need. */
 export const USUAL = { width: 260, height: 160 }
 const GAP = 32
 
-/** Where a block that was asked for at a point stands: on the grid. */
+/** The corner of a block that was asked for at a point, on the grid. */
 export function cornerFor({ x, y }: Point, grid: number): Position {
   const snap = (value: number) => Math.round(value / grid) * grid
   return [snap(y - HEAD.y), snap(x - HEAD.x)]
@@ -19,7 +19,7 @@ function coveredAt({ blocksIn }: Pick<Scene, 'blocksIn'>, [top, left]: Position)
   return blocksIn(room).filter(({ record }) => record.type !== 'group')
 }
 
-/** Where to ask for a block so that it covers no other: at the point, or else as little below it as can be. */
+/** Where to ask for a block so that it covers no other: at the point, or else as little below it as possible. */
 export function freePlace(scene: Pick<Scene, 'blocksIn'>, at: Point, grid: number): Point {
   let [top, left] = cornerFor(at, grid)
   for (;;) {
@@ -30,13 +30,13 @@ export function freePlace(scene: Pick<Scene, 'blocksIn'>, at: Point, grid: numbe
   }
 }
 
-/** The same for a block whose wire leads on to the right: it stands at the point, or else left of what it would cover. */
+/** Where to ask for a block whose wire leads to the right: at the point, or left of what it would cover. */
 export function placeBefore(scene: Pick<Scene, 'blocksIn'>, at: Point, grid: number): Point {
   const [top, left] = cornerFor(at, grid)
   const next = coveredAt(scene, [top, left]).flatMap(({ x }) => (x > left ? x : []))
   return next.length ? freePlace(scene, { ...at, x: Math.min(...next) - GAP - USUAL.width + HEAD.x }, grid) : at
 }
 
-/** The corner of a block that should stand there: on the grid, and covering no other. */
+/** The free corner nearest to a wanted one, on the grid. */
 export const freeCorner = (scene: Pick<Scene, 'blocksIn'>, [top, left]: Position, grid: number): Position =>
   cornerFor(freePlace(scene, { x: left + HEAD.x, y: top + HEAD.y }, grid), grid)

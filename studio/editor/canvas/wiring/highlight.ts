@@ -12,12 +12,12 @@ export interface HighlightOptions extends Pick<Foundation, 'colors'> {
   redraw(): void
 }
 
-/** In window pixels: from far out it is seen where they lead. */
+/** Highlighted wires are at least this wide, in window pixels, so that they can be followed from far out. */
 const LEAST = 2
 
 const keyOf = ({ from_action, to_action, pin }: DrawnLine): string => lineKey(from_action, to_action, pin)
 
-/** Wires that the operator wants to tell from the others: a click on their pin picks them out. */
+/** Highlights the wires of a pin that was clicked. */
 export function createHighlight({ scene, colors, redraw }: HighlightOptions) {
   const highlighted = new Set<string>()
 
@@ -37,7 +37,7 @@ export function createHighlight({ scene, colors, redraw }: HighlightOptions) {
       redraw()
     },
 
-    /** A wire that was removed meanwhile is none. */
+    /** Whether a highlighted wire is in sight; it may have been removed meanwhile. */
     isShown: (): boolean => [...highlighted].some((key) => scene.lines.has(key)),
 
     paint(brush: Brush, { zoom }: View): void {

@@ -14,7 +14,7 @@ export interface SubBlock {
   readonly auto_create_subtype?: readonly SubBlock[]
 }
 
-/** What this room reads of a type's settings, beyond the pins. */
+/** A block type with the settings that matter for new blocks. */
 export type NewBlockType = ActionTypeDefinition & {
   readonly type_selector?: boolean
   readonly field_forced_type?: readonly string[]
@@ -27,7 +27,7 @@ export type NewBlockType = ActionTypeDefinition & {
 const takes = ({ field_forced_type: types }: NewBlockType, type: string): boolean =>
   !types?.length || types.some((taken) => taken.replace('files', 'file') === type.replace('files', 'file'))
 
-/** A block that has a pin for the wire only once one is added. */
+/** Whether a block of this type gets a pin for the wire only when one is added. */
 const growsFor = ({ pin, method }: PinEnd, { create_more_pins, in_pins }: NewBlockType): boolean =>
   method === 'out' && create_more_pins === pin.type && !in_pins?.some(({ type }) => type === pin.type)
 
@@ -56,11 +56,11 @@ const chosenField = (ref: FieldRef): Partial<ActionRecord> => ({
   bp_field_guid: ref.guid,
 })
 
-/** A block whose out-pin is of whatever type is chosen for it. */
+/** Whether the block has an out-pin of the type that is chosen in it. */
 const feedsChosenType = ({ type }: Pin, definition: NewBlockType): boolean =>
   Boolean(definition.type_selector) && definition.field_selector_type === 'out' && takes(definition, type)
 
-/** Which pin of the new block meets the wire; the wanted one only where the type itself has none that fits. */
+/** The pin of the new block that meets the wire. `wanted` counts only if the type itself has none that fits. */
 export function meetingPin(
   { pin, method }: PinEnd,
   definition: NewBlockType,
@@ -73,7 +73,10 @@ export function meetingPin(
   return method === 'in' && feedsChosenType(pin, definition) ? { type: pin.type, id: pin.type } : wanted
 }
 
-/** One that its type doesn't name: of a component those that follow from what it shows, of others one that was added for it. */
+/**
+ * A pin that the type doesn't name but the block has: of a component those that follow from what it shows, of others
+ * one that was added for the wire.
+ */
 export function ownPin(end: PinEnd, block: ActionRecord, definition: NewBlockType): Pin | undefined {
   const { type } = end.pin
   if (growsFor(end, definition)) return { type, id: type + pinSuffix(block, 0) }

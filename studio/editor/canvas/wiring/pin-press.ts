@@ -18,21 +18,21 @@ export interface PinPressOptions extends Pick<Foundation, 'canEdit' | 'isEditor'
   join(dragged: PinEnd, target: PinEnd): void
   clearPin(pin: PinEnd): void
   highlight(pin: PinEnd): void
-  /** Null: the pin is no longer what it is about. */
+  /** Explains a pin to the operator; null ends that. */
   explain(pin: PinEnd | null): void
 }
 
 /** A press becomes a drag when it lasts this long, or goes this far on either axis. */
 const DRAG_MS = 500
 const DRAG_REACH = 20
-/** Pins for which a wire dragged with the right button brings a block at once. */
+/** Types of pins from which a wire dragged with the right button makes a usual block at once. */
 const WITH_DEFAULT = ['value', 'array', 'number', 'object']
 
-/** What a press on a pin becomes: a click, or a wire. */
+/** Tells whether a press on a pin is a click or begins a wire. */
 export function createPinPress(options: PinPressOptions) {
   const { canEdit, isEditor, setHelpText, endAt, dragWire, connectMode, join, clearPin, highlight, explain } = options
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** A press on a pin in a view where nothing can be changed. */
+  /** The press on a pin in a view where nothing can be changed. */
   let seen: { readonly end: PinEnd; readonly event: PointerEvent } | null = null
 
   function click(pressed: PinEnd, { event, pin }: Release): void {
@@ -88,7 +88,7 @@ export function createPinPress(options: PinPressOptions) {
 
   return {
     gesture,
-    /** Such a view is panned from its pins too. Only a click is about the pin. */
+    /** Ends a press in a view without edits. It is panned from its pins too, so only a click is about the pin. */
     letGo(event: PointerEvent): void {
       if (seen && far(event, seen.event) <= SLOP) {
         explain(seen.end)

@@ -8,7 +8,7 @@ export type RemoveOptions = Pick<Foundation, 'blocks' | 'selection'> & { drafts:
 
 /** Removed blocks stay on the canvas, faded and without wires, until the draft is saved. */
 export function createRemoveActions({ blocks, selection, drafts }: RemoveOptions) {
-  /** One step, however many blocks and wires: undo brings all of it back. */
+  /** Removes blocks and their wires in one step, so that one undo brings all of it back. */
   return function removeActions(guids: Iterable<string>, name?: string): boolean {
     const isStanding = (guid: string) => blocks.records.has(guid) && !blocks.records.get(guid)!.is_removed
     const gone = new Set([...guids].filter(isStanding))

@@ -4,7 +4,7 @@ import type { PinEnd } from '../../model/records'
 import { far, type Point } from '../../model/wire-path'
 import { opposite } from '../../model/wires'
 
-/** From the pointer to a block's corner, and to a pin that is meant. In canvas pixels. */
+/** How near the pointer has to come to a block's corner, and to a pin. In canvas pixels. */
 const BLOCK_REACH = 300
 const PIN_REACH = 40
 
@@ -13,7 +13,7 @@ export const placeOf = (block: DrawnBlock, { method, pin }: Pick<PinEnd, 'method
   return { x: block.x + inset.x, y: block.y + inset.y }
 }
 
-/** A free pin beside the pointer: whoever lets a wire go there means it. */
+/** The free pin beside the pointer, on which a wire snaps. */
 export function getSnapablePin(dragged: PinEnd, at: Point, blocks: Iterable<DrawnBlock>): PinEnd | null {
   const method = opposite(dragged.method)
   for (const block of blocks) {
@@ -25,7 +25,7 @@ export function getSnapablePin(dragged: PinEnd, at: Point, blocks: Iterable<Draw
   return null
 }
 
-/** The block beside which a wire may be let go on a pin yet to be made. */
+/** The block nearest to the pointer, which may offer a new pin for the wire. */
 export function nearestBlock(dragged: PinEnd, at: Point, blocks: Iterable<DrawnBlock>): string | null {
   let nearest: string | null = null
   let shortest = Infinity

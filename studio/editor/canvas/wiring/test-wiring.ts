@@ -11,7 +11,7 @@ import { createShapes } from '../../ground/shapes'
 import { block } from '../../ground/test-blocks'
 import { createWiring } from './wiring'
 
-/** The room on real blocks and places; what lies outside of the page is played. */
+/** The wiring room on real blocks and places, with stand-ins for what lies outside of the page. */
 export function setUpWiring(types: Record<string, ActionTypeDefinition>, records: readonly ActionRecord[]) {
   const blocks = createBlocks()
   const shapes = createShapes({
@@ -28,7 +28,7 @@ export function setUpWiring(types: Record<string, ActionTypeDefinition>, records
   const steps: (Step | string)[] = []
   const help = vi.fn()
   const notify = vi.fn()
-  /** `look`: in a view where nothing can be changed. */
+  /** `look` stands for a view where nothing can be changed. */
   const may = { edit: true, look: false }
   const thinning: (() => boolean)[] = []
   const hub = { emit: vi.fn(), on: vi.fn(), off: vi.fn() }
@@ -89,7 +89,7 @@ export function setUpWiring(types: Record<string, ActionTypeDefinition>, records
     record: (guid: string) => blocks.records.get(guid)!,
     markOf,
 
-    /** Presses a pin; answers what lets it go, there or elsewhere. */
+    /** Presses a pin. Answers a function that releases the button, there or elsewhere. */
     press(pin: [string, Side, string], [x, y]: [number, number], button = 0) {
       const press: Press = { ...at(x, y, button), pin: markOf(...pin), head: null, target: document.body }
       const hold = gestures[0]!(press)

@@ -37,7 +37,7 @@ test.each([
   press(['a', 'out', 'value'], OUT)(x, y)
   expect(wires()).toEqual(expected)
   expect(missed).toHaveBeenCalledTimes(times)
-  // It stays in sight until whoever looks for a block has done with it.
+  // The wire stays in sight until whoever looks for a block has reset it.
   expect(wiring.dragged.value !== null).toBe(times > 0)
   wiring.resetDragging()
   expect(wiring.dragged.value).toBeNull()

@@ -44,7 +44,7 @@ const REASONS: Readonly<Record<Refusal, Markup>> = {
   type: html`Only a wire of this type can be connected.`,
 }
 
-/** The room of making and removing wires and blocks. */
+/** The room in which wires and blocks are made and removed. */
 export function createWiring(options: WiringOptions) {
   const { blocks, shapes, hub, canvas, colors, drafts, types, setHelpText } = options
   const {
@@ -71,7 +71,7 @@ export function createWiring(options: WiringOptions) {
   const chainPins = createChainPins({ ...options, refused })
   const disconnect = createDisconnect({ ...options, ask })
   const highlight = createHighlight({ ...options, scene, redraw })
-  /** A wire that the operator draws. */
+  /** Makes a wire that the operator draws. */
   const join = (dragged: PinEnd, target: PinEnd): boolean =>
     [dragged, target].every(leavesRoom) && chainPins(dragged, target)
   const dragWire = createDragWire({
@@ -105,7 +105,7 @@ export function createWiring(options: WiringOptions) {
   canvas.thinning.push(highlight.isShown)
 
   const coming = createComing({ canvas, redraw, paintLoose: dragWire.paintLoose })
-  /** Blocks that are on their way have their pins for themselves. */
+  /** Whether the pin isn't reserved for a block that is coming. If it is, the operator is told. */
   function leavesRoom(end: PinEnd): boolean {
     const refusal = coming.refusal(end)
     if (refusal) refused(refusal, end)
@@ -124,7 +124,7 @@ export function createWiring(options: WiringOptions) {
   const { dragged, dragNearestActionGuid, resetDragging } = dragWire
   const { disconnectPin, disconnectPins, clearPin } = disconnect
 
-  /** The first pin waits for the second. */
+  /** Joins pins by the keyboard: the first one waits for the second. */
   function connectByKey(end: PinEnd): void {
     const waiting = connectMode.take(end)
     if (waiting) join(waiting, end)
@@ -146,29 +146,29 @@ export function createWiring(options: WiringOptions) {
     resetDragging,
     /** Draws a wire from a pin to a point, where it stays until somebody resets it. */
     drawLoose: dragWire.start,
-    /** A pin that waits for another, and whether this one would do. */
+    /** Whether a pin waits to be joined, and whether this one could be its other end. */
     isConnecting: (): boolean => connectMode.waiting() !== null,
     canConnect(end: PinEnd): boolean {
       const waiting = connectMode.waiting()
       return waiting !== null && canAttachToPin(end, waiting, options.username()) === null
     },
-    /** Whether a pin can have another wire; if not, the operator has been told why. */
+    /** Whether a pin can have another wire. If not, the operator is told why. */
     takesMore(end: PinEnd): boolean {
       const refusal = fullness({ ...end, action: blocks.records.get(end.action._meta.guid) ?? end.action })
       if (refusal) refused(refusal, end)
       return !refusal && leavesRoom(end)
     },
     removeAction: (guid: string): boolean => removeActions([guid]),
-    /** Ends what a click on a pin has begun. */
+    /** Ends what a click on a pin has begun: the highlight and the wait for another pin. */
     clearHighlight(): void {
       highlight.clear()
       connectMode.end()
     },
-    /** A wire was let go where there is no pin: whoever can offer a block for it does, and resets the drag. */
+    /** Hears of a wire that was let go where there is no pin. Whoever offers a block for it resets the drag. */
     onMissed: missed.add,
-    /** A wire was let go on the new pin that this block offers. */
+    /** Hears of a wire that was let go on the new pin that a block offers. */
     onOffered: offered.add,
-    /** A new block stands on the canvas, with its wire: whoever asks for its settings does. */
+    /** Hears of a new block that stands on the canvas with its wire, for instance to ask for its settings. */
     onCreated: created.add,
     dispose: lifetime.dispose,
   }

@@ -9,7 +9,7 @@ type AccessOptions = Pick<Foundation, 'blocks' | 'cluster'> & { updateElsewhere:
 
 const log = new Logger('BlueprintView')
 
-/** Callers show whether their function is public. Those on other blueprints learn it here. */
+/** Updates callers on other blueprints when a function becomes public or private, since each of them shows it. */
 export const createAccessNews = ({ blocks, cluster, updateElsewhere }: AccessOptions) =>
   async function tellCallersElsewhere({ _meta, is_public }: ActionRecord): Promise<void> {
     const calls = (field: string) => ({ term: { [`${field}._meta.guid.keyword`]: { value: _meta.guid } } })

@@ -8,17 +8,17 @@ import { cleanForWrite, readBlock } from '../../model/read-block'
 import type { ActionRecord } from '../../model/records'
 
 type ElsewhereOptions = Pick<Foundation, 'cluster' | 'notify' | 'username'> & {
-  /** The window still works on the cluster that the blocks are of. */
+  /** Whether the window still works on the cluster to which the blocks belong. */
   isAtHome(): boolean
 }
 
 interface Errand {
   readonly guid: string
-  /** Answers the block itself when there is nothing to change. */
+  /** Answers the changed block, or the block itself if there is nothing to change. */
   change(block: ActionRecord): ActionRecord
-  /** Told to the operator. */
+  /** Tells the operator that the change was refused. */
   readonly refused: string
-  /** For the log: there is no such block any more. */
+  /** For the log, if the block no longer exists. */
   readonly gone: string
 }
 
@@ -26,9 +26,9 @@ const AGAIN_MS = 500
 
 const log = new Logger('BlueprintView')
 
-/** Changes blocks of other blueprints: each from its own newest draft, and none of them comes onto this canvas. */
+/** Changes blocks of other blueprints, each from its newest draft. None of them comes onto this canvas. */
 export function createElsewhere({ cluster, notify, username, isAtHome }: ElsewhereOptions) {
-  /** One after another: two changes of a block at the same time would lose the first. */
+  /** Changes run one after another: of two changes of one block at the same time the first would be lost. */
   let turn = Promise.resolve()
 
   async function write({ guid, change }: Errand): Promise<void> {
@@ -48,13 +48,13 @@ export function createElsewhere({ cluster, notify, username, isAtHome }: Elsewhe
       } catch (error) {
         if (messageOf(error) === 'DOCUMENT_NOT_FOUND') return log.warn(errand.gone)
         if (!isNoAnswer(error)) return notifyRefusal(notify, error, errand.refused)
-        // No answer: it is written again. Should the first write have arrived, the second changes nothing.
+        // Without an answer the block is written again. If the first write did arrive, the second changes nothing.
         await new Promise((resolve) => setTimeout(resolve, AGAIN_MS))
       }
     }
   }
 
-  /** Never fails. */
+  /** Queues a change. The promise never fails. */
   return (errand: Errand): Promise<void> => (turn = turn.then(() => run(errand)))
 }
 

@@ -19,7 +19,7 @@ const TYPES = {
   function_custom_execute_from_trigger: type(['execute_function'], ['execute_function']),
 }
 
-/** "from > to" is a flow wire. */
+/** Makes blocks with flow wires, written as "from > to". */
 function setUp(flows: string, blocks: Record<string, Partial<ActionRecord>>) {
   const records = new Map(Object.entries(blocks).map(([guid, fields]) => [guid, block(guid, fields)]))
   const put = (guid: string, fields: Partial<ActionRecord>) => records.set(guid, { ...records.get(guid)!, ...fields })
@@ -34,7 +34,7 @@ function setUp(flows: string, blocks: Record<string, Partial<ActionRecord>>) {
   for (const flow of flows.split(', ').filter(Boolean)) for (const end of connect(flow)) put(end._meta.guid, end)
 
   const scenery = { records, typeOf: (name: string) => TYPES[name as keyof typeof TYPES] }
-  /** Answers which blocks the edit changes besides its own. */
+  /** Makes an edit, and answers which other blocks it changes. */
   function edit(...edited: ActionRecord[]): string {
     const { blocks: changed } = followFunctions(edited, scenery, 'me')
     for (const one of changed) records.set(one._meta.guid, one)
@@ -64,7 +64,7 @@ const calls = (guid: string, fields: Partial<ActionRecord> = {}) => ({
   ...fields,
 })
 
-/** A flow with a loop in its middle and two ends, and somebody who calls it. */
+/** A flow with a loop in its middle and two ends, and a block that calls it. */
 const twoEnds = () =>
   setUp('start > if, if > step, step > if, if > one, if > other', {
     start: trigger,
@@ -189,7 +189,7 @@ test('callers show the new name of a renamed function', () => {
   expect(get('call').function?.event).toBe('sum')
 })
 
-/** A loop that is about to call a function. */
+/** A loop whose block is about to call a function. */
 function loop(called: string, loopFields: Partial<ActionRecord> = {}) {
   const world = setUp('', {
     start: trigger,

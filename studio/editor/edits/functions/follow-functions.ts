@@ -19,16 +19,16 @@ import { entriesOf, idOf } from '../../model/wires'
 import { matchExecuteFunctionFromTrigger } from './pending-wire'
 import { createPlan, isSame, type Plan } from './plan'
 
-/** The pins that functions on other blueprints have to offer, by the guid of the function. */
+/** The pins that functions on other blueprints have to offer, by the function's guid. */
 export type Required = ReadonlyMap<string, readonly PinDef[]>
 
 export interface Followed {
-  /** What was edited, and every other block that follows from it. */
+  /** The edited blocks, and all others that change because of them. */
   readonly blocks: readonly ActionRecord[]
   readonly elsewhere: Required
 }
 
-/** Fields that say something about functions. From any other nothing follows. */
+/** Fields that matter to functions. An edit of any other has no effect on other blocks. */
 const TELLING = [
   'in_pins',
   'out_pins',
@@ -51,17 +51,20 @@ const wiredBy = (block: ActionRecord | undefined, isMeant: (type: unknown) => bo
 const isCalling = (type: unknown) => CALLING_WIRES.includes(type)
 const isFlow = (type: unknown) => type === 'flow'
 
-/** Pins that a block no longer has take their wires along, on both ends. */
+/** Removes the wires of pins that a block no longer has, on both ends. */
 function cutWires({ now, put }: Plan, guid: string, side: Side, gone: readonly string[]): void {
   const block = now.records.get(guid)!
-  // By its type, or from whoever calls it, a block may have a pin of that name all the same.
+  // The block may still have a pin of that name, by its type or from a caller.
   const isGone = (id: string | undefined) =>
     id !== undefined && gone.includes(id) && !hasPin(block, now.typeOf(block.type) ?? {}, side, id)
   if (!entriesOf(block, side).some((entry) => isGone(idOf(entry, side)))) return
   renamePins(block, now.records, (id, at) => (at === side && isGone(id) ? null : id)).forEach(put)
 }
 
-/** What a block asks of its function may follow from the block that it is wired to. */
+/**
+ * Works out which pins called functions have to offer. That may depend on the block to which the caller is wired, so
+ * its neighbours are looked at too.
+ */
 function updateFunctionCustomRequirements({ before, now, set }: Plan, edited: readonly string[]): Required {
   const elsewhere = new Map<string, readonly PinDef[]>()
   const near = edited.flatMap((guid) => [before, now].flatMap(({ records }) => wiredBy(records.get(guid), isCalling)))
@@ -79,7 +82,7 @@ function updateFunctionCustomRequirements({ before, now, set }: Plan, edited: re
   return elsewhere
 }
 
-/** All returns of a function, and whoever starts it, carry the same list. Answers the functions that share it. */
+/** Gives all returns and triggers of a function the same list of pins. Answers the functions that share it. */
 function resetFunctionReturnPins(plan: Plan, trigger: string): readonly string[] {
   const { before, now, set } = plan
   const { records } = now
@@ -87,7 +90,7 @@ function resetFunctionReturnPins(plan: Plan, trigger: string): readonly string[]
   const ends = returns.map((guid) => records.get(guid)!)
   const pinsBefore = ({ _meta }: ActionRecord) => (before.records.get(_meta.guid)?.custom_pins ?? []).filter(Boolean)
   const edited = ends.filter((end) => !isSame(end.custom_pins, pinsBefore(end)))
-  // The other returns still carry what was taken from one.
+  // A pin that was removed from one return still stands on the others, and must not come back from there.
   const hasPin = ({ custom_pins }: ActionRecord, id: string) => custom_pins?.some((pin) => pin?.id === id)
   const gone = edited.flatMap((end) => pinsBefore(end).filter(({ id }) => !hasPin(end, id)))
   const pins = returnPins(ends, edited).filter(({ id }) => !gone.some((pin) => pin.id === id))
@@ -112,7 +115,7 @@ function resetAll(plan: Plan, triggers: Iterable<string>): void {
 interface News {
   readonly name: boolean
   readonly parameters: boolean
-  /** The ids of parameters that it had. */
+  /** Ids of parameters that were removed. */
   readonly gone: readonly string[]
   readonly returns: boolean
   readonly access: boolean
@@ -139,7 +142,7 @@ function updateCallerFunctions(plan: Plan, trigger: ActionRecord, news: News): v
 export const parametersOf = (trigger?: ActionRecord): string[] =>
   (trigger?.custom_out_pins ?? []).flatMap((pin) => pin?.id ?? [])
 
-/** What has changed of a function for whoever calls it. */
+/** The changes of a function that matter to its callers. */
 function newsOf(trigger: ActionRecord, was: ActionRecord | undefined): News {
   const isNews = (key: string) => !isSame(was?.[key], trigger[key])
   const left = parametersOf(trigger)
@@ -152,7 +155,7 @@ function newsOf(trigger: ActionRecord, was: ActionRecord | undefined): News {
   }
 }
 
-/** An edit with all that it means for the pins of functions: both are one step to undo, and one write. */
+/** Adds to an edit all that follows from it for the pins of functions. Both are one step to undo, and one write. */
 export function followFunctions(edited: readonly ActionRecord[], before: Scenery, username: string): Followed {
   const telling = edited.flatMap((after) => {
     const was = before.records.get(after._meta.guid)
@@ -184,8 +187,9 @@ export function followFunctions(edited: readonly ActionRecord[], before: Scenery
 }
 
 /**
- * What is out of step, although nobody here has just edited it: two people at once leave half of each one's work. Each
- * function comes with parameters that it had: somebody may have wired a caller to one while it was taken away.
+ * Brings the blocks of functions into line after two people have changed them at once, when each one's edit lacks what
+ * follows from the other's. Each function comes with the parameters that it had, since a caller may have been wired to
+ * one while it was removed.
  */
 export function mendFunctions(
   triggers: ReadonlyMap<string, readonly string[]>,

@@ -15,9 +15,9 @@ export type FunctionsOptions<D> = Pick<Foundation, 'blocks' | 'canEdit' | 'clust
   drafts: D
 }
 
-/** What somebody else changes may come in parts. */
+/** How long to wait after a colleague's change, which may come in several parts. */
 const SETTLED_MS = 1000
-/** An agent works block by block, and is not to be helped in the middle. */
+/** Authors that are agents. They work block by block, so nothing is mended while they do. */
 const AGENT = / - AI\b/
 
 const TEXTS = {
@@ -25,7 +25,7 @@ const TEXTS = {
   gone: 'Could not remove pre_custom_out_pins from previous function because it doesnt exists (anymore)',
 }
 
-/** Drafts whose edits take the pins of functions along, on whichever blueprint these stand. */
+/** Drafts whose edits also update the pins of functions and their callers, on all blueprints. */
 export function createFunctions<D extends Pick<Drafts, 'updateActions'>>(options: FunctionsOptions<D>) {
   const { blocks, canEdit, types, username, drafts } = options
   const lifetime = createLifetime()
@@ -34,9 +34,9 @@ export function createFunctions<D extends Pick<Drafts, 'updateActions'>>(options
   const tellCallersElsewhere = createAccessNews({ ...options, updateElsewhere })
   const scenery = (): Scenery => ({ records: blocks.records, typeOf: (type) => types.types[type] })
 
-  /** Functions with unsaved work of this window, and the parameters that they had before it. */
+  /** Functions with unsaved work of this window, and the parameters that they had before that. */
   const ours = new Map<string, readonly string[]>()
-  /** Of these, those that somebody else has just changed. */
+  /** Functions in `ours` that somebody else has just changed. */
   const shared = new Set<string>()
   let isOwn = false
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -60,7 +60,7 @@ export function createFunctions<D extends Pick<Drafts, 'updateActions'>>(options
       void updateElsewhere({ guid, change: (block) => ({ ...block, pre_custom_out_pins }), ...TEXTS })
     for (const block of edited.filter(isFunction))
       if (!before.get(block._meta.guid)?.is_public !== !block.is_public) void tellCallersElsewhere(block)
-    // The same list: nothing in it is about functions.
+    // `followFunctions` answers the very same list if nothing in it is about functions.
     if (changed !== edited)
       for (const guid of new Set(changed.flatMap(functionsOf)))
         ours.set(guid, [...new Set([...(ours.get(guid) ?? []), ...parametersOf(before.get(guid))])])
@@ -68,8 +68,8 @@ export function createFunctions<D extends Pick<Drafts, 'updateActions'>>(options
   }
 
   /**
-   * Two people who change a function in the same moment each write what follows from their own half. Whoever has work
-   * in it puts the halves together; both come to the same result.
+   * Joins the work of two people who changed a function in the same moment, each without what follows from the other's
+   * edit. Everybody with work in the function does this, and all come to the same result.
    */
   function mend(): void {
     const triggers = new Map([...shared].map((guid) => [guid, ours.get(guid) ?? []]))
@@ -81,7 +81,7 @@ export function createFunctions<D extends Pick<Drafts, 'updateActions'>>(options
   function noteOthers(changes: readonly BlockChange[]): void {
     if (isOwn || !ours.size) return
     for (const { before, after } of changes) {
-      // Saved or reset: this window has no unsaved work in functions any more.
+      // The operator's work was saved or reset, so this window has no unsaved work in functions any more.
       if (before?.modified_user === username() && !after?.modified_user) return ours.clear()
       if (!after || AGENT.test(after.modified_user ?? '')) continue
       for (const guid of functionsOf(after)) if (ours.has(guid)) shared.add(guid)

@@ -16,8 +16,8 @@ const isPending = (value: unknown): value is Pending =>
   isObject(value) && typeof value.action === 'string' && isObject(value.pin)
 
 /**
- * A block was added for a pin before its function was chosen. As soon as the function returns one value that fits, the
- * two are wired. Answers the blocks that change.
+ * Wires a block that was added for a pin before its function was chosen. That happens as soon as the function returns a
+ * value that fits. Answers the changed blocks.
  */
 export function matchExecuteFunctionFromTrigger(
   block: ActionRecord,
@@ -35,7 +35,7 @@ export function matchExecuteFunctionFromTrigger(
   }
   const settled = rest as unknown as ActionRecord
   const action = records.get(pending.action)
-  // Which of several is meant only the operator knows.
+  // Of several values that fit, only the operator knows which one is meant.
   if (!action || fitting.length > 1) return [settled]
   const source: PinEnd = { action: settled, pin: fitting[0]!, method: 'out' }
   const sink: PinEnd = { action, pin: pending.pin, method: 'in' }

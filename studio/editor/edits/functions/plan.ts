@@ -1,11 +1,11 @@
 import type { Scenery } from '../../model/function-pins'
 import type { ActionRecord } from '../../model/records'
 
-/** A list that is missing is an empty one. */
+/** Whether two values are the same. A missing list counts as an empty one. */
 export const isSame = (one: unknown, other: unknown): boolean =>
   one === other || JSON.stringify(one ?? []) === JSON.stringify(other ?? [])
 
-/** The blocks while it is worked out what follows from an edit: as they were, and as they will be. */
+/** The blocks before and after an edit, while it is worked out what else follows from it. */
 export function createPlan(before: Scenery, edited: readonly ActionRecord[]) {
   const records = new Map(before.records)
   const changed = new Set<string>()
@@ -18,7 +18,7 @@ export function createPlan(before: Scenery, edited: readonly ActionRecord[]) {
     before,
     now: { ...before, records } satisfies Scenery,
     put,
-    /** Only what differs counts: a block that is written becomes somebody's change. */
+    /** Only real changes count, since every block that is written becomes somebody's unsaved work. */
     set(guid: string, fields: Partial<ActionRecord>): void {
       const block = records.get(guid)!
       if (Object.entries(fields).some(([key, value]) => !isSame(block[key], value))) put({ ...block, ...fields })

@@ -2,11 +2,11 @@ import { shallowReactive } from 'vue'
 import type { Foundation } from '../../ground/foundation'
 import { isTakenBack } from '../../model/wire-rules'
 
-/** Which blocks have unsaved work, anybody's and the operator's own. */
+/** Knows which blocks have unsaved work: anybody's, and the operator's own. */
 export function createChangedActions({ blocks, username }: Pick<Foundation, 'blocks' | 'username'>) {
   const changedActions = shallowReactive(new Set<string>())
   const selfChangedActions = shallowReactive(new Set<string>())
-  /** The operator's own blocks that no list shows: the next save clears them away. */
+  /** Blocks that the operator made and removed again. No list shows them, and the next save clears them away. */
   const takenBackActions = new Set<string>()
   const keep = (set: Set<string>, guid: string, isIn: boolean) => (isIn ? set.add(guid) : set.delete(guid))
 

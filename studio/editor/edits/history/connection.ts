@@ -2,7 +2,7 @@ import { NoAnswerError } from '#core/cluster/cluster-rest'
 import type { Eventhub } from '#core/events/eventhub'
 import type { Lifetime } from '#core/events/lifetime'
 
-/** Whether the window can reach its cluster, for whoever wants to wait until it can. */
+/** Knows whether the window can reach its cluster, and lets others wait until it can. */
 export function createConnection(hub: Pick<Eventhub, 'on' | 'off'>, lifetime: Lifetime) {
   let isOffline = false
   const waiting: (() => void)[] = []
@@ -21,7 +21,7 @@ export function createConnection(hub: Pick<Eventhub, 'on' | 'off'>, lifetime: Li
 
 export type Connection = ReturnType<typeof createConnection>
 
-/** An answer that comes later is no answer. */
+/** Fails if the answer takes longer than this. */
 export function within<T>(ms: number, answer: Promise<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => reject(new NoAnswerError()), ms)

@@ -16,9 +16,9 @@ export function openConsoleWindow(guid: string): Window | null {
   return window.open(address, 'Blueprint Console', FEATURES)
 }
 
-/** What the blueprint has logged since its console was last opened here. */
+/** The messages that the blueprint has logged since its console was last opened here. */
 export function createConsoleFeed({ canEdit, panels, state }: Pick<Foundation, 'canEdit' | 'panels' | 'state'>) {
-  /** The newest first. */
+  /** Messages, the newest first. */
   let consoleMessages: readonly ConsoleMessage[] = []
   const consoleMessageCount = shallowRef(0)
   const guid = () => state.blueprint!._meta.guid

@@ -25,7 +25,7 @@ beforeEach(async () => {
 })
 afterEach(() => open.splice(0).forEach((close) => close()))
 
-/** One window on the blueprint: everything between the canvas and the cluster. */
+/** One window on the blueprint, with everything between the canvas and the cluster. */
 async function openEditor(username: string) {
   const { hub, cluster, hearDrafts } = await server.connect(username)
   const notices: string[] = []
@@ -147,7 +147,7 @@ test('an edit made while a save is on its way stays unsaved, also where the save
   await saving
   expect([mine.notices, await saves()]).toEqual([['Successfully saved'], before + 2])
 
-  // Whichever of the two the cluster saved: the newest edit is on its canvas, and saved once it is asked for.
+  // Either edit may have been saved. In both cases the newest one is on the canvas, and another save stores it.
   await mine.history.save()
   expect(await stored(guid)).toMatchObject({ label: 'newer' })
   expect((await stored(guid)).unsaved).toBeUndefined()
@@ -211,7 +211,7 @@ test.each([
     expect(mine.notices.at(-1)).toContain('did not answer')
   }
   mine.edit(a, { label: 'typed since' })
-  // Carried out.
+  // The reset was carried out.
   await soon(async () => expect((await stored(b)).unsaved).toBeUndefined())
   await soon(async () => expect(await stored(a)).toMatchObject({ unsaved: { label: 'typed since' } }))
   await resetting

@@ -15,7 +15,7 @@ import { createUndo } from './undo'
 
 type HistoryOptions = Foundation & { journal: Journal; drafts: Drafts }
 
-/** The room of what becomes of the operator's changes once they are made: undone, saved or reset. */
+/** The room that undoes, saves and resets the operator's changes. */
 export function createHistory(options: HistoryOptions) {
   const { blocks, canEdit, hub, isReadOnly, journal, drafts, panels, state } = options
   const lifetime = createLifetime()
@@ -33,7 +33,7 @@ export function createHistory(options: HistoryOptions) {
   const keep = (blueprintGuid = '') => {
     if (!blueprintGuid || isReadOnly.value) return
     const stop = keepJournal(journal, { host, blueprintGuid })
-    // A paste that is still on its way when the page is left is a step too.
+    // The journal is kept until a paste that is on its way has ended, since that is a step too.
     lifetime.own(() => void drafts.finishAdding().then(stop))
   }
   lifetime.own(watch(() => state.blueprint?._meta.guid, keep))
@@ -42,7 +42,7 @@ export function createHistory(options: HistoryOptions) {
   const consoleFeed = createConsoleFeed(options)
   const isAtWork = () => savingActions.value || consoleFeed.consoleMessageCount.value > 0
   const hasUse = () => selfChangedActions.size > 0 || isAtWork() || journal.revisionState.canRedo
-  // Not fetched when it is first shown: that may be offline.
+  // The footer is loaded with the editor: when it is first shown, there may be no connection.
   panels.push({
     component: BPFooter,
     shown: () => canEdit() && !state.isLoading && hasUse(),

@@ -1,7 +1,7 @@
 import { isNoAnswer } from '#core/cluster/cluster-rest'
 import { isObject } from '#libs/values'
 
-/** They follow "Could not save changes: ". */
+/** Reasons for a refused save, by the cluster's code. They follow "Could not save changes: ". */
 const SAVE_REFUSAL_WORDS: Readonly<Record<string, string>> = {
   DRAFT_LOCKED: 'someone else is saving this blueprint right now. Try again in a moment.',
   DRAFT_CHANGED: 'the blueprint changed while it was being saved. Try again.',

@@ -15,7 +15,7 @@ export type ResetOptions = Pick<Foundation, 'blocks' | 'cluster' | 'mayEdit' | '
   changes: ChangedActions
 }
 
-/** Throws the operator's drafts away. */
+/** Resets the operator's drafts. */
 export function createReset(options: ResetOptions) {
   const { blocks, cluster, mayEdit, notify, state, journal, drafts, changes } = options
   const resettingActions = shallowRef(false)
@@ -25,7 +25,7 @@ export function createReset(options: ResetOptions) {
     if (resettingActions.value || !state.blueprint || !hasWork || !mayEdit()) return
     resettingActions.value = true
     try {
-      // What is still to be written would come back after the reset.
+      // Writes that wait are sent first, or they would bring the changes back after the reset.
       if (!(await drafts.drain())) throw new NoAnswerError()
       const own = [...changes.selfChangedActions].flatMap((guid) => blocks.records.get(guid) ?? [])
       const path = `blueprintactions/unsaved/${encodeURIComponent(state.blueprint._meta.guid)}`
@@ -44,7 +44,7 @@ export function createReset(options: ResetOptions) {
     }
   }
 
-  /** At once where the saved state is known here. The cluster's broadcast follows for all blocks. */
+  /** Shows the saved state at once where it is known here. The cluster's broadcast follows for all blocks. */
   function putBack(own: readonly ActionRecord[]): void {
     const untouched = own
       .filter(({ _meta }) => !drafts.isPending(_meta.guid))
@@ -59,7 +59,7 @@ export function createReset(options: ResetOptions) {
   return { reset, resettingActions }
 }
 
-/** Whose work goes with the operator's own: a draft is reset and saved whole, whoever had a hand in it. */
+/** Names colleagues whose work is saved or reset too: a draft is handled whole, whoever worked on it. */
 export function othersWork(others: ReadonlyMap<string, number>, { nameOf }: Pick<People, 'nameOf'>): string {
   const whose = [...others].map(([user, count]) => `by ${nameOf(user)} on ${counted(count, 'block')}`)
   return whose.join(', ')

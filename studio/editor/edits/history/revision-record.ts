@@ -3,19 +3,22 @@ import type { RevisionOperation } from '../journal/journal'
 import { maskSecret } from '#core/text/secrets'
 import { isSecret, MASK } from '#libs/secrets'
 
-/** A change names its field beside the two values. */
+/** A replacer for JSON that masks secrets. A change names its field beside the two values, so both are masked. */
 const withoutSecrets = (name: string, value: unknown): unknown =>
   isObject(value) && isSecret(String(value.key))
     ? { ...value, previousValue: value.previousValue && MASK, newValue: value.newValue && MASK }
     : maskSecret(name, value)
 
-/** Everybody who may read the history reads this. Few saves have a secret, and looking for one costs little. */
+/**
+ * The operations as text, without secrets, since everybody who may read the history sees it. The quick look for
+ * "oauth_" saves most of the work: few saves have a secret.
+ */
 function textOf(operations: readonly RevisionOperation[]): string {
   const text = JSON.stringify(operations)
   return text.includes('oauth_') ? JSON.stringify(operations, withoutSecrets) : text
 }
 
-/** What a save tells the cluster about itself; the timeline shows it. */
+/** The description of a save that the timeline shows. */
 export function revisionRecord(operations: readonly RevisionOperation[]) {
   const count = (wanted: string) => operations.filter(({ type }) => type === wanted).length
   return {

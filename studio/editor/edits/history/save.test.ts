@@ -13,7 +13,7 @@ import { createConnection } from './connection'
 import { createJournal } from '../journal/journal'
 import { createSave, notSavedText } from './save'
 
-/** A cluster that answers a save when the test says so. */
+/** A cluster that answers a save when the test tells it to. */
 function setUp({ held = [] as string[], canSave = true, timelineMode = false } = {}) {
   const hub = createEventhub()
   const notices: string[] = []

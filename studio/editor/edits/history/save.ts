@@ -24,14 +24,14 @@ export type SaveOptions = Pick<
 }
 
 const ANSWER_MS = 10_000
-/** How long a notice stands. */
+/** Seconds for which a notice is shown. */
 const SHOWN_S = 4
 const TRIES = 3
 const IN_THE_PAST = 'The timeline shows earlier saves. Close it to save your changes.'
 const READ_ONLY = 'This view only shows the blueprint. There is nothing to save here.'
 const NO_RIGHT = 'You need Kelm Production Developer permissions to save blueprints.'
 
-/** Makes the operator's drafts the saved blueprint. */
+/** Saves the operator's drafts. */
 export function createSave(options: SaveOptions) {
   const { blocks, canSave, cluster, hub, isReadOnly, notify, people, state, journal, drafts, connection } = options
   const { changedActions, selfChangedActions, takenBackActions } = options.changes
@@ -39,7 +39,7 @@ export function createSave(options: SaveOptions) {
 
   const info = (text: string) => notify({ text, tone: 'yellow', seconds: SHOWN_S })
 
-  /** All that was changed here, or only these blocks. */
+  /** Saves all of the operator's changes, or only those of the wanted blocks. */
   async function saveOnly(wanted?: readonly string[]): Promise<void> {
     if (savingActions.value || !state.blueprint) return
     if (isReadOnly.value) return info(state.timelineMode ? IN_THE_PAST : READ_ONLY)
@@ -55,7 +55,7 @@ export function createSave(options: SaveOptions) {
     }
   }
 
-  /** A save without an answer is asked for again, with what was changed meanwhile. Saving twice does no harm. */
+  /** Sends a save, and without an answer sends it again with newer changes. Saving twice does no harm. */
   async function saveChanges(path: string, wanted?: readonly string[]): Promise<void> {
     const changed = () => [...selfChangedActions].filter((guid) => !wanted || wanted.includes(guid))
     const recordsOf = (list: Iterable<string>) => [...list].flatMap((guid) => blocks.records.get(guid) ?? [])
@@ -69,7 +69,7 @@ export function createSave(options: SaveOptions) {
         if (!guids.length) return void (wanted || sayNothingToSave())
         const own = recordsOf(changed())
         const takenBack = recordsOf(wanted ? [] : takenBackActions)
-        // What the cluster doesn't have yet, or refuses to take, this save can't settle.
+        // Edits that the cluster lacks or refuses aren't part of this save.
         const sent = [...own, ...takenBack].filter(({ _meta }) => !drafts.isPending(_meta.guid))
         const operations = journal.savePoint.operationsOn(own).map((operation) => {
           const others = [...drafts.othersIn([operation.actionGuid]).keys()].map(people.nameOf)
@@ -82,7 +82,7 @@ export function createSave(options: SaveOptions) {
         const request = cluster.request('POST', path, { body: { guids: all, commit_message: '', revisions } })
         return settle(sent, others, await within(ANSWER_MS, request))
       } catch (error) {
-        // The save that seems to be somebody else's is the one that was asked for first.
+        // If the blueprint is locked at a second try, the lock belongs to the first one.
         const isOwnLock = isRetry && refusalCode(error) === 'DRAFT_LOCKED'
         if (!isNoAnswer(error) && !isOwnLock) throw error
         if (isOwnLock) await new Promise((resolve) => setTimeout(resolve, ANSWER_MS))
@@ -114,14 +114,14 @@ export function createSave(options: SaveOptions) {
     else notify({ text: 'Successfully saved', tone: 'green', seconds: SHOWN_S })
   }
 
-  /** An edit made since the save was sent stays an unsaved one. */
+  /** Marks blocks as saved. Edits made since the save was sent stay unsaved. */
   function markSaved(sent: readonly ActionRecord[]): void {
     const settled: ActionRecord[] = []
     const removed: string[] = []
     for (const block of sent) {
       const { guid } = block._meta
       const current = blocks.records.get(guid)
-      // No unsaved work: the cluster's broadcast of the save was faster.
+      // The cluster's broadcast of the save came first, and the block is settled.
       if (!current?.modified_user) continue
       const { modified_user: _user, is_created: _created, is_removed, ...saved } = block
       if (current !== block) journal.savePoint.put(saved)

@@ -10,14 +10,14 @@ type UndoOptions = Pick<Foundation, 'blocks' | 'mayEdit' | 'notify' | 'state'> &
   drafts: Pick<Drafts, 'undoAdding' | 'othersIn' | 'updateActions'>
 }
 
-/** Takes steps back and does them again, as edits like any other. */
+/** Undoes and redoes steps. Both are edits like any other. */
 export function createUndo({ blocks, mayEdit, notify, state, journal, drafts }: UndoOptions) {
   const isShared = (guid: string) => drafts.othersIn([guid]).size > 0
 
-  /** What a step did may be missing only because the newest blocks are not here yet. */
+  /** Whether the newest blocks are still awaited. A step's changes may seem to be gone only because of that. */
   const isBehind = (): boolean => state.isLoading || state.servingFromCache || state.loadError !== ''
 
-  /** A block that goes takes its wires along, also those that were made since. */
+  /** Removes the wires of blocks that go, including those that were made since the step. */
   function withoutLooseWires(changed: readonly ActionRecord[]): readonly ActionRecord[] {
     const isGoing = ({ _meta, is_removed }: ActionRecord) => is_removed && !blocks.records.get(_meta.guid)?.is_removed
     const gone = new Set(changed.filter(isGoing).map(({ _meta }) => _meta.guid))
@@ -31,7 +31,7 @@ export function createUndo({ blocks, mayEdit, notify, state, journal, drafts }: 
     return [...next.values()]
   }
 
-  /** Steps of which nothing stands any more are passed over at once, but what lies behind them needs another press. */
+  /** Takes the next step. A step of which nothing is left is skipped, but the one behind it needs another press. */
   function apply(direction: 'undo' | 'redo'): void {
     if (direction === 'undo' && drafts.undoAdding()) return
     let step = journal.next(direction)

@@ -6,7 +6,7 @@ export interface ChangeEntry {
   readonly guid: string
   readonly label: string
   readonly typeLabel: string
-  /** "r, g, b" */
+  /** Red, green and blue, as in "138, 144, 153". */
   readonly color: string
   readonly summary: string
 }
@@ -17,7 +17,7 @@ export interface ChangeListOptions {
   colors: TypeColors
 }
 
-/** What the operator reads of each block with unsaved work. */
+/** The list of blocks with unsaved work, as the operator reads it. */
 export function changeList(blocks: readonly ActionRecord[], options: ChangeListOptions): ChangeEntry[] {
   const { operations, typeOf, colors } = options
   const done = new Map(operations.map((operation) => [operation.actionGuid, operation]))

@@ -8,7 +8,7 @@ const SINGLE: Readonly<Record<EditKind, (id: string, keys: readonly string[]) =>
   connect: () => 'Connected actions',
 }
 
-/** The words beside undo for a step that was given none. */
+/** Describes a step beside undo if it has no description of its own. */
 export function describeOperations(operations: readonly RevisionOperation[]): string {
   const [{ type, actionGuid, changes }] = operations as [RevisionOperation]
   if (operations.length === 1)

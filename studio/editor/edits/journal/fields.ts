@@ -1,24 +1,24 @@
 import { settingsOf } from '../../model/component-blocks'
 import type { ActionRecord, PinEntry } from '../../model/records'
 
-/** One field of a block, before and after; undefined where the block had none. */
+/** One field of a block, before and after a change; undefined where the block didn't have it. */
 export interface FieldChange {
   readonly key: string
   readonly previousValue?: unknown
   readonly newValue?: unknown
 }
 
-/** Who wrote it, when, and how large it is drawn are no work of the operator's. */
+/** Fields that aren't the operator's work: who wrote the block and when, and how large it is drawn. */
 const NO_WORK = /^(?:_.*|searchresults|modified_(?:user|at|date)|placeholder_(?:width|height)|min_width)$/
 
-/** Pins also carry the labels that they were last drawn with. */
+/** Compares values as text. Left out are the labels with which pins were last drawn. */
 const asText = (value: unknown) => JSON.stringify(value, (key, inner) => (key === 'out_state' ? undefined : inner))
 
 export const isSameValue = (one: unknown, other: unknown): boolean => one === other || asText(one) === asText(other)
 
 type Fields = Partial<ActionRecord>
 
-/** Of component blocks only the settings count: the rest follows from these. */
+/** The fields that differ. Of component blocks only the settings count, since the rest follows from them. */
 export function diffFields(before: Fields, after: Fields): FieldChange[] {
   const [previous, next] = [settingsOf(before), settingsOf(after)]
   const keys = new Set([...Object.keys(previous), ...Object.keys(next)])
@@ -27,7 +27,7 @@ export function diffFields(before: Fields, after: Fields): FieldChange[] {
     .map((key) => ({ key, previousValue: previous[key], newValue: next[key] }))
 }
 
-/** Between a draft and its saved state the cluster itself changes no more than this. */
+/** Fields that the cluster itself changes when it saves a draft. */
 const BY_SAVING = /^(?:is_created|blueprint_guid|blueprint_title)$/
 
 export const diffWork = (before: Fields, after: Fields): FieldChange[] =>
@@ -38,7 +38,7 @@ export const isSameWork = (one: Fields, other: Fields): boolean => !diffWork(one
 export const isIn = (pins: readonly PinEntry[], entry: PinEntry): boolean =>
   pins.some((other) => isSameValue(other, entry))
 
-/** Whether the copy holds work of its author: neither a save nor the mere loss of a wire counts. */
+/** Whether a copy holds work of its author. Neither a save nor the mere loss of a wire counts. */
 export const isWorkOn = (base: ActionRecord, copy: ActionRecord): boolean =>
   !isSameWork({ ...base, in_pins: [], out_pins: [] }, { ...copy, in_pins: [], out_pins: [] }) ||
   [...copy.in_pins, ...copy.out_pins].some((entry) => !isIn([...base.in_pins, ...base.out_pins], entry))

@@ -36,7 +36,7 @@ test.each<[string, EditKind, Partial<ActionRecord>, string | null]>([
   expect(state.undoDescription).toBe(description)
 })
 
-/** Joins a and b, and b and c, then lets somebody else change blocks, then undoes it. */
+/** Wires a to b and b to c, lets somebody else change blocks, then undoes the wires. */
 function undoWires(...since: ActionRecord[]) {
   const joined = [
     block('a', { out_pins: [wire('b', 'o', 'i')] }),

@@ -7,7 +7,7 @@ import { createSavePoint } from './save-point'
 
 export type EditKind = 'create' | 'delete' | 'update' | 'move' | 'connect'
 
-/** What the operator did at once and the page does bit by bit: all edits that carry it are one step to undo. */
+/** An action of the operator that the page carries out bit by bit. All edits with one `Step` are undone together. */
 export interface Step {
   readonly description: string
 }
@@ -15,11 +15,11 @@ export interface Step {
 /** One thing that the operator did, whatever number of blocks it changed. */
 export interface Edit {
   readonly kind: EditKind
-  /** Shown beside undo; by default it says what was done to which fields. */
+  /** Shown beside undo. By default it tells which fields were changed. */
   readonly description?: string
-  /** In place of a step of its own. */
+  /** The step to which the edit belongs, instead of one of its own. */
   readonly step?: Step
-  /** One may be of a kind of its own. */
+  /** The changed blocks. A change may have another `kind` than the edit. */
   readonly changes: readonly { readonly before: ActionRecord; readonly after: ActionRecord; readonly kind?: EditKind }[]
 }
 
@@ -27,35 +27,35 @@ export interface RevisionOperation {
   readonly type: EditKind
   readonly actionGuid: string
   readonly changes: readonly FieldChange[]
-  /** Whose unsaved changes of the block went along with a save. */
+  /** Names of colleagues whose unsaved changes of the block were saved along with it. */
   readonly others?: readonly string[]
-  /** A new block as it was then: what differs later, and was no step here, is others' work. */
+  /** A new block as it was made. Later differences that are no step here are others' work. */
   readonly made?: ActionRecord
 }
 
 /** One step to undo. */
 export interface RevisionTransaction {
   readonly id: string
-  /** Milliseconds. */
+  /** Unix time in milliseconds. */
   readonly timestamp: number
   readonly description: string
   readonly operations: readonly RevisionOperation[]
 }
 
 export interface JournalContent {
-  /** Oldest first. */
+  /** Steps, the oldest first. */
   readonly transactions: readonly RevisionTransaction[]
-  /** The step that undo takes back next; those after it can be done again. */
+  /** The index of the step that undo takes next. Those after it can be redone. */
   readonly currentIndex: number
 }
 
 const LIMIT = 100
 const EMPTY: JournalContent = { transactions: [], currentIndex: -1 }
 
-/** What the operator did, and what of it is saved. It changes no block: `history/undo.ts` does. */
+/** Records what the operator did, and knows what of it is saved. It changes no block: `history/undo.ts` does that. */
 export function createJournal() {
   let content = EMPTY
-  /** As it was last recorded. */
+  /** For steps with several edits: the transaction as it was last recorded. */
   const begun = new WeakMap<Step, RevisionTransaction>()
   const changed = createListeners<[]>()
   const savePoint = createSavePoint()
@@ -78,7 +78,7 @@ export function createJournal() {
     changed.tell()
   }
 
-  /** What was undone can't be done again once something new was done. */
+  /** The steps that weren't undone. The others are lost once something new is done. */
   const inForce = ({ transactions, currentIndex }: JournalContent) => transactions.slice(0, currentIndex + 1)
 
   function becomeNewest(transactions: readonly RevisionTransaction[], currentIndex: number): void {
@@ -110,7 +110,7 @@ export function createJournal() {
           ? { ...earlier, id, operations: joinOperations(earlier.operations, operations) }
           : {
               id,
-              // The database gives the steps back in this order.
+              // Each timestamp is later than the one before, since the database sorts steps by it.
               timestamp: Math.max(Date.now(), (steps.at(-1)?.timestamp ?? 0) + 1),
               description: whole?.description ?? description ?? describeOperations(operations),
               operations,
@@ -120,18 +120,18 @@ export function createJournal() {
       else becomeNewest([...steps, step], steps.length)
     },
 
-    /** The step to take back or to do again. */
+    /** The next step to undo or redo. */
     next: (direction: 'undo' | 'redo'): RevisionTransaction | undefined =>
       content.transactions[direction === 'undo' ? content.currentIndex : content.currentIndex + 1],
 
-    /** That step was taken. */
+    /** Notes that this step was undone or redone. */
     move(direction: 'undo' | 'redo'): void {
       become({ ...content, currentIndex: content.currentIndex + (direction === 'undo' ? -1 : 1) })
     },
 
     clear: (): void => become(EMPTY),
 
-    /** What was done here before the page was loaded; the steps of this page come after it. */
+    /** Puts steps from before the page was loaded in front of those of this page. */
     restore(earlier: JournalContent): void {
       if (!content.transactions.length) return become(earlier)
       const known = new Set(content.transactions.map(({ id }) => id))
@@ -144,7 +144,7 @@ export function createJournal() {
   }
 }
 
-/** Of each field the first value before and the last one after. */
+/** Joins operations on the same blocks: each field keeps its first value before and gets the last one after. */
 function joinOperations(
   before: readonly RevisionOperation[],
   more: readonly RevisionOperation[],

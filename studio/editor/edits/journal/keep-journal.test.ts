@@ -15,7 +15,7 @@ beforeEach(() => {
   vi.stubGlobal('indexedDB', new IDBFactory())
 })
 
-/** A page that was left again once everything was written. */
+/** Opens a page, and leaves it once everything is written. */
 async function visit(use: (journal: ReturnType<typeof createJournal>) => void = () => {}, blueprintGuid = 'bp') {
   const journal = createJournal()
   const leave = keepJournal(journal, { host: HOST, blueprintGuid })
@@ -45,7 +45,7 @@ test('steps also come back from pages that were gone before the database was ope
   vi.stubGlobal('indexedDB', indexedDB)
   const left = Object.entries(localStorage)
   for (const visits of [1, 2]) {
-    // The second time as if the page before had gone while it took them over.
+    // The second visit finds the steps again, as if the first page had ended while it took them over.
     for (const [key, steps] of left) localStorage.setItem(key, steps)
     const { transactions, currentIndex } = await visit()
     const steps = transactions.map(({ description }) => description)

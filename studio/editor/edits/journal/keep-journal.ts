@@ -7,8 +7,8 @@ import { isTransaction, openRevisionDb, type RevisionDb } from './revision-db'
 const log = new Logger('BlueprintRevisionManager')
 
 /**
- * Lets the journal of a blueprint outlive the page. Where the browser can't keep it, or has lost it, undo works for as
- * long as the page stands.
+ * Keeps the journal of a blueprint in the browser's database, so that undo works after a reload. If the database fails,
+ * undo works until the page ends.
  */
 export function keepJournal(journal: Journal, { host, blueprintGuid }: { host: string; blueprintGuid: string }) {
   const failed = (what: string) => (error: unknown) => {
@@ -16,10 +16,10 @@ export function keepJournal(journal: Journal, { host, blueprintGuid }: { host: s
     return null
   }
 
-  /** Once everything earlier was read. */
+  /** The database, once the earlier steps are read from it. */
   let db: RevisionDb | null = null
   let isOpening = host !== ''
-  /** On a busy device the database opens seconds after the first edit. Until then steps are kept here. */
+  /** Storage key for the first steps: on a busy device the database opens seconds after the first edit. */
   const early = scopedStorageKey(host, `early-steps:${blueprintGuid}`)
 
   async function open(): Promise<void> {
@@ -41,7 +41,7 @@ export function keepJournal(journal: Journal, { host, blueprintGuid }: { host: s
   const opening = host ? open() : Promise.resolve()
   const stop = journal.onChange(persist)
 
-  /** Done once everything is on its way to the database. */
+  /** Ends once everything is on its way to the database. */
   return async function dispose(): Promise<void> {
     stop()
     await opening

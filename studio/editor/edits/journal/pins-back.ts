@@ -3,12 +3,12 @@ import { isWire, lineKey } from '../../model/wires'
 import { isSameValue, type FieldChange } from './fields'
 
 type Key = Pick<FieldChange, 'key'>
-/** The wires of a block, and the constants that its pins hold. */
+/** Whether a change is about wires, or about constants that pins hold. */
 export const isWiring = ({ key }: Key): boolean => key === 'in_pins' || key === 'out_pins'
 const isOwnPins = ({ key }: Key): boolean => ['custom_pins', 'custom_in_pins', 'custom_out_pins'].includes(key)
 export const isPinList = (change: Key): boolean => isWiring(change) || isOwnPins(change)
 
-/** A wire has the same name on both of its blocks. */
+/** The name of a wire, the same on both of its blocks, or of another entry of a pin list. */
 function nameOf(guid: string, key: string, entry: PinEntry): string {
   if (!isWiring({ key }) || !isWire(entry))
     return JSON.stringify([guid, key, entry.id ?? entry.in_id ?? entry.out_id ?? entry])
@@ -21,15 +21,15 @@ function listsOf(guid: string, block: ActionRecord | undefined, { key, previousV
   return { before: named(previousValue), after: named(newValue), now: named(block?.[key]) }
 }
 
-/** An in-pin has room for one entry, and so has an out-pin of a flow. */
+/** Whether two entries need the same place. An in-pin has room for one, and so has an out-pin of a flow. */
 const isAtSamePin = (key: string, one: PinEntry, other: PinEntry): boolean =>
   key === 'in_pins'
     ? one.in_id === other.in_id
     : one.out_id === other.out_id && one.type === 'flow' && other.type === 'flow'
 
 /**
- * Takes back one by one the wires and pins that a step brought or took, and keeps what was done beside them since. A wire
- * goes or comes back on both of its blocks or on none, and only to a pin that is free. What concerns `stuck` blocks stays.
+ * Undoes a step's changes of wires and pins one by one, and keeps what was changed beside them since. A wire goes or
+ * comes back on both of its blocks or on none, and only to a free pin. Changes that concern `stuck` blocks stay.
  */
 export function createPinsBack(
   operations: readonly { readonly actionGuid: string; readonly changes: readonly FieldChange[] }[],
@@ -41,7 +41,7 @@ export function createPinsBack(
     return changes.filter(isPinList).map((change) => ({ guid, change, ...listsOf(guid, block, change) }))
   })
 
-  /** What came by the step, and goes; what came or went by it, and stays so. */
+  /** Names of entries that the step added and that are removed now, and of entries that stay as the step left them. */
   const [going, kept] = [new Set<string>(), new Set<string>()]
   for (const { guid, before, after, now } of all)
     for (const [name, { action_guid = '' }] of [...before, ...after]) {
@@ -69,7 +69,7 @@ export function createPinsBack(
       if (!after.has(name) && others.some((other) => isAtSamePin(change.key, entry, other))) kept.add(name)
   }
 
-  /** The list as it becomes, and whether all of the change was taken back. */
+  /** The block's new pin list, and whether the whole change was undone. */
   return function pinsBack(block: ActionRecord, change: FieldChange) {
     const { before, after, now } = listsOf(block._meta.guid, block, change)
     const standing = [...before].flatMap(([name, entry]) => {

@@ -12,9 +12,9 @@ interface RevisionSchema extends DBSchema {
   state: { key: string; value: { blueprintGuid: string; count: number; currentIndex: number; lastUpdated: number } }
 }
 
-/** The journal of one blueprint of a cluster. What is no journal any more reads as a failure. */
+/** Opens the stored journal of one blueprint. Damaged steps count as a failure to read. */
 export async function openRevisionDb(host: string, blueprintGuid: string) {
-  // An earlier form, for all clusters together.
+  // Removes an earlier database, which all clusters shared.
   void deleteDB('blueprint-revisions').catch(() => {})
 
   const db = await openDB<RevisionSchema>(`blueprint-revisions-${host.toLowerCase()}`, 2, {
@@ -27,7 +27,7 @@ export async function openRevisionDb(host: string, blueprintGuid: string) {
     },
     blocking: () => db.close(),
   })
-  /** The steps that are stored, as far as this window knows. */
+  /** Ids of the stored steps, as far as this window knows. */
   let stored: ReadonlySet<string> = new Set()
 
   return {
@@ -40,13 +40,13 @@ export async function openRevisionDb(host: string, blueprintGuid: string) {
       if (!rows.every(isTransaction)) throw new Error('The stored steps are damaged')
       const transactions = rows.toSorted((one, other) => one.timestamp - other.timestamp)
       const last = transactions.length - 1
-      // Where two windows have written, the index of one says nothing about the steps of both.
+      // If two windows have written, the index of one says nothing about the steps of both.
       const isKnown = isObject(state) && state.count === rows.length && Number.isInteger(state.currentIndex)
       const index = isKnown ? Number(state.currentIndex) : last
       return { transactions, currentIndex: Math.max(-1, Math.min(index, last)) }
     },
 
-    /** Steps never change: only new ones are written. At once, as the page may be gone before the database answers. */
+    /** Writes new steps, since steps never change. It commits at once: the page may be gone before an answer. */
     async write({ transactions, currentIndex }: JournalContent): Promise<void> {
       const tx = db.transaction(['transactions', 'state'], 'readwrite')
       const steps = tx.objectStore('transactions')
@@ -68,7 +68,7 @@ export async function openRevisionDb(host: string, blueprintGuid: string) {
 
 export type RevisionDb = Awaited<ReturnType<typeof openRevisionDb>>
 
-/** The database refuses what a component may have wrapped. */
+/** A plain copy, since the database refuses values that a component may have wrapped. */
 const plain = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T
 
 export function isTransaction(row: unknown): row is RevisionTransaction {

@@ -6,12 +6,12 @@ import type { ActionRecord } from '../../model/records'
 import { diffFields, diffWork, isSameWork } from './fields'
 import type { RevisionOperation } from './journal'
 
-/** The blocks as the cluster has saved them, as far as this window has seen. */
+/** Knows the saved state of blocks, as far as this window has seen it. */
 export function createSavePoint() {
-  /** Where a draft came here without its saved state, that draft: nothing older is known. */
+  /** The saved state of each block. If only a draft was seen, that draft: nothing older is known. */
   const seen = new Map<string, ActionRecord>()
 
-  /** None for a block that was never saved, or whose saved state this window hasn't seen. */
+  /** The saved state of a block. Missing if the block was never saved, or if only drafts of it were seen here. */
   function savedCopy(guid: string): ActionRecord | undefined {
     const block = seen.get(guid)
     return block?.modified_user ? undefined : block
@@ -27,7 +27,7 @@ export function createSavePoint() {
   return {
     savedCopy,
 
-    /** Blocks as the cluster tells of them: under each draft lies what was saved. */
+    /** Notes the saved states in an answer of the cluster, where each row holds them beside the draft. */
     noteRead(rows: readonly unknown[]): void {
       for (const row of rows) {
         if (!isObject(row) || !isObject(row.unsaved) || row.unsaved.is_created) continue
@@ -36,26 +36,26 @@ export function createSavePoint() {
       }
     },
 
-    /** Sees every block that comes to the canvas. One without unsaved work names nobody. */
+    /** Notes the state of every block that comes to the canvas. One without `modified_user` has no unsaved work. */
     follow(changes: readonly BlockChange[]): void {
       for (const { guid, before, after } of changes) {
         if (!after) seen.delete(guid)
-        // Only built anew, for its component has changed: the cluster has it as it was.
+        // The block was only built anew because its component has changed. The cluster still has the earlier state.
         else if (isBuilt(after) && before && !before.modified_user && before._meta === after._meta) continue
         else if (!after.modified_user || (!seen.has(guid) && !after.is_created)) seen.set(guid, after)
       }
     },
 
-    /** For a block that was saved, and has been changed again since. */
+    /** Notes the saved state of a block that has been changed again since. */
     put: (block: ActionRecord): void => void seen.set(block._meta.guid, block),
 
-    /** An edit that was taken back by hand leaves no unsaved work. */
+    /** Whether a block equals its saved state, as after an edit that was undone by hand. */
     isAsSaved(block: ActionRecord): boolean {
       const saved = savedCopy(block._meta.guid)
       return saved !== undefined && !block.is_removed && isSameWork(saved, block)
     },
 
-    /** What was done to these blocks since they were saved. */
+    /** The changes of these blocks since they were saved. */
     operationsOn: (blocks: readonly ActionRecord[]): RevisionOperation[] =>
       blocks.map(operationOn).filter(({ changes }) => changes.length),
   }

@@ -13,9 +13,9 @@ export interface Changed {
 const isAboutPins = ({ key }: FieldChange) => key.endsWith('pins')
 
 /**
- * The blocks with a step's changes taken back, as far as they still stand. A field that somebody changed since stays as
- * it is, and so does each wire, on both of its blocks. Where the block was removed, all its wires stay. A new block stays
- * once others have worked on it. `stale` are the blocks of which something stays.
+ * Undoes a step's changes on these blocks, as far as they still stand. A field that somebody has changed since stays as
+ * it is, and so does each wire, on both of its blocks. If a block was removed, all its wires stay. A new block stays
+ * once others have worked on it. `stale` names the blocks on which something stays.
  */
 export function takeBack(
   operations: readonly Changed[],
@@ -68,7 +68,7 @@ export function takeBack(
   return { blocks, stale }
 }
 
-/** The same changes the other way round: taking these back does the step again. */
+/** The same changes in reverse. Undoing these redoes the step. */
 export const reversed = ({ actionGuid, changes }: Changed): Changed => ({
   actionGuid,
   changes: changes.map(({ key, ...values }) => ({
@@ -78,7 +78,7 @@ export const reversed = ({ actionGuid, changes }: Changed): Changed => ({
   })),
 })
 
-/** For what was stored. Pins that are no list would take the whole canvas down. */
+/** Whether a stored value is a valid operation. Pins that are no list would break the whole canvas. */
 export function isOperation(row: unknown): row is Changed {
   if (!isObject(row) || typeof row.actionGuid !== 'string' || !Array.isArray(row.changes)) return false
   const { made } = row

@@ -7,7 +7,7 @@ import type { ActionRecord, ActionTypeDefinition } from '../../model/records'
 import type * as Build from './build'
 import type { CoreVersion } from './markup'
 
-// In a real browser: no other document writes markup and styles as the cluster gets them.
+// The tests run in a real browser, since only that writes markup and styles as the cluster gets them.
 
 type Fields = Partial<ActionRecord>
 declare const build: typeof Build
@@ -23,7 +23,7 @@ beforeAll(async () => {
 }, 60_000)
 afterAll(() => browser?.close())
 
-/** Fails unless building the result once more leaves it as it is. */
+/** Builds a block. Fails if building the result again changes it. */
 async function built(action: Fields, component: ActionTypeDefinition, coreVersion: CoreVersion = 200401) {
   const [block, isSettled] = await page.evaluate(
     ([action, component, coreVersion]) => {
@@ -36,7 +36,7 @@ async function built(action: Fields, component: ActionTypeDefinition, coreVersio
   return block!
 }
 
-/** Browsers write the attributes of an element in different orders. */
+/** Sorts the attributes in markup, which browsers write in different orders. */
 const inOrder = (html = '') =>
   html.replaceAll(/<(\w+)((?: [\w-]+="[^"]*")+)>/g, (_, tag: string, attributes: string) => {
     const sorted = attributes.match(/ [\w-]+="[^"]*"/g)!.toSorted()

@@ -6,7 +6,7 @@ import { componentPins } from './pins'
 
 type Block = Partial<ActionRecord>
 
-/** What of one component means nothing to another. */
+/** Fields that belong to one component and mean nothing to another. */
 const OF_COMPONENT = [
   'attributes',
   'component_name',
@@ -34,7 +34,7 @@ export function getDefaults(definition: ActionTypeDefinition, list: 'attributes'
   })
 }
 
-/** As a new block of that component begins. One that names no component yet has its settings for this one. */
+/** The block with the component's first settings, and its own if they are for this component or for none yet. */
 function basedOn(block: Block, definition: ActionTypeDefinition): Block {
   const isMeant = (field: string) => !block.sub_type || !OF_COMPONENT.includes(field)
   const kept = Object.fromEntries(Object.entries(block).filter(([field]) => isMeant(field)))
@@ -59,11 +59,11 @@ function contentPinsOf({ content_pins }: Block, { contents = [] }: ActionTypeDef
   return content_pins.map((pin) => Object.fromEntries(Object.entries(pin).filter((entry) => !isZero(entry))))
 }
 
-/** Blocks were stored without a list of what they show, and wired all the same: those pins are theirs. */
+/** Gives older blocks the `content_pins` that their wires need: they were stored with wires and without this list. */
 export function withHeldPins<B extends Block>(block: B, definition: ActionTypeDefinition): B {
   if (block.content_pins?.length) return block
   const ids = (block.in_pins ?? []).flatMap(({ in_id }) => in_id ?? [])
-  /** By the last that holds something. */
+  /** The number of pins with this prefix, by the last one that holds something. */
   const count = (prefix: string, first: number) => {
     const numbers = ids.filter((id) => id.startsWith(prefix)).map((id) => Number(id.slice(prefix.length)) + 1 - first)
     return Math.max(0, ...numbers.filter((number) => number <= MOST_PINS))
@@ -78,8 +78,9 @@ export function withHeldPins<B extends Block>(block: B, definition: ActionTypeDe
 }
 
 /**
- * The block with markup, elements, outlets and pins as its settings and its component have them. The same block once
- * more gives the same; a block that was so already comes back itself. Null where the definition has no markup.
+ * Builds a block: its markup, elements, outlets and pins follow from its settings and its component. Building the
+ * result again changes nothing, and a block that needs no change is answered itself. Null if the definition has no
+ * markup.
  */
 export function selectComponentFallback<B extends Block>(
   action: B,

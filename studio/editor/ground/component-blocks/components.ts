@@ -17,9 +17,9 @@ type Block = Partial<ActionRecord>
 
 const log = new Logger('UI Components - Render')
 
-/** Works out what component blocks are beside their settings. */
+/** Works out the results of component blocks from their settings. */
 export function createComponents({ blocks, types, state }: ComponentsOptions) {
-  /** Null, and a line in the log, where the component isn't known or can't be built. */
+  /** Builds a block. Answers null, and logs why, if its component isn't known or can't be built. */
   function build<B extends Block>(block: B, definition: ActionTypeDefinition | null | undefined): B | null {
     if (!definition) {
       log.error('selectComponent: Could not find component', componentOf(block))
@@ -31,13 +31,13 @@ export function createComponents({ blocks, types, state }: ComponentsOptions) {
     return built
   }
 
-  /** A filter looks like another component, and stays a filter. */
+  /** The definition for building a block. A filter is built as another component, but keeps its type. */
   const definitionFor = <D extends ActionTypeDefinition | null | undefined>({ type }: Block, definition: D): D =>
     definition && type?.startsWith('datatablefilter_') ? { ...definition, type } : definition
 
   /**
-   * The block in step with its settings. `before` is the copy that its results are from: with the same settings there
-   * is nothing to do. Without a definition the results stay as they are.
+   * The block with results that fit its settings. `before` is the copy from which its results are: if the settings are
+   * the same, nothing is done. Without a definition the results stay as they are.
    */
   function rebuilt(block: ActionRecord, before?: ActionRecord): ActionRecord {
     if (!isToBuild(block, before)) return block
@@ -47,16 +47,16 @@ export function createComponents({ blocks, types, state }: ComponentsOptions) {
   return {
     rebuilt,
 
-    /** A block that is about to be added, with all that its component begins with. Null: that isn't known. */
+    /** A new block with the settings and results of its component. Null if the component isn't known. */
     async selectComponent<B extends Block>(block: B): Promise<B | null> {
       if (!isBuilt(block)) return block
       const definition = definitionFor(block, await types.getType(componentOf(block)))
-      // A copy has its settings already.
+      // A copied block brings its settings, so it needs none of the component's.
       const bare = block.sub_type ? {} : build<Block>({}, definition)
       return bare && build({ ...bare, ...block }, definition)
     },
 
-    /** For an edit that takes pins away: the edited block without what those held, and the blocks they were wired to. */
+    /** An edit that removes pins: the edited block without their wires and constants, and the blocks wired to them. */
     withoutLostWires(edited: ActionRecord): ActionRecord[] {
       const { guid } = edited._meta
       const before = blocks.records.get(guid)

@@ -8,7 +8,7 @@ import type {
   ContentPin,
 } from '../../model/records'
 
-/** "?": the cluster doesn't say. Then none of the rules that depend on it holds. */
+/** "?" if the cluster doesn't tell its version. No rule that depends on it applies then. */
 export type CoreVersion = number | '?'
 export const NAMED_ELEMENTS = 110112
 export const CLEAN_MARKUP = 120000
@@ -30,20 +30,20 @@ interface Offered {
   readonly style: boolean
 }
 
-/** The markup of one component block, and what the block's pins follow from. */
+/** The markup of a component block, with the parts from which its pins follow. */
 export interface Markup {
   readonly html: string
-  /** By name, in the order of the markup. */
+  /** Elements by name, in the order of the markup. */
   readonly elements: ReadonlyMap<string, Offered>
-  /** By content: the element that shows it. Older clusters know of none, and of no free ones either. */
+  /** The element that shows each content. Empty with older clusters, as is `free`. */
   readonly shownBy: ReadonlyMap<string, string>
-  /** Elements that show no content. */
+  /** Names of elements that show no content. */
   readonly free: readonly string[]
   readonly events: readonly EventMark[]
   readonly subOutlets: readonly string[]
 }
 
-/** Half the time of a build went into these, and they are always the same. */
+/** Known hashes by text. They took half the time of a build, and never change. */
 const hashes = new Map<string, string>()
 const MOST_HASHES = 10_000
 
@@ -55,17 +55,20 @@ function hashOf(text: string): string {
   return hash
 }
 
-/** Only elements that the definition marks for it have a class or a style of their own. */
+/** Whether only some elements have a class and style of their own: those that the definition marks. */
 const offersFew = (type: string) =>
   /^component_(custom|translate)_/.test(type) && type !== 'component_custom_input_file'
 
-/** In-pins that hold something. A content is filled also by what only one of its further pins holds. */
+/** The in-pins that hold something. A content also counts as filled if only one of its further pins holds something. */
 function filledPins({ in_pins = [] }: Partial<ActionRecord>): ReadonlySet<string> {
   const ids = in_pins.flatMap(({ in_id }) => in_id ?? [])
   return new Set([...ids, ...ids.map((id) => id.replace(/_extended_\d+/g, ''))])
 }
 
-/** Null where there is no element, or far too many. Nothing in the markup runs or is fetched: it is never part of a page. */
+/**
+ * Makes the markup of a block. Null if there is no element, or far too many. The markup is never part of a page, so
+ * nothing in it runs or is loaded.
+ */
 export function renderMarkup(
   block: Partial<ActionRecord>,
   { html, contents = [] }: ActionTypeDefinition,
@@ -126,7 +129,7 @@ export function renderMarkup(
   return { html: markup, elements, shownBy, free: [...free], events, subOutlets }
 }
 
-/** Elements by name. */
+/** The elements of each name. */
 type Groups = Map<string, HTMLElement[]>
 
 const marked = (fragment: DocumentFragment, mark: string) => [...fragment.querySelectorAll<HTMLElement>(`[bp-${mark}]`)]
@@ -138,15 +141,15 @@ function fragmentOf(html: string): DocumentFragment {
   return template.content
 }
 
-/** The elements that markup names, in its order. */
+/** The names of the elements in some markup, in their order. */
 export const elementNames = (html = ''): string[] => [
   ...new Set(marked(fragmentOf(html), 'element').map(nameOf).filter(Boolean)),
 ]
 
-/** Copies of what holds copies itself soon are more than any page shows, and would hold up the window. */
+/** The largest number of copied elements. Copies of copies soon exceed what any page shows, and block the window. */
 const MOST_COPIED = 10_000
 
-/** Puts the copies of an element behind it. Each shows a content of its own. Null: these are too many. */
+/** Adds the copies of elements behind them. Each copy shows a content of its own. Null if there are too many. */
 function addCopies(fragment: DocumentFragment, pins: readonly ContentPin[] = []): ComponentContent[] | null {
   let copied = 0
   const contents = pins.flatMap(({ content = '', duplicate_count = 0 }) => {
@@ -179,7 +182,7 @@ function dress({ attributes = [], styling = [] }: Partial<ActionRecord>, groups:
   }
 }
 
-/** Elements on which something can happen are told apart by the block's guid. */
+/** Marks elements on which events can happen. The block's guid tells them apart. */
 const markEvents = (fragment: DocumentFragment, guid: string): EventMark[] =>
   EVENTS.flatMap((kind) =>
     marked(fragment, kind).map((element) => {
@@ -193,11 +196,11 @@ const markEvents = (fragment: DocumentFragment, guid: string): EventMark[] =>
 
 const withoutQuotes = (text: string): string => text.replaceAll('"', '')
 
-/** Where the page puts what comes through the entry's pin. */
+/** The placeholder for the value that comes through an entry's pin. */
 const placeOfPin = (kind: 'at' | 'st', { key, element }: ComponentAttribute): string =>
   `var(--pin-${kind}-${key}-${element})`
 
-/** Null: the attribute isn't written. */
+/** The text of an attribute. Null if it isn't written. */
 function attributeValue(entry: ComponentAttribute): string | null {
   const value = entry.exposed ? placeOfPin('at', entry) : storedValue(entry)
   if (typeof value === 'string') return withoutQuotes(value) || null
@@ -205,7 +208,7 @@ function attributeValue(entry: ComponentAttribute): string | null {
   return typeof value === 'number' ? String(value) : ''
 }
 
-/** How an entry holds a value; `storedValue` reads it again. */
+/** The stored form of a value, which `storedValue` reads again. */
 export const holding = (value: unknown): Pick<ComponentAttribute, 'type' | 'value'> =>
   typeof value === 'string' ? { type: 'value', value } : { type: 'stringified', value: JSON.stringify(value) }
 
@@ -225,6 +228,6 @@ function setAttribute(element: Element, name: string, value: string): void {
   try {
     element.setAttribute(name, value)
   } catch {
-    // Anybody can name an attribute as no markup allows.
+    // The attribute's name isn't allowed in markup. Anybody can store any name, so it is left out.
   }
 }

@@ -2,9 +2,9 @@ import type { ActionRecord, ActionTypeDefinition, ComponentAttribute, ContentPin
 import { isCarried } from '../../model/component-blocks'
 import { copyName, zpad, type Markup } from './markup'
 
-// Wires and placeholders in the markup name these pins, so their ids stay as they are.
+// Wires and placeholders in the markup refer to these pins by id, so the ids must never change.
 
-/** The two pins through which an element gets its class and its style, as far as it has them. */
+/** The pins for the class and the style of an element, if it can have them. */
 function lookPins(
   element: string,
   { offered = { class: true, style: true }, label = element === 'main' ? '' : element, ...more }: LookOptions = {},
@@ -19,12 +19,12 @@ function lookPins(
 interface LookOptions {
   readonly offered?: { readonly class: boolean; readonly style: boolean }
   readonly label?: string
-  /** The pin of the content that the element shows. */
+  /** The pin for the content that the element shows. */
   readonly toggle_by?: string | null
 }
 
 const optional = { optional: true, required: false }
-/** Of what comes through the pin of an attribute or a style, by how that is typed in. */
+/** Types of pins for attributes and styles, by the type of their field. All others have the type "value". */
 const TYPES = new Map([
   ['checkbox', 'condition'],
   ['number', 'number'],
@@ -73,7 +73,7 @@ function contentPins(block: Partial<ActionRecord>, { elements, shownBy }: Markup
     })),
     ...Array.from({ length: copies }, (_, index) => {
       const [id, label] = [copyName(content, index + 1), `${state} ${index + 2}`]
-      // Older clusters name no element whose copy could have a look of its own.
+      // With older clusters the element isn't known, so its copy has no class and style.
       const look = element === undefined ? [] : lookPins(copyName(element, index + 1), { label, toggle_by: id })
       return [{ id, state: label, type, can_toggle: true }, ...look]
     }).flat(),
@@ -83,7 +83,7 @@ function contentPins(block: Partial<ActionRecord>, { elements, shownBy }: Markup
 const isModal = ({ sub_type = '' }: Partial<ActionRecord>) => /^uicomponent_modal(_default)?$/.test(sub_type)
 const takesFields = ({ sub_type = '' }: Partial<ActionRecord>) => /^component_input_(array|fields)$/.test(sub_type)
 
-/** What a component block has besides the pins of its type. */
+/** The pins of a component block besides those of its type. */
 export function componentPins(block: Partial<ActionRecord>, definition: ActionTypeDefinition, markup: Markup) {
   const { type, bp_fields = [], content_pins = [] } = block
   const exposed = exposedPins(block, definition)
@@ -113,7 +113,7 @@ export function componentPins(block: Partial<ActionRecord>, definition: ActionTy
     ...exposed,
   ]
   const lists = isRow ? [] : content_pins.filter((pin) => pin.type === 'array')
-  // What is there twice in the markup has its marks twice, too.
+  // Each pin once, since an element that appears twice in the markup has its marks twice.
   const ids = new Set<string>()
   return {
     custom_pins: pins.filter(({ id }) => ids.size < ids.add(id).size),

@@ -8,7 +8,7 @@ interface StoredType {
   updateHash: string | null
   group: string
   deprecated: boolean
-  /** Unix seconds. */
+  /** Unix time in seconds. */
   lastAccess: number
 }
 
@@ -23,7 +23,7 @@ interface ActionTypeSchema extends DBSchema {
 const KEPT_SECONDS = 14 * 60 * 60
 const now = () => Math.floor(Date.now() / 1000)
 
-/** The block types of one cluster, as this browser knows them. What no window uses for 14 hours goes. */
+/** The block types of one cluster in this browser. Those that no window uses for 14 hours are removed. */
 export async function openActionTypeDb(host: string) {
   const db = await openDB<ActionTypeSchema>(`action-types-db-${host.toLowerCase() || '_nohost'}`, 1, {
     upgrade(opened) {
@@ -42,7 +42,7 @@ export async function openActionTypeDb(host: string) {
       return rows.flatMap((row) => (isObject(row) && readType(row.data)) || [])
     },
 
-    /** Also tells that they are in use. */
+    /** Stores types, and notes that they are in use. */
     async put(definitions: readonly NamedType[]): Promise<void> {
       const tx = db.transaction('actionTypes', 'readwrite')
       const rows = definitions.map((data) => tx.store.put(toRow(data)))

@@ -10,7 +10,7 @@ interface Asked {
   bool?: { must: [{ terms: { 'type.keyword': string[] } }] }
 }
 
-/** A cluster whose definitions are numbered by their text, and a browser that comes to it again and again. */
+/** A cluster whose definitions have the given versions, and a browser that visits it repeatedly. */
 function setUp(definitions: Record<string, number>) {
   const stored = new Map<string, string>()
   const storage = {
@@ -39,7 +39,7 @@ function setUp(definitions: Record<string, number>) {
 }
 
 beforeEach(() => void vi.stubGlobal('indexedDB', new IDBFactory()))
-/** What is stored is waited for by nobody. */
+/** Waits for the database, since nothing else waits until types are stored. */
 const written = () => new Promise((resolve) => setTimeout(resolve, 20))
 
 test('only definitions that changed since the last visit travel again', async () => {

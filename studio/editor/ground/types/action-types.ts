@@ -21,7 +21,7 @@ const log = new Logger('Action Type Cache')
 const readTypes = (answer: unknown): NamedType[] =>
   (Array.isArray(answer) ? answer : []).flatMap((row) => readType(row) ?? [])
 
-/** The definitions of all block types that this browser has met on the cluster. */
+/** Knows the definitions of all block types that this browser has met on the cluster. */
 export function createActionTypes(
   cluster: Pick<Cluster, 'request'>,
   { host = ClusterRest.customHost, storage = localStorage }: ActionTypesPlace = {},
@@ -33,7 +33,7 @@ export function createActionTypes(
   let database: Promise<ActionTypeDb> | undefined
   let loading: Promise<void> | undefined
 
-  /** Without a database the definitions come from the cluster each time. */
+  /** Uses the browser's database. If that fails, definitions come from the cluster each time. */
   const stored = <T>(use: (db: ActionTypeDb) => Promise<T>): Promise<T | void> =>
     (database ??= openActionTypeDb(host)).then(use).catch((error) => log.error('No stored types:', messageOf(error)))
 
@@ -46,7 +46,7 @@ export function createActionTypes(
     if (replaced.length) changed.tell(replaced)
   }
 
-  /** What this browser has kept, so that blocks can be drawn before the cluster answers. */
+  /** Reads the stored definitions, so that blocks can be drawn before the cluster answers. */
   const ensureRegistryLoaded = (): Promise<void> =>
     (loading ??= stored((db) => db.all()).then((kept) => take((kept ?? []).filter(({ type }) => !known.has(type)))))
 
@@ -56,7 +56,7 @@ export function createActionTypes(
     return readTypes(answer)
   }
 
-  /** Of definitions only their names and hashes. */
+  /** Asks for the names and hashes of definitions, without the rest. */
   async function fetchHashes(names: readonly string[]): Promise<NamedType[]> {
     if (!names.length) return []
     const body = { bool: { must: [{ terms: { 'type.keyword': names } }] }, fields: ['type'], limit: 5000 }
@@ -85,13 +85,13 @@ export function createActionTypes(
     getType,
     hasWebPages: async (): Promise<boolean> => (await getType('web_page')) !== null,
     ensureRegistryLoaded,
-    /** Blocks of these types may look different now. */
+    /** Hears of changed types, whose blocks may look different now. */
     onChange: changed.add,
 
-    /** The cluster's version when this browser last heard of it; 0 before that. */
+    /** The cluster's version as this browser last heard of it; 0 if it never did. */
     knownVersion: (): number => Number(storage.getItem(versionKey)) || 0,
 
-    /** Another version of the cluster describes its types anew. */
+    /** Forgets the definitions if the cluster has a new version, which may describe its types differently. */
     async refresh(coreVersion: number | '?'): Promise<void> {
       if (coreVersion === '?') return
       const older = takeOlderTypes(storage)
@@ -108,13 +108,13 @@ export function createActionTypes(
       }
     },
 
-    /** The browser keeps an open database for as long as the window lives. */
+    /** Closes the database, which would otherwise stay open as long as the window exists. */
     dispose(): void {
       void database?.then((db) => db.close()).catch(() => {})
       database = undefined
     },
 
-    /** Makes sure of the definitions that a blueprint needs: new ones are fetched while the cluster compares the others. */
+    /** Loads the definitions that a blueprint needs. New ones are fetched while the cluster compares the known ones. */
     async loadTypesFromCache(names: Iterable<string> = []): Promise<void> {
       await ensureRegistryLoaded()
       const wanted = [...new Set(names)]

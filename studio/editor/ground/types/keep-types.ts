@@ -3,7 +3,7 @@ import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { isObject } from '#libs/values'
 import { createActionTypes } from './action-types'
 
-/** Keeps the definition of every block type of the cluster, for blueprints that are opened first when it is gone. */
+/** Stores all block types of the cluster, for blueprints that are first opened without a connection. */
 export async function keepTypes(): Promise<void> {
   const types = createActionTypes(ClusterSocket)
   await types.refresh(await ClusterInfo.getVersionNumber())

@@ -1,13 +1,11 @@
 import type { ActionTypeDefinition, PinDef } from '../../model/records'
 
-/*
- * Block types that clusters may no longer describe, although old blueprints still hold their blocks. They stand here so
- * that those blocks are drawn and can be replaced.
- */
+/* Block types that clusters may no longer describe, while old blueprints still have such blocks. With these
+   definitions the blocks can be drawn and replaced. */
 
 type Flags = Partial<PinDef>
 
-/** "id type label", the label being all the rest. */
+/** Reads a pin from a text "id type label", where the label may contain blanks. */
 function pin(line: string, flags: Flags = {}): PinDef {
   const [id = '', type = '', ...label] = line.split(' ')
   return { type, id, ...(label.length && { state: label.join(' ') }), ...flags }

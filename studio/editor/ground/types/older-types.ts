@@ -6,7 +6,7 @@ const LIST = 'action_types'
 
 const log = new Logger('Action Type Cache')
 
-/** Definitions that an earlier version kept in the browser's local storage; read once, then gone from there. */
+/** Takes the definitions that an earlier version kept in the browser's local storage. They are removed from there. */
 export function takeOlderTypes(storage: Pick<Storage, 'getItem' | 'removeItem'>): NamedType[] {
   const names = (storage.getItem(LIST) ?? '').split(';').filter(Boolean)
   const found = names.flatMap((type) => {

@@ -2,7 +2,7 @@ import type { SettingRow } from '../setting-lines'
 import { chosenOr, listOf, neededOr } from './line-texts'
 import { isEndpoint, isNamedFunction, isPageAction } from './type-groups'
 
-/** By which name, address or event a block is reached. */
+/** Lines for the name, address or event by which a block is reached. */
 export const ADDRESS_ROWS: readonly SettingRow[] = [
   {
     shown: ({ block }) => block.type === 'email_event',

@@ -4,7 +4,7 @@ import type { ActionRecord } from '../records'
 import type { SettingLine } from '../setting-lines'
 import { getElementName } from './line-texts'
 
-/** What a component sets on its elements by itself, and not through pins. */
+/** Lines for the attributes and styles that a component sets itself, not through pins. */
 export function attributeLines({ type, attributes, styling }: ActionRecord): SettingLine[] {
   if (!type.startsWith('component_')) return []
   return [...recordsIn(attributes), ...recordsIn(styling)]

@@ -10,10 +10,10 @@ const editsComponent = (identifier: string) =>
   ({ icon: 'pencil', text: 'Edit', isLabel: true, tap: { command: 'openReactEditor', argument: identifier } }) as const
 
 const REACT = 'state_react_'
-/** The block type that names the cluster's time zone. */
+/** The block type that shows the cluster's time zone. */
 export const SHOWS_TIMEZONE = 'date_currentdate'
 
-/** What of the cluster a block works with, and where it shows it. */
+/** Lines for the parts of the cluster with which a block works, and for its place on a page. */
 export const CHOICE_ROWS: readonly SettingRow[] = [
   {
     shown: ({ block, definition }) =>

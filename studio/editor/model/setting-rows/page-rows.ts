@@ -4,7 +4,7 @@ import type { SettingRow } from '../setting-lines'
 import { chosenOr, listOf } from './line-texts'
 import { supportsStoredTemplate, supportsTemplate } from './type-groups'
 
-/** What a page, a mail or a component is made of. */
+/** Lines for the parts of a page, a mail or a component. */
 export const PAGE_ROWS: readonly SettingRow[] = [
   {
     shown: ({ block }) => supportsStoredTemplate(block),

@@ -20,7 +20,7 @@ export const supportsTemplate = oneOf(
   'web_render',
 )
 export const isNamedFunction = oneOf('trigger_custom_function', 'state_trigger_custom_function')
-/** Shown in an outlet of a page, although it is no component. */
+/** Blocks that are shown in an outlet of a page, although they are no components. */
 export const isOverlay = oneOf('uicomponent_modal', 'uicomponent_modal_default', 'uicomponent_notification')
 export const isEndpoint = ({ type }: Typed): boolean => type.startsWith('on_startup_register_uri_')
 export const isComponent = ({ type }: Typed): boolean => type.startsWith('component_')

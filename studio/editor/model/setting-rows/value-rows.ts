@@ -38,7 +38,7 @@ const fieldButtons = (index: number): SettingButton[] => [
   { icon: 'minus', label: 'Remove', tap: { change: removeField(index) } },
 ]
 
-/** Which functions a block calls, and which fields and values it works on. */
+/** Lines for the functions that a block calls, and for the fields and values on which it works. */
 export const VALUE_ROWS: readonly SettingRow[] = [
   {
     shown: ({ definition }) => definition.choose_function,

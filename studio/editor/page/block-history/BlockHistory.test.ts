@@ -11,7 +11,7 @@ interface Search {
   limit: number
 }
 
-/** What the cluster has, newest first. */
+/** The saves on the cluster, newest first. */
 let saves: string[]
 const request = vi.fn(async (_method: string, _path: string, { body }: { body: Search }) =>
   saves.slice(body.offset, body.offset + body.limit).map((value) => ({
@@ -46,7 +46,7 @@ test('what was read stays when older changes are refused, and reading goes on fr
   await vi.waitFor(() => expect(foot()).toContain('Older changes could not be read'))
   expect(shown()).toEqual(['v1'])
 
-  // Refused once more, while a colleague saves twice.
+  // The next try fails too, while a colleague saves twice.
   request.mockImplementationOnce(refuse)
   saves.unshift('v-1', 'v0')
   again().click()

@@ -12,7 +12,7 @@ const save = (changes: object[], more = {}) => ({
   ...more,
 })
 
-/** "label: -gone +new", notes in brackets. */
+/** The changes as text, as in "label: -gone +new", with notes in brackets. */
 const told = (record: object) =>
   entriesOf(record as never, 'b').flatMap(({ summary }) =>
     summary.map(({ label, removed, added, note }) => {

@@ -7,7 +7,7 @@ import { formatChangeType, formatFieldName, userOf } from './history-texts'
 
 type Row = Readonly<Record<string, unknown>>
 
-/** One line of a change; `guid` names a block behind the text. */
+/** One line of a change. `guid` belongs to a block that the text names. */
 export interface Line {
   readonly text: string
   readonly guid?: string
@@ -26,13 +26,13 @@ export interface DiffItem {
   readonly current?: string
 }
 
-/** What one save changed of the block. */
+/** The changes of the block in one save. */
 export interface HistoryEntry {
   readonly key: string
-  /** In milliseconds. */
+  /** Unix time in milliseconds. */
   readonly time: number
   readonly user: string
-  /** Whose unsaved changes went along with the save. */
+  /** Names of colleagues whose unsaved changes were saved along. */
   readonly others: string
   readonly type: string
   readonly summary: readonly SummaryItem[]
@@ -64,7 +64,7 @@ function describeItem(key: string, item: unknown): Line {
   return { text: item.type ? `${name} — ${textOf(item.type)}` : name }
 }
 
-/** What a list lost and got. An entry that changed is both. */
+/** The entries that were removed from a list, and those that were added. A changed entry is in both. */
 export function summarizeArrayDiff(key: string, before: unknown, after: unknown) {
   const byIdentity = (list: unknown) =>
     new Map((Array.isArray(list) ? list : []).map((item: unknown) => [identityOf(key, item), item]))
@@ -79,7 +79,7 @@ export function summarizeArrayDiff(key: string, before: unknown, after: unknown)
   }
 }
 
-/** What refers to a function, a page or the like is told by its name. All of it stands in the full diff. */
+/** A short text for a value. References to functions, pages and the like are shown by name; the diff has all. */
 const shortValue = (value: unknown): string | undefined =>
   (isObject(value) && (textOf(value.event) || textOf(value.name))) || formatValue(value)
 
@@ -124,7 +124,7 @@ function noticeableEntry({ type: name, previous_value, current_value }: Row) {
   return { type, summary: INTERNAL.test(type) ? [] : [item], diff: [{ label, previous, current }] }
 }
 
-/** What one save says of the block. Other blocks of a large save are never looked at. */
+/** The changes of one block in a save. Other blocks of a large save aren't read. */
 export function entriesOf(record: Row, guid: string): HistoryEntry[] {
   const meta = isObject(record._meta) ? record._meta : {}
   const user = userOf(record.created_by, meta.created_by)
@@ -134,7 +134,8 @@ export function entriesOf(record: Row, guid: string): HistoryEntry[] {
     .map((change) => ({ time: saved, ...noticeableEntry(change) }))
   const revisions = recordsIn(record.revisions)
   const takenAt = ({ timestamp }: Row) => Number(timestamp) || saved
-  // By the clock of whoever took the step. It is ahead if it says later than the save, which is known to the second.
+  // Steps carry the time of their author's clock. If it says later than the save itself, the clock is ahead, and that
+  // is subtracted. The save's own time is known to the second.
   const ahead = saved && Math.max(0, ...revisions.map((revision) => takenAt(revision) - saved - 999))
   const written = revisions
     .filter(({ operations }) => typeof operations === 'string' && operations.includes(guid))

@@ -1,7 +1,7 @@
 import { initialsFrom } from '#libs/letters'
 import { isObject, textOf } from '#libs/values'
 
-/** "custom_pins" and "customPins" as "Custom pins". */
+/** The name of a field as words: "custom_pins" and "customPins" become "Custom pins". */
 export function formatFieldName(key: string): string {
   const words =
     key
@@ -35,7 +35,7 @@ const nameOf = (person: unknown, ...others: string[]): string => {
   return name || others.map((field) => textOf(person[field])).find(Boolean) || ''
 }
 
-/** Whoever saved, as the cluster noted it at that time. */
+/** The name of the person who saved, as the cluster noted it at that time. */
 export function userOf(created_by: unknown, first_created_by: unknown): string {
   const people = [created_by, first_created_by].flatMap((by) => [
     nameOf(isObject(by) && by.user, 'name'),
@@ -46,7 +46,7 @@ export function userOf(created_by: unknown, first_created_by: unknown): string {
 
 export const initialsOf = (name: string): string => initialsFrom(name.split(/\s+/).filter(Boolean)) || '?'
 
-/** The same person always has the same colour. */
+/** The colour of a person, always the same for a name. */
 export function avatarColor(name: string): string {
   let hash = 0
   for (const character of name || '?') hash = (hash * 31 + character.charCodeAt(0)) | 0

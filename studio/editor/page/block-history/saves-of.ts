@@ -2,28 +2,25 @@ import { recordsIn, type Row } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
 import type { Cluster } from '../../ground/cluster'
 
-/** So many saves are shown. */
+/** Number of saves that are shown. */
 const SAVES = 100
-/** A save of a tidied blueprint names thousands of blocks, and its text is this long: then one is read at a time. */
+/** Saves with a longer text than this are read one at a time: after a layout a save can name thousands of blocks. */
 const LARGE = 50_000
 const MOST = 9
 
-/**
- * Reads the saves of a block, the newest first. Each call answers the next few, and null after the last. One that failed
- * can be made again.
- */
+/** Reads the saves of a block, newest first. Each call answers the next few, then null. After a failure, call again. */
 export function savesOf(guid: string, cluster: Pick<Cluster, 'request'>): () => Promise<readonly Row[] | null> {
   const should = ['action_guids.keyword', 'noticeable_changes.action_guid.keyword'].map((field) => ({
     term: { [field]: { value: guid } },
   }))
   const search = { bool: { should, minimum_should_match: 1 }, sort: { '_meta.created': 'desc' } }
-  /** So many were read. */
+  /** Number of saves that were read. */
   let offset = 0
-  /** So many are asked for next. */
+  /** Number of saves to ask for next. */
   let limit = 1
-  /** A save made meanwhile moves the others on: one of them then comes twice. */
+  /** Ids of the saves that were read. A new save moves the others on, so that one of them comes twice. */
   const seen = new Set<string>()
-  /** When the newest was made. Of those made since, only some would come. */
+  /** The time of the newest save at the first call. Later saves are left out, since only some of them would come. */
   let newest: number | undefined
 
   function isNext({ _meta }: Row): boolean {
@@ -37,7 +34,7 @@ export function savesOf(guid: string, cluster: Pick<Cluster, 'request'>): () => 
   return async () => {
     if (limit === 0) return null
     const body = { ...search, offset, limit }
-    limit = 1 // After a failure, which may be one of size.
+    limit = 1 // If this fails, the next try asks for one save: the answer may have been too large.
     const saves = recordsIn(await cluster.request('POST', 'blueprintchanges/search', { body }))
     offset += body.limit
     const isLarge = saves.some(({ revisions }) => JSON.stringify(revisions ?? '').length > LARGE)

@@ -4,23 +4,23 @@ import type { ActionRecord } from '../../model/records'
 
 type Records = ReadonlyMap<string, ActionRecord>
 
-/** The cluster shows the drafts in place of what runs in production. */
+/** The query with which the cluster shows drafts instead of the saved blocks. */
 const DRAFTS = '?development'
 
 const onCluster = (path: string): string =>
   `${ClusterRest.protocol()}${ClusterRest.host()}${ClusterRest.port()}/${path}${DRAFTS}`
 
-/** Where the page of a block is seen. */
+/** The address at which a block's page can be seen. */
 export function pageAddress({ _meta, event }: ActionRecord): string {
   const path = (event || `no-uris/${_meta.guid}`)
-    // A page for every sub-domain is shown on one of them.
+    // A page for all sub-domains is shown on one of them.
     .replace(/^\*\./, 'kelm.')
     .replace(/\?$/, '')
   const hasOwnDomain = /^[^/]*\.[^/]*\//.test(path)
   return hasOwnDomain ? `https://${path}${DRAFTS}` : onCluster(path.replace(/^\//, ''))
 }
 
-/** The same page in staging. A cluster on this device has no domains: the path names whose page it is. */
+/** The same page's address in staging. A cluster on this device has no domains, so the path tells whose page it is. */
 export function stagingAddress(block: ActionRecord): string {
   const address = new URL(pageAddress(block))
   address.search = '?staging'
@@ -28,7 +28,7 @@ export function stagingAddress(block: ActionRecord): string {
   return address.href
 }
 
-/** Where an endpoint answers; null while it has no path. Path and version may come by wire. */
+/** The address of an endpoint; null while it has no path. Path and version may come through wires. */
 export function endpointAddress({ event, version, in_pins }: ActionRecord, records: Records): string | null {
   const wired = (pin: string): string => {
     const source = in_pins.find(({ in_id, action_guid }) => in_id === pin && action_guid)?.action_guid

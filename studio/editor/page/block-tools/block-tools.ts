@@ -24,7 +24,7 @@ export type BlockToolsOptions = Pick<Foundation, 'blocks' | 'cluster' | 'mayEdit
 
 const log = new Logger('BlueprintAction')
 
-/** What a block offers beyond its own record: its files, its address, access to accounts elsewhere, its way back. */
+/** What a block offers besides its settings: files, its address, accounts elsewhere, and its return after a removal. */
 export function createBlockTools(options: BlockToolsOptions) {
   const { blocks, cluster, mayEdit, notify, drafts, controls, tools } = options
   const lifetime = createLifetime()
@@ -40,7 +40,7 @@ export function createBlockTools(options: BlockToolsOptions) {
     else notify({ text: 'The address could not be copied.', tone: 'red' })
   }
 
-  /** A removed block comes back once the cluster agrees. */
+  /** Brings a removed block back, once the cluster agrees. */
   async function undoRemoveItem({ _meta: { guid } }: ActionRecord): Promise<void> {
     const block = blocks.records.get(guid)
     if (!block || !mayEdit()) return

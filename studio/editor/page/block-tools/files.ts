@@ -10,14 +10,14 @@ type FilesOptions = Pick<Foundation, 'blocks' | 'mayEdit'> & {
   upload?: typeof uploadFile
 }
 
-/** Files that come in one after another are one step; a slow one doesn't keep the others waiting for longer. */
+/** Uploaded files that arrive within this time are one step to undo. A slower one doesn't keep the others waiting. */
 const TOGETHER_MS = 3000
 
-/** The files of a block: chosen on this computer, kept by the cluster. */
+/** Uploads files that the operator chooses for a block. The cluster keeps them. */
 export function createFiles({ blocks, mayEdit, drafts, lifetime, upload = uploadFile }: FilesOptions) {
   const leaving = new AbortController()
   lifetime.own(() => leaving.abort())
-  /** Another choice replaces what is still on its way. */
+  /** The files that were chosen last, by block. A new choice replaces uploads that are still running. */
   const newest = new Map<string, readonly File[]>()
 
   async function handleFiles(guid: string, files: readonly File[]): Promise<void> {

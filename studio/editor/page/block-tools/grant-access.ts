@@ -8,13 +8,13 @@ import { beginGrant } from '../../pickers/oauth/begun-grants'
 
 type Client = Readonly<Record<string, unknown>>
 
-/** What some providers want besides. */
+/** Additional parameters that some providers require. */
 const EXTRAS: Readonly<Record<string, () => string>> = {
   function_apple_open_connection: () => '&response_mode=form_post',
   function_twinfield_open_connection: () => `&nonce=${Math.floor(Math.random() * 100_000)}`,
 }
 
-/** Where the operator lets the cluster use an account at a provider. The state leads back to the block, once. */
+/** The provider's address where the operator allows the use of an account. The state leads back to the block, once. */
 export function grantAddress({ _meta: { guid }, type }: ActionRecord, endpoint: string, client: Client): string {
   const [id, app, redirect, scope] = ['client_id', 'appid', 'redirect_uri', 'scope'].map((key) => textOf(client[key]))
   const state = beginGrant(localStorage, [ClusterRest.customHost, type, guid])
@@ -32,7 +32,7 @@ const FEATURES = 'menubar=false,toolbar=false,location=false'
 
 type GrantOptions = Pick<Foundation, 'cluster' | 'notify'> & { types: Pick<Foundation['types'], 'types'> }
 
-/** Opens the provider's own page. From there the way leads back to the studio, which hands the grant to the cluster. */
+/** Opens the provider's page. It leads back to the studio, which hands the grant to the cluster. */
 export const createGrantAccess = ({ cluster, notify, types }: GrantOptions) =>
   async function grantAccess(block: ActionRecord): Promise<void> {
     const { oauth } = types.types[block.type] ?? {}

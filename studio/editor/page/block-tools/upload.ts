@@ -1,14 +1,14 @@
 import { patienceFor, sendFile } from '#components/send-file'
 import { messageOf, textOf } from '#libs/values'
 
-/** A file of a block as the cluster keeps it; or only a name, which then says what went wrong. */
+/** A file of a block on the cluster. After a failed upload there is only a name, which tells the reason. */
 export interface Asset {
   readonly name: string
   readonly type?: string
   readonly assets_guid?: string
 }
 
-/** Never fails: what went wrong stands in the asset's name, where the operator looks for the file. */
+/** Uploads a file. Never fails: the reason for a failure becomes the file's name, where the operator looks for it. */
 export async function uploadFile(guid: string, file: File, leaving: AbortSignal): Promise<Asset> {
   try {
     const signal = AbortSignal.any([leaving, patienceFor([file])])

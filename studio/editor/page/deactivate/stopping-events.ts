@@ -1,11 +1,11 @@
 import { methodOf, pathOf } from '../../model/endpoints'
 import type { ActionRecord } from '../../model/records'
 
-/** The blocks of one type that stop when their blueprint is switched off. */
+/** Blocks of one type that stop when their blueprint is switched off. */
 export interface StoppingEvents {
   readonly label: string
   readonly count: number
-  /** Storage events by what happens to a document, everything else in one part. */
+  /** Storage events are grouped by what happens to a document. All other blocks are in one part. */
   readonly parts: readonly { readonly title?: string; readonly entries: readonly string[] }[]
 }
 
@@ -34,7 +34,7 @@ function kindOf(type: string): readonly [label: string, describe: Describe] {
   return TYPES[type] ?? [type.replaceAll('_', ' '), () => '']
 }
 
-/** "document_saved" is told as "saved". */
+/** The group of a storage event: "document_saved" belongs to "saved". */
 const partOf = ({ type, event }: ActionRecord) =>
   type === 'storage_event' ? event?.slice(event.lastIndexOf('_') + 1) : undefined
 

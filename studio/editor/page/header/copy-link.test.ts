@@ -5,7 +5,7 @@ import type { BlueprintRecord } from '../../model/records'
 import { testGround } from '../../ground/test-ground'
 import { createPanels } from '../panels'
 
-// This browser measures no text.
+// The test browser measures no text.
 vi.mock('../../ground/text-width', () => ({ createTextWidth: () => () => 0 }))
 
 test.each([

@@ -11,7 +11,7 @@ export type CopyLinkOptions = Pick<Foundation, 'notify' | 'selection' | 'state'>
 
 const log = new Logger('BlueprintView')
 
-/** An address that opens the blueprint, at the block if one is named. */
+/** An address that opens the blueprint, and leads to a block if one is named. */
 export function linkTo(host: string, guid: string, block?: string): string {
   const path = `/${host.toLowerCase()}/blueprints/view/${encodeURIComponent(guid)}`
   return (isDesktop() ? 'kelm:/' : location.origin) + path + (block ? `?a=${encodeURIComponent(block)}` : '')
@@ -20,7 +20,7 @@ export function linkTo(host: string, guid: string, block?: string): string {
 export const createCopyLink = ({ notify, selection, state, remote }: CopyLinkOptions) =>
   async function copyBlueprintLink(): Promise<void> {
     if (!state.blueprint || state.is_canvas) return
-    // What an agent has pointed out is what the operator looks at, unless they have selected something themselves.
+    // The link leads to a selected block, or else to one that an agent has pointed out.
     const [block] = [...selection.activeActions, ...remote.canvasSelectedGuids.value]
     const link = linkTo(ClusterRest.customHost, state.blueprint._meta.guid, block)
     if (!(await copyText(link))) return log.warn('could not write the link to the clipboard')

@@ -19,7 +19,7 @@ test('a blueprint that is renamed, removed and restored elsewhere is shown as it
 
   await aMinute()
   expect([ground.state.blueprint.title, notices]).toEqual(['Returns', []])
-  // Another window says so at once.
+  // Another window reports a new name at once.
   request.mockResolvedValue(record('Return desk'))
   ground.hub.emit('broadcast', { event: 'blueprint-renamed' } as never)
   await vi.advanceTimersByTimeAsync(0)
@@ -29,7 +29,7 @@ test('a blueprint that is renamed, removed and restored elsewhere is shown as it
   await aMinute()
   await aMinute()
   expect(notices).toEqual([expect.stringContaining('was removed')])
-  // Who saves all the same hears it again.
+  // After a save the operator is told again that the blueprint was removed.
   ground.hub.emit('bp:save:completed', {} as never)
   await vi.advanceTimersByTimeAsync(0)
   expect([ground.state.blueprint.title, notices.length]).toEqual(['Return desk', 2])

@@ -9,8 +9,8 @@ const REFRESH_MS = 60_000
 type RecordOptions = Pick<Foundation, 'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'state'>
 
 /**
- * Shows what became of the blueprint's name, and whether it still exists. Windows tell each other; other programs and
- * older studios don't.
+ * Follows the blueprint's name, and whether it still exists. The studio's windows tell each other; for changes by other
+ * programs and older studios the cluster is asked.
  */
 export function useFollowRecord({ cluster, hub, isReadOnly, notify, state }: RecordOptions): void {
   const lifetime = createLifetime()
@@ -20,7 +20,7 @@ export function useFollowRecord({ cluster, hub, isReadOnly, notify, state }: Rec
     if (document.hidden || isReadOnly.value || !shown) return
     try {
       const now = await getBlueprint(cluster, shown._meta.guid, false)
-      // What was changed here meanwhile is newer than the answer.
+      // An answer is ignored if the name was changed here meanwhile, which is newer.
       if (state.blueprint === shown && now._meta.update_hash !== shown._meta.update_hash) state.blueprint = now
       if (state.isGone) notify({ id: REMOVED.id, text: 'This blueprint was restored.', tone: 'green', seconds: 4 })
       state.isGone = false
@@ -31,7 +31,7 @@ export function useFollowRecord({ cluster, hub, isReadOnly, notify, state }: Rec
     }
   }
 
-  // The cluster also takes a save into a blueprint that was removed.
+  // The cluster accepts saves even if the blueprint was removed, so that is checked after each.
   lifetime.follow(hub, 'bp:save:completed', () => {
     state.isGone = false
     void look()

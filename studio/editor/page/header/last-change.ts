@@ -13,7 +13,7 @@ import { createLifetime } from '#core/events/lifetime'
 type ChangeRecord = Record<string, unknown>
 
 const REFRESH_MS = 60_000
-/** Blocks that are saved together come one after another. */
+/** Saved blocks arrive one after another. The last change is read after this time. */
 const SETTLED_MS = 500
 const RECENT_SECONDS = 12 * 60 * 60
 const FIELDS = ['created_by', 'actions_deleted', 'actions_modified', 'actions_created', 'revisions']
@@ -21,7 +21,7 @@ const FIELDS = ['created_by', 'actions_deleted', 'actions_modified', 'actions_cr
 const createdAt = (record: ChangeRecord | null): number =>
   isObject(record?._meta) ? numberOf(record._meta.created) : 0
 
-/** "Joost Verhagen • 3 changes • 12 minutes ago", with the parts that are known. */
+/** A text such as "Joost Verhagen • 3 changes • 12 minutes ago", with the parts that are known. */
 export function lastModifiedText(record: ChangeRecord | null, nowSeconds = Date.now() / 1000): string {
   if (!isObject(record?._meta)) return ''
   const { actions_created, actions_modified, actions_deleted, revisions } = record
@@ -33,7 +33,7 @@ export function lastModifiedText(record: ChangeRecord | null, nowSeconds = Date.
   return parts.filter(Boolean).join(' • ')
 }
 
-/** Who saved the blueprint last. One's own save counts at once, even before the cluster lists it. */
+/** Tells who saved the blueprint last. The operator's own save counts at once, even before the cluster lists it. */
 export function useLastChange(
   guid: string,
   { blocks, cluster, hub }: Pick<Foundation, 'blocks' | 'cluster' | 'hub'>,
@@ -69,7 +69,7 @@ export function useLastChange(
     sessionStorage.setItem(key, JSON.stringify(record))
     text.value = lastModifiedText(record)
   })
-  // A draft that is none any more: most often a colleague has saved.
+  // A block that has lost its draft shows that somebody has saved, most often a colleague.
   let cancel = () => {}
   const isSettled = ({ before, after }: BlockChange) => before?.modified_user && !after?.modified_user
   function follow(changes: readonly BlockChange[]): void {

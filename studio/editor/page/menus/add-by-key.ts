@@ -14,12 +14,12 @@ export interface AddByKeyOptions extends Pick<Foundation, 'blocks' | 'selection'
   popups: { addBlock: Pick<Pickers['addBlock'], 'requestFlow'> }
 }
 
-/** To the next block: on the right from the block's right edge, on the left from its left one. */
+/** Distance to the next block: on the right from the block's right edge, on the left from its left one. */
 const [AFTER, BEFORE] = [140, 300]
 
 /**
- * Offers a block for a pin. Without one it goes on behind the selected block, from its first free way out; after a
- * value, which has none, behind the block that uses it.
+ * Opens the picker for a pin. Without a pin the new block follows the selected one, from its first free flow pin. A
+ * value has none, so there it follows the block that uses the value.
  */
 export function createAddByKey({ blocks, selection, shapes, state, canvas, popups }: AddByKeyOptions) {
   const wayOut = (action: ActionRecord): PinEnd | null => {
@@ -31,7 +31,7 @@ export function createAddByKey({ blocks, selection, shapes, state, canvas, popup
     const { addBlock } = popups
     const { width, height } = canvas.stage.size
     const [only = ''] = selection.activeActions.size === 1 ? selection.activeActions : []
-    // Undo leaves a block selected whose making it takes back.
+    // A removed block doesn't count: after an undo, the block that it took back is still selected.
     const standing = blocks.records.get(only)
     const selected = standing?.is_removed ? undefined : standing
     const users = selected?.out_pins.flatMap(({ action_guid = '' }) => blocks.records.get(action_guid) ?? []) ?? []

@@ -7,18 +7,18 @@ const STEPS: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
   ArrowDown: [0, 50],
 }
 
-/** Two held keys pan at an angle. */
+/** Pans with the arrow keys. Two held keys pan diagonally. */
 export function createArrowKeys({ panViewX }: Pick<Camera, 'panViewX'>) {
   const held = new Set<string>()
   return {
-    /** With Alt they lead back and forth between pages: no other key leads out of a canvas full of blocks. */
+    /** With Alt the arrow keys are the browser's: no other keys lead away from a canvas full of blocks. */
     isArrow: ({ key, altKey }: KeyboardEvent): boolean => !altKey && Object.hasOwn(STEPS, key),
     press({ key }: KeyboardEvent): void {
       held.add(key)
       for (const arrow of held) panViewX(...STEPS[arrow]!)
     },
     release: ({ key }: KeyboardEvent): void => void held.delete(key),
-    /** Another window hears of the release. */
+    /** For a window that loses the keyboard: it won't hear of the release. */
     releaseAll: (): void => held.clear(),
   }
 }

@@ -53,7 +53,7 @@ test.each([
   document.querySelector<HTMLElement>('.setting')!.focus()
   const { nextPin } = createBlockKeys({ wiring: { isConnecting: () => false }, lifetime } as never)
   const press = (shiftKey: boolean) => nextPin(new KeyboardEvent('keydown', { key: 'Tab', shiftKey }))
-  // The browser finds all but such a pin by itself.
+  // Only this pin has to be found here. All others are where the browser's own Tab leads.
   expect([press(true)?.className ?? null, press(false)]).toEqual([expected, null])
 })
 

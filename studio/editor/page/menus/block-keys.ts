@@ -17,7 +17,7 @@ export interface BlockKeysOptions extends Pick<Foundation, 'hub' | 'selection' |
 
 const PIN = '[bp-pin-drag]'
 const SETTING = '.item.active button.setting'
-/** What Tab goes through, and the pins, which take the keyboard once their block is selected. */
+/** The stops of the Tab key, and pins, which are stops once their block is selected. */
 const STOPS = `:is(.item, .group) :is(button, input, textarea), [data-editable] ${PIN}`
 const FIRST = [
   `${SETTING}:has(.need)`,
@@ -29,7 +29,7 @@ const FIRST = [
 const TIP = html`<strong>TIP</strong> Press <kbd>enter</kbd> to add a block to this pin, <kbd>space</kbd> to connect it
   with another. From the canvas <kbd>shift tab</kbd> leads to the settings.`
 
-/** Blocks without a mouse: where Tab goes, the selection follows, and the selected block's pins take the keyboard. */
+/** Work on blocks without a mouse: the selection follows Tab, and the selected block's pins take the keyboard. */
 export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, lifetime }: BlockKeysOptions) {
   const pinAt = (target: EventTarget | null): PinEnd | null =>
     target instanceof Element && target.matches(PIN) ? wiring.endAt(pinOf(target)) : null
@@ -40,9 +40,9 @@ export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, l
     const block = guid && canvas.scene.blocks.get(guid)
     if (!block) return
     selection.select([guid])
-    // From afar neither pins nor fields are seen.
+    // From afar neither pins nor fields are visible, so the canvas moves close to the block.
     if (canvas.camera.view.zoom < NEAR) canvas.focusAction(guid)
-    // A frame's title may be wider than the window.
+    // Of a frame only the focused part is brought into view, since its title may be wider than the window.
     else if (block.record.type === 'group') bringElementIntoView(target, canvas.camera)
     else bringIntoView(canvas, block)
     const end = pinAt(target)
@@ -52,7 +52,7 @@ export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, l
   }
   lifetime.listen(window, 'keyup', follow)
 
-  /** While a pin waits for another, Tab goes through those that it can be connected with. */
+  /** The next pin for Tab while another pin waits to be connected: only those that fit are stops. */
   function nextFitting(by: 1 | -1): HTMLElement | undefined {
     const pins = [...document.querySelectorAll<HTMLElement>(PIN)]
     const fits = (end: PinEnd | null) => end !== null && wiring.canConnect(end)
@@ -61,15 +61,15 @@ export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, l
   }
 
   /**
-   * What the selected block still lacks, or else its first pin, or whatever else of a block takes the keyboard. Going back
-   * leads to its settings.
+   * The first stop of the Tab key: a setting or pin that the selected block lacks, or else its first pin, or anything
+   * in a block that takes the keyboard. Backwards it is the settings.
    */
   function firstStop(isBack: boolean): HTMLElement | null {
     const found = (isBack ? [SETTING, ...FIRST] : FIRST).map((stop) => document.querySelector<HTMLElement>(stop))
     return found.find(Boolean) ?? null
   }
 
-  /** Going back from the first stop of a block, the browser would pass over the pins of the block before. */
+  /** The stop before the first one of a block. The browser would skip the pins of the block before. */
   function pinBefore(): HTMLElement | null {
     const isStop = (stop: HTMLElement) =>
       (stop.tabIndex >= 0 || stop.matches(PIN)) && !stop.matches(':disabled') && stop.checkVisibility()
@@ -80,7 +80,7 @@ export function createBlockKeys({ hub, selection, setHelpText, canvas, wiring, l
 
   return {
     pinAt,
-    /** Where Tab goes, if not where it always does: from the canvas into a block. */
+    /** Where Tab leads from here. Without an answer the browser decides. */
     nextPin({ shiftKey }: KeyboardEvent): HTMLElement | null | undefined {
       if (wiring.isConnecting()) return nextFitting(shiftKey ? -1 : 1)
       if (isKeyboardFree()) return firstStop(shiftKey)

@@ -34,14 +34,14 @@ export interface CanvasMenuOptions extends Pick<Foundation, 'blocks' | 'canEdit'
   reload(): void
 }
 
-/** What lies on the canvas and has a right click of its own, or none. */
+/** Elements on the canvas that handle a right click themselves, or have none. */
 const OCCUPIED = '.item, [bp-action-header], .action-header-modal, a'
-/** Who has the keyboard when the canvas's menu is meant; a field, a link and a popup have the browser's. */
+/** Elements for which the menu key opens the canvas's menu. Fields, links and popups have the browser's. */
 const ON_CANVAS = 'body, .main-print :not(a, input, textarea, select, .action-header-modal, .action-header-modal *)'
-/** The button of a menu that was asked for with a key. */
+/** The mouse button in the event of a menu that was opened by key. */
 const NONE = -1
 
-/** What a right click on empty canvas offers, or on one of several selected blocks. */
+/** The menu at a right click on empty canvas, or on one of several selected blocks. */
 export function createCanvasMenu(options: CanvasMenuOptions) {
   const { blocks, canEdit, hub, selection, state, canvas, layout, wiring, popups, presence, lifetime, reload } = options
   let isAdding = false
@@ -55,7 +55,7 @@ export function createCanvasMenu(options: CanvasMenuOptions) {
     if (drawn) bringIntoView(canvas, drawn)
   }
 
-  /** New things come to the point. */
+  /** The entries for a point of the canvas. New blocks are placed there. */
   function canvasMenu(point: Point): MenuGroups {
     const mayAdd = canEdit()
     const hasRequest = [...blocks.records.values()].some(({ type }) => type.startsWith('httpconnection'))
@@ -79,7 +79,7 @@ export function createCanvasMenu(options: CanvasMenuOptions) {
 
   const hasSeveral = () => selection.activeActions.size > 1
 
-  /** The selection is what the entries above are about, not this one. */
+  /** An entry that isn't about the selected blocks, unlike those above it. It clears the selection first. */
   const unselecting = (item: MenuItem): MenuItem => ({
     ...item,
     fn(...args: never[]) {
@@ -99,18 +99,18 @@ export function createCanvasMenu(options: CanvasMenuOptions) {
     return { move() {}, release: ({ event }) => hub.emit('contextmenu:open', event, selectionMenu(head), 0, 0) }
   })
 
-  /** The point under the pointer, unless something there has a right click of its own. */
+  /** The canvas point under the pointer. Null if something there handles a right click itself. */
   function emptyPoint(event: PointerEvent): Point | null {
     const { target } = event
     const isCanvas = target instanceof Element && !target.closest(OCCUPIED) && target.closest('.main-print')
     const at = canvas.pointer.last
     if (!isCanvas || !at || canvas.pointer.partUnder(event).head) return null
-    // Far out the blocks are painted, and have no elements.
+    // Far out blocks are painted and have no elements, so the scene is asked.
     const block = canvas.scene.blockAt(at.point)
     return !block || block.record.type === 'group' ? at.point : null
   }
 
-  // Asked at the press: by the release the canvas may have moved to make room for a popup.
+  // The point is noted at the press: until the release the canvas may move to make room for a popup.
   let pressed: { event: PointerEvent; point: Point | null } | null = null
   lifetime.listen<PointerEvent>(window, 'pointerdown', (event) => {
     pressed = event.button === 2 ? { event, point: emptyPoint(event) } : null
@@ -122,7 +122,7 @@ export function createCanvasMenu(options: CanvasMenuOptions) {
       hub.emit('contextmenu:open', event, canvasMenu(press.point), 0, 0)
   })
 
-  /** Under the block that was selected last, or in the middle where it isn't seen. */
+  /** The place for a menu opened by key: below the last selected block, or in the middle if that is out of view. */
   function placeByKey(): Point {
     const { width, height } = canvas.stage.size
     const { x, y, zoom } = canvas.camera.view

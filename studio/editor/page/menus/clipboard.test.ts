@@ -11,7 +11,7 @@ const storage = {
   setItem: (key: string, text: string) => void stored.set(key, text),
 }
 
-/** A window with a blueprint of its own; all windows share the clipboard. */
+/** A window with a blueprint of its own. All windows share the clipboard. */
 function setUp(records: readonly ActionRecord[], options: Partial<ClipboardOptions> = {}) {
   const blocks = createBlocks()
   blocks.put(records)

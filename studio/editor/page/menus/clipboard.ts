@@ -12,9 +12,9 @@ import type { ActionRecord, PinEntry, Position } from '../../model/records'
 import { withoutSecret } from '#libs/secrets'
 import { isRemovedFor } from '../../model/wire-rules'
 
-/** All windows share it, so blocks go from blueprint to blueprint, and to other clusters: never with a secret. */
+/** Storage key of copied blocks. All windows and clusters share it, so they never contain a secret. */
 const CLIPBOARD = 'blueprint:clipboard'
-/** A larger paste takes long enough to say so. */
+/** The progress of a paste is shown for more blocks than this. */
 const FEW = 10
 const STEP_MS = 200
 
@@ -28,10 +28,10 @@ export interface ClipboardOptions extends Pick<Foundation, 'blocks' | 'selection
 
 const log = new Logger('BlueprintView')
 
-/** Copies blocks, and pastes them as new ones that are wired among each other as their originals were. */
+/** Copies blocks and pastes them as new ones, which are wired to each other as the originals were. */
 export function createClipboard(options: ClipboardOptions) {
   const { blocks, selection, mayEdit, notify, username, types, cluster, canvas, drafts, storage } = options
-  /** Null when that is nothing to wait for. */
+  /** The progress of a paste; null if it is too short to be shown. */
   const pasting = shallowRef<{ readonly count: number; readonly made: number } | null>(null)
 
   function copy(): void {
@@ -64,7 +64,7 @@ export function createClipboard(options: ClipboardOptions) {
     }
   }
 
-  /** The leftmost block comes under the pointer, the others keep their places beside it. */
+  /** How far pasted blocks are moved: the leftmost one comes under the pointer, with the others beside it. */
   function actionPositionDiff(records: readonly ActionRecord[]): Position {
     const places = records.flatMap(({ position }) => (position ? [position] : []))
     const point = canvas.pointer.last?.point
@@ -73,7 +73,10 @@ export function createClipboard(options: ClipboardOptions) {
     return [point.y - top, point.x - left]
   }
 
-  /** A function of another blueprint can be called only when it is public; of one that isn't there nothing is known. */
+  /**
+   * Checks whether functions can be called from here. Those of other blueprints have to be public, and nothing is known
+   * of one that no longer exists.
+   */
   function createFunctionCheck(): (guid: string) => Promise<boolean> {
     const asked = new Map<string, Promise<boolean>>()
     const ask = async (guid: string) => {
@@ -98,7 +101,7 @@ export function createClipboard(options: ClipboardOptions) {
       ...fields,
       ...(isCallable && { function: called }),
       ...(position && { position: [position[0] + down, position[1] + right] as const }),
-      // Wires follow once all blocks are there: until then they would lead to the originals.
+      // Wires are added once all blocks are there: until then they would lead to the originals.
       in_pins: record.in_pins.filter(({ action_guid }) => !action_guid),
       out_pins: [],
     }
@@ -112,7 +115,7 @@ export function createClipboard(options: ClipboardOptions) {
     const step = { description: count > 1 ? `Pasted ${count} actions` : 'Pasted action' }
     let shown = 0
     const stored = await drafts.storeActions(copies, step, (made) => {
-      // Each step is drawn, which takes longer than to make a block.
+      // Progress is shown only every now and then, since drawing it takes longer than making a block.
       if (count > FEW && Date.now() >= shown + STEP_MS) {
         shown = Date.now()
         pasting.value = { count, made }
@@ -132,7 +135,7 @@ export function createClipboard(options: ClipboardOptions) {
       return { ...block, in_pins: [...block.in_pins, ...ins], out_pins: [...block.out_pins, ...outs] }
     })
     drafts.updateActions(wired, { kind: 'create', step })
-    // The operator may have gone on meanwhile.
+    // The new blocks are selected, unless the operator has selected others meanwhile.
     if (!selection.activeActions.size) selection.select([...pasted.values()].map(({ _meta }) => _meta.guid))
   }
 
@@ -156,7 +159,7 @@ export function createClipboard(options: ClipboardOptions) {
 
 export type Clipboard = Pick<ReturnType<typeof createClipboard>, 'copy' | 'paste'>
 
-/** What a block has from the flow that it was copied from, and what the cluster gives it anew. */
+/** Fields that aren't copied: they belong to the original's flow, or the cluster sets them anew. */
 const OF_ORIGIN = [
   '_meta',
   '_unread',

@@ -4,12 +4,12 @@ import type { Lifetime } from '#core/events/lifetime'
 
 export interface MenuItem {
   readonly text?: string
-  /** In place of the text. */
+  /** Replaces the text. */
   readonly translate?: string
-  /** An icon, or the class of one. */
+  /** An icon, or the class name of one. */
   readonly icon?: string | Component
   readonly fn?: (...args: never[]) => unknown
-  /** What the operation gets before the click. */
+  /** Arguments that `fn` gets before the click event. */
   readonly args?: readonly unknown[]
   readonly value?: string
   readonly shortcut?: string
@@ -20,17 +20,17 @@ export type MenuGroups = readonly (readonly MenuEntry[])[]
 
 export interface OpenMenu {
   readonly groups: MenuGroups
-  /** In the window. */
+  /** The menu's place in the window. */
   readonly x: number
   readonly y: number
 }
 
-/** Whoever wants a menu at the pointer asks for it with "contextmenu:open". */
+/** Shows a menu at the pointer when somebody emits "contextmenu:open". */
 export function createContextMenu(hub: Pick<Eventhub, 'on' | 'off'>, lifetime: Lifetime) {
   const contextMenu = shallowRef<OpenMenu | null>(null)
 
   function setStore({ clientX, clientY, ctrlKey }: MouseEvent, groups: MenuGroups, offsetX = 0, offsetY = 0): void {
-    // With Ctrl the browser shows its own.
+    // With Ctrl the browser shows its own menu.
     if (!ctrlKey) contextMenu.value = { groups, x: clientX + offsetX, y: clientY + offsetY }
   }
   lifetime.follow(hub, 'contextmenu:open', setStore)
@@ -40,6 +40,6 @@ export function createContextMenu(hub: Pick<Eventhub, 'on' | 'off'>, lifetime: L
 
 const MARGIN = 8
 
-/** Right of and below the point, or on its other side where the window ends. */
+/** The place of a menu on one axis: after the point, or before it if the window ends too soon. */
 export const menuPlace = (point: number, size: number, end: number): number =>
   point + size + MARGIN > end ? Math.max(MARGIN, point - size) : point

@@ -1,10 +1,10 @@
 import { isComposing, isKeyboardFree } from '../../ground/unseen-field'
 
-/** Blocks get their elements one after another: the field may take a moment to come. */
+/** The field may take a moment to appear, since blocks get their elements one after another. */
 const LOOK_MS = 100
 const LOOKS = 10
 
-/** What a new block asks for takes the keyboard, but for a word that is being written: that ends first. */
+/** Gives the keyboard to what a new block asks for. If the operator is composing a word, that ends first. */
 export function createFirstFocus(page: Document = document) {
   let timer: ReturnType<typeof setTimeout> | undefined
   let frame = 0
@@ -15,7 +15,7 @@ export function createFirstFocus(page: Document = document) {
     timer = undefined
   }
 
-  /** Only a frame can have brought something, and on a slow computer one may take seconds. */
+  /** Looks again after the next frame, since nothing appears before. On a slow computer a frame may take seconds. */
   function later(take: () => void): void {
     stop()
     const look = () => {
@@ -26,7 +26,7 @@ export function createFirstFocus(page: Document = document) {
   }
   const takeKeyboard = (take: () => void): void => (isComposing(page) ? later(take) : take())
 
-  /** Into the block's value, unless the operator has the keyboard elsewhere by then. */
+  /** Puts the keyboard into the field for the block's value, unless the operator uses it elsewhere by then. */
   function focusFieldAtAction(guid: string, looks = LOOKS): void {
     later(() => {
       const field = page.getElementById(`input-${guid}`)

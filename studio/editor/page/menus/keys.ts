@@ -17,7 +17,7 @@ import type { Clipboard } from './clipboard'
 interface KeyRule {
   pressed(event: KeyboardEvent): unknown
   run(event: KeyboardEvent): unknown
-  /** The browser does with the key what it always does. */
+  /** Whether the browser also does what it usually does with the key. */
   isBrowsers?: true
 }
 
@@ -43,39 +43,39 @@ const key =
   (event: KeyboardEvent) =>
     keys.includes(event.key)
 
-/** With Ctrl and Alt together many keyboards write characters: that is no command. */
+/** A shortcut with Ctrl or Cmd. Ctrl and Alt together don't count, since many keyboards write characters so. */
 const command =
   (name: string, shift = false) =>
   (event: KeyboardEvent) =>
     (event.ctrlKey || event.metaKey) && !event.altKey && event.shiftKey === shift && keyName(event) === name
 
-/** With Cmd it is the browser's, but for what Cmd may come with. */
+/** A shortcut that is a plain letter. With Cmd the key is the browser's, unless `withCmd` allows it. */
 const letter =
   (name: string, withCmd = false) =>
   (event: KeyboardEvent) =>
     keyName(event) === name && !event.ctrlKey && !event.altKey && !event.repeat && (withCmd || !event.metaKey)
 
-/** What takes characters, or has a use of its own for the keys that move. */
+/** The field that has the keyboard: something that takes characters, or uses the arrow keys itself. */
 function fieldOf({ target }: Event): HTMLElement | null {
   if (!(target instanceof HTMLElement)) return null
   return target.matches('input:not([type="checkbox"]), textarea, select') || target.isContentEditable ? target : null
 }
 
-/** A list there is walked by keyboard too; and Delete on its buttons, or in its empty field, would remove the popup's own block. */
+/** Whether the key belongs to a popup, where arrow keys walk through lists and Delete must not remove the block. */
 const isInPopup = ({ target }: Event) => target instanceof Element && target.closest('.picker, [role="dialog"]')
 
 const isOnButton = ({ target }: Event) => target instanceof Element && target.closest('button, a')
 
-/** Any other key ends what is only previewed. */
+/** Keys that leave a preview open. Any other key ends it. */
 const LEAVES_PREVIEW = ['Enter', 'Tab', 'Shift', 'Control', 'Alt', 'Meta']
 
-/** A held key that has just emptied the field goes no further. */
+/** Whether Delete was pressed in an empty field. A held key that has just emptied the field doesn't count. */
 const isDeleteInEmptyField = (event: KeyboardEvent): boolean => {
   const field = fieldOf(event)
   return event.key === 'Delete' && !event.repeat && field !== null && 'value' in field && field.value === ''
 }
 
-/** Keys of the whole page. The first rule that fits has the key. */
+/** The shortcuts of the whole page. The first rule that fits handles the key. */
 export function createKeys(options: KeysOptions) {
   const { blocks, hub, mayEdit, selection, state, removeHelpText, canvas, history, layout } = options
   const { wiring, tools, clipboard, blockKeys, removeSelected, addByKey } = options
@@ -99,7 +99,7 @@ export function createKeys(options: KeysOptions) {
       key(...keys)(event) && pinAt(event.target)
   const tidy = (mode: LayoutMode) => mayEdit() && hub.emit('bp:layout', { mode, scope: 'selection' })
 
-  /** The browser takes back what was typed last, in whichever field that was, and the keyboard goes there. */
+  /** The field in which was typed last. The browser's undo would work there, whichever field has the keyboard now. */
   let typedLast: EventTarget | null = null
   const wasTypedElsewhere = (event: KeyboardEvent) => {
     const field = fieldOf(event)
@@ -114,7 +114,7 @@ export function createKeys(options: KeysOptions) {
   const rules: readonly KeyRule[] = [
     { pressed: (event) => command('=')(event) || command('+', event.shiftKey)(event), run: () => zoom(0.05) },
     { pressed: command('-'), run: () => zoom(-0.05) },
-    // A field's edit is taken when it loses the keyboard; the next press saves.
+    // In a field the first press only leaves it, which takes its edit over. The next one saves.
     { pressed: command('s'), run: (event) => (fieldOf(event) ? fieldOf(event)!.blur() : history.save()) },
     { pressed: command('f'), run: tools.finder.openSearch },
     ...undoing.map(({ pressed, run }) => ({
@@ -127,7 +127,7 @@ export function createKeys(options: KeysOptions) {
     { pressed: isTypedOn, run() {} },
 
     { pressed: previewing((event) => key('Enter')(event) && !isOnButton(event)), run: layout.keepLayoutPreview },
-    // It was meant for the places that are still being worked out.
+    // While a layout is worked out Enter does nothing: it was meant to keep the result.
     { pressed: (event) => key('Enter')(event) && layout.isBusy() && !isOnButton(event), run() {} },
     { pressed: previewing(key('Escape')), run: layout.cancelLayoutPreview },
     { pressed: (event) => key('Tab')(event) && nextPin(event), run: (event) => nextPin(event)?.focus() },
@@ -137,14 +137,14 @@ export function createKeys(options: KeysOptions) {
       pressed: (event) => key('Enter')(event) && !event.repeat && !isOnButton(event),
       run({ target }) {
         const end = pinAt(target)
-        // Then the new block gets the keyboard, not this pin again.
+        // The pin gives up the keyboard, so that the new block gets it.
         ;(target as HTMLElement).blur()
         addByKey(end)
       },
     },
     { pressed: key('Escape'), run: wiring.clearHighlight, isBrowsers: true },
     {
-      // With Ctrl or Cmd it is the beginning of a command.
+      // With Ctrl or Cmd, Shift belongs to another shortcut.
       pressed: (event) => key('Shift')(event) && !event.ctrlKey && !event.metaKey && hasSelection(),
       run: tools.arranging.spaceItems,
       isBrowsers: true,
@@ -162,14 +162,14 @@ export function createKeys(options: KeysOptions) {
     { pressed: (event) => key('Delete', 'Backspace')(event) && hasSelection(), run: removeSelected },
     { pressed: (event) => command('c')(event) && hasSelection(), run: clipboard.copy },
     { pressed: command('v'), run: clipboard.paste },
-    // A canvas can't be printed: the browser's dialog stays away.
+    // The browser's print dialog stays away, since a canvas can't be printed.
     { pressed: command('p'), run() {} },
   ]
 
   function keydown(event: KeyboardEvent): void {
-    // Also while nothing in the dialog has the keyboard.
+    // An open dialog has all keys, even if nothing in it has the keyboard.
     if (keyboardHeld() || document.querySelector('[aria-modal="true"]')) return
-    // Tab leads to the next pin, and the help text says what is being connected.
+    // After Tab the help text stays: it tells which pin is being connected.
     if (!fieldOf(event) && event.key !== 'Tab') removeHelpText()
     const rule = rules.find(({ pressed }) => pressed(event))
     if (layout.isPreviewing() && !fieldOf(event) && !LEAVES_PREVIEW.includes(event.key)) layout.cancelLayoutPreview()
@@ -180,7 +180,7 @@ export function createKeys(options: KeysOptions) {
   lifetime.listen(window, 'keydown', keydown, { capture: true })
   const noteTyped = ({ target }: Event) => void (target instanceof HTMLSelectElement || (typedLast = target))
   lifetime.listen(window, 'input', noteTyped, { capture: true })
-  // Also where the keyboard is somebody else's, the browser doesn't offer to save the page.
+  // The browser never offers to save the page, whoever has the keyboard.
   lifetime.listen<KeyboardEvent>(window, 'keydown', (event) => void (command('s')(event) && event.preventDefault()))
   lifetime.listen(window, 'keyup', arrows.release, { capture: true })
   lifetime.listen(window, 'blur', arrows.releaseAll)

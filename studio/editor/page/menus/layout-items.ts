@@ -5,7 +5,7 @@ import type { MenuEntry } from './context-menu'
 
 type MenuItemsOptions = Pick<Foundation, 'blocks' | 'hub' | 'selection'>
 
-/** What a right click offers for the selected blocks, or without a selection for the whole blueprint. */
+/** Menu entries that lay out the selected blocks, or the whole blueprint if there is no selection. */
 export function layoutMenuItems({ blocks, hub, selection }: MenuItemsOptions): MenuEntry[] {
   const selected = [...selection.activeActions].filter((guid) => blocks.records.has(guid))
   const isMany = selected.length > 1

@@ -41,7 +41,7 @@ type MenusOptions = Foundation & {
 
 const PastingNotice = defineAsyncComponent(() => import('./PastingNotice.vue'))
 
-/** The room of keys and menus: the ways to reach what the other rooms can do. */
+/** The room of keys and menus, through which operators reach what the other rooms can do. */
 export function createMenus(options: MenusOptions) {
   const { blocks, canEdit, hub, panels, shapes, state, wiring, popups } = options
   const lifetime = createLifetime()
@@ -78,9 +78,9 @@ export function createMenus(options: MenusOptions) {
   const { focusFieldAtAction, takeKeyboard, isLooking, dispose } = createFirstFocus()
   lifetime.own(dispose)
   const isFar = () => options.canvas.camera.view.zoom < NEAR
-  /** From afar a block has neither fields nor pins to go to. */
+  /** Moves the view close to a block that is seen from afar, where it has neither fields nor pins. */
   const comeNear = (guid: string): void => void (isFar() && options.canvas.focusAction(guid))
-  // It comes before all other keys.
+  // Created before all other shortcuts, so that it gets the keys first.
   const { waitFor } = createTypedAhead({
     lifetime,
     notify: options.notify,
@@ -98,7 +98,7 @@ export function createMenus(options: MenusOptions) {
   lifetime.own(popups.addBlock.onChosen(showNew.chosen))
   const paste = async () => waitFor(clipboard.paste())
   const openList = createAddByKey(options)
-  /** Which part of a blueprint is seen is known once it is there: until then the list waits, and so do the next keys. */
+  /** Opens the picker by key. Its place depends on the view, so it waits for a loading blueprint, as do later keys. */
   function addByKey(end?: PinEnd | null): void {
     if (!state.isLoading) return openList(end)
     state.isBegun = true

@@ -1,11 +1,11 @@
 import { keyName } from '#libs/key-name'
 
 export interface Key extends Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey' | 'ctrlKey' | 'metaKey'> {
-  /** What a field takes in place of the key. */
+  /** The text for a field, if it isn't that of the key. */
   readonly text?: string
 }
 
-/** A text that no single key makes. */
+/** Stands for text that no single key makes. */
 export const TEXT = { key: 'Unidentified', code: '', shiftKey: false, ctrlKey: false, metaKey: false }
 
 const FIELD = 'input:not([type="checkbox"]), textarea'
@@ -28,7 +28,7 @@ const DELETES: Readonly<Record<string, readonly [command: string, by: string]>> 
 const isField = (target: EventTarget | null): target is HTMLInputElement | HTMLTextAreaElement =>
   target instanceof HTMLElement && target.matches(FIELD)
 
-/** A field may refuse characters. */
+/** Writes text into a field, which may refuse characters. */
 function write(field: HTMLElement, data: string): void {
   const event = new InputEvent('beforeinput', { data, inputType: 'insertText', bubbles: true, cancelable: true })
   if (field.dispatchEvent(event)) document.execCommand('insertText', false, data)
@@ -58,7 +58,7 @@ function goOn(from: Element, by: 1 | -1): void {
   stops.at((stops.indexOf(from as HTMLElement) + by) % stops.length)?.focus()
 }
 
-/** Presses a key for the operator. What the browser does with keys it does only for real ones, so that is done here. */
+/** Presses a key for the operator. The browser acts on real keys only, so its part is done here too. */
 export function pressKey(
   key: Key,
   made: (event: KeyboardEvent) => void,

@@ -9,7 +9,7 @@ export interface RemoveSelectedOptions extends Pick<Foundation, 'blocks' | 'sele
   removed(blocks: readonly ActionRecord[]): void
 }
 
-/** Of a smaller blueprint anything may go without a question. */
+/** On a blueprint with fewer blocks than this the operator isn't asked. */
 const SMALL = 10
 
 export const createRemoveSelected =

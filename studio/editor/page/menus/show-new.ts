@@ -12,20 +12,20 @@ export interface ShowNewOptions {
   lifetime: Lifetime
 }
 
-/** By then the view has come back from the list in which the block was chosen. */
+/** After this time the view has returned from the list in which the block was chosen. */
 const SHOW_MS = 200
 
-/** A new block may reach under a bar or below the window, and so may all that it brought along: the view goes there. */
+/** Moves the view to new blocks that lie under a bar or partly outside the window, and to those that came along. */
 export function createShowNew({ canvas, lifetime }: ShowNewOptions) {
   const { camera, pointer, scene, stage } = canvas
   const unshown: string[] = []
   let stop = () => {}
-  /** The view in which the last block was chosen, until that stands. */
+  /** The view in which the last block was chosen, until that block stands on the canvas. */
   let chosenIn: View | undefined
 
   function show(then: View): void {
     const guids = unshown.splice(0)
-    // Whoever has moved the view since then looks at something else.
+    // If the operator has moved the view since, it stays.
     if (pointer.isHeld || !goesTo(camera, then) || document.activeElement?.closest('[role="dialog"]')) return
     const seen = new Set(scene.blocksIn(stage.seenBox()))
     for (const block of guids.flatMap((guid) => scene.blocks.get(guid) ?? []))
@@ -34,7 +34,7 @@ export function createShowNew({ canvas, lifetime }: ShowNewOptions) {
 
   return {
     chosen(stands: Promise<unknown>): void {
-      // The view is on its way back from the list by then.
+      // In the next turn the view is on its way back from the list, so its goal is known.
       void nextTick(() => (chosenIn = goalOf(camera)))
       void stands.then(() => (chosenIn = undefined))
     },

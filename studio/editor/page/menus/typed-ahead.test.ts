@@ -12,7 +12,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-/** What the operator does: keys, a block that comes or fails, and time that goes by. */
+/** Plays what the operator does: keys, a block that appears or fails, and time that passes. */
 async function play(steps: string): Promise<string> {
   document.body.innerHTML = '<i tabindex="0"></i><form role="dialog"><input /></form>'
   const lifetime = createLifetime()
@@ -62,7 +62,7 @@ async function play(steps: string): Promise<string> {
     pin: () => document.querySelector('i')!.focus(),
     drag: () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true })),
     drop() {
-      // The canvas opens a list for the wire.
+      // The canvas opens a list for the wire that is dropped.
       document.body.addEventListener('pointerup', () => document.querySelector('input')!.focus(), { once: true })
       document.body.dispatchEvent(new Event('pointerup', { bubbles: true }))
     },

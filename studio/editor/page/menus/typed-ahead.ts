@@ -9,27 +9,27 @@ import { pressKey, TEXT, type Key } from './press-key'
 export interface TypedAheadOptions extends Pick<Foundation, 'notify'> {
   lifetime: Lifetime
   selection: Pick<Selection, 'activeActions' | 'select'>
-  /** Something has opened, or is about to, that will take the keyboard. */
+  /** Whether something has opened, or is about to, that will take the keyboard. */
   isDue(): boolean
-  /** The selected block has its element: Tab goes there. */
+  /** Whether the selected block has its element, to which Tab can lead. */
   isDrawn(): boolean
-  /** Ends once all blocks in view have theirs. */
+  /** Ends once all blocks in view have their elements. */
   settled(): Promise<void>
-  /** The operator holds something with the mouse. */
+  /** Whether the operator holds something with the mouse. */
   isDragging(): boolean
-  /** Puts the keyboard into the value of a block that has one. */
+  /** Puts the keyboard into the field for a block's value, if it has one. */
   focusValue(guid: string): void
 }
 
-/** A key to press, or something else that has its turn. */
+/** A key to press, or another task that has its turn among the keys. */
 type Step = Key | (() => unknown)
 
 const LOOK_MS = 30
 const LOOKS = 40
-/** Whoever presses the next key sooner types on, and has not seen yet what became of the last ones. */
+/** An operator who presses the next key within this time hasn't seen the effect of the last ones. */
 const PAUSE_MS = 400
 const LEFT_OUT = 'What you typed ahead was left out: there was no place for it.'
-/** A press that goes no further is a click. */
+/** A press that moves less than this is a click. In window pixels. */
 const CLICK_REACH = 5
 
 const OTHERS = [
@@ -45,12 +45,12 @@ const OTHERS = [
   'ArrowUp',
   'ArrowDown',
 ]
-/** With Ctrl or Cmd. What the browser does with others, only it can do. */
+/** Shortcuts with Ctrl or Cmd that can wait. The effect of all others only the browser itself can have. */
 const COMMANDS = 'acdfgpsvxyz'
 
-/** They lead to where the next text goes. */
+/** Keys that lead to a place for text. */
 const BEFORE_TEXT = ['Enter', 'Tab']
-/** They lead away from a value. */
+/** Keys that lead away from a value. */
 const AFTER_TEXT = ['Escape', 'Tab']
 
 const isCommand = ({ ctrlKey, metaKey }: Key): boolean => ctrlKey || metaKey
@@ -62,33 +62,33 @@ const isKnown = (key: Key): boolean =>
 
 const isOneOf = (keys: readonly string[], step?: Step): boolean => typeof step === 'object' && keys.includes(step.key)
 
-/** Whether a text has a place: a list takes it wherever the keyboard is in it. The space bar also presses pins and buttons. */
+/** Whether something takes a typed text: a field or a list. The space bar also presses pins and buttons. */
 const isTaken = (text: Key): boolean =>
   !isKeyboardFree() &&
   (text.key === ' ' || document.activeElement!.closest('input, textarea, [role="dialog"]') !== null)
 
 /**
- * Whoever knows the way types on while a block is still on its way: its value, what it asks for, the next blocks. So all
- * keys wait, and are pressed in their order, each once the page has come to where it was meant for.
+ * Lets operators type ahead while a new block is still being made: its value, its settings, the next blocks. All keys
+ * wait, and are pressed in their order as soon as the page has reached the place for which each was meant.
  */
 export function createTypedAhead(options: TypedAheadOptions) {
   const { lifetime, notify, selection, isDue, isDrawn, settled, isDragging, focusValue } = options
   const steps: Step[] = []
   let isRunning = false
   let isPressing = false
-  /** Letters are no commands now: they are meant for the new block, or for the list of the next one. */
+  /** Whether letters are text for a new block or the next list. They are no shortcuts then. */
   let isTextDue = false
-  /** When the operator pressed a key, or could first see what became of the last ones. */
+  /** The time of the last key, or of the moment at which its effect was first visible. */
   let typedAt = -Infinity
   const isTyping = () => performance.now() - typedAt < PAUSE_MS
   const pressed = new WeakSet<Event>()
-  /** Where the operator has gone with the mouse meanwhile. What they type there is meant for it. */
+  /** The element to which the operator has gone with the mouse meanwhile. Keys that are typed there don't wait. */
   let place: Element | null = null
 
-  /** What takes the keyboard gets the keys that wait at once, before any that the browser itself writes there. */
+  /** Ends the pause when something takes the keyboard: waiting keys come before those that are typed there. */
   let goOn = () => {}
   lifetime.listen(window, 'focusin', () => goOn())
-  /** Only a frame can have brought something, and on a slow computer one may take seconds. */
+  /** Waits for the next frame, since nothing appears before. On a slow computer a frame may take seconds. */
   const pause = () =>
     new Promise<void>((resolve) => {
       goOn = resolve
@@ -102,8 +102,8 @@ export function createTypedAhead(options: TypedAheadOptions) {
   lifetime.own(catcher.end)
 
   /**
-   * What opens takes the keyboard a moment later. A list that still finds out what Enter takes is about to close, and a
-   * word that is being written is about to come.
+   * Waits until something that opens has taken the keyboard. It also waits for a busy list, which is about to close,
+   * and for a word that is still being composed.
    */
   async function opened(): Promise<void> {
     await nextTick()
@@ -114,17 +114,17 @@ export function createTypedAhead(options: TypedAheadOptions) {
     }
   }
 
-  /** What they were meant for isn't there, so they mean nothing, and neither does what the operator still types. */
+  /** Drops the waiting keys, and those still typed, because the place for which they were meant isn't there. */
   async function dropKeys(ends: readonly string[] = []): Promise<void> {
     let holder: HTMLElement | null = null
     let dropped = 0
     for (;;) {
-      // The list is open again, and the operator corrects what found nothing.
+      // The list is open again, and the operator corrects the text that found nothing.
       if (holder && !dropped && isOneOf(['Backspace'], steps[0])) break
       const end = steps.findIndex((step) => typeof step === 'function' || isOneOf(ends, step))
       dropped += steps.splice(0, end < 0 ? steps.length : end).length
       if (end >= 0 || place || !isTyping()) break
-      // A list that is open again would take accents and composed words.
+      // The unseen field takes the keyboard: a list that is open again would take accents and composed words.
       if (!isKeyboardFree()) holder = document.activeElement as HTMLElement
       catcher.begin()
       await pause()
@@ -140,7 +140,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     }
     isTextDue = BEFORE_TEXT.includes(key.key)
     isPressing = true
-    // The unseen field keeps the keyboard until somebody takes it: each move may tear an accent from its letter.
+    // The unseen field keeps the keyboard until something takes it: each change may tear an accent from its letter.
     pressKey(key, (event) => void pressed.add(event), isKeyboardFree() ? document.body : undefined)
     isPressing = false
   }
@@ -153,7 +153,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
       if (!step) await pause()
       else if (typeof step === 'function') await step()
       else {
-        // From a field it goes on at once: the next accent would be written there.
+        // In a field Tab isn't delayed, or the next accent would be written there.
         if (step.key === 'Tab' && isKeyboardFree()) await settled()
         await press(step)
       }
@@ -164,7 +164,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     place = null
   }
 
-  /** Until then all keys wait. Those after it go to the block that has come; null: none has. */
+  /** Lets all keys wait until a block has come, and then go to it. Null: no block came. */
   function waitFor(coming: Promise<string | null | void>): void {
     async function wait(): Promise<void> {
       const guid = await coming
@@ -179,15 +179,15 @@ export function createTypedAhead(options: TypedAheadOptions) {
       selection.select([guid])
       focusValue(guid)
     }
-    // At once: the next key may be an accent.
+    // The unseen field takes the keyboard at once, since the next key may be an accent.
     catchTexts()
-    // What a key has begun comes before the keys after it.
+    // If a waiting key has started this, it comes before the keys after that one.
     if (isPressing) steps.unshift(wait)
     else steps.push(wait)
     void run()
   }
 
-  /** Blocks are pasted too, and they are in no clipboard of the browser's. */
+  /** Lets a paste wait too. It may be about blocks, which aren't in the browser's clipboard. */
   function paste(event: ClipboardEvent): void {
     if (!isRunning || isTheirs(event)) return
     event.preventDefault()
@@ -201,12 +201,12 @@ export function createTypedAhead(options: TypedAheadOptions) {
   function keydown(event: KeyboardEvent): void {
     const { key, code, shiftKey, ctrlKey, metaKey, altKey, isComposing, repeat } = event
     if (pressed.has(event) || isTheirs(event)) return
-    // It would lead away from the canvas, and the next key would press something there.
+    // Tab waits until the selected block is drawn: before, it would lead away from the canvas.
     const isEarly = key === 'Tab' && !isCommand(event) && isKeyboardFree() && !isDrawn()
     if (!isRunning && !isEarly) return
     typedAt = performance.now()
     if (altKey || isComposing) return
-    // The event with the text follows.
+    // The paste event follows, which has the text.
     if (isCommand(event) && keyName(event) === 'v') return event.stopImmediatePropagation()
     const isAtOnce = isView(event) && !steps.length && isKeyboardFree()
     if (!isAtOnce && !isKnown(event)) return
@@ -221,7 +221,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
   }
   lifetime.listen(window, 'keydown', keydown, { capture: true })
 
-  /** Where the mouse went down, and what was selected then. */
+  /** The place of the last press of the mouse, and the selection at that time. */
   let before = { x: 0, y: 0, selected: '' }
   const selectedNow = () => [...selection.activeActions]
   function pointerdown({ clientX: x, clientY: y }: PointerEvent): void {
@@ -237,14 +237,14 @@ export function createTypedAhead(options: TypedAheadOptions) {
     catchTexts()
     const selected = selectedNow()
     if (!isClick && selected.join() === before.selected) return
-    // It has its turn too: the keys after it are meant for what is selected now.
+    // The new selection has its turn among the keys: those after it are meant for it.
     steps.push(() => {
       ;(document.activeElement as HTMLElement).blur()
       selection.select(selected)
     })
   }
   lifetime.listen(window, 'pointerdown', pointerdown, { capture: true })
-  // Whoever uses the mouse has seen what there is. A list that this opens gets the next keys.
+  // An operator who uses the mouse has seen the effect of the last keys. The next ones go to what the press opens.
   for (const type of ['pointerdown', 'pointerup'])
     lifetime.listen(window, type, () => void (typedAt = -Infinity), { capture: true })
   lifetime.listen(window, 'pointerup', pointerup)

@@ -10,9 +10,9 @@ export type WarnOfCallersOptions = Pick<Foundation, 'blocks' | 'cluster' | 'hub'
 
 const ID = 'removed-function'
 
-/** Blocks of other blueprints that call a removed function fail from the next save on, and nothing here shows them. */
+/** Warns when other blueprints call a removed function: their blocks fail after the next save, unseen from here. */
 export function createWarnOfCallers({ blocks, cluster, hub, lifetime, notify, state }: WarnOfCallersOptions) {
-  /** The functions that the notice speaks of. */
+  /** Guids of the functions in the notice. */
   let told: readonly string[] = []
   function isGone(guid: string): boolean {
     const block = blocks.records.get(guid)
@@ -35,7 +35,7 @@ export function createWarnOfCallers({ blocks, cluster, hub, lifetime, notify, st
       should: ['function', 'selected_functions'].map((slot) => having(`${slot}._meta.guid`, guids)),
       must_not: [{ term: { 'blueprint_guid.keyword': { value: state.blueprint._meta.guid } } }],
     }).catch(() => [])
-    // By now the operator may have taken it back.
+    // The operator may have undone the removal meanwhile.
     if (!callers.length || !guids.some(isGone)) return
     const elsewhere = new Set(callers.map(({ blueprint_guid }) => blueprint_guid)).size
     const where = `${counted(callers.length, 'block')} in ${counted(elsewhere, 'other blueprint')}`

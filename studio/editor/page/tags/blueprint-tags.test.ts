@@ -5,7 +5,7 @@ import { createBlueprintTags, type BlueprintTag } from './blueprint-tags'
 const tag = (name: string, more = {}): BlueprintTag => ({ _meta: { guid: name }, name, ...more })
 const [old, mine, theirs] = [tag('old'), tag('mine'), tag('theirs')]
 
-/** The page's copy of the blueprint is older than what the cluster has. */
+/** Opens a page whose copy of the blueprint is older than the cluster's. */
 function open({ refuses = '', takenBack = 0, saving = () => {} } = {}) {
   const stored = { _meta: { guid: 'bp' }, tags: [old, theirs] }
   const state = shallowReactive({ blueprint: { _meta: { guid: 'bp' }, tags: [old] } })

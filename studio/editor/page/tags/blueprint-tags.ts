@@ -7,18 +7,18 @@ import type { BlueprintRecord, RecordMeta } from '../../model/records'
 export interface BlueprintTag {
   readonly _meta?: RecordMeta
   readonly name?: string
-  /** A kind of block, whose colour it has, or any other colour. */
+  /** The name of a kind of block, whose colour the tag has, or any other colour. */
   readonly color?: string
 }
 
 const PATH = '_system/blueprinttags'
-/** So many are listed of those that a search finds. */
+/** Number of found tags that are listed. */
 const MOST = 50
 
 const listOf = (answer: unknown) => (Array.isArray(answer) ? answer.filter(Boolean) : []) as readonly BlueprintTag[]
 export const guidOf = ({ _meta }: BlueprintTag): string => _meta?.guid ?? ''
 
-/** The tags of the open blueprint, and those of its cluster. */
+/** Reads and changes the tags of the open blueprint, and those of its cluster. */
 export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluster' | 'state'>) {
   const { guid } = state.blueprint!._meta
   const address = `blueprints/apply/${encodeURIComponent(guid)}`
@@ -31,7 +31,10 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
     return listOf(await cluster.request('POST', `${PATH}/search`, { body }))
   }
 
-  /** The one of just that name comes last, after all that only begin with it. Unlisted it would be made again. */
+  /**
+   * Finds tags whose names begin so. The exact name comes last on the cluster, so with many results it is looked up by
+   * itself: if it weren't listed, the tag would be made twice.
+   */
   async function searchName(name: string): Promise<readonly BlueprintTag[]> {
     const found = await search({
       simple_query_string: {
@@ -49,9 +52,9 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
     if (state.blueprint?._meta.guid === guid) state.blueprint = { ...state.blueprint, tags } as BlueprintRecord
   }
 
-  /** What was changed here and is not known to have stayed, by guid; null for a tag that was taken off. */
+  /** Changes from here that may not have lasted, by the tag's guid. Null for a tag that was taken off. */
   const changed = new Map<string, BlueprintTag | null>()
-  /** The tags before that. */
+  /** The tags before these changes. */
   let known = own()
   let newest: Promise<void>
 
@@ -63,8 +66,9 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
     [...changed].some(([guid, tag]) => tags.some((other) => guidOf(other) === guid) === (tag === null))
 
   /**
-   * It shows at once, and is laid over the list as the cluster has it now: others put tags on too. Who did so at the same
-   * moment may have taken it back; nobody waits until that is known.
+   * Puts a tag on the blueprint, or takes it off. The change is shown at once, and applied to the cluster's present
+   * list, since others change tags too. A colleague's change at the same moment may undo it; it is repeated then,
+   * without anybody waiting for that.
    */
   function change(tag: BlueprintTag, isOn = true): Promise<void> {
     if (!changed.size) known = own()
@@ -93,7 +97,7 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
           changed.clear()
           show(tags)
         },
-        // A later change takes this one along.
+        // A later change includes this one, so its outcome counts.
         (error: unknown) => (turn === newest ? giveBack(error) : newest.then(resolve, giveBack)),
       )
     })
@@ -104,7 +108,7 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
     own,
     isOn,
 
-    /** Those of the blueprint are there also where the cluster lists others. */
+    /** Finds tags. Those of the blueprint are always included, even if the cluster lists others. */
     async find(text: string): Promise<readonly BlueprintTag[]> {
       const found = text ? await searchName(text.toLowerCase()) : listOf(await cluster.request('GET', `${PATH}/search`))
       const isListed = (tag: BlueprintTag) => found.some((other) => guidOf(other) === guidOf(tag))
@@ -120,7 +124,7 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
       return tag
     },
 
-    /** The blueprint has a copy of the tag, which changes with it. */
+    /** Saves a tag, and its copy on the blueprint. */
     async save(tag: BlueprintTag): Promise<void> {
       const body = (['name', 'color'] as const).map((key) => ({ type: 'set.field', key, value: tag[key] }))
       await cluster.request('PUT', tagPath(tag), { body })
@@ -132,7 +136,7 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
       const count = Number(
         await cluster.request('POST', 'blueprints/search', { body: { bool: { must: [{ term }] }, count: true } }),
       )
-      // Without a number nothing is known.
+      // Without a number nobody knows whether the tag is in use, so it stays.
       if (count !== 0)
         throw new Refused(`Cannot delete "${tag.name ?? 'N/A'}", ${count || 'some'} blueprint(s) are using this tag.`)
       await deleting(() => cluster.request('DELETE', tagPath(tag)))

@@ -1,17 +1,17 @@
 import { beginOf } from '#libs/letters'
 import { createUnseenField } from '../../ground/unseen-field'
 
-/** Nobody types a name for longer before there is a field for it. */
+/** Letters are kept for no longer than this: by then the field for the name has appeared, or never will. */
 const LIMIT_MS = 15_000
 
 let letters = ''
 let stop = (): void => {}
 
-/** Whoever makes a blueprint types its name at once: until the field is there, the letters are kept for it. */
+/** Keeps the letters that are typed before the field for a new blueprint's name appears. */
 export function keepLetters(): void {
   stop()
   letters = ''
-  // A name has one line.
+  // Line breaks are dropped, since a name has one line.
   const field = createUnseenField('Name of the new blueprint', (text) => (letters += text.replaceAll('\n', '')))
   field.begin()
   function keep(event: KeyboardEvent): void {

@@ -14,7 +14,7 @@ import type { Component as VueComponent } from 'vue'
 export interface Starter {
   readonly title: string
   readonly description: string
-  /** The first block of such a blueprint. */
+  /** The type of the first block. */
   readonly type: string
   readonly icon: VueComponent
 }
@@ -22,7 +22,7 @@ export interface Starter {
 const PAGES = 'Generate public or internal webpages'
 const OLD_PAGES = 'Deprecated: for apps not moved to web pages yet'
 
-/** What a new blueprint can be for, on a cluster that has web pages or components or not. */
+/** Purposes that a new blueprint can have on this cluster, which may lack web pages or components. */
 export function startersFor({ webPages, uiComponents }: { webPages: boolean; uiComponents: boolean }): Starter[] {
   const pages = webPages ? OLD_PAGES : PAGES
   const starter = (title: string, description: string, type: string, icon: VueComponent) => ({

@@ -13,27 +13,27 @@ import { createKnowledge } from './knowledge'
 import type { OfferedType } from './offered-type'
 import { createTypeSearch } from './search'
 
-/** One opened picker. */
+/** One opened picker for a new block. */
 export interface Flow {
   readonly number: number
-  /** The pin that the new block is for. */
+  /** The pin for which the block is made. */
   readonly end: PinEnd | null
-  /** In canvas pixels: where the wire was dropped. */
+  /** Where the wire was dropped, in canvas pixels. */
   readonly at: Point
-  /** The block that it goes on from, and therefore leaves in sight; empty without one. */
+  /** The guid of the block that the new one follows. The picker doesn't cover it. Empty without one. */
   readonly beside: string
-  /** With which the wire was dragged. */
+  /** The mouse button with which the wire was dragged. */
   readonly button: number
 }
 
-/** What has been done in it so far. */
+/** What the operator has typed and marked in a picker. */
 export interface PickerState {
   readonly search: string
-  /** The highlighted row, or -1. */
+  /** The index of the marked row, or -1. */
   readonly item: number
 }
 
-/** One that somebody else has open. */
+/** A picker that a colleague has open. */
 export type MirroredFlow = Pick<Flow, 'end' | 'at' | 'beside'> & PickerState
 
 export interface AddBlockOptions extends Pick<
@@ -48,10 +48,7 @@ export interface AddBlockOptions extends Pick<
 export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state, canvas, wiring }: AddBlockOptions) {
   const flow = shallowRef<Flow | null>(null)
   const pickerState = shallowRef<PickerState | null>(null)
-  /**
-   * Lists in which Enter was pressed before it was certain what that takes. For the operator they are closed; here is who
-   * waits for the answer.
-   */
+  /** Lists that Enter has closed before their search had ended, with the function that takes the result. */
   const entered = shallowReactive(new Map<Flow, (offered?: OfferedType) => void>())
   const chosen = createListeners<[comes: Promise<string | null>]>()
   const loadKnowledge = createKnowledge(cluster)
@@ -63,16 +60,16 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
   }
 
   async function actionFor(end: PinEnd | null, { type = '', _meta, _source }: OfferedType): Promise<NewAction> {
-    // The cluster may have changed it since the window learned of it.
+    // The cluster may have changed the type since the window learned of it.
     if (_meta) await types.getType(type, _meta.update_hash)
     return { type, fields: { ..._source, ...fieldsFor(type, end) } }
   }
 
-  /** The operator has done with this list, and goes on. */
+  /** Closes the list and makes the block, while the operator goes on. */
   function create({ end, at }: Flow, offered: Promise<OfferedType | undefined>): void {
     cancel()
     const action = offered.then((one) => one && actionFor(end, one))
-    // With what it brings along: that takes the keyboard too.
+    // The promise includes the blocks and popups that come along, since these take the keyboard too.
     chosen.tell(wiring.createAction(end, [at.y, at.x], action).then((block) => block?._meta.guid ?? null))
   }
 
@@ -92,7 +89,7 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
     create(from, found)
   }
 
-  /** Nothing came of Enter: the operator sees the list again, or hears of it where another is open by now. */
+  /** Handles an Enter that found nothing: shows the list again, or a notice if another list is open by now. */
   function reopen(from: Flow, search: string): void {
     if (!entered.has(from)) return
     if (flow.value) notify({ text: `No block was found for “${search}”, so none was added.`, tone: 'yellow' })
@@ -103,10 +100,10 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
     entered.get(from)!()
   }
 
-  /** Where a wire was dropped, or the menu of the canvas was opened; after a block also when that has no pin to offer. */
+  /** Opens the picker for a wire or from the canvas's menu. `beside` may name a block that has no pin to offer. */
   function requestFlow(end: PinEnd | null, at: Point, button = 0, beside = end?.action._meta.guid ?? ''): void {
     if (!mayEdit() || (end && !wiring.takesMore(end))) return wiring.resetDragging()
-    // The question for a name may still be on its way.
+    // The dialog that asks for the blueprint's name may still be about to open.
     Object.assign(state, { isBegun: true, blueprintTitleModal: false })
     flow.value = { number: ++opened, end, at, button, beside }
     const type = button === 2 && end && defaultBlockFor(end)
@@ -130,7 +127,7 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
     enter,
     reopen,
     cancel,
-    /** A block was chosen. Hands out what tells that it stands on the canvas; null: that none will. */
+    /** Hears that a block was chosen. The promise gives its guid once it stands on the canvas, or null if none will. */
     onChosen: chosen.add,
     searchFor: (end: PinEnd | null) =>
       createTypeSearch({ cluster, types, blocks: blocks.records, end, usual: loadKnowledge(end) }),
@@ -140,7 +137,7 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
 
 const ALIAS = 'function_return_alias_'
 
-/** What a new block has to know of the one that it was made for. */
+/** Fields that a new block takes over from the block for which it is made. */
 function fieldsFor(type: string, end: PinEnd | null): Partial<ActionRecord> {
   if (type.startsWith(ALIAS)) {
     const returned = type.slice(ALIAS.length)

@@ -30,7 +30,7 @@ const ARRAYS: Readonly<Record<string, string>> = {
   array: 'array_with_arrays',
 }
 
-/** The block that a wire dragged with the right button gets without a question. */
+/** The type of block that a wire dragged with the right button gets at once, without a picker. */
 export function defaultBlockFor({ action, pin, method }: PinEnd): string | undefined {
   const usual = DEFAULTS[`${pin.type} ${method}`]
   if (usual === 'value_default' && pin.id === 'icon') return 'value_default_icon'

@@ -14,11 +14,11 @@ export function typeColor(offered: OfferedType, colors: TypeColors): string | un
   return colors[`${kind}_main`] ?? colors.function_main
 }
 
-/** Markup read as text: what a cluster says never becomes part of the page. */
+/** The text of some markup: nothing that a cluster says becomes part of the page. */
 const plain = (markup: string): string =>
   markup.includes('<') ? new DOMParser().parseFromString(markup, 'text/html').body.textContent : markup
 
-/** What the picker tells of a block type. */
+/** What the picker shows of a block type. */
 export function describeType(offered: OfferedType, origin: Origin, colors: TypeColors) {
   const { _source: over, in_pins, out_pins } = offered
   const labelled = (pins: readonly PinDef[] = []) => pins.filter(({ state }) => state)

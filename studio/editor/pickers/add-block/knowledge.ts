@@ -4,7 +4,7 @@ import type { Cluster } from '../../ground/cluster'
 import type { PinEnd } from '../../model/records'
 import type { Knowledge } from './ranking'
 
-/** Fewer observations say nothing. */
+/** With fewer observations than this nothing can be said. */
 const ENOUGH = 12
 
 const log = new Logger('BlueprintFlowAnswer')
@@ -15,7 +15,7 @@ export function rankedKnowledge(answer: unknown): Knowledge | null {
   return known.length ? new Map(known.map(({ type, share }) => [String(type), Number(share) || 0])) : null
 }
 
-/** Which blocks usually follow a pin: asked once for each kind of pin. */
+/** Knows which blocks usually follow a pin. The cluster is asked once for each kind of pin. */
 export function createKnowledge({ request }: Pick<Cluster, 'request'>) {
   const asked = new Map<string, Promise<Knowledge | null>>()
 

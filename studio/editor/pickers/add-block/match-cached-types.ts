@@ -4,13 +4,13 @@ import type { ActionTypeDefinition } from '../../model/records'
 import { opposite } from '../../model/wires'
 import { isUiComponent, textsIn, type Origin } from './offered-type'
 
-/** What a block type must meet besides the words that were typed. */
+/** Conditions that a block type must meet besides the typed words. */
 export interface Limits {
   readonly origin: Origin
   /** The type of the block that the wire comes from. */
   readonly previousType: string | null
   readonly allowUiComponents: boolean
-  /** Of the page parts on the canvas: some types belong to one template. */
+  /** The templates of the page parts on the canvas, since some types belong to one template. */
   readonly templates: readonly string[]
 }
 

@@ -7,17 +7,17 @@ import type { ActionTypeDefinition, PinEnd } from '../../model/records'
  */
 export type OfferedType = ActionTypeDefinition & { readonly _source?: Readonly<Record<string, unknown>> }
 
-/** What the operator reads, and what counts for the search. */
+/** The names of a type as the operator reads them. The search goes by them too. */
 export function namesOf({ _source: over, ...type }: OfferedType) {
   const read = (field: 'name' | 'group' | 'type') => textOf(over?.[field] || type[field])
   return { name: read('name'), group: read('group'), type: read('type') }
 }
 
-/** Aliases and the like: one text or several. */
+/** The texts in a field that may hold one or several, such as aliases. */
 export const textsIn = (value: unknown): string[] => [value].flat().map(textOf).filter(Boolean)
 
 /** Parts of a page are offered only where there is a page. */
 export const isUiComponent = (type: string): boolean => /^(ui)?component_/.test(type)
 
-/** Where the wire comes from; without one, everything is offered. */
+/** The pin that the wire comes from. Without one, every type is offered. */
 export type Origin = Pick<PinEnd, 'pin' | 'method'> | null

@@ -3,13 +3,16 @@ import type { DrawnBlock, Scene } from '../../canvas/scene'
 import type { Point } from '../../model/wire-path'
 import type { Flow } from './add-block'
 
-/** As tall as the picker gets. */
+/** The largest size of the picker, in pixels. */
 export const PICKER = { width: 480, height: 510 }
 const INSET = { x: PICKER.width / 2, y: 150 }
-/** Between the picker and the block that it was opened from. */
+/** Space between the picker and the block from which it was opened. */
 const GAP = 24
 
-/** Where the new block is wanted, in pixels from the picker's top left corner. The picker covers no part of the block that it goes on from. */
+/**
+ * Where the new block will stand, in pixels from the picker's top left corner. Chosen so that the picker covers no part
+ * of the block that the new one follows.
+ */
 export function insetOf({ end, at }: Pick<Flow, 'end' | 'at'>, from: DrawnBlock | undefined, scale = 1): Point {
   if (!from) return INSET
   const [left, right] = [from.x, from.x + from.shape.width]
@@ -22,10 +25,10 @@ export function insetOf({ end, at }: Pick<Flow, 'end' | 'at'>, from: DrawnBlock 
   return { x: (at.x - free) / scale, y: INSET.y }
 }
 
-/** Where a picker stands in a window that shows the canvas at this zoom: the operator's own, or that of a colleague who sees it. */
+/** The place of a picker at this zoom of the canvas, in the operator's window or that of a colleague who sees it. */
 export function placeOf(flow: Pick<Flow, 'end' | 'at' | 'beside'>, blocks: Scene['blocks'], zoom: number) {
   const from = blocks.get(flow.beside)
-  // Readable on a canvas seen from afar.
+  // The picker stays readable on a canvas seen from afar.
   const scale = Math.max(1, 0.8 / zoom)
   const inset = insetOf(flow, from && isFrame(from) ? undefined : from, scale)
   const style = {

@@ -4,12 +4,12 @@ import type { PinDef } from '../../model/records'
 import { opposite } from '../../model/wires'
 import { namesOf, textsIn, type OfferedType, type Origin } from './offered-type'
 
-/** How often a block type followed the pin that the wire comes from: type -> share. */
+/** How often each block type followed the pin that the wire comes from: type -> share. */
 export type Knowledge = ReadonlyMap<string, number>
 
 const BOOST = 2500
 
-/** How well a type fits what was typed. */
+/** How well a type fits the typed text. */
 export function calculateMatchScore(offered: OfferedType, search: string): number {
   const wanted = search.trim().toLowerCase()
   if (!wanted) return 0
@@ -35,7 +35,7 @@ export function calculateMatchScore(offered: OfferedType, search: string): numbe
 export const knowledgeBoost = ({ type = '' }: OfferedType, knowledge: Knowledge | null): number =>
   (knowledge?.get(type) ?? 0) * BOOST
 
-/** The best first. Of several that fit equally well, the one with more `weight`; then by name and group. */
+/** Sorts types by how well they fit the typed text, then by `weight`, then by name and group. */
 export function sortResultsByMatchQuality(
   types: readonly OfferedType[],
   search: string,
@@ -56,7 +56,7 @@ export function sortResultsByMatchQuality(
     .map(({ offered }) => offered)
 }
 
-/** Which of the fixed values of a pin was typed, or begun; -1: none. */
+/** The index of the fixed value that fits the typed text best; -1 if none does. */
 export function valueTyped(rows: readonly OfferedType[], search: string): number {
   const wanted = search.trim().toLowerCase()
   const values = rows.map(({ _source }) => textOf(_source?.value).toLowerCase())
@@ -73,8 +73,8 @@ export function valueTyped(rows: readonly OfferedType[], search: string): number
 const isFlow = ({ type }: PinDef) => type === 'flow'
 
 /**
- * Whoever looks for a value doesn't mean a block that would give it nothing but its error. Whoever has one to pass on
- * doesn't mean a block that would start another flow.
+ * Whether a type is rarely meant for this pin. A block that gives only its error as a value is unlikely where a value
+ * is wanted, and one that starts another flow where a value is passed on.
  */
 function isUnlikely({ in_pins = [], out_pins = [] }: OfferedType, { method, pin }: NonNullable<Origin>): boolean {
   if (method === 'out') return !isFlow(pin) && out_pins.some(isFlow) && !in_pins.some(isFlow)
@@ -82,7 +82,7 @@ function isUnlikely({ in_pins = [], out_pins = [] }: OfferedType, { method, pin 
   return given.length > 0 && given.every(({ id }) => id === 'error')
 }
 
-/** A type that only grows pins for the fields chosen in it has none for the wire yet: it comes after all that do. */
+/** Puts types last that are unlikely, or that have no pin for the wire until fields are chosen in them. */
 export function takenFirst(types: readonly OfferedType[], origin: Origin): readonly OfferedType[] {
   if (!origin) return types
   const side = opposite(origin.method)

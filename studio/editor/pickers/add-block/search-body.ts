@@ -1,6 +1,6 @@
 import type { Limits } from './match-cached-types'
 
-/** In this order: the longer signs first. */
+/** Signs and the words by which the cluster knows them. Longer signs stand first, since they contain shorter ones. */
 const SIGNS: readonly (readonly [sign: string | RegExp, word: string])[] = [
   ['%', 'modulo'],
   ['>=', 'higherequal'],
@@ -17,7 +17,7 @@ const SIGNS: readonly (readonly [sign: string | RegExp, word: string])[] = [
   ['=', 'singleequal'],
 ]
 
-/** Types are indexed by words: "<=" is found as "lowerequal". */
+/** Replaces signs by words, since types are indexed by words: "<=" is found as "lowerequal". */
 export const escapeRegExp = (text: string): string =>
   SIGNS.reduce((said, [sign, word]) => said.replaceAll(sign, word), text).replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
 

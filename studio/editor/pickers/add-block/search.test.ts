@@ -98,7 +98,7 @@ it('shows what the window has before the cluster answers, and keeps it when the 
   expect(shown).toEqual([['text'], ['text', 'texts']])
   await look('tex')
   expect(shown.slice(2)).toEqual([['text'], ['text']])
-  // The rows of an earlier text would be taken for an answer.
+  // The search fails instead of showing the rows of an earlier text, which would be taken for an answer.
   await expect(look('zebra')).rejects.toThrow()
 })
 

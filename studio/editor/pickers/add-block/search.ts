@@ -14,20 +14,20 @@ export interface TypeSearchOptions {
   cluster: Pick<Cluster, 'request'>
   types: Pick<ActionTypes, 'types' | 'getAllTypeValues'>
   blocks: ReadonlyMap<string, ActionRecord>
-  /** The pin that the new block is for. */
+  /** The pin for which the new block is made. */
   end: PinEnd | null
-  /** What usually follows that pin. */
+  /** How often each block type follows that pin. */
   usual: Promise<Knowledge | null>
 }
 
-/** Answers false once another text is wanted, and shows nothing then. */
+/** Shows the found types. Answers false, and shows nothing, once another text is wanted. */
 type Show = (types: readonly OfferedType[]) => boolean
 
 const SHOWN = 10
 
 const log = new Logger('BlueprintFlowAnswer')
 
-/** A branch only passes on: what may follow it depends on the block that its first wire leads to. */
+/** The block that decides what may follow. Of a branch it is the block behind its first wire. */
 export function findPreviousActionableAction(
   blocks: ReadonlyMap<string, ActionRecord>,
   guid: string | undefined,
@@ -64,7 +64,7 @@ export function createTypeSearch({ cluster, types, blocks, end, usual }: TypeSea
     return Array.isArray(answer) ? answer.flatMap((row) => readType(row) ?? []) : null
   }
 
-  /** The values of a pin that takes no others, each as a block that holds it. */
+  /** The fixed values of a pin that takes no others, each offered as a block that holds it. */
   async function getForcedType(): Promise<readonly OfferedType[]> {
     const pins = end && previous && types.types[previous.type]?.[`${end.method}_pins`]
     const pin = pins?.find(({ id }) => id === end?.pin.id)
@@ -84,7 +84,7 @@ export function createTypeSearch({ cluster, types, blocks, end, usual }: TypeSea
 
   const isUsual = ({ type = '' }: OfferedType) => (end ? type === defaultBlockFor(end) : type.endsWith('_default'))
 
-  /** Of several that fit equally well, the usual block is meant, or else one that the cluster found. */
+  /** The types with the best first. Of equally good ones the usual type wins, then one that the cluster found. */
   function bestOf(
     found: readonly OfferedType[],
     search: string,
@@ -96,7 +96,7 @@ export function createTypeSearch({ cluster, types, blocks, end, usual }: TypeSea
   }
 
   return {
-    /** Shows what is at hand at once, then what the cluster knows. Answers the only type that can follow, if so. */
+    /** Shows known types at once, then those that the cluster finds. Answers the type if only one can follow. */
     async searchMatchingItems(search: string, show: Show, allWords = false): Promise<OfferedType | undefined> {
       const values = await (forced ??= getForcedType())
       if (values.length) return void show(values)

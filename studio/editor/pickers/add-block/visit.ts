@@ -6,7 +6,7 @@ import { PICKER } from './place'
 
 const NOWHERE = { x: 0, y: 0 }
 
-/** The view goes to an opened picker and back when it closes, then so that a new block is seen. */
+/** Moves the view to an opened picker, back when it closes, and then to the new block if that is out of sight. */
 export function createVisit(
   { camera, stage }: Pick<Canvas, 'camera' | 'stage'>,
   at: Point,
@@ -35,7 +35,7 @@ export function createVisit(
       isOpen = false
       go(hasBlock ? toBlock : NOWHERE)
     },
-    /** No block came of it: the picker is open once more. */
+    /** Shows the picker once more, because no block came of it. */
     comeBack(): void {
       isOpen = true
       go(toPicker)

@@ -9,7 +9,7 @@ const withTime = { enableTimePicker: true, enableSeconds: true, is24: true }
 const withoutTime = { enableTimePicker: false }
 const day: RootProps = { modelType: 'yyyy-MM-dd', timeConfig: withoutTime }
 
-/** What is chosen in the calendar, and written into the field, by the block that has the date: as browsers take it. */
+/** What can be chosen in the calendar, by the type of the block. Texts have the format that browsers use. */
 const KINDS: Readonly<Record<string, RootProps>> = {
   component_input_date: { ...day, weekNumbers },
   'component_input_datetime-local': { modelType: 'yyyy-MM-dd HH:mm:ss', weekNumbers, timeConfig: withTime },
@@ -19,7 +19,7 @@ const KINDS: Readonly<Record<string, RootProps>> = {
 }
 export const dateKind = (type: string): RootProps => KINDS[type] ?? day
 
-/** The calendar has weeks as their first and last day. */
+/** A week as the calendar has it: its first and last day. */
 export function weekDays(text: string): Date[] | null {
   const [, year, week] = /^(\d{4})-W(\d\d?)$/.exec(text) ?? []
   if (!year) return null

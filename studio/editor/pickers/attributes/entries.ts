@@ -7,7 +7,7 @@ const LISTS = ['attributes', 'styling'] as const
 export type EntryList = (typeof LISTS)[number]
 
 export interface EntryState {
-  /** Undefined: nothing was ever set. */
+  /** Undefined if nothing was ever set. */
   readonly value: unknown
   readonly isExposed: boolean
 }
@@ -15,9 +15,9 @@ export interface EntryState {
 export interface EntryRow {
   readonly name: string
   readonly list: EntryList
-  /** As the component's definition has it, or made for one that somebody added. */
+  /** The field as the component's definition has it, or one made for an entry that somebody added. */
   readonly field: ComponentAttribute
-  /** Somebody added it, and it can go again. */
+  /** Whether somebody added the entry, so that it can be removed again. */
   readonly isOwn: boolean
 }
 
@@ -28,7 +28,7 @@ export const isAt =
   (entry: Place): boolean =>
     entry.key === key && entry.element === element
 
-/** Of several for the same, the last one is what the page shows. */
+/** The state of an entry in a block. If the list has several for one field, the last one is what the page shows. */
 export function stateOf(block: ActionRecord, list: EntryList, field: Place): EntryState {
   const entry = block[list]?.findLast(isAt(field))
   return { value: entry && storedValue(entry), isExposed: entry?.exposed === true }
@@ -56,7 +56,7 @@ export const withoutEntry = (block: ActionRecord, list: EntryList, field: Place)
     (block[list] ?? []).filter((entry) => !isAt(field)(entry)),
   )
 
-/** What the block's list becomes when one entry does. What is as wanted already stays as it was written. */
+/** The block's list with one entry changed. An entry that is as wanted already stays as it was written. */
 export function withEntry(
   block: ActionRecord,
   list: EntryList,
@@ -73,13 +73,13 @@ export function withEntry(
   return { [list]: at < 0 ? [...entries, entry] : entries.with(at, entry) }
 }
 
-/** The name of an entry that somebody added, as operators know its element. */
+/** The name of an added entry, with the name of its element as operators know it. */
 function labelOf({ element = '', key }: Place, { content_pins = [] }: ActionRecord): string {
   const isPlain = content_pins.length <= 1 && (!element || element === 'main')
   return (isPlain ? `${key}` : `${element || 'main'} element: ${key}`).replace(/_duplicate_0*/g, ' ')
 }
 
-/** All that a component can be given, and then what somebody gave it besides. */
+/** All entries that a component can have, followed by those that somebody added. */
 export function rowsOf(block: ActionRecord, definition: ActionTypeDefinition): EntryRow[] {
   const rows = new Map<string, EntryRow>()
   const add = (list: EntryList, field: ComponentAttribute, isOwn: boolean) => {
@@ -104,7 +104,7 @@ export interface Option {
   readonly value: string
 }
 
-/** What was chosen, or typed so far: completed as the list of choices completes it. */
+/** The choice that was typed, or begun: completed as the list of choices completes it. */
 export function optionFor(options: readonly Option[], text: string): Option | undefined {
   const typed = text.toLowerCase()
   return (
@@ -113,7 +113,7 @@ export function optionFor(options: readonly Option[], text: string): Option | un
   )
 }
 
-/** The word of a style that can be a colour. Any other colours nothing. */
+/** The word in a style's value that may be a colour. Used as a colour, any other word has no effect. */
 export function colorWord(value: unknown): string {
   const text = textOf(value)
   return text.endsWith(')') ? text : text.slice(text.lastIndexOf(' ') + 1)

@@ -11,5 +11,5 @@ const ICONS: readonly (readonly [fits: (block: ActionRecord) => boolean, icon: C
   [({ type }) => type.startsWith('comment'), MessageSquare],
 ]
 
-/** Of a block in a list. */
+/** The icon of a block in a list. */
 export const iconOf = (block: ActionRecord): Component => ICONS.find(([fits]) => fits(block))?.[1] ?? Box

@@ -1,21 +1,21 @@
 import type { Component } from 'vue'
 
-/** One row of a list: a block, or whatever else uses the thing that the list is about. */
+/** One row of a list: a block, or anything else that uses the thing which the list is about. */
 export interface Caller {
   /** Tells rows apart. */
   readonly key: string
-  /** Asked when the row is drawn: names may come late. */
+  /** Asked when the row is drawn, since names may come late. */
   look(): CallerLook
-  /** Answers whether this window shows it now. */
+  /** Leads to the caller. Answers whether this window shows it now. */
   go(inNewWindow: boolean): boolean
 }
 
 export interface CallerLook {
   readonly icon: Component
-  /** Three numbers, as the window's colours of blocks are. */
+  /** Three numbers for red, green and blue, as in the window's colours of blocks. */
   readonly color?: string
   readonly name: string
-  /** One quiet word beside the name. */
+  /** A short quiet text beside the name. */
   readonly note?: string
   readonly text?: string
 }
@@ -23,7 +23,7 @@ export interface CallerLook {
 export interface CallerGroup {
   readonly key: string
   title(): string
-  /** The one that this window shows. */
+  /** Whether this window shows the blueprint of the group. */
   readonly isHere?: boolean
   readonly callers: readonly Caller[]
 }
@@ -31,11 +31,11 @@ export interface CallerGroup {
 interface Row {
   readonly key: string
   readonly group: CallerGroup
-  /** None: the heading of the group. */
+  /** Missing in the row that is the group's heading. */
   readonly caller?: Caller
 }
 
-/** Headings and callers in one walk; a folded group has only its heading. */
+/** Headings and callers as one list of rows. A folded group has only its heading. */
 export const rowsOf = (groups: readonly CallerGroup[], folded: ReadonlySet<string>): Row[] =>
   groups.flatMap((group) => [
     { key: `group ${group.key}`, group },

@@ -3,7 +3,7 @@ import type { Cluster } from '../../ground/cluster'
 import { readBlock } from '../../model/read-block'
 import type { ActionRecord } from '../../model/records'
 
-/** What lists tell of a block; a whole one is many times as large. */
+/** The fields that lists show of a block. A whole block is many times as large. */
 const SHOWN = [
   'type',
   'name',
@@ -16,7 +16,7 @@ const SHOWN = [
   'blueprint_title',
 ]
 
-/** Blocks that have the value in what is saved, or in somebody's unsaved work. */
+/** A search for blocks that have one of the values in a field, saved or in a draft. */
 export const having = (field: string, values: readonly unknown[]) => ({
   bool: {
     minimum_should_match: 1,
@@ -24,14 +24,14 @@ export const having = (field: string, values: readonly unknown[]) => ({
   },
 })
 
-/** A block of any blueprint as its working copy. Which blueprint that is only the row itself tells. */
+/** Reads a found block as its working copy, with its blueprint, which only the row itself names. */
 export function readFound(row: unknown): ActionRecord[] {
   const block = readBlock(row)
   if (!block || !isObject(row)) return []
   return [{ ...block, blueprint_guid: textOf(row.blueprint_guid), blueprint_title: row.blueprint_title }]
 }
 
-/** All blocks of the cluster that fit, the oldest first, as their working copies. `more` fields may be told of them. */
+/** Finds all blocks of the cluster that fit, the oldest first, as working copies. `more` names further fields. */
 export async function findBlocks(
   cluster: Pick<Cluster, 'request'>,
   bool: object,
@@ -41,7 +41,7 @@ export async function findBlocks(
   // Without a limit the cluster sends the first few.
   const body = { limit: -1, request_cache: true, fields, sort: { '_meta.created.keyword': 'ASC' }, bool }
   const answer = await cluster.request('POST', 'blueprintactions/search', { body })
-  // Only a list says that there is none.
+  // An answer that is no list would look like "none found".
   if (!Array.isArray(answer)) throw new Error('The cluster sent no list of blocks.')
   return answer.flatMap(readFound)
 }

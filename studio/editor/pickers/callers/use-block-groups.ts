@@ -8,7 +8,7 @@ import { useEditor } from '../../use-editor'
 import { iconOf } from './block-icon'
 import type { CallerGroup, CallerLook } from './caller'
 
-/** In the order in which the blocks name their blueprints. */
+/** Groups blocks by blueprint, in the order in which the blueprints first appear. */
 export function byBlueprint(blocks: readonly ActionRecord[]): ReadonlyMap<string, readonly ActionRecord[]> {
   const groups = new Map<string, ActionRecord[]>()
   for (const block of blocks) {
@@ -20,9 +20,7 @@ export function byBlueprint(blocks: readonly ActionRecord[]): ReadonlyMap<string
   return groups
 }
 
-/**
- * Blocks of any blueprints as rows for a `CallerList`. They look as on the canvas, but for what `words` says of them.
- */
+/** Blocks of any blueprints as rows for a `CallerList`. They look as on the canvas, except for what `words` changes. */
 export function useBlockGroups(
   blocks: () => readonly ActionRecord[],
   words: (block: ActionRecord) => Partial<CallerLook> = () => ({}),
@@ -31,7 +29,7 @@ export function useBlockGroups(
   const grouped = computed(() => [...byBlueprint(blocks())])
   const untitled = () => grouped.value.flatMap(([guid, [first]]) => (textOf(first!.blueprint_title) ? [] : guid))
   const titleOf = useBlueprintTitles(untitled)
-  // The window knows the types of the blueprints that it has shown.
+  // Loads types that the window doesn't know yet: it knows those of the blueprints that it has shown.
   watch(
     blocks,
     (found) => {

@@ -12,7 +12,7 @@ import type { Pick } from './pick'
 
 const ODD: readonly unknown[] = [null, 7, ['a'], { a: 1 }, { toString: 'x' }]
 const FIELDS = ['_meta', 'id', 'key', 'label', 'language', 'name', 'pins', 'room', 'unsaved', 'value']
-/** Each field holds what no studio would write; the last record is sound. */
+/** Rows whose fields hold what no studio would write, and a sound one at the end. */
 const rows = [
   ...ODD,
   ...ODD.map((odd) => Object.fromEntries(FIELDS.map((field) => [field, odd]))),

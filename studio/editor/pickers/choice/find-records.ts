@@ -1,7 +1,7 @@
 import type { Cluster } from '../../ground/cluster'
 import type { Reader } from '../../model/readers'
 
-/** The records that the cluster finds for a search. Anybody can store anything in them: `read` leaves out what is odd. */
+/** The records that the cluster finds for a search. Anybody can store anything, so `read` leaves out odd ones. */
 export async function findRecords<Found>(
   cluster: Pick<Cluster, 'request'>,
   path: string,

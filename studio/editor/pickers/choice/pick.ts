@@ -5,36 +5,36 @@ export interface Pick {
   /** Tells rows apart. */
   readonly key: string
   readonly icon: Component
-  /** Of its kind: three numbers. */
+  /** The colour of its kind: three numbers for red, green and blue. */
   readonly color?: string
-  /** The searched words are marked in it. */
+  /** The name, in which the searched words are marked. */
   readonly name: string
-  /** One quiet word beside the name. */
+  /** A short quiet text beside the name. */
   readonly note?: string
   readonly text?: string
-  /** What it takes or gives, as small dots with a name. */
+  /** Values that the choice takes or gives, as small dots with a name. */
   readonly pins?: readonly PickPin[]
-  /** The blocks that choosing it makes as well. */
+  /** Further blocks that are made when the row is chosen. */
   readonly blocks?: readonly PickPin[]
-  /** The block holds it. */
+  /** Whether the block has this choice now. */
   readonly isChosen?: boolean
-  /** Allowed, but rarely meant. */
+  /** Whether the choice is allowed but rarely meant. */
   readonly isDoubtful?: boolean
   /** `offer` makes something new, `held` is what the block has, `more` leads to other rows. None counts as a result. */
   readonly kind?: 'offer' | 'held' | 'more'
-  /** Rows of another part stand below a line, under its heading if it isn't empty. */
+  /** The part of the list in which the row stands: below a line, and below this heading if it isn't empty. */
   readonly part?: string
   readonly actions?: readonly PickAction[]
-  /** What Enter does with it, beside its key: "select", or "create" for an offer, if nothing else is said. */
+  /** What Enter does with the row, shown beside the key. "select" by default, "create" for an offer. */
   readonly verb?: string
-  /** Enter takes this row and no other one. */
+  /** Whether Enter takes this row and no other one. */
   readonly takesEnter?: boolean
   /**
-   * While it is on its way other rows wait for their turn. What it throws is shown under the search field. `since` was
-   * typed after Enter, while the search still went on.
+   * Chooses the row. Meanwhile other rows wait for their turn, and an error is shown under the search field. `since` is
+   * the text that was typed after Enter, while the search still went on.
    */
   choose(since?: string): unknown
-  /** What a press on the row does, where that is something else than Enter. */
+  /** What a press on the row does, if not the same as Enter. */
   press?(): unknown
 }
 
@@ -48,9 +48,9 @@ export interface PickPin {
 export interface PickAction {
   readonly icon: Component
   readonly label: string
-  /** Do the same to the marked row, as in "Alt+ArrowDown". */
+  /** Keys that press the button of the marked row, as in "Alt+ArrowDown". */
   readonly keys?: string
-  /** Asked first, in place of the row. */
+  /** A question that is asked first, in place of the row. */
   readonly question?: { readonly text: string; readonly yes: string; readonly no?: string }
   act(): unknown
 }
@@ -72,7 +72,7 @@ export function rowForEnter(picks: readonly Pick[], takes: EnterTakes): number {
 export const keysOf = ({ altKey, shiftKey, key }: KeyboardEvent): string =>
   `${altKey ? 'Alt+' : ''}${shiftKey ? 'Shift+' : ''}${key}`
 
-/** Neighbours of one part together, with the places that they have among all rows. */
+/** The rows in their parts, each with its index among all rows. */
 export function partsOf(picks: readonly Pick[]) {
   const parts: { part?: string; rows: { pick: Pick; index: number }[] }[] = []
   for (const [index, pick] of picks.entries()) {

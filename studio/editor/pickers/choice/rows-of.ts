@@ -1,6 +1,6 @@
 import { rowForEnter, type EnterTakes, type Pick } from './pick'
 
-/** For tests: each row in a line, "> " before the one that Enter takes. */
+/** For tests: the name of each row, with "> " before the one that Enter takes. */
 export function rowsOf(picks: readonly Pick[], takes: EnterTakes = 'result'): string[] {
   const taken = rowForEnter(picks, takes)
   return picks.map(({ name, isChosen }, at) => `${at === taken ? '> ' : ''}${name}${isChosen ? ' ✓' : ''}`)

@@ -2,20 +2,20 @@ import { copyName } from '../../ground/component-blocks/markup'
 import type { ActionRecord, ContentPin } from '../../model/records'
 import type { Fields } from '../block-change'
 
-/** A popup that gives a content of a component one pin or one copy more, or takes the last one away. */
+/** A popup that adds one pin or copy to a content of a component, or removes the last one. */
 export interface ContentPopup {
   readonly heading: string
   readonly hint: string
   readonly counts: 'extended_pins' | 'duplicate_count'
   readonly by: 1 | -1
-  /** The step to undo. */
+  /** The description of the step to undo. */
   readonly done: string
 }
 
 const pins = { counts: 'extended_pins' } as const
 const copies = { counts: 'duplicate_count' } as const
 
-/** By popup type. */
+/** The popups that change a content, by popup type. */
 export const CONTENT_POPUPS: Readonly<Record<string, ContentPopup>> = {
   uicomponentsAddContentPin: {
     ...pins,
@@ -52,11 +52,11 @@ const canChange =
   (pin: ContentPin) =>
     by > 0 || (pin[counts] ?? 0) > 0
 
-/** The contents that there is something to add to, or to take from. */
+/** The names of the contents that the popup can change. */
 export const contentsFor = ({ content_pins = [] }: ActionRecord, popup: ContentPopup): string[] =>
   content_pins.filter(canChange(popup)).flatMap(({ content }) => content ?? [])
 
-/** With the last copy goes what was set on its elements. */
+/** Changes the number of pins or copies of a content. With the last copy the settings of its elements go too. */
 export function changeContent(block: ActionRecord, popup: ContentPopup, content: string): Fields {
   const { content_pins = [] } = block
   const at = content_pins.findIndex((pin) => pin.content === content && canChange(popup)(pin))

@@ -2,13 +2,13 @@ import { textOf } from '#libs/values'
 import { h, type FunctionalComponent } from 'vue'
 import type { Pick } from '../choice/pick'
 
-/** Each draws the same names in its own way, but "fab": that has names of its own. */
+/** The styles in which icons are drawn. All have the same names, except "fab", which has its own. */
 export const ICON_STYLES = ['fal', 'far', 'fas', 'fad', 'fab']
 const USUAL = 'fas'
 
 const wordsIn = (value: unknown): string[] => textOf(value).split(' ').filter(Boolean)
 
-/** What a block's class text says, as "fas fa-user". */
+/** The style and name of the icon in a block's class text, such as "fas fa-user". */
 export function readIcon(value: unknown): { readonly style: string; readonly name: string } {
   const words = wordsIn(value)
   const isStyle = (word: string) => ICON_STYLES.includes(word)
@@ -21,7 +21,7 @@ export function readIcon(value: unknown): { readonly style: string; readonly nam
 export const iconClass = (style: string, name: string): string =>
   `${style} ${name.startsWith('fa-') ? name : `fa-${name}`}`
 
-/** The studio's free icons have no such styles: they are drawn in the nearest one. */
+/** Styles that the studio's free icons lack, and the nearest ones in which they are drawn instead. */
 const NEAREST: Readonly<Record<string, string>> = { fal: 'far', fad: 'fas' }
 
 const lookOf =
@@ -31,7 +31,7 @@ const lookOf =
 
 const MOST = 30
 
-/** `choose` gets no name where the icon is to go. */
+/** Rows to choose an icon from. `choose` gets no name if the icon is to be removed. */
 export function iconPicks(
   names: readonly string[],
   text: string,

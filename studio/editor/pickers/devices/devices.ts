@@ -49,7 +49,7 @@ function describe({ id, room, manufacturer, model, available }: Device): string 
   return [room, make, available ? '' : 'not responding'].filter(Boolean).join(' · ') || id
 }
 
-/** `kind`: the block takes only devices of that kind. `current`: what the block has in `device`. */
+/** Rows to choose a device from. `kind`: only devices of that kind fit. `current`: the block's `device` now. */
 export function devicePicks(
   devices: readonly Device[],
   text: string,

@@ -8,7 +8,7 @@ const MARK = '__bp_fields__'
 export const fieldsAsText = (fields: readonly FieldRef[]): string =>
   JSON.stringify({ [MARK]: fields.map(({ field, type, guid, type_subtype }) => ({ field, type, guid, type_subtype })) })
 
-/** The fields in a text that any program may have put on the clipboard; null when it isn't about fields. */
+/** The fields in a text from the clipboard; null if it is about something else. */
 export function fieldsInText(text: string | null): FieldRef[] | null {
   try {
     const copied: unknown = JSON.parse(text ?? '')

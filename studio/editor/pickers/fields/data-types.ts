@@ -26,13 +26,13 @@ export const PIN_TYPES = FIELD_TYPES.filter((type) => type !== 'float')
 
 const known = (type: string) => (Object.hasOwn(TYPES, type) ? TYPES[type] : undefined)
 
-/** How rows of the type look. */
+/** The icon and colour of a type's rows. */
 export const lookOf = (type: string, colors: TypeColors) => ({
   icon: known(type)?.icon ?? CircleSmall,
   color: pinColor(type, colors),
 })
 
-/** Block types may have types of their own to choose from. */
+/** The types to choose from: those that the block's type names, or else the usual ones. */
 export const offeredTypes = (
   { available_types: own }: ActionTypeDefinition = {},
   usual: readonly string[],
@@ -41,9 +41,9 @@ export const offeredTypes = (
 export interface TypeContext {
   readonly colors: TypeColors
   readonly chosen?: string
-  /** Other words for some types. */
+  /** Labels that differ from the usual ones, by type. */
   readonly labels?: Readonly<Record<string, string>>
-  /** Says what choosing a type does; without it a row has the type's own name beside its label. */
+  /** Explains what choosing a type does. Without it a row shows the type's own name beside its label. */
   describe?(type: string): string
 }
 

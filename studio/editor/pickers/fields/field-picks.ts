@@ -14,7 +14,7 @@ export const fieldName = (text: string, kind: FieldKind): string => {
   return kind === 'stored' ? name.toLowerCase() : name
 }
 
-/** Blocks that work on data from elsewhere too. */
+/** Types of blocks that also work on data from outside the cluster, and so can have custom fields. */
 const OF_ANY_DATA = new Set([
   'object_field_getter_multiple',
   'array_sum_on_bp_field',
@@ -31,15 +31,15 @@ export const takesCustom = ({ type }: ActionRecord): boolean => OF_ANY_DATA.has(
 
 const LISTED = 20
 
-/** The search for fields that the block can use. */
+/** The cluster's search for fields that the block can use. */
 export function fieldQuery(text: string, block: ActionRecord, { field_forced_type }: ActionTypeDefinition = {}) {
   const { type, bp_fields: held = [] } = block
-  // Among all fields those that the block has are not shown again.
+  // The block's own fields aren't shown again among all fields, so as many more are asked for.
   const most = text ? LISTED : LISTED + held.length
   const { limit, bool } = SelectorUtils.returnSearchQuery({ value: text, fields: ['field'], limit: most })
   const types = field_forced_type?.map((one) => (one === 'files' ? 'file' : one))
   const isOfType = { terms: { type: types } }
-  // A query also looks into lists.
+  // A query also takes lists whose elements have the type.
   const should = [isOfType, { terms: { type_subtype: types } }]
   const filter = type.startsWith('query_') ? { bool: { minimum_should_match: 1, should } } : isOfType
   return {
@@ -49,7 +49,7 @@ export function fieldQuery(text: string, block: ActionRecord, { field_forced_typ
   }
 }
 
-/** What a row leads to. */
+/** What the rows can do. */
 export interface FieldSteps {
   pick(field: FieldRef, since?: string): unknown
   offer(text: string, since?: string): unknown
@@ -68,7 +68,7 @@ export function fieldPicks(
   { block, colors }: FieldContext,
   { pick, offer, move, remove }: FieldSteps,
 ): Pick[] {
-  // A record from outside may name a field twice.
+  // Each field once, since a record from outside may name one twice.
   const held = [...new Map(block.bp_fields?.map((field) => [field.field, field])).values()]
   const isHeld = (field: FieldRef) => held.some((one) => isSameField(one, field))
   const row = (field: FieldRef): Omit<Pick, 'key'> => ({
@@ -116,7 +116,7 @@ export function fieldPicks(
     ]
   }
 
-  // The cluster doesn't know the custom ones.
+  // Custom fields are added here, since the cluster doesn't know them.
   const custom = held.filter(
     (field) => !found.some((one) => isSameField(one, field)) && field.field.toLowerCase().includes(text.toLowerCase()),
   )

@@ -4,12 +4,12 @@ import { text } from '../../model/readers'
 import type { ActionRecord, ActionTypeDefinition, FieldRef } from '../../model/records'
 import type { Fields } from '../block-change'
 
-/** A pin is named after its field: one line that can be read. */
+/** What a field's name may be: one readable line, since pins are named after it. */
 const NAME = /^(?=.*\S)\P{C}{1,250}$/u
 const TYPE = /^[a-z]\w{0,50}$/i
 const fitting = (value: unknown, form: RegExp) => (form.test(text(value) ?? '') ? text(value) : undefined)
 
-/** A field as the cluster or a clipboard has it; null for what is none. */
+/** Reads a field from the cluster or a clipboard; null if it is none. */
 export function readFieldRef(stored: unknown): FieldRef | null {
   if (!isObject(stored)) return null
   const { _meta, sub_type } = stored
@@ -22,7 +22,7 @@ export function readFieldRef(stored: unknown): FieldRef | null {
 export const readFieldRefs = (stored: unknown): FieldRef[] =>
   Array.isArray(stored) ? stored.flatMap((entry) => readFieldRef(entry) ?? []) : []
 
-/** A block has no two pins of one name, so no two fields either. */
+/** Whether two references mean one field. The name is enough, since a block can't have two pins of one name. */
 export const isSameField = (one: FieldRef, other: FieldRef): boolean =>
   one.field === other.field || (one.guid !== undefined && one.guid === other.guid)
 
@@ -43,7 +43,7 @@ const withPins = (block: ActionRecord, fields: Fields, wiredTo: WiredTo): Fields
   ...fields,
 })
 
-/** Takes the field, or gives it back where the block has it. */
+/** Adds the field to the block, or removes it if the block has it. */
 export function pickField(block: ActionRecord, ref: FieldRef, isOneOfSeveral: boolean, wiredTo: WiredTo): Fields {
   const { bp_fields: held = [], bp_field_type, type: blockType } = block
   const { field, guid, type, type_subtype: bp_field_type_subtype } = ref
@@ -52,7 +52,7 @@ export function pickField(block: ActionRecord, ref: FieldRef, isOneOfSeveral: bo
   const single = { bp_field: field, bp_field_guid: guid, bp_field_type: type, bp_field_type_subtype }
   const several = { bp_fields: isHeld ? others : [...held, ref], bp_field_type_subtype }
   const one = isHeld ? { bp_fields: undefined, ...NO_SINGLE } : { bp_fields: [ref], ...single }
-  // A filter has pins and a value of its field's type.
+  // The pins and value of a filter have the type of its field, so another type empties them.
   const isOtherFilter = blockType === 'datatablefilter_basic' && bp_field_type !== type
   return {
     ...withPins(block, isOneOfSeveral ? several : one, wiredTo),
@@ -60,7 +60,7 @@ export function pickField(block: ActionRecord, ref: FieldRef, isOneOfSeveral: bo
   }
 }
 
-/** The field is gone from the cluster. A block that doesn't use it stays as it is. */
+/** Removes a field that is gone from the cluster. A block that doesn't use it stays as it is. */
 export function loseField(block: ActionRecord, ref: FieldRef, wiredTo: WiredTo): Fields {
   const { bp_fields: held = [], bp_field: field = '', bp_field_type: type = '', bp_field_guid } = block
   const others = held.filter((one) => !isSameField(one, ref))

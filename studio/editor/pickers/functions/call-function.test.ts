@@ -28,7 +28,7 @@ test('a function brings its pins of today: wires to those that it lost go, on bo
 test.each([
   [2, [called('one', 'a b')], 'f1_a f1_b f2_c'],
   [1, [called('one', 'a b'), called('two', 'd')], 'f1_c f2_d'],
-  // The list has a gap that the block doesn't show.
+  // The stored list has a gap, which the block doesn't show.
   [1, [null, called('one', 'a b')], 'f2_c'],
 ])('slot %i of a block that calls several functions', (slot, selected_functions, expected) => {
   const caller = block('caller', { selected_functions })

@@ -2,7 +2,7 @@ import { parameterPins, type Scenery } from '../../model/function-pins'
 import { buildParallelInPins, renamePins } from '../../model/pin-changes'
 import type { ActionRecord, FunctionRef, PinDef, Side } from '../../model/records'
 
-/** How a block remembers the function or modal that it calls. */
+/** The reference by which a block remembers the function or modal that it calls. */
 export const referenceTo = ({ _meta: { guid, entity }, ...called }: ActionRecord) => ({
   _meta: { guid, entity },
   event: called.event,
@@ -13,7 +13,7 @@ export const referenceTo = ({ _meta: { guid, entity }, ...called }: ActionRecord
 
 const BY_FIELD = ['fieldfunctions_get_single', 'fieldfunctions_get_multiple']
 
-/** The slot's place in the stored list, which may have gaps that nobody sees. */
+/** The index of a slot in the stored list, which may have gaps that the block doesn't show. */
 function placeOf(slot: number, chosen: readonly (FunctionRef | null)[]): number {
   const filled = chosen.flatMap((entry, index) => (entry ? index : []))
   return filled[slot - 1] ?? chosen.length
@@ -45,8 +45,8 @@ function calling(caller: ActionRecord, trigger: ActionRecord, scenery: Scenery, 
 const idsOf = (pins: readonly PinDef[] | undefined): unknown[] => (pins ?? []).map((pin) => pin?.id)
 
 /**
- * The block with the function that it calls from now on, in one of its slots if it has several. Chosen again, a function
- * brings the pins that it has by now. Wires to pins that are gone go too, on both of their blocks.
+ * Makes a block call a function, in one of its slots if it has several. Chosen again, a function brings its current
+ * pins. Wires to pins that are gone are removed on both of their blocks.
  */
 export function callFunction(
   caller: ActionRecord,

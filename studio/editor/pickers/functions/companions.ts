@@ -4,19 +4,19 @@ import type { UnstoredAction } from '../../edits/drafts/make-block'
 
 type Pin = Pick<PinDef, 'id' | 'type'>
 
-/** A block that a new function needs to hand back what it is called for, or to read what it gets. */
+/** A block that comes with a new function, to return its result or to read its input. */
 export interface Companion {
   readonly fields: UnstoredAction
-  /** Seen from the function's own block. */
+  /** The companion's place, from the function's own block. */
   readonly offset: Position
-  /** An out-pin of the function's block, and the pin that it is wired to. */
+  /** The out-pin of the function's block, and the companion's pin to which it is wired. */
   readonly from: Pin
   readonly to: Pin
-  /** The popup with which it asks for what only the operator knows. */
+  /** The popup in which the companion asks the operator for its settings. */
   readonly asks?: string
 }
 
-/** By the type of the calling block: where the block that runs the function is wired to it. */
+/** How the calling block is wired to the block that runs the function, by the type of the calling block. */
 const RUNNER_WIRES: Readonly<Record<string, readonly [side: Side, type: string]>> = {
   inpinfunction_select: ['out', 'inpinfunction'],
   inpinfunction_select_scoped: ['out', 'inpinfunction'],
@@ -25,9 +25,9 @@ const RUNNER_WIRES: Readonly<Record<string, readonly [side: Side, type: string]>
 
 interface Place {
   readonly runner: ActionRecord
-  /** The pin of the runner that the function is for. */
+  /** The id of the runner's pin for which the function is made. */
   readonly pin: string | undefined
-  /** What the function gets there. */
+  /** The pins that give the function its input. */
   readonly given: readonly PinDef[]
   readonly records: Scenery['records']
 }
@@ -35,7 +35,7 @@ interface Place {
 const FLOW: Pin = { id: 'flow', type: 'flow' }
 const ending = (offset: Position, fields: UnstoredAction): Companion => ({ fields, offset, from: FLOW, to: FLOW })
 
-/** Reads the fields of the object that the function gets. */
+/** A companion that reads the fields of the object which the function gets. */
 function getter({ given }: Place, offset: Position, bp_fields?: readonly FieldRef[]): Companion[] {
   const from = given.find(({ type }) => type === 'object')
   const fields = { type: 'object_field_getter_multiple', ...(bp_fields && { bp_fields }) }
@@ -45,13 +45,13 @@ function getter({ given }: Place, offset: Position, bp_fields?: readonly FieldRe
 
 const uiReturn = () => [ending([100, 700], { type: 'uicomponent_foreach_return' })]
 
-/** By the pin of the table: what ends the function, and where the table gets the columns from. */
+/** For each pin of a table: the block type that ends the function, and the fields that name the table's columns. */
 const TABLE_PINS: Readonly<Record<string, { readonly type: string; readonly columns: readonly string[] }>> = {
   rowrender: { type: 'uicomponent_rowrender_return', columns: ['co-fields-columns'] },
   'export-rowrender': { type: 'uicomponent_export_return', columns: ['export-columns', 'co-fields-columns'] },
 }
 
-/** A row has the columns of its table. */
+/** Companions for a table's row, with the columns of the table. */
 function rowOfTable(place: Place): Companion[] {
   const { runner, pin = '', records } = place
   const row = TABLE_PINS[pin]
@@ -62,7 +62,7 @@ function rowOfTable(place: Place): Companion[] {
   return [ending([0, 800], { type: row.type, bp_fields }), ...getter(place, [100, 300], bp_fields)]
 }
 
-/** By the type of the block that runs the function. */
+/** Makes the companions, by the type of the block that runs the function. */
 const COMPANIONS: Readonly<Record<string, (place: Place) => Companion[]>> = {
   fieldfunctions_get_single: uiReturn,
   fieldfunctions_get_multiple: uiReturn,
@@ -79,7 +79,7 @@ const COMPANIONS: Readonly<Record<string, (place: Place) => Companion[]>> = {
   function_foreach: (place) => getter(place, [150, 300]),
 }
 
-/** What a new function for this block begins with; it follows from where the block is wired to. */
+/** The companions of a new function for this block. They depend on the block that will run the function. */
 export function companionsFor(caller: ActionRecord, scenery: Scenery): Companion[] {
   const [side, type] = RUNNER_WIRES[caller.type] ?? []
   const wire = side && caller[`${side}_pins`].find((entry) => entry.type === type && entry.action_guid)

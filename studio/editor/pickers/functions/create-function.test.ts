@@ -96,7 +96,7 @@ test.each([
   const described = [...companions.keys()].map((guid) => {
     const { position, in_pins, bp_fields = [] } = records.get(guid)!
     const [entry] = in_pins
-    // On both blocks.
+    // The wire has to stand on both blocks.
     expect(trigger.out_pins).toContainEqual({ ...entry, action_guid: guid })
     const place = `+${position![0] - top} +${position![1] - left}`
     return [guid, place, `${entry!.out_id}>${entry!.in_id}`, ...bp_fields.map(({ field }) => field)].join(' ')

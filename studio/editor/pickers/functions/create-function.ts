@@ -15,7 +15,7 @@ export interface CreateOptions extends Pick<Foundation, 'blocks' | 'state'> {
   drafts: Pick<Drafts, 'storeAction' | 'updateActions'>
 }
 
-/** Stores a new block near another: as far down and right of it as wished, or lower where something stands. */
+/** Stores a new block near another: at the wished distance, or lower if something stands there. */
 export function storeNear(
   { state, canvas, drafts }: CreateOptions,
   { position: [top, left] = [0, 0] }: ActionRecord,
@@ -28,7 +28,7 @@ export function storeNear(
   return drafts.storeAction({ in_pins: [], out_pins: [], blueprint_title, ...fields, position }, step)
 }
 
-/** Where the blocks stand that others call by name. */
+/** From a block's corner to that of a function or modal that is made for it. */
 export const BELOW: Position = [300, 0]
 
 export interface NewFunction {
@@ -38,8 +38,8 @@ export interface NewFunction {
 }
 
 /**
- * Makes a function for a block, with the companions that it needs there, all wired: one step to undo. Answers the
- * companions by guid. Rejects when the cluster refuses the function itself; the operator has been told why.
+ * Makes a function for a block, with its companions, all wired, in one step to undo. Answers the companions by guid.
+ * Rejects if the cluster refuses the function itself; the operator has been told why.
  */
 export async function createFunction(
   options: CreateOptions,
@@ -58,12 +58,12 @@ export async function createFunction(
   if (!trigger) return companions
   for (const companion of wanted) {
     const made = await storeNear(options, trigger, companion.offset, companion.fields, step).catch(() => undefined)
-    // The function is of use without it, too.
+    // A companion that could not be made is left out: the function is of use without it.
     if (!made) break
     companions.set(made._meta.guid, companion)
   }
 
-  // All of this took a while: the blocks count as they are now.
+  // Making the blocks took a while, so they are wired as they are now.
   const changed = new Map<string, ActionRecord>()
   const put = (block: ActionRecord) => changed.set(block._meta.guid, block)
   const now = ({ _meta: { guid } }: Pick<ActionRecord, '_meta'>) => changed.get(guid) ?? blocks.records.get(guid)

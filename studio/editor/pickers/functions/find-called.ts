@@ -9,9 +9,9 @@ import { isRemovedFor } from '../../model/wire-rules'
 export interface Wanted {
   readonly text: string
   readonly fields: readonly string[]
-  /** Clauses of the search. */
+  /** Clauses that the blocks have to match. */
   readonly must: readonly object[]
-  /** The guid of the one that is called now: it comes first. */
+  /** The guid of the block that is called now: it comes first. */
   readonly current?: string
 }
 
@@ -19,13 +19,13 @@ const LIMIT = 50
 
 const log = new Logger('Function - Selector')
 
-/** The cluster takes a name such as "reserve_stock" for one word: "stock" is looked for within it. */
+/** Searches within names: for the cluster "reserve_stock" is a single word, in which it would not find "stock". */
 const insideNames = (text: string) =>
   ['event.keyword', 'unsaved.event.keyword'].map((field) => ({
     wildcard: { [field]: { value: `*${text.trim().replace(/\s+/g, '*')}*`, case_insensitive: true } },
   }))
 
-/** Blocks of any blueprint that others call by name, as they are in their newest drafts. */
+/** Finds functions or modals of any blueprint, as they are in their newest drafts. */
 export async function findCalled(
   { blocks, cluster, username }: Pick<Foundation, 'blocks' | 'cluster' | 'username'>,
   { text, fields, must, current }: Wanted,

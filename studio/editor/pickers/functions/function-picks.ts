@@ -5,7 +5,7 @@ import { pinColor } from '../../model/colors'
 import type { ActionRecord } from '../../model/records'
 import type { Pick, PickPin } from '../choice/pick'
 
-/** What a row leads to. */
+/** What the rows can do. */
 interface FunctionSteps {
   choose(called: ActionRecord): unknown
   create(name: string): unknown
@@ -15,7 +15,7 @@ interface FunctionContext {
   /** The guid of the function that the block calls. */
   readonly current?: string
   readonly colors: TypeColors
-  /** The blocks that a new function brings along. */
+  /** The blocks that come with a new function. */
   readonly companions: readonly PickPin[]
 }
 
@@ -60,7 +60,7 @@ export function functionPicks(
         text: textOf(description),
         pins: pins.length > SHOWN_PINS ? [...labels, { name: '... (more)' }] : labels,
         choose: () => choose(block),
-        // Chosen again, it brings the pins that it has by now.
+        // The current function can be chosen again, which updates the pins that it brings.
         ...(_meta.guid === current && { isChosen: true, verb: 'refresh' }),
       }
     }),

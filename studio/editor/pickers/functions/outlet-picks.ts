@@ -4,16 +4,16 @@ import type { Pick } from '../choice/pick'
 
 export interface Outlet {
   readonly name: string
-  /** What the blocks are called that have it. */
+  /** Titles of the block types that use the outlet. */
   readonly types: readonly string[]
-  /** Met on a block as it is saved, and once more in its draft. */
+  /** How often blocks name the outlet. One that is saved and has a draft counts twice. */
   readonly count: number
 }
 
 const namesIn = ({ outlet, sub_outlets }: Record<string, unknown>): string[] =>
   [outlet, ...(Array.isArray(sub_outlets) ? sub_outlets : [])].map(textOf).filter(Boolean)
 
-/** The outlets of all these blocks, that of the asking block first. */
+/** The outlets of all these blocks. `own` is that of the asking block, and comes first. */
 export function outletsOf(rows: readonly unknown[], titleOf: (type: string) => string, own = ''): readonly Outlet[] {
   const outlets = new Map<string, Outlet>()
   for (const row of rows.filter(isObject)) {
@@ -31,7 +31,7 @@ export function outletsOf(rows: readonly unknown[], titleOf: (type: string) => s
 interface OutletContext {
   readonly current?: string
   readonly color?: string
-  /** Those of all blueprints are shown already. */
+  /** Whether the outlets of all blueprints are shown, not only those of this one. */
   readonly showsAll: boolean
 }
 
@@ -55,7 +55,7 @@ export function outletPicks(
       name,
       choose: () => choose(name),
       text: `Used ${count === 1 ? 'one time' : `${count} times`} by ${types.join(', ')}`,
-      // Choosing it again takes it away.
+      // Choosing the current outlet again removes it.
       ...(name === current && { isChosen: true, verb: 'clear' }),
     }))
   if (!text) return []

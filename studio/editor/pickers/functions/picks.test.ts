@@ -5,7 +5,7 @@ import { functionPicks } from './function-picks'
 import { modalPicks } from './modal-picks'
 import { outletPicks, outletsOf } from './outlet-picks'
 
-/** Which row Enter takes in the field stands first. */
+/** The keys of all rows, with "> " before the one that Enter takes. */
 function shown(picks: readonly Pick[], takes: EnterTakes = 'offer'): string[] {
   const at = rowForEnter(picks, takes)
   return picks.map(({ key }, index) => (index === at ? `> ${key}` : key))

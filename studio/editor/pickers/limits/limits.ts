@@ -9,19 +9,19 @@ interface NumberField {
   isValid(value: number): boolean
 }
 
-/** A guard that the cluster puts before an address. */
+/** A limit that the cluster puts on requests to an address. */
 export interface Limit {
   readonly title: string
   readonly enabled: string
   readonly type: string
   readonly customKey: string
-  /** By field of the block. */
+  /** The number fields of the form, by field of the block. */
   readonly numbers: Readonly<Record<string, NumberField>>
 }
 
 const isPositive = (value: number) => value > 0
 
-/** By popup type. */
+/** The limits, by popup type. */
 export const LIMITS: Readonly<Record<string, Limit>> = {
   rate_limit: {
     title: 'Rate limit',
@@ -51,17 +51,17 @@ export const LIMITS: Readonly<Record<string, Limit>> = {
 
 const fieldsOf = ({ enabled, type, customKey, numbers }: Limit) => [enabled, type, customKey, ...Object.keys(numbers)]
 
-/** What the form shows of a block. */
+/** The values of the form for a block. */
 export const readLimit = (limit: Limit, block: ActionRecord): Record<string, unknown> => ({
   ...Object.fromEntries(fieldsOf(limit).map((field) => [field, block[field]])),
   [limit.enabled]: block[limit.enabled] === true,
 })
 
-/** A number field is empty, or holds a number; what is neither is dropped. */
+/** The value of a number field; undefined if it is empty or no number. */
 const numberOf = (value: unknown) =>
   value === '' || value == null || Number.isNaN(Number(value)) ? undefined : Number(value)
 
-/** The fields to write, or those that can't stay as they are. */
+/** The fields to write, or the names of those that are filled in wrongly. */
 export function checkLimit(limit: Limit, form: Fields): { readonly fields: Fields } | { readonly wrong: string[] } {
   const { enabled, type, customKey, numbers } = limit
   if (!form[enabled]) return { fields: Object.fromEntries(fieldsOf(limit).map((field) => [field, undefined])) }
@@ -77,7 +77,7 @@ export function checkLimit(limit: Limit, form: Fields): { readonly fields: Field
   return wrong.length ? { wrong } : { fields: { ...form, ...values } }
 }
 
-/** By what requests count as the same, with the block's own address as the example. */
+/** Ways to tell which requests count together, with the block's own address as the example. */
 export function limitTypes({ type, event }: ActionRecord): Readonly<Record<string, string>> {
   const path = textOf(event).replace(/:(\w+)/g, 'var-$1') || 'example/unique-id'
   const address = path.startsWith('/') ? path : `/${path}`

@@ -9,13 +9,13 @@ import { isComponent, isEventAction, isNamedFunction, isOverlay } from '../../mo
 export interface MenuEntry {
   readonly text: string
   readonly tap: Tap
-  /** Where the text alone says too little. */
+  /** A longer explanation, where the text alone says too little. */
   readonly title?: string
 }
 
 const ICON_SEARCH = 'https://fontawesome.com/search'
 
-/** Whoever calls the function hears of it. */
+/** Switches a function between public and private. The blocks that call it are updated too. */
 const switchPrivatePublic: PinChange = ({ block }) => [{ ...block, is_public: !block.is_public }]
 
 const disconnectOAuth: PinChange = ({ block }) => {
@@ -34,7 +34,7 @@ function documentationOf({ block: { type }, definition: { base_group } }: Settin
   return base_group ? `${DOCUMENTATION_URL}/block-types/${[base_group, type].map(encodeURIComponent).join('/')}` : ''
 }
 
-/** What the menu of a block offers, in this order. */
+/** The entries in a block's menu, in this order. */
 export function menuEntries(context: SettingContext): MenuEntry[] {
   const { block, definition } = context
   const { type } = block
@@ -58,7 +58,7 @@ export function menuEntries(context: SettingContext): MenuEntry[] {
     [type === 'state_flow_modal', 'description', { popup: 'modalDescription' }],
     [block.function?._meta?.guid, 'function', { command: 'goToFunction' }, 'Go to function'],
     [type === 'storage' && listOf(block.storages).length, 'storages events', { popup: 'triggerEventsOverview' }],
-    // The block itself shows it, but has no line for it.
+    // Settings that the block shows without a line of their own to press.
     [type === 'storage_event', 'event', { popup: 'storageEventType' }, 'Select a storage event type'],
     [isComponent(block), 'attributes', { popup: 'uicomponentsAttributes' }],
     [definition.requires_outlet, 'outlet', { popup: 'outlet' }],

@@ -5,7 +5,7 @@ import type { Cluster } from '../../ground/cluster'
 import { readBlock } from '../../model/read-block'
 import { takeBegun } from './begun-grants'
 
-/** What a provider may answer in place of a code. An address can say anything, so nothing else of it is shown. */
+/** Errors that a provider may answer. An address can say anything, so no other text of it is shown. */
 const REFUSALS: Readonly<Record<string, string>> = {
   access_denied: 'You did not allow it at the provider.',
   invalid_request: 'The provider could not read the request.',
@@ -27,8 +27,8 @@ export interface FinishOptions {
 }
 
 /**
- * Hands the provider's answer to the cluster. False when the operator doesn't want that: anybody can send a link that
- * would connect a block with an account of theirs, so one that this browser has not begun asks first.
+ * Hands the provider's answer to the cluster. Answers false if the operator doesn't want that. A grant that this
+ * browser has not begun needs a yes: anybody can send a link that would connect a block with an account of theirs.
  */
 export async function finishGrant(
   { code, state, error }: Readonly<Record<string, unknown>>,

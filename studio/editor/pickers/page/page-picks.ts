@@ -6,25 +6,25 @@ import { readFound } from '../callers/find-blocks'
 import type { ActionRecord } from '../../model/records'
 import type { Pick } from '../choice/pick'
 
-/** The block behind a page or an endpoint, as another block refers to it. */
+/** A reference to the block behind a page or an endpoint. */
 export interface PageRef {
   readonly action_guid: string
   readonly event: string
   readonly blueprint_guid: string
 }
 
-/** What differs between choosing a page and choosing an endpoint. */
+/** The differences between choosing a page and choosing an endpoint. */
 export interface PageKind {
   readonly field: 'page' | 'api'
   readonly heading: string
   readonly placeholder: string
   readonly icon: Component
   readonly types: readonly string[]
-  /** Where the text is searched. */
+  /** The fields in which the text is searched. */
   readonly fields: readonly string[]
-  /** Where there is nothing to choose from, and nothing is typed. */
+  /** The text when there is nothing to choose from, and nothing is typed. */
   readonly nothing: string
-  /** What the block has is shown as it is now, whatever is typed. Without this, as it was chosen, until something is typed. */
+  /** Whether the current choice is read anew and always shown, and not only until something is typed. */
   readonly followsChosen?: true
   describe(block: ActionRecord, isChosen: boolean): string
 }
@@ -63,11 +63,11 @@ export function refOf(value: unknown): PageRef | undefined {
   return { action_guid: action_guid!, event: event!, blueprint_guid: blueprint_guid! }
 }
 
-/** A page as the cluster sends it, by the address that is in use; a new one has only that of its draft. */
+/** Reads a page with the address that is in use. A page that was never saved has only the one in its draft. */
 export const readPage = (row: unknown): ActionRecord[] =>
   readFound(row).map((block) => ({ ...block, event: (isObject(row) && textOf(row.event)) || block.event }))
 
-/** A page as it was chosen. */
+/** A page as it was when it was chosen. */
 export const pageOf = ({ types }: PageKind, { action_guid, event, blueprint_guid }: PageRef): ActionRecord => ({
   _meta: { guid: action_guid },
   type: types[0]!,
@@ -77,7 +77,7 @@ export const pageOf = ({ types }: PageKind, { action_guid, event, blueprint_guid
   blueprint_guid,
 })
 
-/** Also what isn't saved yet can be chosen. */
+/** Fields with those of drafts, so that unsaved pages can be chosen too. */
 const withDrafts = (fields: readonly string[]) => fields.flatMap((field) => [field, `unsaved.${field}`])
 
 export function searchBody({ types, fields }: PageKind, text: string, without?: string) {
@@ -88,7 +88,7 @@ export function searchBody({ types, fields }: PageKind, text: string, without?: 
     limit: 50,
     bool: {
       minimum_should_match: 1,
-      // What counts for the order is the text alone.
+      // Conditions stand in `filter`, so that only the text decides the order.
       filter: [{ terms: { 'type.keyword': types } }, { bool: { minimum_should_match: 1, should: named } }],
       must_not: without ? [{ term: { '_meta.guid.keyword': { value: without } } }] : [],
       should: [query, `${query}*`].map((text) => ({ simple_query_string: { query: text, ...words } })),
@@ -97,12 +97,12 @@ export function searchBody({ types, fields }: PageKind, text: string, without?: 
 }
 
 export interface FoundPages {
-  /** What the block has, which leads the list. */
+  /** The current choice, which leads the list. */
   readonly chosen?: ActionRecord
   readonly others: readonly ActionRecord[]
 }
 
-/** Choosing what the block has already takes it away. */
+/** Rows to choose a page from. Choosing the current one again removes it. */
 export function pagePicks(
   kind: PageKind,
   { chosen, others }: FoundPages,

@@ -14,18 +14,18 @@ const CONNECTIONS = (
   .split(' ')
   .map((service) => service + CONNECTION)
 
-/** No pins of these types can be made since that version of the cluster. */
+/** Since this version of the cluster no pins of these types can be made. */
 const GONE = { since: 90430, types: ['content', 'guigraph', 'template', 'styling', 'sound'] }
 
 const sorted = (types: Iterable<string>): readonly string[] => [...new Set(types)].sort()
 
 export interface OfferedTypes {
   readonly types: readonly string[]
-  /** What the type "connection" is chosen further from. */
+  /** The types of connections, from which one is chosen after "connection". */
   readonly connections: readonly string[]
 }
 
-/** The types that a new pin of the block can have: those that its type names, or all that some block takes. */
+/** The types that a new pin of the block can have: those that its type names, or else all that any block takes. */
 export function offeredTypes(
   { custom_pin_types }: ActionTypeDefinition,
   known: Iterable<ActionTypeDefinition>,
@@ -41,7 +41,7 @@ export function offeredTypes(
   }
 }
 
-/** The type that is meant while its name is being typed. */
+/** The type whose name is typed, or begun. */
 export const meantType = (typed: string, types: readonly string[]): string | undefined =>
   types.find((type) => type === typed) ??
   types.find((type) => typed.trim() !== '' && type.startsWith(typed.trim().toLowerCase()))

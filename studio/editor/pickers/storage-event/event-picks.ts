@@ -3,7 +3,7 @@ import type { Component } from 'vue'
 import type { TypeColors } from '#core/blueprints/block-colors'
 import type { Pick } from '../choice/pick'
 
-/** For what a storage event waits. `kind` names its colour. */
+/** The events for which a flow can wait. `kind` names the colour. */
 const EVENTS: readonly { event: string; name: string; text: string; icon: Component; kind: string }[] = [
   {
     event: 'document_saved',

@@ -2,23 +2,23 @@ import { having } from '../callers/find-blocks'
 import { eventsOfWriter, wiredStorages, WRITERS_OF_EVENT } from '../../model/document-events'
 import type { ActionRecord } from '../../model/records'
 
-/** Which blocks of the cluster stand on the other side of a storage event. */
+/** A question for the blocks on the other side of a storage event. */
 export interface Question {
-  /** The block that it is about. */
+  /** The block that the question is about. */
   readonly guid: string
   readonly title: string
-  /** As the cluster searches them; null: there can be none. */
+  /** The cluster's search for them; null if there can be none. */
   readonly bool: object | null
   readonly storages: readonly string[]
-  /** What a found block says below its name. */
+  /** The text below the name of a found block. */
   text(block: ActionRecord): string
-  /** Where there is none. */
+  /** The text if no block is found. */
   readonly nobody: string
 }
 
 const ofTypes = (...types: readonly string[]) => ({ terms: { 'type.keyword': types } })
 
-/** What makes a storage event happen. Null while the block says too little. */
+/** The question for blocks that cause a storage event. Null while the event has no type or storage. */
 export function triggersOf({ _meta, event, storages }: ActionRecord): Question | null {
   if (!event || !storages?.length) return null
   const types = WRITERS_OF_EVENT[event] ?? []
@@ -32,7 +32,7 @@ export function triggersOf({ _meta, event, storages }: ActionRecord): Question |
   }
 }
 
-/** What a block sets off that writes documents. Null while it has no storage to write into. */
+/** The question for storage events that a writing block causes. Null while it has no storage to write into. */
 export function triggeredBy(writer: ActionRecord, blocks: ReadonlyMap<string, ActionRecord>): Question | null {
   const { _meta, type } = writer
   const storages = wiredStorages(writer, blocks)

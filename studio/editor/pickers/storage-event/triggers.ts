@@ -11,7 +11,7 @@ const StorageEventTriggers = defineAsyncComponent(() => import('./StorageEventTr
 export function createTriggers({ blocks, hub, notify, panels }: TriggersOptions) {
   const lifetime = createLifetime()
   const asked = shallowRef<Question | null>(null)
-  /** The blueprints that the operator has folded, for as long as the page lives. */
+  /** Guids of blueprints that the operator has folded, until the page ends. */
   const folded = reactive(new Set<string>())
 
   function ask(question: Question | null, missing: string): void {

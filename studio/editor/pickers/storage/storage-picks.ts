@@ -9,10 +9,10 @@ export interface StorageRecord {
 }
 export const readStorage = record<StorageRecord>({ name: text, doc_count: number })
 
-/** What a row leads to. */
+/** What the rows can do. */
 export interface StorageSteps {
   pick(name: string | undefined): unknown
-  /** Asks once more before it makes the storage. */
+  /** Asks whether to make a storage with the typed name. */
   offer(): unknown
   showSystem(shown: boolean): unknown
 }
@@ -26,7 +26,7 @@ interface StorageContext {
   isBlockType(name: string): boolean
 }
 
-/** Storages are called in small letters, without blanks. */
+/** A typed text as the name of a storage: in small letters, without blanks. */
 export const storageName = (text: string): string => text.replaceAll(' ', '_').toLowerCase()
 
 export const isNewStorage = (found: readonly StorageRecord[], text: string): boolean =>
@@ -63,7 +63,7 @@ export function storagePicks(
       text: contents(doc_count),
       color,
       choose: () => pick(name),
-      // Choosing it again takes it away.
+      // Choosing the current storage again removes it.
       ...(name !== undefined && name === current && { isChosen: true, verb: 'clear' }),
     })),
     {

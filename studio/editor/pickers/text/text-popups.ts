@@ -10,22 +10,22 @@ export interface TextPopup {
   readonly label: string
   readonly hint?: string
   readonly placeholder?: string
-  /** In several lines, where Enter begins a new one. */
+  /** Whether the text has several lines, so that Enter begins a new one. */
   readonly isLong?: boolean
-  /** What the field shows when it is left. */
+  /** Corrects the text when the field is left. */
   readonly tidy?: (text: string) => string
   readonly read: (block: ActionRecord) => unknown
-  /** The fields to change; an undefined one goes. Null: this text can't be saved. */
+  /** The fields to change, of which undefined ones are removed. Null: this text can't be saved. */
   readonly save: (text: string, blueprint: { namespace?: string }, block: ActionRecord) => Fields | null
-  /** The field that a button takes away, as saving no text does. */
+  /** The field that a button removes, as saving an empty text does. */
   readonly removable?: string
-  /** The type of block that the text belongs to. Others only show it. */
+  /** The only type of block on which the text can be edited. Others show it. */
   readonly editedOn?: string
-  /** Whose text is shown where the block has none. */
+  /** The guid of another block, whose text is shown if this one has none. */
   readonly readFrom?: (block: ActionRecord) => string | undefined
 }
 
-/** A function's name is part of addresses: small letters, digits, "-" and "_". */
+/** A typed text as a function's name. It is part of addresses: small letters, digits, "-" and "_". */
 export const functionName = (text: string): string =>
   text
     .replaceAll(' ', '-')
@@ -44,7 +44,7 @@ const description = {
   save: (text) => (text ? { description: text } : null),
 } satisfies Partial<TextPopup>
 
-/** By popup type. */
+/** The popups for one text, by popup type. */
 export const TEXT_POPUPS: Readonly<Record<string, TextPopup>> = {
   functionname: {
     heading: 'Name your function',

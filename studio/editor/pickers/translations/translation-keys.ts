@@ -7,14 +7,14 @@ import type { Pick } from '../choice/pick'
 
 export interface TranslationKey {
   readonly key: string
-  /** By language. */
+  /** The texts by language. */
   readonly texts: Readonly<Record<string, string>>
 }
 
 const name = always(readText, '')
 export const readEntry = record<TranslationEntry>({ _meta: meta, key: name, language: name, value: readText })
 
-/** One entry for each key, in the order in which they were found. */
+/** The texts grouped by key, in the order in which the keys were found. */
 export function keysOf(rows: readonly TranslationEntry[]): TranslationKey[] {
   const keys = new Map<string, Record<string, string>>()
   for (const row of rows) {
@@ -69,11 +69,11 @@ export function translationPicks(
   ]
 }
 
-/** "{{ value:total }}", or "{{ bp-value-total }}" as older texts have it. */
+/** A placeholder in a text: "{{ value:total }}", or "{{ bp-value-total }}" in older ones. */
 const PLACEHOLDER = /\{\{ (bp-)?(value|number)([:-])([\w:-]+) \}\}/g
 const PIN = 'template-'
 
-/** A block's own pins, after one for each placeholder of the texts. */
+/** The pins of a block that shows these texts: one for each placeholder, then its other pins. */
 export function templatePins({ custom_pins = [] }: ActionRecord, texts: readonly string[]): PinDef[] {
   const found = texts
     .flatMap((text) => [...text.matchAll(PLACEHOLDER)])

@@ -6,7 +6,7 @@ import { LayoutTemplate } from '@lucide/vue'
 import type { Caller } from '../callers/caller'
 import type { Cluster } from '../../ground/cluster'
 
-/** The templates with a pin that runs the function where nothing else is wired to it. */
+/** Finds the templates with a pin that runs this function as its default. */
 export async function findTemplates(cluster: Pick<Cluster, 'request'>, value: string): Promise<readonly Caller[]> {
   const bool = { must: [{ term: { 'in_pins.default_function_guid.keyword': { value } } }] }
   const body = { limit: -1, request_cache: true, fields: ['name'], sort: { '_meta.created.keyword': 'ASC' }, bool }

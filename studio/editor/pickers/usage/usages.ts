@@ -3,18 +3,18 @@ import { having } from '../callers/find-blocks'
 import type { ActionRecord } from '../../model/records'
 import { listOf } from '../../model/setting-rows/line-texts'
 
-/** A popup that lists who uses its block. */
+/** A popup that lists the blocks which use its own. */
 export interface Usage {
   heading(block: ActionRecord): string
-  /** Which blocks those are, as the cluster searches them. */
+  /** The cluster's search for these blocks. */
   bool(block: ActionRecord): object
-  /** Where there is none. */
+  /** The text if there are none. With `done` it is the beginning of a sentence. */
   nobody(block: ActionRecord): string
-  /** Goes on: "is not being called from anywhere yet." */
+  /** The verb in "... is not being called from anywhere yet." */
   done?: string
-  /** Templates call functions too, and most blocks that name one hand it to another block, which runs it. */
+  /** Templates call functions too, and most blocks that name a function hand it to another block, which runs it. */
   isOfFunction?: true
-  /** What a row says beside the block's name. */
+  /** A quiet text beside a block's name. */
   note?(block: ActionRecord): string
 }
 
@@ -23,7 +23,7 @@ const guidOf = ({ _meta }: ActionRecord): string => _meta.guid
 const either = (...should: readonly object[]) => ({ bool: { minimum_should_match: 1, should } })
 
 const isModal = ({ type }: ActionRecord): boolean => type === 'state_flow_modal'
-/** Some blocks call several functions, each in a slot of its own. */
+/** Fields that may name the function. Some blocks call several, each in a slot of its own. */
 const slotsOf = (block: ActionRecord) => (isModal(block) ? ['modal'] : ['function', 'selected_functions'])
 
 export const USAGES: Readonly<Record<string, Usage>> = {
@@ -48,7 +48,7 @@ export const USAGES: Readonly<Record<string, Usage>> = {
   },
   pageInternalRedirects: {
     heading: (block) => `Internal redirects for: ${nameOf(block)}`,
-    // A page that was renamed since is still meant.
+    // Redirects are found by name and by guid, since the page may have been renamed.
     bool: (block) => ({
       must: [
         { term: { 'type.keyword': { value: 'inpinfunction_redirect_page' } } },
@@ -68,6 +68,6 @@ export const USAGES: Readonly<Record<string, Usage>> = {
   },
 }
 
-/** The block that runs the function which this one names. */
+/** The guid of the block that runs the function which this one names. */
 export const executorOf = ({ in_pins }: ActionRecord): string =>
   in_pins.find(({ type, action_guid }) => type === 'execute_function' && action_guid)?.action_guid ?? ''

@@ -11,7 +11,7 @@ import type { Fields } from '../block-change'
 import type { Pick } from '../choice/pick'
 import { lookOf } from '../fields/data-types'
 
-/** What a typed value has to be like. The cluster keeps it under a key; blocks hold copies. */
+/** Rules for a typed value. The cluster keeps them under a key, and blocks hold copies. */
 export interface Validation {
   readonly _meta?: RecordMeta
   readonly key?: string
@@ -46,9 +46,9 @@ interface Rule {
   readonly name: RuleName
   readonly label: string
   readonly hint: string
-  /** The type of the pin that can supply it. */
+  /** The type of the pin that can supply the rule. */
   readonly pin: 'condition' | 'value' | 'number'
-  /** For validations of this type only. */
+  /** The type of validations that can have the rule; all types if it is missing. */
   readonly of?: 'text' | 'number'
 }
 
@@ -85,22 +85,22 @@ export const pathOf = ({ _meta }: Validation): string => address`_system/bluepri
 
 const isSet = (value: unknown) => value !== undefined && value !== null && value !== '' && value !== false
 
-/** What is stored of it: no rule that is switched off, and none of the other type. */
+/** The validation as it is stored: without rules that are switched off or belong to another type. */
 export function cleaned(validation: Validation): Validation {
   const fields = ['_meta', 'type', 'key', ...rulesFor(validation).map(({ name }) => name)] as const
   return Object.fromEntries(fields.flatMap((field) => (isSet(validation[field]) ? [[field, validation[field]]] : [])))
 }
 
-/** Patterns are copied from code, where they stand between slashes. */
+/** A pattern without the slashes around it, which come along when it is copied from code. */
 export const cleanPattern = (pattern: string): string => /^\/(.*)\/[gimsuy]*$/s.exec(pattern)?.[1] ?? pattern
 
 /** The guids of the validations that the block has chosen. */
 export const chosenBy = ({ validation }: ActionRecord): string[] => listOf(validation).map(guidOf)
 
 interface Choosing {
-  /** The block takes more than one. */
+  /** Whether the block takes more than one validation. */
   readonly several: boolean
-  /** It was saved: the block gets it as it is now. Otherwise choosing it again takes it away. */
+  /** Whether the validation was saved, and the block gets its new version. Otherwise choosing it again removes it. */
   readonly replaces: boolean
 }
 
@@ -114,7 +114,7 @@ export function choose(block: ActionRecord, validation: Validation, { several, r
   return { validation: replaces ? held.with(at, chosen) : held.toSpliced(at, 1) }
 }
 
-/** The pin through which a flow supplies a rule. */
+/** The id of the pin through which a flow supplies a rule. */
 export const rulePin = ({ _meta, validation_field }: Validation, rule: RuleName): string =>
   [rule, _meta?.guid, validation_field].filter(Boolean).join('-')
 
@@ -130,14 +130,14 @@ export function exposeRule(block: ActionRecord, validation: Validation, { name, 
   return { custom_pins: [...custom_pins, { id, type, state } satisfies PinDef] }
 }
 
-/** What a block says that is wired to a rule's pin. */
+/** Reads the value of a rule from the block that is wired to its pin, by the pin's type. */
 const SUPPLIED = {
   condition: ({ type }: ActionRecord) => type === 'condition_is_true',
   value: ({ value }: ActionRecord) => value,
   number: ({ default_value }: ActionRecord) => default_value,
 } as const
 
-/** The rules as an input has them, those from pins too, as far as the blueprint tells. */
+/** The rules as attributes of an input. Those from pins are included as far as the blueprint tells their values. */
 export function rulesToTry(
   validation: Validation,
   block: ActionRecord,
@@ -153,7 +153,7 @@ export function rulesToTry(
   return Object.fromEntries(rules.filter(([, value]) => isSet(value)))
 }
 
-/** What a row leads to. */
+/** What the rows can do. */
 export interface ValidationSteps {
   choose(validation: Validation): unknown
   edit(validation: Validation): unknown

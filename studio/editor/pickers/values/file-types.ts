@@ -1,7 +1,7 @@
 import { File, Plus } from '@lucide/vue'
 import type { Pick } from '../choice/pick'
 
-/** What is offered; any other text can be added. */
+/** File types that are offered. Any other text can be added too. */
 const TYPES: Readonly<Record<string, string>> = {
   application:
     'epub+zip gzip java-archive json ld+json msword octet-stream ogg pdf rtf vnd.amazon.ebook vnd.apple.installer+xml vnd.mozilla.xul+xml vnd.ms-excel vnd.ms-fontobject vnd.ms-powerpoint vnd.oasis.opendocument.presentation vnd.oasis.opendocument.spreadsheet vnd.oasis.opendocument.text vnd.openxmlformats-officedocument.presentationml.presentation vnd.openxmlformats-officedocument.spreadsheetml.sheet vnd.openxmlformats-officedocument.wordprocessingml.document vnd.rar vnd.visio x-7z-compressed x-abiword x-bzip x-bzip2 x-csh x-freearc x-httpd-php x-sh x-shockwave-flash x-tar xhtml+xml xml zip',

@@ -20,11 +20,11 @@ const PIN = 'redis-pin-'
 
 export const newRedisKey = (text: string): string => text.replaceAll(' ', '_').toLowerCase()
 
-/** Every "{name:type}" in a key becomes a pin, so it must have a type. */
+/** Whether each "{name:type}" in a key has a known type, since a pin is made of it. */
 export const isValidRedisKey = (text: string): boolean =>
   [...text.toLowerCase().matchAll(/\{([^}]*)\}/g)].every(([, part]) => TYPES.includes(part!.trim().split(':')[1] ?? ''))
 
-/** The fields of a block that works on the key: pins of its former key go. */
+/** The fields of a block that works on the key. Pins of its former key are removed. */
 export function redisKeyFields({ custom_pins }: ActionRecord, { key, pins = [] }: RedisKey): Fields {
   const kept = (custom_pins ?? []).filter(({ id }) => id && !id.startsWith(PIN))
   const own = pins.map(({ id, type }): PinDef => ({ id: `${PIN}${id}`, type, state: id }))

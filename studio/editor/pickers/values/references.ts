@@ -17,13 +17,13 @@ export const readDefiningBlock = record<DefiningBlock>({
 
 export const referenceName = (text: string): string => text.replaceAll(' ', '-').toLowerCase()
 
-/** The blocks that define the references that a block may use. */
+/** The type of block that defines the references which a block may use. */
 export function definingTypes(type: string): string {
   const group = type.startsWith('execute_function') || type === 'function_custom_execute_from_trigger'
   return `${group ? 'execute_function' : getTypeFromName(type)}_define_reference`
 }
 
-/** The names that blocks define, a draft's before the saved one, each once. */
+/** The names that blocks define, each once. A draft's name comes before the saved one. */
 export const referencesOf = (blocks: readonly DefiningBlock[]): string[] => [
   ...new Set(
     blocks

@@ -13,7 +13,7 @@ export const readScopes = record<{ readonly scopes?: unknown }>({ scopes: anythi
 
 export const scopeName = (text: string): string => text.replaceAll(' ', '_').toLowerCase()
 
-/** What is there to choose: without a text the built-in ones, then those that blocks have. */
+/** The scopes to choose from: those that blocks have, after the built-in ones if no text is searched. */
 export const scopesOf = (blocks: readonly { readonly scopes?: unknown }[], text: string): string[] => [
   ...new Set([
     ...(text ? [] : Object.keys(BUILT_IN)),

@@ -21,7 +21,7 @@ export const OPERATORS: Readonly<Record<string, Operator>> = {
 
 const COMPARED = ['number', 'date', 'condition']
 
-/** What a filter block becomes with an operator, or without one. */
+/** The fields of a filter block with this operator, or without one. */
 export function filterFields({ bp_fields }: ActionRecord, operator: string | undefined): Fields {
   const { type = '' } = bp_fields?.[0] ?? {}
   const pins = Object.entries(OPERATORS[operator ?? '']?.pins ?? {})

@@ -2,10 +2,10 @@ import { recordsIn } from '#components/format/row'
 import { textOf } from '#libs/values'
 import type { ActionRecord } from '../../model/records'
 
-/** A path as it is stored. */
+/** A typed path as it is stored. */
 export const pathOf = (typed: string): string => typed.replace(/\s/g, '-').toLowerCase()
 
-/** Paths that are alike in this form lead to the same block, whatever their parameters are called. */
+/** A path with its parameters' names left out: paths that are alike in this form lead to the same block. */
 const cleanPath = (path: string): string =>
   path
     .toLowerCase()
@@ -22,7 +22,7 @@ export interface LocalPath {
   readonly url: string
 }
 
-/** One path for each language that has its own. */
+/** The paths of a page by language, for languages that have their own. */
 export const localPaths = ({ l10n }: ActionRecord): LocalPath[] =>
   recordsIn(l10n)
     .map(({ language, url }) => ({ language: textOf(language), url: textOf(url) }))

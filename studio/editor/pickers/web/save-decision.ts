@@ -1,15 +1,15 @@
 export interface TemplateState {
-  /** As it is in the editor. */
+  /** The text in the editor. */
   html: string
-  /** As the editor has got it. */
+  /** The text with which the operator began. */
   initial: string
-  /** As the block has it now. */
+  /** The block's text now. */
   stored: string
-  /** What somebody else wrote, once the operator was told that saving replaces it. */
+  /** Somebody else's text, once the operator was told that saving replaces it. */
   replacing: string | null
 }
 
-/** Nobody's template is replaced unseen. */
+/** Decides what a save does, so that nobody's template is replaced unseen. */
 export function templateSaveDecision(state: TemplateState): 'close' | 'stage' | 'conflict' {
   const { html, initial, stored, replacing } = state
   if (html === initial && replacing === null) return 'close'

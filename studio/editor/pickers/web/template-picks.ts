@@ -17,7 +17,7 @@ const TYPES: Readonly<Record<string, string>> = {
   web_render: 'web',
 }
 const MAILS = ['function_email_postmark', 'function_email_queue_postmark']
-/** Older clusters keep the templates of mails among those of pages. */
+/** Since this version mail templates have a type of their own. Older clusters keep them among those of pages. */
 const HAS_MAIL_TEMPLATES = 110_513
 
 /** The type of template that a block is filled from. */
@@ -27,7 +27,7 @@ export const templateTypeFor = (block: string, coreVersion: number): string =>
 export interface TemplateSteps {
   pick(template: TemplateRecord): unknown
   remove(): unknown
-  /** Leaves for the page that makes one. */
+  /** Leaves for the page on which a template is made. */
   create(): unknown
 }
 
@@ -47,7 +47,7 @@ export function templatePicks(
   }
   if (!found.length) return [offered]
   const current: Pick = {
-    // Enter in the search field looks for another one.
+    // Enter in the search field doesn't take this row, since it looks for another template.
     key: 'current',
     kind: 'more',
     icon: LayoutTemplate,

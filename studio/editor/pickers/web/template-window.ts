@@ -9,7 +9,7 @@ import { useEditor } from '../../use-editor'
 const TemplateEditor = defineAsyncComponent(() => import('./TemplateEditor.vue'))
 
 export interface WrittenTemplate {
-  /** As it was when its template was opened. */
+  /** The block as it was when its template was opened. */
   readonly block: ActionRecord
   /** The template that the text began with. */
   readonly initial: string
@@ -18,10 +18,10 @@ export interface WrittenTemplate {
 
 export type TemplateWindowOptions = Pick<Foundation, 'notify' | 'panels'> & { drafts: Pick<Drafts, 'typedBefore'> }
 
-/** Where a text that outlives a crash is kept. */
+/** The key under which the text is kept for the case of a crash. */
 export const TEMPLATE = 'template'
 
-/** The template that is being written. It belongs to the page: whatever happens to its block, what was typed stays. */
+/** The window in which a template is written. The typed text stays there, whatever happens to the block. */
 export function createTemplateWindow({ drafts, notify, panels }: TemplateWindowOptions) {
   const template = shallowRef<WrittenTemplate | null>(null)
   panels.push({ component: TemplateEditor, shown: () => template.value })
@@ -36,7 +36,7 @@ export function createTemplateWindow({ drafts, notify, panels }: TemplateWindowO
   return template
 }
 
-/** As a popup of the block it only opens that window. */
+/** Opens that window when it is asked for as a popup of the block. */
 export const OpenTemplate = defineComponent({
   name: 'OpenTemplate',
   inheritAttrs: false,

@@ -13,7 +13,7 @@ afterEach(() => dispose())
 
 const page = (guid: string, event: string, more = {}) => block(guid, { type: 'web_page', event, ...more })
 
-/** A popup over a cluster that answers only when it is told to. */
+/** Opens a popup over a cluster that answers only when it is told to. */
 function open(popup: Component, action: ActionRecord, others: readonly ActionRecord[] = []) {
   const answers: { resolve(rows: unknown): void; reject(error: Error): void }[] = []
   const written: ActionRecord[] = []

@@ -8,16 +8,16 @@ import { useEditor } from '../../use-editor'
 
 const log = new Logger('Url')
 
-/** A page keeps the paths that it answers on until its draft is saved, and has those of the draft from then on. */
+/** A page as it is saved and as its draft has it. It answers on the saved paths until the draft is saved. */
 const statesOf = (row: unknown): ActionRecord[] =>
   (isObject(row) && row.unsaved ? [{ ...row, unsaved: undefined }, row] : [row]).flatMap(readFound)
 
-/** The blocks of the whole cluster with which a page or endpoint must not share a path. */
+/** The pages or endpoints of the whole cluster with which this one must not share a path. */
 export function useOtherPages({ type, _meta: { guid } }: ActionRecord) {
   const { blocks, cluster } = useEditor()
   const found = shallowRef<readonly ActionRecord[]>([])
   const types = pageTypesFor(type)
-  /** The canvas is ahead of the cluster. */
+  /** Pages of this blueprint are taken from the canvas, which is ahead of the cluster. */
   const pages = computed(() => {
     const here = [...blocks.map.values()].filter((page) => types.includes(page.type) && !page.is_removed)
     const elsewhere = found.value.filter((page) => !blocks.map.has(page._meta.guid))
@@ -29,7 +29,7 @@ export function useOtherPages({ type, _meta: { guid } }: ActionRecord) {
   onScopeDispose(() => (isOpen = false))
 
   async function ask(): Promise<void> {
-    // A page that was never saved has its path in its draft.
+    // Drafts are searched too: a page that was never saved has its path only there.
     const should = ['event', 'unsaved.event'].map((field) => ({ exists: { field } }))
     const bool = { must: [{ terms: { 'type.keyword': types } }], minimum_should_match: 1, should }
     try {
@@ -48,8 +48,8 @@ export function useOtherPages({ type, _meta: { guid } }: ActionRecord) {
     hasFailed,
     isSaving,
     /**
-     * Only an answer says that a path is free. Where there was none, which the operator sees, the next save asks once
-     * more and then goes without.
+     * Saves once it is known which paths are free. If the cluster didn't answer, the operator is told, and the next
+     * save asks once more and then goes ahead without an answer.
      */
     async saveWhenKnown(save: () => void): Promise<void> {
       if (isSaving.value) return

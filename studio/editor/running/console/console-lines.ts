@@ -4,21 +4,21 @@ import { loggedValue, type ConsoleMessage } from '../../edits/history/console-me
 import { jsonOf } from './value-texts'
 
 interface Line {
-  /** Lines are counted as they come. */
+  /** The number of the line, in the order of arrival. */
   readonly number: number
   readonly time: string
   readonly value: unknown
 }
 
 export interface Row extends Line {
-  /** What stands between this row and the one above. */
+  /** The text of a line between this row and the one above. */
   readonly divider?: string
 }
 
 interface ConsoleLinesOptions {
-  /** What this window showed before it was loaded again, the newest first. */
+  /** Messages that this window showed before it was loaded again, the newest first. */
   previous: readonly ConsoleMessage[]
-  /** What the editor heard before it opened this window, the newest first. */
+  /** Messages that the editor heard before it opened this window, the newest first. */
   handedOver: readonly ConsoleMessage[]
 }
 
@@ -26,7 +26,7 @@ const MOST = 100
 
 const timeOf = (seconds: number) => Format.dateCustom(seconds, 'HH:mm:ss')
 
-/** The lines that a console holds, and the rows that it shows of them. */
+/** The lines of a console, and the rows that it shows. */
 export function createConsoleLines(options: ConsoleLinesOptions) {
   let count = 0
   const lineOf = ({ message }: ConsoleMessage): Line => ({
@@ -37,12 +37,12 @@ export function createConsoleLines(options: ConsoleLinesOptions) {
   const previous = shallowRef(options.previous.toReversed().map(lineOf))
   const current = shallowRef(options.handedOver.slice(0, MOST).toReversed().map(lineOf))
   const searchText = ref('')
-  /** When the operator looked away, and the number of the line that came next. */
+  /** The times at which the operator looked away, each with the number of the next line. */
   const markers = shallowRef<readonly { next: number; time: string }[]>([])
 
   const matches = ({ value }: Line) => jsonOf(value).includes(searchText.value.toLowerCase())
 
-  /** The operator looked away between these two. */
+  /** The text between two lines if the operator looked away in between. */
   function markerBetween(above: Line, below: Line): string | undefined {
     const marker = markers.value.findLast(({ next }) => above.number < next && next <= below.number)
     return marker && (marker === markers.value.at(-1) ? 'NEW' : marker.time)
@@ -63,7 +63,7 @@ export function createConsoleLines(options: ConsoleLinesOptions) {
     searchText,
     rows,
 
-    /** In the order in which they came. */
+    /** Adds messages, the oldest first. */
     add(messages: readonly ConsoleMessage[]): void {
       current.value = [...current.value, ...messages.map(lineOf)].slice(-MOST)
     },
@@ -72,7 +72,7 @@ export function createConsoleLines(options: ConsoleLinesOptions) {
       previous.value = current.value = []
     },
 
-    /** At this time, in unix seconds, the operator turned to another window. */
+    /** Notes that the operator has turned to another window, with the unix time in seconds. */
     lookAway(seconds: number): void {
       if (!current.value.length || markers.value.at(-1)?.next === count) return
       markers.value = [...markers.value, { next: count, time: timeOf(seconds) }]

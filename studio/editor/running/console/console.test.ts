@@ -36,7 +36,7 @@ test('dividers tell what came before the window was loaded, and while the operat
     handedOver: [],
   })
   const shown = () => rows.value.flatMap(({ value, divider }) => (divider ? [divider, value] : [value]))
-  lookAway(0) // nothing has come yet
+  lookAway(0) // Nothing has come yet.
   expect(shown()).toEqual(['old 1', 'old 2'])
 
   add(messages('a', 'b'))

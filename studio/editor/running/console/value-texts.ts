@@ -1,8 +1,8 @@
-/** A piece of a line that shows a closed object. */
+/** A part of the line that stands for a closed object. */
 export interface Piece {
   readonly text: string
   readonly kind?: Kind | 'key'
-  /** What the operator searches for lies behind this key. */
+  /** Whether the searched text is in the value of this key. */
   readonly isMatch?: boolean
 }
 
@@ -16,17 +16,17 @@ export const isNested = (value: unknown): value is object => typeof value === 'o
 export const kindOf = (value: unknown): Kind => (value === null ? 'null' : (typeof value as Kind))
 export const textForm = (value: unknown): string => (typeof value === 'string' ? `"${value}"` : String(value))
 
-/** While the operator types, every object that is drawn is searched again and again. */
+/** Known texts of objects: while the operator types, every drawn object is searched again and again. */
 const known = new WeakMap<object, string>()
 
-/** In lower case, to be searched. */
+/** The JSON of a value in small letters, for the search. */
 export function jsonOf(value: unknown): string {
   const json = (isNested(value) && known.get(value)) || (JSON.stringify(value) ?? '').toLowerCase()
   if (isNested(value)) known.set(value, json)
   return json
 }
 
-/** Without a search nothing matches. */
+/** Whether a text contains the searched one. An empty search matches nothing. */
 export const holds = (text: string, searchText: string): boolean =>
   searchText !== '' && text.toLowerCase().includes(searchText.toLowerCase())
 
@@ -44,7 +44,7 @@ function isShort(entries: readonly [string, unknown][]): boolean {
   return plain.every((each) => each <= LONGEST_VALUE) && length <= LONGEST_PREVIEW
 }
 
-/** What a closed list or object says of itself. */
+/** The line that stands for a closed list or object. */
 export function previewOf(value: object, searchText: string): Piece[] {
   if (Array.isArray(value)) return [shortForm(value)]
   const entries = Object.entries(value)

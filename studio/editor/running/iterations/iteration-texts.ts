@@ -15,7 +15,7 @@ const BOOKKEEPING = new Set(['_meta', 'guid', 'update_hash'])
 
 export const cut = (text: string, most: number): string => (text.length > most ? `${beginOf(text, most)}…` : text)
 
-/** "3 (order 17)": a name, and something that says more about it. */
+/** A name followed by a detail, as in "3 (order 17)". */
 const NAMED = /^(.+?)\s*\((.*)\)\s*$/s
 
 export function foreachItemTitle({ index }: Iteration, place: number): string {
@@ -24,7 +24,7 @@ export function foreachItemTitle({ index }: Iteration, place: number): string {
   return name === undefined ? `Index ${index.trim()}` : `Index ${name.trim()} — ${detail!.trim()}`
 }
 
-/** Lists and objects also come as text. */
+/** The value of an iteration. Lists and objects may also come as JSON text. */
 export function coerceForeachValue(value: unknown): unknown {
   if (typeof value !== 'string' || !/^\s*(\{.*\}|\[.*\])\s*$/s.test(value)) return value
   try {
@@ -34,7 +34,10 @@ export function coerceForeachValue(value: unknown): unknown {
   }
 }
 
-/** What stands for an iteration, or undefined: what its function was given to show, else its first list or object. */
+/**
+ * The value that stands for an iteration: the one that its function was told to show, or else the first list or object.
+ * Undefined if there is none.
+ */
 export function foreachItemValue({ values = {} }: Iteration, loop: string): unknown {
   const keys = Object.keys(values)
   const key =
@@ -59,7 +62,7 @@ function chipOf(key: string, value: unknown): IterationChip {
   return { key, value: foreachScalarPreview(value), type: foreachValueType(value) }
 }
 
-/** The first things that one would look at: an object's own members, then those of the objects in it. */
+/** The first values that an operator would look at: the object's own ones, then those of objects inside it. */
 export function foreachSummaryChips(iteration: Iteration, loop: string): IterationChip[] {
   const value = foreachItemValue(iteration, loop)
   if (value === undefined) return []
@@ -77,7 +80,7 @@ export function foreachSummaryChips(iteration: Iteration, loop: string): Iterati
 export const foreachOriginal = (iteration: Iteration, loop: string): string =>
   JSON.stringify(foreachItemValue(iteration, loop) ?? iteration.values ?? null, null, 2)
 
-/** Behind the name of a block's group. */
+/** A time to stand behind the name of a block's group. */
 export function formattedTime(ms = 0): string {
   if (!ms) return ''
   if (ms >= 1000) return ` (${(ms / 1000).toFixed(2)}s)`

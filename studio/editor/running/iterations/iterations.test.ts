@@ -79,7 +79,7 @@ test('only the iteration that was chosen last is drawn, whichever answer comes l
   await answer('0.1', 1)
   expect([drawn(), iterations.places.get('loop'), iterations.pathOf('loop')]).toEqual([2, 2, '0.2'])
 
-  // An answer to a run that is gone.
+  // This answer belongs to a run that is no longer shown.
   void iterations.getSimulationData('loop', 1)
   iterations.clear()
   await answer('0.1', 1)

@@ -14,20 +14,20 @@ export interface IterationsOptions extends Pick<Foundation, 'cluster' | 'notify'
 
 const log = new Logger('BlueprintAction')
 
-/** The path of the flow that an iteration began in. */
+/** The path of the flow in which an iteration began. */
 const outerPath = (path: string): string => path.split('.').slice(0, -1).join('.')
 
 const timesOf = (blocks: ReadonlyMap<string, BlockRun>) =>
   [...blocks].flatMap(([guid, { time }]) => (time ? [[guid, time] as const] : []))
 
-/** What a run left on the blocks, and which round of each loop is seen. */
+/** Shows the values of a run on the blocks, and for each loop those of one iteration. */
 export function createIterations({ cluster, notify, values, performance }: IterationsOptions) {
-  /** By the loop's guid: the place of the iteration that it shows. */
+  /** The index of the iteration that each loop shows, by the loop's guid. */
   const places = shallowReactive(new Map<string, number>())
   const paths = new Map<string, string>()
-  /** The loop whose iterations are offered in a dialog. */
+  /** The guid of the loop for which the dialog offers iterations. */
   const choosing = shallowRef('')
-  /** The newest question of each loop. */
+  /** The last request for each loop, to recognize outdated answers. */
   const asked = new Map<string, object>()
 
   type More = Omit<Layer, 'blocks' | 'flow'>
@@ -37,7 +37,7 @@ export function createIterations({ cluster, notify, values, performance }: Itera
     blocks: splitValueSet(set, parent),
   })
 
-  /** Every loop of a new layer shows its first iteration. */
+  /** Shows the first iteration of each loop in a new layer. */
   function openLoops(layer: Layer): void {
     for (const [guid, { iterations }] of layer.blocks) {
       if (iterations?.length && !isInside(layer, guid)) void getSimulationData(guid, 0)
@@ -56,7 +56,7 @@ export function createIterations({ cluster, notify, values, performance }: Itera
         query: { include_foreach: withSubFlows ? 'yes' : 'no' },
         body: { inject: true, session, key: iteration.path },
       })
-      // Another iteration was chosen since, or the loop itself shows another run.
+      // The answer is outdated: another iteration was chosen since, or the loop shows another run.
       if (asked.get(loop) !== question || !values.has(outer)) return
       const { flow, values: found } = readFlow(answer)
       const set = { ...found, ...iteration.values }
@@ -98,7 +98,7 @@ export function createIterations({ cluster, notify, values, performance }: Itera
       layers.forEach(openLoops)
     },
 
-    /** One iteration of another window's run. */
+    /** Shows one iteration of another window's run. */
     join(session: string, guid: string, path: string): void {
       const blocks = new Map([[guid, { values: new Map(), iterations: [{ path }] }]])
       values.begin([{ blocks, flow: new Set(), session, precompiled: new Set() }])

@@ -1,6 +1,6 @@
 import { totalTime, type Severity, type TimedBlock } from './severity'
 
-/** What the panel keeps while it is closed. */
+/** The settings of the panel, which are kept while it is closed. */
 export interface PanelOrder {
   filter: string
   sort: 'time' | 'name'
@@ -14,7 +14,7 @@ interface Named {
 
 const percentOf = (part: number, whole: number): number => (whole > 0 ? (100 * part) / whole : 0)
 
-/** The blocks that the filter lets through: as a list, and as parts of one bar. */
+/** The blocks that match the filter: as a list, and as parts of one bar. */
 export function performanceRows(times: readonly TimedBlock[], order: PanelOrder, { typeOf, severityOf }: Named) {
   const wanted = order.filter.toLowerCase()
   const slowest = times[0]?.time ?? 0

@@ -7,7 +7,7 @@ import { averageTime, performanceSeverity, withTimes, type Baselines, type Sever
 
 const log = new Logger('BlueprintView')
 
-/** How long each block took, and whether that is long. */
+/** Knows how long each block took in a run, and whether that is long. */
 export function createPerformance({ blocks, cluster }: Pick<Foundation, 'blocks' | 'cluster'>) {
   const simulationTimesByActionGuids = shallowRef<readonly TimedBlock[]>([])
   const actionTypeStats = shallowRef<Baselines | null>(null)
@@ -15,7 +15,7 @@ export function createPerformance({ blocks, cluster }: Pick<Foundation, 'blocks'
   const panelOrder: PanelOrder = reactive({ filter: '', sort: 'time', isRising: false })
   let isLoading = false
 
-  /** Follows the times and the baselines: nobody rates the blocks by hand. */
+  /** The rating of each block. It follows the times and baselines by itself. */
   const severities = computed((): ReadonlyMap<string, Severity> => {
     const list = simulationTimesByActionGuids.value
     const known = { stats: actionTypeStats.value, runAverage: averageTime(list) }

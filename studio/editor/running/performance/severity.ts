@@ -1,6 +1,6 @@
 export type Severity = 'critical' | 'veryslow' | 'slow' | 'moderate' | 'good' | 'fast' | 'none'
 
-/** How long blocks of a type usually take. */
+/** The usual times of blocks of one type. */
 export interface Baseline {
   readonly samples?: number
   readonly avg_ms?: number
@@ -10,7 +10,7 @@ export type Baselines = Readonly<Record<string, Baseline | undefined>>
 
 export interface TimedBlock {
   readonly guid: string
-  /** In milliseconds. */
+  /** The block's duration in the run, in milliseconds. */
   readonly time: number
 }
 
@@ -24,13 +24,13 @@ export const SEVERITY_COLORS: Readonly<Record<Severity, { readonly color: string
   none: { color: '#4a5568', background: 'rgba(74, 85, 104, 0.30)' },
 }
 
-/** Standard deviations above what is usual for the type. */
+/** Ratings by the number of standard deviations above the type's average. */
 const UNUSUAL: readonly (readonly [from: number, severity: Severity])[] = [
   [3, 'critical'],
   [2, 'veryslow'],
   [1, 'slow'],
 ]
-/** Times the average of the run. */
+/** Ratings by the ratio to the run's average, for types without a baseline. */
 const RELATIVE: readonly (readonly [above: number, severity: Severity])[] = [
   [3, 'critical'],
   [2, 'veryslow'],
@@ -38,11 +38,11 @@ const RELATIVE: readonly (readonly [above: number, severity: Severity])[] = [
   [1, 'moderate'],
   [0.5, 'good'],
 ]
-/** Otherwise a type that always takes the same time would be marked for the smallest delay. */
+/** The smallest deviation that is assumed, or types with constant times would be marked for the slightest delay. */
 const LEAST_DEVIATION_MS = 0.5
 
 export interface Rated {
-  /** Null: none are known, and the run's own average decides. */
+  /** Baselines by type. Null if none are known: the run's own average decides then. */
   readonly stats: Baselines | null
   readonly type: string
   readonly time: unknown
@@ -60,7 +60,7 @@ export function performanceSeverity({ stats, type, time, runAverage = 0, minSamp
   return UNUSUAL.find(([from]) => deviations >= from)?.[1] ?? 'none'
 }
 
-/** Times add up over the paths of a run and the iterations that were looked at. The largest first. */
+/** The times of a run with further ones, from other paths and viewed iterations. The largest comes first. */
 export function withTimes(list: readonly TimedBlock[], times: Iterable<readonly [string, number]>): TimedBlock[] {
   const all = new Map([...list.map(({ guid, time }) => [guid, time] as const), ...times])
   return [...all].flatMap(([guid, time]) => (guid && time ? { guid, time } : [])).sort((a, b) => b.time - a.time)

@@ -6,13 +6,13 @@ export type ExecutionMode = 'simulation' | 'debug' | 'production'
 interface ModeRow {
   readonly id: ExecutionMode
   readonly label: string
-  /** Short, for the bar's menu. */
+  /** A short description for the bar's menu. */
   readonly hint: string
   readonly description: string
   readonly subtitle: string
   readonly color: string
   readonly icon: Component
-  /** For whoever may run in production only. */
+  /** Whether the mode works with real data, for which the user needs a special right. */
   readonly isLive: boolean
 }
 

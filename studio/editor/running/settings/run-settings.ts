@@ -7,7 +7,7 @@ import type { ActionRecord } from '../../model/records'
 import { PIN } from '../values/value-sets'
 import type { ExecutionMode } from './execution-modes'
 
-/** Blocks that make a blueprint one that can run. */
+/** Types of blocks from which a run can start. */
 const START_TYPES: ReadonlySet<string> = new Set([
   'storage_event',
   'uicomponent_page',
@@ -27,13 +27,13 @@ export interface RunSettingsOptions extends Pick<Foundation, 'blocks' | 'state'>
 
 const log = new Logger('BlueprintView')
 
-/** From which block the next run starts, with which values, how, where and as whom. */
+/** The settings of the next run: its start block, its test values, its mode, the node that runs it and the user. */
 export function createRunSettings({ blocks, state, storage }: RunSettingsOptions) {
   const settings = shallowReactive({
     simType: 'simulation' as ExecutionMode,
-    /** The host of a cluster node; empty for the one that this window is connected to. */
+    /** The host of a node of the cluster. Empty for the one to which this window is connected. */
     targetNodeIp: '',
-    /** Null: whoever is signed in. */
+    /** The user in whose name the blueprint runs. Null for the operator. */
     simulatingUser: null as UserRecord | null,
     /** Test values as JSON text, by "<block guid>_pin_out_<pin id>". */
     simdata: {} as Readonly<Record<string, string>>,
@@ -41,7 +41,7 @@ export function createRunSettings({ blocks, state, storage }: RunSettingsOptions
   })
   const keyOf = (name: string) => `blueprint:${state.blueprint?._meta.guid}:${name}`
 
-  /** Where there is no room for it, it lasts as long as the window. */
+  /** Stores a setting. If the storage is full, it lasts as long as the window. */
   function keep(name: string, text: string): void {
     try {
       storage.setItem(keyOf(name), text)
@@ -50,7 +50,7 @@ export function createRunSettings({ blocks, state, storage }: RunSettingsOptions
     }
   }
 
-  /** The block that runs start from. Removed, it is none. */
+  /** The block from which runs start. Undefined if it was removed. */
   function activeSimulationAction(): ActionRecord | undefined {
     const start = blocks.records.get(settings.startGuid)
     return start?.is_removed ? undefined : start
@@ -86,7 +86,7 @@ export function createRunSettings({ blocks, state, storage }: RunSettingsOptions
       keep('activesimulation', _meta.guid)
     },
 
-    /** Without a chosen block, the only one that can start a run is meant. */
+    /** The start block. If none was chosen, it is the only block that can start a run, if there is just one. */
     checkSimulating(): ActionRecord | undefined {
       const chosen = activeSimulationAction()
       if (chosen) return chosen
@@ -99,7 +99,7 @@ export function createRunSettings({ blocks, state, storage }: RunSettingsOptions
     setTargetNodeIp: (host = ''): void => void (settings.targetNodeIp = host),
     setSimulationUser: (user: UserRecord | null): void => void (settings.simulatingUser = user),
 
-    /** The body of a request to run. */
+    /** The body of the request for a run. */
     runRequest({ _meta }: ActionRecord) {
       const { simdata, simulatingUser, targetNodeIp } = settings
       return {
@@ -114,7 +114,7 @@ export function createRunSettings({ blocks, state, storage }: RunSettingsOptions
 
 export type RunSettings = ReturnType<typeof createRunSettings>
 
-/** What the start block's pins deliver. A text that is no JSON is left out. */
+/** The test values for the start block's pins. Texts that are no valid JSON are left out. */
 export function testValues(simdata: Readonly<Record<string, string>>, guid: string): Record<string, unknown> {
   const values: Record<string, unknown> = {}
   for (const [key, text] of Object.entries(simdata)) {

@@ -21,7 +21,7 @@ function parsed(text: string): unknown {
   }
 }
 
-/** What the field shows while it is empty, by pin type. */
+/** Placeholders for empty fields, by pin type. */
 export const PLACEHOLDERS: Readonly<Record<string, string>> = {
   date: '1695507816 --UNIX TIMESTAMP IN SECONDS',
   number: '1234',
@@ -33,13 +33,13 @@ export const PLACEHOLDERS: Readonly<Record<string, string>> = {
   geo_point: '52.3702, 4.8952  or  { "lat": 52.3702, "lon": 4.8952 }',
 }
 
-/** A run goes on without such a value. */
+/** The warning for an invalid value, without which the run takes place. */
 export const INVALID = 'Not valid JSON: the run leaves it out'
 
 export const isValidValue = (text: string, type: string): boolean =>
   !text || parsed(text) !== undefined || (type === 'geo_point' && pairOf(text) !== null)
 
-/** A pair of numbers is kept as the point that it means, everything else as it was typed. */
+/** The text to save. A pair of numbers for a point is turned into JSON, everything else stays as it was typed. */
 export function savedText(text: string, type: string): string {
   const pair = type === 'geo_point' ? pairOf(text) : null
   return pair ? JSON.stringify(pair) : text
@@ -56,7 +56,7 @@ export const pointText = ({ lat, lon }: GeoPoint): string => JSON.stringify({ la
 
 const SHOWN = 42
 
-/** Beside the pin's name. */
+/** A short form of the value, to stand beside the pin's name. */
 export function previewOf(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim()
   return line.length > SHOWN ? `${beginOf(line, SHOWN)}…` : line

@@ -14,7 +14,7 @@ afterEach(() => void vi.useRealTimers())
 const session = (websocket_id: string, name: string) => ({ websocket_id, name }) as PresenceSession
 const PEOPLE = new Map(['Ada', 'Ben', '<b>Eve</b>'].map((name, at) => [`s${at}`, session(`s${at}`, name)]))
 
-/** Windows on one blueprint. The cluster adds to each message who has sent it. */
+/** Windows on one blueprint. The cluster adds the sender to each message. */
 function openWindows() {
   const sent: object[] = []
   const relay = (item: object) => {

@@ -19,7 +19,7 @@ type Fields = Readonly<Record<string, unknown>>
 
 interface Request {
   readonly id: string
-  /** Who asks, or who is asked. */
+  /** The other window, which asks or is asked. */
   readonly who: PresenceSession
 }
 
@@ -28,8 +28,8 @@ const ANSWERED_WITHIN_S = 30
 const log = new Logger('Simdata Request Modal')
 
 /**
- * Test values live in one window. Another one can ask for them, and gets them when its operator allows it. Who asks and
- * who answers is whoever the cluster says has sent the message: what the message says of that doesn't count.
+ * Shares test values, which each window has for itself. A window can ask another one for them, and gets them if its
+ * operator agrees. The sender is always the one that the cluster names: what a message says about that doesn't count.
  */
 export function createSharing(
   { cluster, notify, panels, state, username, presence, running }: SharingOptions,
@@ -88,7 +88,7 @@ export function createSharing(
     secondsLeft,
     incoming,
     cancelRequest,
-    /** Who has this blueprint open in another window. */
+    /** Other windows that have this blueprint open. */
     others: computed(() => presence.activeUsersList.value.filter(({ websocket_id }) => !isOwn(websocket_id))),
 
     requestSimulationData(who: PresenceSession): void {

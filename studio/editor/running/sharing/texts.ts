@@ -3,7 +3,7 @@ import { beginOf } from '#libs/letters'
 const LONGEST = 50
 const PIN = '_pin_out_'
 
-/** The test values that there are, by the names of their pins. */
+/** The test values that aren't empty, with the names of their pins. */
 export const sharedValues = (simdata: Readonly<Record<string, string>>): { key: string; pin: string; text: string }[] =>
   Object.entries(simdata)
     .filter(([, text]) => text)

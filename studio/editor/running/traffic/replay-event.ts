@@ -3,7 +3,7 @@ import { isObject, textOf } from '#libs/values'
 
 type Fields = Readonly<Record<string, unknown>>
 
-/** What a request brought along, each part as it was sent. */
+/** The parts of a request, as they were sent. */
 export interface CapturedRequest {
   readonly headers?: unknown
   readonly params?: unknown
@@ -11,32 +11,32 @@ export interface CapturedRequest {
   readonly body?: unknown
 }
 
-/** A request that the cluster caught, and can run again. */
+/** A request that the cluster has recorded and can run again. */
 export interface ReplayEvent {
   readonly id: string
-  /** In unix milliseconds; 0 when it isn't known. */
+  /** Unix time in milliseconds; 0 if it isn't known. */
   readonly ts: number
   readonly origin: string
   readonly method: string
   readonly path: string
-  /** What the request ended in, when it failed. */
+  /** The error with which the request ended. Empty if it succeeded. */
   readonly error: string
   readonly username: string
   readonly user_guid: string
   readonly duration_ms?: number
-  /** Only its details have these. */
+  /** The next two are only in the details of a request. */
   readonly truncated?: boolean
   readonly request?: CapturedRequest
 }
 
-/** The requests of one hour. */
+/** The number of requests in one hour. */
 export interface Bucket {
-  /** In unix milliseconds. */
+  /** Unix time in milliseconds. */
   readonly start: number
   readonly count: number
 }
 
-/** Clusters write times in seconds or in milliseconds. */
+/** A time in milliseconds. Clusters write it in seconds or in milliseconds. */
 const millisecondsOf = (time: unknown): number => {
   const number = Number(time) || 0
   return number >= 1e12 ? number : number * 1000

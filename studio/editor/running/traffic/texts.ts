@@ -23,7 +23,7 @@ export function durationText(ms?: number): string {
 export interface Header {
   readonly name: string
   readonly value: string
-  /** The cluster keeps it to itself. */
+  /** Whether the cluster hides the value. */
   readonly isHidden: boolean
 }
 
@@ -37,7 +37,7 @@ function headersOf(headers: unknown): Header[] {
   })
 }
 
-/** Indented where it is JSON, else as it came; empty when there is nothing to show. */
+/** A part of a request as text, indented if it is JSON. Empty if there is nothing to show. */
 function payloadText(payload: unknown): string {
   if (typeof payload === 'string') {
     try {
@@ -50,7 +50,7 @@ function payloadText(payload: unknown): string {
   return isEmpty ? '' : JSON.stringify(payload, null, 2)
 }
 
-/** What there is to see of a request. */
+/** The parts of a request that can be shown. */
 export function requestSections({ headers, params, query, body }: CapturedRequest = {}) {
   const payloads = [
     { title: 'Path parameters', text: payloadText(params), maxHeight: '160px' },

@@ -10,7 +10,7 @@ export interface TrafficOptions extends Pick<
   Foundation,
   'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'panels' | 'state'
 > {
-  /** Runs a caught request again on the canvas. Answers what it did beyond the canvas. */
+  /** Runs a recorded request again on the canvas. Answers its effects outside of the canvas. */
   replayEvent(id: string): Promise<string | null>
 }
 
@@ -23,25 +23,25 @@ const ACTIVITY_HOURS = 48
 
 const log = new Logger('Blueprint Traffic')
 
-/** The requests that reached the open blueprint: listed as they come in, looked at, and run again. */
+/** Lists the requests that reached the open blueprint, shows their details and runs them again. */
 export function createTraffic({ cluster, hub, isReadOnly, notify, panels, state, replayEvent }: TrafficOptions) {
   const lifetime = createLifetime()
   const traffic = shallowReactive({
     active: false,
     loading: false,
     hours: 3 as Period,
-    /** The newest first. */
+    /** The requests, newest first. */
     events: [] as readonly ReplayEvent[],
     buckets: [] as readonly Bucket[],
-    /** Why there is no list. */
+    /** The reason why there is no list. */
     failure: null as { isUnsupported: boolean; reason: string } | null,
     detail: null as { event: ReplayEvent | null; error: string } | null,
     replaying: '',
-    /** What the last replay did beyond the canvas, and of which request it was. */
+    /** The effects of the last replay outside of the canvas, with the id of its request. */
     note: { id: '', text: '' },
   })
   const guid = () => encodeURIComponent(state.blueprint!._meta.guid)
-  /** Of two answers, the one to the later question counts. */
+  /** Numbers of the last questions. Answers to earlier ones are ignored. */
   const asked = { list: 0, activity: 0, detail: 0 }
 
   async function loadEvents(): Promise<void> {
@@ -108,7 +108,7 @@ export function createTraffic({ cluster, hub, isReadOnly, notify, panels, state,
       void loadEvents()
     },
 
-    /** A broadcast of the panel's channel. */
+    /** Takes a new request from a broadcast on the panel's channel. */
     take(item: { data?: unknown; message?: unknown }): void {
       const event = readEvent(item.data ?? item.message)
       if (!event) return

@@ -4,18 +4,18 @@ import type { WindowMessage } from './relay'
 
 interface AskOptions {
   opener: Pick<Window, 'closed' | 'postMessage'> | null
-  /** The page's own. */
+  /** The origin of the page. */
   origin: string
-  /** Answers what ends the listening. */
+  /** Begins to listen. Answers a function that ends it. */
   listen(handler: (message: WindowMessage) => void): () => void
-  /** May come more than once; the last answer counts. */
+  /** Shows an answer. It may be called more than once; the last answer counts. */
   show(answer: Exclude<Answer, { state: 'unknown' }>): void
 }
 
 const ANSWERED_WITHIN_MS = 30_000
 const AGAIN = 'Open the value again from the canvas.'
 
-/** Asks the canvas that opened this window for its value. Answers what ends the waiting. */
+/** Asks the canvas that opened this window for its value. Answers a function that ends the waiting. */
 export function askOpener({ opener, origin, listen, show }: AskOptions): () => void {
   const fail = (error: string) => show({ state: 'error', error })
   if (!opener || opener.closed) {

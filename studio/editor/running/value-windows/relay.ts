@@ -6,7 +6,7 @@ export type WindowMessage = Pick<MessageEvent<unknown>, 'data' | 'origin' | 'sou
 
 interface RelayOptions {
   fetchValue(session: string, key: string): Promise<unknown>
-  /** The page's own. */
+  /** The origin of the page. */
   origin: string
   listen(handler: (message: WindowMessage) => void): void
 }
@@ -27,7 +27,7 @@ export function simulationValueRelay({ fetchValue, origin, listen }: RelayOption
       (value): Answer => ((value ?? '') === '' ? { state: 'missing' } : { state: 'ready', value }),
       (error): Answer => ({ state: 'error', error: messageOf(error) }),
     )
-    // Meanwhile the window may have been closed, or opened for another value.
+    // The window may have been closed meanwhile, or opened for another value.
     if (!window.closed && registered.get(window) === wanted) tell(found)
   }
 

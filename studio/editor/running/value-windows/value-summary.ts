@@ -13,6 +13,6 @@ function sizeOf(text: string): string {
   return size >= 1024 ? `${(size / 1024).toFixed(1)} MB` : `${Math.max(1, Math.round(size))} KB`
 }
 
-/** How much there is of a value, as "3 items, 2.9 MB". */
+/** The size of a value, as in "3 items, 2.9 MB". */
 export const summaryOf = (value: unknown, text: string): string =>
   [countOf(value), sizeOf(text)].filter(Boolean).join(', ')

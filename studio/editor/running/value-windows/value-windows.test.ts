@@ -9,7 +9,7 @@ afterEach(() => void vi.useRealTimers())
 
 const ORIGIN = 'kelm-studio://app'
 
-/** Two windows that post to each other, as the browser does it. */
+/** Two windows that post messages to each other, as in a browser. */
 function openWindows(fetchValue: (session: string, key: string) => Promise<unknown>) {
   const nobody: (message: WindowMessage) => void = () => {}
   const handlers = { canvas: nobody, value: nobody }
@@ -50,7 +50,7 @@ test.each([
 
 test('a window says why there is nothing to show', async () => {
   const { ask, canvas, shown, handlers } = openWindows(async () => 1)
-  ask() // the canvas was reloaded: nobody is registered
+  ask() // The canvas was reloaded, so no window is registered.
   ask(null)
   handlers.canvas = () => {}
   ask()

@@ -1,31 +1,31 @@
 import { isObject } from '#libs/values'
 
-/** What came out of blocks, by keys that say where: see `splitValueSet`. */
+/** Values of blocks, by keys that name the block and pin. `splitValueSet` reads them. */
 export type ValueSet = Readonly<Record<string, unknown>>
 
-/** One round of a loop. Its values are asked for by its path. */
+/** One iteration of a loop. Its values are asked for by its path. */
 export interface Iteration {
   readonly index?: unknown
   readonly path: string
-  /** What tells it from the others. */
+  /** Values that tell it from other iterations. */
   readonly values?: ValueSet
 }
 
-/** What a run left at one block. It lies beside the block's record, which no run changes. */
+/** The results of a run for one block. They are kept beside the block's record, which no run changes. */
 export interface BlockRun {
-  /** By the id of the out-pin. */
+  /** Values by the id of the out-pin. */
   readonly values: ReadonlyMap<string, unknown>
-  /** In milliseconds. */
+  /** The block's duration, in milliseconds. */
   readonly time?: number
   readonly iterations?: readonly Iteration[]
 }
 
-/** One way that a run took from its start block. */
+/** One path that a run took from its start block. */
 export interface RunPath {
   readonly session: string
-  /** Value keys of what was worked out before the run. */
+  /** Keys of values that were worked out before the run. */
   readonly precompiled: readonly string[]
-  /** In milliseconds. */
+  /** The duration of the run, in milliseconds. */
   readonly time: number
   readonly flow: readonly string[]
   readonly values: ValueSet
@@ -34,13 +34,13 @@ export interface RunPath {
 const textsOf = (list: unknown): string[] => (Array.isArray(list) ? list.map(String) : [])
 const setOf = (values: unknown): ValueSet => (isObject(values) ? values : {})
 
-/** The answer to one iteration's path. */
+/** Reads the answer to a request for an iteration. */
 export function readFlow(answer: unknown): Pick<RunPath, 'flow' | 'values'> {
   if (!isObject(answer)) throw new Error('The cluster sent no values')
   return { flow: textsOf(answer.flow), values: setOf(answer.values) }
 }
 
-/** The answer to a run. */
+/** Reads the answer to a run. */
 export function readResult(answer: unknown): { paths: RunPath[]; note: string | null } {
   if (!isObject(answer) || !Array.isArray(answer.paths)) throw new Error('The cluster sent no result')
   const paths = answer.paths.filter(isObject).map((path) => ({
@@ -52,6 +52,6 @@ export function readResult(answer: unknown): { paths: RunPath[]; note: string | 
   return { paths, note: answer.side_effects_note ? String(answer.side_effects_note) : null }
 }
 
-/** A value too large to send: the cluster keeps it under this key. */
+/** The key under which the cluster keeps a value that was too large to send; null for other values. */
 export const keptKey = (value: unknown): string | null =>
   isObject(value) && value.bp_internal_values === true && value.bp_value_key ? String(value.bp_value_key) : null

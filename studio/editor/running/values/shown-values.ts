@@ -4,20 +4,20 @@ import type { BlockRun } from './run-records'
 /** The values of one flow: of the run itself, or of the iteration that a loop shows. */
 export interface Layer {
   readonly blocks: ReadonlyMap<string, BlockRun>
-  /** "<from>_<to>" of every wire that it passed. */
+  /** All wires through which the flow came, as "<from>_<to>". */
   readonly flow: ReadonlySet<string>
   readonly session: string
-  /** Value keys of what was worked out before the run. */
+  /** Keys of values that were worked out before the run. */
   readonly precompiled: ReadonlySet<string>
-  /** The loop that shows it, and the layer that the loop is in. */
+  /** For an iteration: the guid of its loop, and the layer in which the loop lies. */
   readonly loop?: string
   readonly outer?: Layer
 }
 
-/** What a block shows, and which flow that is of. */
+/** The values that a block shows, with the layer from which they are. */
 export interface ShownRun extends BlockRun {
   readonly layer: Layer
-  /** Where a loop's iterations are known: what an iteration itself says of its loop doesn't take them away. */
+  /** The layer that knows the loop's iterations. They stay known if an iteration has values for its own loop. */
   readonly loopLayer?: Layer
 }
 
@@ -25,12 +25,12 @@ export const isInside = (layer: Layer | undefined, loop: string): boolean =>
   layer !== undefined && (layer.loop === loop || isInside(layer.outer, loop))
 
 /**
- * The values on the canvas, in layers: the newest that knows a block decides what it shows. When a loop shows another
- * iteration its old layer goes, with all that lay in it, and what was below comes back.
+ * The values on the canvas, in layers. For each block the newest layer that has values for it counts. When a loop shows
+ * another iteration, its old layer is removed with all layers inside it, and the values below appear again.
  */
 export function createShownValues() {
   const shown = shallowReactive(new Map<string, ShownRun>())
-  /** For loops: a run sets thousands of blocks, of which a few are drawn. */
+  /** The same values for loops, without Vue's tracking: of thousands of blocks in a run only a few are drawn. */
   const known = toRaw(shown)
   let layers: readonly Layer[] = []
   let lit: ReadonlySet<string> | null = null
@@ -51,15 +51,15 @@ export function createShownValues() {
   }
 
   return {
-    /** What components read: one block each. */
+    /** The values for components, each of which reads one block. */
     shown: shown as ReadonlyMap<string, ShownRun>,
     known: known as ReadonlyMap<string, ShownRun>,
     has,
 
-    /** Lit wires, as "<from>_<to>". */
+    /** The highlighted wires, as "<from>_<to>". */
     lit: (): ReadonlySet<string> => (lit ??= new Set(layers.flatMap(({ flow }) => [...flow]))),
 
-    /** A new run: blocks that it doesn't reach keep what they show, their wires don't. */
+    /** Shows a new run. Blocks that it doesn't reach keep their values, but their wires are no longer highlighted. */
     begin(first: readonly Layer[]): void {
       const reached = new Set(first.flatMap(({ blocks }) => [...blocks.keys()]))
       const left = layers.flatMap((layer) => {
@@ -69,7 +69,7 @@ export function createShownValues() {
       change([...left, ...first])
     },
 
-    /** The iteration that a loop shows now, in place of the one before. */
+    /** Shows an iteration of a loop, in place of the one before. */
     show: (layer: Layer & { loop: string }): void =>
       change([...layers.filter((other) => !isInside(other, layer.loop)), layer]),
     clear: (): void => change([]),

@@ -7,11 +7,11 @@ const TIME = 'er_executed_time_'
 const RAN = 'er_executed_'
 const NOTHING = 'values_filled_'
 
-/** "2" before "10", and "order 2" before "order 10". */
+/** Compares texts by the numbers in them: "2" comes before "10", and "order 2" before "order 10". */
 const byNumbers = (one: unknown, other: unknown): number =>
   String(one ?? '').localeCompare(String(other ?? ''), 'en', { numeric: true })
 
-/** In the order of their index. What has no path of its own lies in that order inside the parent. */
+/** The iterations of a loop, ordered by index. One without a path gets that of its parent with its own place. */
 function iterationsOf(list: unknown, parent: string): Iteration[] {
   if (!Array.isArray(list)) return []
   return list
@@ -30,7 +30,7 @@ interface Found {
   iterations?: Iteration[]
 }
 
-/** What each block of a value set shows. `parent` is the path of the flow that the set is of. */
+/** Sorts a value set by blocks. `parent` is the path of the flow to which the set belongs. */
 export function splitValueSet(set: ValueSet, parent = ''): Map<string, BlockRun> {
   const found = new Map<string, Found>()
   const at = (guid: string) => {
@@ -49,5 +49,5 @@ export function splitValueSet(set: ValueSet, parent = ''): Map<string, BlockRun>
   return found
 }
 
-/** The blocks that a run came through, from "<from>_<to>" of every wire that it passed. */
+/** Guids of the blocks through which a run came, read from its wires as "<from>_<to>". */
 export const ranThrough = (flow: Iterable<string>): Set<string> => new Set([...flow].flatMap((wire) => wire.split('_')))

@@ -1,12 +1,12 @@
 import { cut } from '../iterations/iteration-texts'
 import { keptKey } from './run-records'
 
-/** In canvas pixels: a letter, and what stands around the text. */
+/** Width of a letter, and of the space around the text, in canvas pixels. */
 const LETTER = 7.3
 const PADDING = 12
-/** In letters: what a mark takes. */
+/** The room that a mark takes, in letters. */
 const MARKED = { precompiled: 3, fault: 12 }
-/** No more of a long value is looked at than can be seen. */
+/** Only this much of a long value is read, since no more can be seen. */
 const LOOKED_AT = 200
 
 export interface ValueText {
@@ -21,7 +21,7 @@ const KEPT: Readonly<Record<string, (type: string) => string>> = {
 
 const fit = (text: string, most: number): string => (text.length > most ? cut(text, most - 1) : text)
 
-/** A value in one line, as much of it as there is room for. */
+/** A value in one line, cut to the given width. */
 export function valueText(value: unknown, pinType: string, width: number, mark?: keyof typeof MARKED): ValueText {
   const most = Math.max(1, Math.floor((width - PADDING) / LETTER) - (mark ? MARKED[mark] : 0))
   if (keptKey(value)) return { text: KEPT[pinType]?.(pinType) ?? `huge ${pinType}`, kind: 'huge' }

@@ -61,7 +61,7 @@ test('another iteration takes all that was in the one before, and what it covere
   expect(drawn()).toEqual({ loop: 1, constant: 5, other: 20 })
   expect(lit()).toEqual(['a_other', 'start_loop'])
 
-  // Blocks that a second run doesn't reach keep what they show; no wire leads there any more.
+  // The second run doesn't reach these blocks: they keep their values, but not their highlighted wires.
   begin([layer({ loop: 2 }, ['start_loop'])])
   expect(drawn()).toEqual({ loop: 2, constant: 5, other: 20 })
   expect(lit()).toEqual(['start_loop'])

@@ -10,11 +10,11 @@ export interface AttendanceOptions extends Pick<Foundation, 'cluster' | 'hub' | 
   channel: Pick<Channel, 'tell' | 'tellOthers' | 'isOwn' | 'noteFormerId'>
   lifetime: Lifetime
   isConnected(): boolean
-  /** An embedded preview is no colleague: it neither joins nor leaves. */
+  /** Whether others see this window. An embedded preview is no colleague, so it neither joins nor leaves. */
   isCounted: boolean
   clock(): number
   addOwnSession(): void
-  /** The operator is about to choose something: the pointer may go anywhere meanwhile. */
+  /** Whether a picker is open. The pointer may leave the window meanwhile without being away. */
   isChoosing(): boolean
 }
 
@@ -27,8 +27,8 @@ const HEARTBEAT_MS = 15_000
 const log = new Logger('BlueprintView')
 
 /**
- * Whether this window takes part. There is one way in and one way out, whatever the reason: a window that has left says
- * nothing more until it is back, so none stays behind with the others.
+ * Joins and leaves the blueprint for this window. All reasons lead through the same two functions. A window that has
+ * left says nothing more until it is back, so that no trace of it stays with the others.
  */
 export function createAttendance(options: AttendanceOptions) {
   const { cluster, hub, state, sessions, channel, lifetime, isConnected, isCounted, clock, addOwnSession } = options
@@ -94,13 +94,13 @@ export function createAttendance(options: AttendanceOptions) {
 
   function look(): void {
     if (!isAway && clock() - activeAt >= IDLE_MS) goAway()
-    // The cluster forgets who says nothing.
+    // Joins again regularly, since the cluster forgets silent windows.
     if (!isAway) void joinBP()
   }
 
   const sendHeartbeat = () => isIn && !document.hidden && channel.tell('user-position-update', { heartbeat: true })
 
-  /** The others take a new connection for a new window. */
+  /** Joins again with a new connection, since the others take it for a new window. */
   function changedSocketId(old: string | undefined, id: string): void {
     if (old) {
       log.debug('Websocket changed from', old, id)
@@ -111,10 +111,10 @@ export function createAttendance(options: AttendanceOptions) {
   }
 
   return {
-    /** The operator does something. */
+    /** Called when the operator does something. */
     comeBack,
 
-    /** The blueprint is open. */
+    /** Called when the blueprint is open. */
     start(): void {
       lifetime.follow(hub, 'connection:socket:changed', changedSocketId)
       lifetime.listen(document, 'visibilitychange', () => (document.hidden ? hide() : comeBack()))

@@ -11,21 +11,21 @@ export interface ChannelOptions extends Pick<Foundation, 'cluster' | 'state'> {
   sessions: Pick<Sessions, 'count' | 'has'>
   lifetime: Lifetime
   isConnected(): boolean
-  /** This window only listens. */
+  /** Whether this window only listens. */
   isSilent: boolean
 }
 
 export type Handler = (message: Fields, from: string) => void
 
-/** What the windows on one blueprint tell each other. The cluster adds who has sent a message. */
+/** Exchanges messages with other windows on the blueprint. The cluster adds the sender to each. */
 export function createChannel(options: ChannelOptions) {
   const { cluster, followChannel, state, sessions, lifetime, isConnected, isSilent } = options
-  /** Late echoes still carry the name of a connection that is gone. */
+  /** Ids of earlier connections, which late echoes still carry. */
   const formerIds = new Set<string>()
   const isOwn = (id: string): boolean => id === cluster.websocket_id || formerIds.has(id)
 
   function tell(event: string, message: object): void {
-    // What is told later is of no use to anybody.
+    // Without a connection nothing is sent: later nobody would need it.
     if (isSilent || !state.blueprint || !isConnected()) return
     tellWindows(cluster, state.blueprint._meta.guid, event, message)
   }
@@ -37,19 +37,19 @@ export function createChannel(options: ChannelOptions) {
     tell,
     hasCompany,
 
-    /** Only when somebody is there to hear it. */
+    /** Sends a message if somebody else is there to hear it. */
     tellOthers(event: string, message: object): void {
       if (hasCompany()) tell(event, message)
     },
 
     noteFormerId: (id: string): void => void formerIds.add(id),
 
-    /** What this window has sent itself reaches only the handlers in `echoes`. */
+    /** Hears messages. Those that this window has sent itself only reach the handlers in `echoes`. */
     hear(handlers: Readonly<Record<string, Handler>>, echoes: Readonly<Record<string, Handler>>): void {
       const [ofOthers, ofOwn] = [{ ...handlers, ...echoes }, echoes].map((table) => new Map(Object.entries(table)))
       const hear = (item: BroadcastMessage) => {
         const message = isObject(item.message) ? item.message : {}
-        // The cluster itself may tell that a window is gone.
+        // The sender, or the window that the cluster itself reports as gone.
         const from = textOf((item.websocket_id === 'system' && message.websocket_id) || item.websocket_id)
         const name = textOf(item.event).replaceAll('_', '-')
         const known = isOwn(from) ? ofOwn : ofOthers

@@ -22,7 +22,7 @@ export interface DraggedWiresOptions extends Pick<Foundation, 'colors'> {
   lifetime: Lifetime
   /** The guid of the operator. */
   userGuid(): string
-  /** The wire waits where it was let go. */
+  /** Whether a picker is open, while the wire waits where it was let go. */
   isChoosing(): boolean
 }
 
@@ -33,10 +33,10 @@ interface DraggedWire {
 }
 
 const PACE_MS = 50
-/** A path is some hundred characters long. */
+/** The longest path that is accepted. Real ones have some hundred characters. */
 const LONGEST = 2000
 
-/** A wire that is being dragged is seen in every window. */
+/** Shows wires that are being dragged in all windows. */
 export function createDraggedWires(options: DraggedWiresOptions) {
   const { colors, canvas, wiring, channel, lifetime, userGuid, isChoosing } = options
   const { pointer, scene, stage, overlays } = canvas
@@ -68,7 +68,7 @@ export function createDraggedWires(options: DraggedWiresOptions) {
     const { path, type } = isObject(draw) ? draw : {}
     if (typeof path !== 'string' || path.length > LONGEST) return
     const who = textOf(user_guid ?? user)
-    // Nobody drags two wires at once.
+    // An earlier wire of the same user is removed, since nobody drags two at once.
     for (const [id, wire] of wires) if (wire.user === who) wires.delete(id)
     wires.set(from, { path: new Path2D(path), type: textOf(type), user: who })
     stage.redraw()

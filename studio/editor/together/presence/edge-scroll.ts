@@ -5,13 +5,13 @@ import type { Point } from '../../model/wire-path'
 export interface EdgeScrollOptions {
   camera: Pick<Canvas['camera'], 'panViewX'>
   pointer: Pick<Canvas['pointer'], 'last' | 'onMove'>
-  /** The operator drags a block, a rubber band or a wire. */
+  /** Whether the operator drags a block, a rubber band or a wire. */
   isDragging(): boolean
 }
 
-/** Canvas pixels in a millisecond. */
+/** Speed in canvas pixels per millisecond. */
 const SPEED = 2.5
-/** So near to the left edge, where the menu is, a pointer outside the window moves the view left, not down. */
+/** Width of the zone at the left edge, where the menu is. A pointer that leaves there moves the view left. */
 const LEFT_ZONE = 260
 
 export interface Size {
@@ -19,7 +19,7 @@ export interface Size {
   readonly height: number
 }
 
-/** Which way the view has to move for a pointer that has left the window; null while it is inside. */
+/** The direction in which the view moves for a pointer that has left the window. Null while it is inside. */
 export function edgeOf({ x, y }: Point, { width, height }: Size): Point | null {
   if (x > 0 && y > 0 && x < width - 1 && y < height - 1) return null
   if (y <= 0) return { x: 0, y: -1 }
@@ -27,7 +27,7 @@ export function edgeOf({ x, y }: Point, { width, height }: Size): Point | null {
   return x >= width - 1 ? { x: 1, y: 0 } : { x: 0, y: 1 }
 }
 
-/** What is dragged over the edge of the window takes the canvas along. */
+/** Moves the canvas when something is dragged over the edge of the window. */
 export function createEdgeScroll({ camera, pointer, isDragging }: EdgeScrollOptions): () => void {
   let frame = 0
   let before = 0
@@ -46,7 +46,7 @@ export function createEdgeScroll({ camera, pointer, isDragging }: EdgeScrollOpti
     const distance = Math.min(now - before, 50) * SPEED
     before = now
     camera.panViewX(way.x * distance, way.y * distance)
-    // The pointer rests, but the canvas under it doesn't: what is dragged has to follow.
+    // The canvas has moved under the resting pointer, so a move is reported: what is dragged has to follow.
     const { event } = pointer.last!
     event.target?.dispatchEvent(new PointerEvent('pointermove', event))
   }

@@ -10,24 +10,27 @@ export interface LivePointersOptions {
   stage: Pick<Canvas['stage'], 'size'>
 }
 
-/** What a pointer shows besides its place. */
+/** The look of a pointer, besides its place. */
 export interface PointerMarks {
   readonly isHidden: boolean
   readonly isDragging: boolean
-  /** What its user is typing. */
+  /** The text that its user is typing. */
   readonly typed: string | null
 }
 
-/** A little less often than a window tells of its pointer: five of them then ask for fewer frames than one. */
+/**
+ * Time between two drawings. It is a little longer than that between two messages of a window, so that several pointers
+ * need fewer frames than one would.
+ */
 const DRAWN_MS = 66
-/** Around the view, in window pixels: a name is about as long. */
+/** How far around the view pointers are drawn, in window pixels: about the length of a name. */
 const MARGIN = 300
 
 const PLAIN: PointerMarks = { isHidden: false, isDragging: false, typed: null }
 
 /**
- * The pointers of the others. Where they are is kept outside reactivity: a move renders no component and paints nothing,
- * it shifts one element. A pointer out of view stays where it is until the view comes closer.
+ * The pointers of colleagues. Their places aren't reactive, so that a move renders no component and only shifts one
+ * element. A pointer out of view stays where it is until the view comes closer.
  */
 export function createLivePointers({ camera, stage }: LivePointersOptions) {
   const marks = shallowReactive(new Map<string, PointerMarks>())
@@ -53,7 +56,7 @@ export function createLivePointers({ camera, stage }: LivePointersOptions) {
       const [element, place] = [elements.get(id), places.get(id)]
       if (!element || !place) continue
       element.style.translate = `${place.x}px ${place.y}px`
-      // As large from afar as close up.
+      // The pointer has the same size at every zoom.
       element.style.scale = String(1 / zoom)
     }
     moved.clear()
@@ -73,12 +76,12 @@ export function createLivePointers({ camera, stage }: LivePointersOptions) {
   })
 
   return {
-    /** There is one for each window whose pointer has been seen. */
+    /** Looks by window, for all windows whose pointer has been seen. */
     marks: marks as ReadonlyMap<string, PointerMarks>,
 
     mark,
 
-    /** What another window tells of its pointer: only what has changed. */
+    /** Takes a message about another window's pointer, which contains only changes. */
     take({ visible, dragging, mouse }: Fields, id: string): void {
       const { x, y } = isObject(mouse) ? mouse : {}
       if (Number.isFinite(x) && Number.isFinite(y)) {
@@ -95,7 +98,7 @@ export function createLivePointers({ camera, stage }: LivePointersOptions) {
     attach(id: string, element: HTMLElement): void {
       elements.set(id, element)
       moved.add(id)
-      // Before its first frame, or it would flash up in the corner.
+      // The element is placed before its first frame, or it would flash up in the corner.
       draw()
     },
     detach: (id: string): void => void elements.delete(id),

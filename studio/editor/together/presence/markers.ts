@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 import { textOf } from '#libs/values'
 import type { Fields } from './sessions'
 
-/** A point that somebody wants all to look at. */
+/** A point to which somebody wants to draw everybody's attention. */
 export interface CanvasMarker {
   readonly id: string
   readonly color: string
@@ -39,7 +39,7 @@ export function createMarkers(makeSound: () => Sound) {
     const own = (sound = makeSound())
     const play = () => {
       own.currentTime = 0
-      // A window that nobody has touched yet may not make a sound.
+      // Before its first press a window isn't allowed to play a sound.
       own.play().catch(() => {})
     }
     const again = setInterval(play, AGAIN_MS)

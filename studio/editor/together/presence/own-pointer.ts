@@ -13,11 +13,11 @@ export interface OwnPointerOptions {
 
 const PACE_MS = 50
 
-/** Where this window's pointer is, and what it holds, as the others are told. */
+/** Tells the others where this window's pointer is, and whether it drags something. */
 export function createOwnPointer({ canvas, wiring, channel, lifetime }: OwnPointerOptions) {
   const { band, camera, gestures, pointer, stage } = canvas
   let agent = false
-  /** The last press was on the head of a block. */
+  /** Whether the last press was on the head of a block. */
   let isOnHead = false
 
   gestures.unshift(({ event, head }) => {
@@ -52,7 +52,7 @@ export function createOwnPointer({ canvas, wiring, channel, lifetime }: OwnPoint
       agent = isDriven
       pace.now()
     },
-    /** It holds something that is to go somewhere: a block, a wire or a rubber band. */
+    /** Whether something is being dragged: a block, a wire or a rubber band. */
     isCarrying: (): boolean => pointer.isHeld && (isOnHead || wiring.dragged.value !== null || band.value !== null),
   }
 }

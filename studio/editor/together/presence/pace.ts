@@ -1,4 +1,4 @@
-/** Runs at once, then at most once in so many milliseconds; what was asked for meanwhile is made up for at the end. */
+/** Runs a function at once, and then at most once in each interval. Calls in between lead to one run at its end. */
 export function createPace(ms: number, run: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined
   let isDue = false
@@ -19,7 +19,7 @@ export function createPace(ms: number, run: () => void) {
       if (timer === undefined) now()
       else isDue = true
     },
-    /** Drops what was asked for and has not run yet. */
+    /** Cancels a run that is still to come. */
     rest: (): void => void (isDue = false),
   }
 }

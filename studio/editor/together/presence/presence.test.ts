@@ -14,7 +14,7 @@ const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000)
 
 test('each user has a colour, also the one whose number has no positive counterpart', () => {
   const palette = ['a', 'b', 'c']
-  // Their numbers are 97 and -2147483648.
+  // The hashes of these guids are 97 and -2147483648.
   expect(['a', 'polygenelubricants'].map((guid) => getUserColorByGuid(guid, palette))).toEqual(['b', 'c'])
 })
 
@@ -77,7 +77,7 @@ test('a lost connection leaves no ghost: neither with the others nor, under its 
   const lost = one.id()
   one.lose()
   await pass(45)
-  // The cluster still lists the window, and is asked every half minute.
+  // The cluster still lists the lost window, and is asked every half minute.
   expect([two.people(), two.presence.typedInto('a'), two.presence.pointers.marks.has(lost)]).toEqual([
     ['two'],
     undefined,
@@ -89,7 +89,7 @@ test('a lost connection leaves no ghost: neither with the others nor, under its 
     ['one', 'two'],
     ['one', 'two'],
   ])
-  // Both at once: neither hears that the other's old connection is gone.
+  // Both lose their connection at once, so neither hears that the other's old one is gone.
   for (const { lose } of [one, two]) lose({ isNoticed: true })
   for (const { connect } of [one, two]) connect()
   await pass(1)
@@ -111,10 +111,10 @@ test('what another window says changes no record, whatever it names', async () =
   expect([one.blocks.records.get('a'), one.presence.typedInto('a')]).toEqual([before, 'theirs'])
   expect(['__proto__', 'constructor'].map(one.presence.typedInto)).toEqual([undefined, undefined])
   expect(Object.keys(Object.prototype)).toEqual([])
-  // The finished text takes over.
+  // The finished text replaces the one that is being typed.
   one.blocks.put([{ ...before, value: 'finished' }])
   expect(one.presence.typedInto('a')).toBeUndefined()
-  // Some of it can come after that, from a slow cluster.
+  // With a slow cluster a part of the typing may arrive after the finished text.
   two.tell('user-typing', { guid: 'a', value: 'finish' })
   await pass(20)
   expect(one.presence.typedInto('a')).toBeUndefined()

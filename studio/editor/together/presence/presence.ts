@@ -32,7 +32,7 @@ export type PresenceOptions = Foundation & {
   popups: { addBlock: Pick<Pickers['addBlock'], 'flow' | 'pickerState'> }
 }
 
-/** What the editor shares with the rest of its window. */
+/** The parts of the window that the editor shares with other pages. */
 const WINDOW = {
   user: () => Auth.user,
   isConnected: () => ClusterSocket.state === 'open',
@@ -41,7 +41,7 @@ const WINDOW = {
     Auth.noteName({ username: textOf(username), _meta: { guid: textOf(user_guid) } }),
 }
 
-/** The room of working together: who else is here, and what they are doing right now. */
+/** The room of working together: it shows who else is here, and what they are doing. */
 export function createPresence(
   options: PresenceOptions,
   { user, isConnected, followChannel, noteName }: typeof WINDOW = WINDOW,
@@ -81,7 +81,7 @@ export function createPresence(
     isCounted: query.get('skip_activity') !== 'true',
   })
 
-  /** Only windows with a session are heard: so what one shows here can be removed when its session ends. */
+  /** Handles messages of windows with a session only: what they show is removed when the session ends. */
   const of =
     (handler: Handler): Handler =>
     (message, from) =>
@@ -100,7 +100,7 @@ export function createPresence(
     },
     {
       marker: markers.broadcastMarker,
-      // Said every half a minute. The operator may have been renamed since.
+      // This message comes every half minute. It also tells the operator's own name, which may have changed.
       'user-joined': (message, from) =>
         void (channel.isOwn(from) ? noteName(message) : sessions.see(from, message, false)),
     },
@@ -142,7 +142,7 @@ export function createPresence(
     typedInto: typing.typedInto,
     markers: markers.markers,
 
-    /** Everybody sees it, this window included: as the cluster relays it. */
+    /** Adds a marker for everybody. This window shows it too when the cluster relays the message. */
     addMarker(point: Point): void {
       const own = activeSessions.get(cluster.websocket_id ?? '')
       channel.tell('marker', { color: own ? `rgb(${own.color})` : MARKER_COLOR, ...point })

@@ -11,9 +11,9 @@ export interface PresenceSession {
   readonly firstname: string
   readonly lastname: string
   readonly username: string
-  /** An agent drives that window. */
+  /** Whether an agent drives that window. */
   readonly agent: boolean
-  /** "r, g, b". */
+  /** Red, green and blue, as in "138, 144, 153". */
   readonly color: string
   readonly backgroundColor: string
 }
@@ -23,22 +23,25 @@ export type Fields = Readonly<Record<string, unknown>>
 export interface SessionsOptions {
   colorOf(userGuid: string): string
   people: Pick<People, 'meet'>
-  /** In milliseconds. */
+  /** The time in milliseconds. */
   clock(): number
 }
 
-/** A window shows that it is there every 15 seconds. */
+/** A silent window counts as gone after this time. It sends a sign of life every 15 seconds. */
 const GONE_AFTER_MS = 30_000
 const LISTED_FOR_S = 900
 
-/** Who is here. All that is known of a window hangs on its session: whoever keeps more forgets it with `onGone`. */
+/**
+ * Knows which windows are on the blueprint. Everything that is known of a window ends with its session: others who keep
+ * data about it hear of that by `onGone`.
+ */
 export function createSessions({ colorOf, people, clock }: SessionsOptions) {
   const activeSessions = shallowReactive(new Map<string, PresenceSession>())
   const known = toRaw(activeSessions)
   const gone = createListeners<[websocketId: string]>()
-  /** Beside the sessions: it changes with every message, and nothing is drawn for it. */
+  /** The time of each window's last message. It changes all the time and isn't shown, so it isn't reactive. */
   const lastSeen = new Map<string, number>()
-  /** When the cluster last heard of a window, by the cluster's clock. */
+  /** The time at which the cluster last heard of each window, by the cluster's clock. */
   const listed = new Map<string, unknown>()
 
   function sessionOf(websocket_id: string, person: Fields, agent: boolean): PresenceSession {
@@ -51,7 +54,7 @@ export function createSessions({ colorOf, people, clock }: SessionsOptions) {
     return { websocket_id, user_guid, name, firstname, lastname, username, agent, color, backgroundColor }
   }
 
-  /** A sign of life. Answers the window's session, unless it doesn't say whose it is. */
+  /** Notes a sign of life. Answers the window's session, or undefined if its user isn't known. */
   function see(id: string, person: Fields, agent = known.get(id)?.agent ?? false): PresenceSession | undefined {
     const session = known.get(id)
     if (!session && !person.user_guid) return undefined
@@ -78,7 +81,7 @@ export function createSessions({ colorOf, people, clock }: SessionsOptions) {
     see,
     drop,
 
-    /** What the cluster lists may be long gone: only a window that it has heard of since the last list counts. */
+    /** Takes the cluster's list of windows. Only those count of which it has heard since the last list. */
     takeList(members: unknown, isOwn: (id: string) => boolean): void {
       for (const member of Array.isArray(members) ? members : []) {
         if (!isObject(member) || !isObject(member._meta)) continue
@@ -94,7 +97,10 @@ export function createSessions({ colorOf, people, clock }: SessionsOptions) {
       for (const [id, seen] of Array.from(lastSeen)) if (id !== own && seen < since) drop(id)
     },
 
-    /** This window has another connection. Who left meanwhile it hasn't heard: all others have to be seen anew. */
+    /**
+     * Moves the session of this window to a new connection. All others are dropped until they are heard again, since
+     * some may have left unnoticed.
+     */
     reconnect(from: string, to: string): void {
       const session = known.get(from)
       for (const id of Array.from(known.keys())) {

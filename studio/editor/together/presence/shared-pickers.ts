@@ -15,10 +15,10 @@ export interface SharedPickersOptions extends Pick<Foundation, 'blocks' | 'clust
   userGuid(): string
 }
 
-/** Each window searches for it on its own. */
+/** The longest search text that is accepted, since every window searches for it. */
 const LONGEST = 100
 
-/** The picker of a new block is seen in every window while it is open. */
+/** Shows the open picker for a new block in all windows. */
 export function createSharedPickers(options: SharedPickersOptions) {
   const {
     blocks,
@@ -51,7 +51,7 @@ export function createSharedPickers(options: SharedPickersOptions) {
     }),
   )
 
-  /** The pin as it is here: no message describes one. */
+  /** The pin to which a message refers, as this window knows it. */
   function endOf({ action_guid, method, pin }: Fields): PinEnd | null {
     const action = blocks.records.get(textOf(action_guid))
     if (!action || !isObject(pin) || (method !== 'in' && method !== 'out')) return null

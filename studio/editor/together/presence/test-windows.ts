@@ -12,7 +12,7 @@ import { createPresence } from './presence'
 
 type Message = Record<string, unknown>
 
-/** A cluster that only relays, and any number of editor windows on its one blueprint. */
+/** A cluster that only relays messages, and any number of editor windows on its one blueprint. */
 export function openCluster(records: readonly ActionRecord[] = []) {
   const hubs = new Map<string, ReturnType<typeof createEventhub>>()
   const people = new Map<string, Message>()
@@ -38,7 +38,7 @@ export function openCluster(records: readonly ActionRecord[] = []) {
       _meta: { guid: `guid-${username}` },
     }
     const link = { isConnected: false, websocket_id: '' }
-    /** As the cluster has called the operator of late. */
+    /** Names by which the cluster has called the operator. */
     const names: unknown[] = []
     const blocks = createBlocks()
     blocks.put(records)
@@ -122,7 +122,7 @@ export function openCluster(records: readonly ActionRecord[] = []) {
         pointer.last = { point: { x, y }, place: { x, y }, event: new Event('pointermove') as PointerEvent }
         moved.tell(pointer.last)
       },
-      /** The connection is gone. The others don't hear of it, nor does the cluster unless it notices. */
+      /** Cuts the connection. The others don't hear of it, and neither does the cluster unless it notices. */
       lose({ isNoticed = false } = {}): void {
         if (isNoticed) members.delete(link.websocket_id)
         link.isConnected = false

@@ -10,22 +10,22 @@ export interface TypingOptions extends Pick<Foundation, 'blocks'> {
   channel: Pick<Channel, 'tellOthers'>
   pointers: Pick<LivePointers, 'mark'>
   lifetime: Lifetime
-  /** The operator types. */
+  /** Called while the operator types. */
   noteActivity(): void
 }
 
-/** The box in which a block's value is typed. */
+/** Prefix for the id of the field in which a block's value is typed. */
 const FIELD = 'input-'
 const SHOWN = 20
-/** As much as such a box takes. */
+/** The longest text that is accepted. */
 const LONGEST = 10_000
 const PAUSE_MS = 2000
-/** A text that is neither typed on nor finished gives way to the block's own, which a press there would edit. */
+/** An unfinished text disappears after this time: it hides the block's own value, which a press would edit. */
 const SHOWN_MS = 15_000
 
 /**
- * What others are typing into the value box of a block is seen there, and never reaches the block's record: only what
- * they have finished does, as a draft.
+ * Shows what colleagues are typing into the value of a block. It never changes the block's record: that follows when
+ * they have finished, as a draft.
  */
 export function createTyping({ blocks, channel, pointers, lifetime, noteActivity }: TypingOptions) {
   const texts = shallowReactive(new Map<string, { readonly text: string; readonly from: string }>())
@@ -40,7 +40,7 @@ export function createTyping({ blocks, channel, pointers, lifetime, noteActivity
   }
   lifetime.listen(window, 'input', updateTextValue, { capture: true })
 
-  // The finished text has come, or the block is another one now.
+  // The typed text is dropped when the block changes: the finished text has come, or something else.
   lifetime.own(blocks.onChange((changes) => changes.forEach(({ guid }) => texts.delete(guid))))
   lifetime.own(() => timers.forEach(clearTimeout))
 
@@ -60,7 +60,7 @@ export function createTyping({ blocks, channel, pointers, lifetime, noteActivity
 
   return {
     broadcastUserTyping,
-    /** What somebody else is typing into a block now. */
+    /** The text that somebody else is typing into a block. */
     typedInto: (guid: string): string | undefined => texts.get(guid)?.text,
     drop(id: string): void {
       clearTimeout(timers.get(id))

@@ -10,21 +10,21 @@ import type { Marks } from '../../canvas/marks'
 export interface AgentDraftsOptions extends Pick<Foundation, 'blocks' | 'state' | 'username'> {
   marks: Pick<Marks<'is-agent-draft' | 'is-draft-lit'>, 'mark'>
   lifetime: Lifetime
-  /** The number of drafts, or whose they are, may be another. */
+  /** Called when the number of drafts or their authors may have changed. */
   summarised(): void
 }
 
 const SUMMARY_MS = 120
-/** Blocks that come later than this appear for themselves. */
+/** Blocks that arrive later than this begin a new series of animations. */
 const BURST_MS = 4000
-/** An animation is over a moment after its time. */
+/** Additional time after which an animation has certainly ended. */
 const SPARE_MS = 40
 
-/** Blocks that an agent has changed and nobody has saved: marked, counted, and brought in one after another. */
+/** Marks and counts the unsaved drafts of agents. New blocks appear one after another. */
 export function createAgentDrafts({ blocks, state, username, marks, lifetime, summarised }: AgentDraftsOptions) {
   const authors = new Map<string, string>()
   const draftBar = shallowRef<AgentDraftSummary | null>(null)
-  /** What a block's element plays just now. */
+  /** The animation that each block plays now. */
   const playing = shallowReactive(new Map<string, 'waits' | 'enters' | 'published'>())
   let isClosed = false
   let isLit = false
@@ -79,10 +79,10 @@ export function createAgentDrafts({ blocks, state, username, marks, lifetime, su
         continue
       }
       authors.delete(guid)
-      // Nobody's change any more: the draft was saved.
+      // The block has no author any more, so its draft was saved.
       if (after && !after.modified_user) play(guid, 'published', DRAFT_PUBLISH_MS)
     }
-    // What is there when the blueprint opens doesn't come in.
+    // Only new blocks appear with an animation, not those that are there when the blueprint opens.
     const isNew = ({ guid, before }: BlockChange) => !before && authors.has(guid)
     if (!state.isLoading) drawIn(judged.filter(isNew).map(({ guid }) => guid))
     showMarks()
@@ -102,13 +102,13 @@ export function createAgentDrafts({ blocks, state, username, marks, lifetime, su
     agentDrafts: (): string[] => [...authors.keys()],
     lightAgentDraft,
 
-    /** Until a further block becomes an agent's draft. */
+    /** Closes the bar until an agent changes another block. */
     closeDraftBar(): void {
       isClosed = true
       draftBar.value = null
       lightAgentDraft(false)
     },
-    /** The class that plays it. */
+    /** The class for a block's animation. */
     playedBy: (guid: string): Record<string, boolean> =>
       playing.has(guid) ? { [`is-draft-${playing.get(guid)}`]: true } : {},
   }

@@ -17,7 +17,7 @@ export interface AssistantOptions extends Pick<Foundation, 'hub' | 'selection' |
 
 const SELECTION_CAP = 50
 
-/** Keeps the Assistant's dock informed, and this page's writes out of the way of the Assistant's. */
+/** Tells the Assistant's dock about the canvas, and keeps this page's writes from replacing the Assistant's. */
 export function createAssistantContext(options: AssistantOptions) {
   const { hub, selection, state, canvasSelectedGuids, drafts, agentDraftSummary, lifetime } = options
   const assistantDockOpen = shallowRef(panelWidth() > 0)
@@ -36,7 +36,7 @@ export function createAssistantContext(options: AssistantOptions) {
     hub.emit('assistant:canvas-context', context)
   }
 
-  /** The Assistant is about to write: a later write from here would put the older state back. */
+  /** Sends all edits before the Assistant writes: a later write from here would put the older state back. */
   function flushForAssistant(request: unknown): void {
     const guid = blueprint()?._meta.guid
     if (guid && isObject(request) && request.blueprint === guid && typeof request.wait === 'function')

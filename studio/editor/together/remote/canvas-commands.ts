@@ -19,14 +19,14 @@ export interface CanvasCommandsOptions extends Pick<Foundation, 'hub'> {
   lifetime: Lifetime
 }
 
-/** However narrow the canvas is, blocks are fitted into so much. */
+/** The smallest width into which blocks are fitted, however narrow the canvas is. */
 const NARROWEST = 320
-/** What an empty canvas shows when everything is asked for. */
+/** The area that is shown if the canvas is empty. */
 const WHOLE = { left: 0, top: 0, right: 2 * CENTER_POINT, bottom: 2 * CENTER_POINT }
 
 const log = new Logger('BlueprintView')
 
-/** What others on the page, and through it the host process, do with this canvas. A command tells when it is drawn. */
+/** Commands by which the page, and through it the host process, controls this canvas. Each ends when it is drawn. */
 export function createCanvasCommands({ hub, canvas, marks, lifetime }: CanvasCommandsOptions) {
   const { camera, scene, stage, canvasSettled } = canvas
   const canvasSelectedGuids = shallowRef<readonly string[]>([])
@@ -36,7 +36,7 @@ export function createCanvasCommands({ hub, canvas, marks, lifetime }: CanvasCom
     return { width: Math.max(NARROWEST, width), height }
   }
 
-  /** Single flows are not told apart: asked for one, everything is framed. */
+  /** The boxes of the blocks that a command is about. For a single flow all blocks count. */
   function canvasTargetRects({ guids }: CanvasTarget) {
     const blocks = guids.length ? guids.flatMap((guid) => scene.blocks.get(guid) ?? []) : [...scene.blocks.values()]
     if (!guids.length && !blocks.length) return [WHOLE]

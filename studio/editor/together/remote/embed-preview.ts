@@ -1,10 +1,10 @@
 import type { Lifetime } from '#core/events/lifetime'
 
-/** Blocks may still come in, and the frame around the page still grow. */
+/** Times at which the view is fitted again, since blocks may still arrive and the surrounding frame may still grow. */
 const FIT_AT_MS = [0, 350, 900, 1800]
 const RESIZED_MS = 260
 
-/** A live preview within another page frames itself until somebody moves it, and again when its size changes. */
+/** Fits a preview inside another page into view, until somebody moves it, and again when its size changes. */
 export function openEmbedPreview(fit: () => void, lifetime: Lifetime): void {
   const timers = FIT_AT_MS.map((ms) => setTimeout(fit, ms))
   let resized: ReturnType<typeof setTimeout> | undefined

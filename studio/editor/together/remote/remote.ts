@@ -12,14 +12,14 @@ import { createMarks } from '../../canvas/marks'
 
 export type RemoteOptions = Foundation & { canvas: Canvas; drafts: Pick<Drafts, 'drain'> }
 
-/** The colours of the classes in the style sheet, for blocks that are painted. */
+/** Outlines for painted blocks, in the colours that the style sheet has for these classes. */
 const OUTLINES = {
   'canvas-selected': { color: 'rgb(160 120 250 / .8)' },
   'is-agent-draft': { color: '--cluster-accent', isDashed: true },
   'is-draft-lit': { color: '--cluster-accent' },
 } as const
 
-/** The room of those who work with the canvas from elsewhere: the host process, the Assistant and other agents. */
+/** The room for those who work with the canvas from elsewhere: the host process, the Assistant and other agents. */
 export function createRemote(options: RemoteOptions) {
   const { canvas, hub, panels, state } = options
   const lifetime = createLifetime()
@@ -39,7 +39,7 @@ export function createRemote(options: RemoteOptions) {
   lifetime.follow(hub, 'assistant:show-draft', showAgentDraft)
   lifetime.follow(hub, 'assistant:light-draft', lightAgentDraft)
 
-  // What an agent has pointed out is seen until the operator goes on.
+  // The blocks that an agent has pointed out stay marked until the operator's next press.
   canvas.gestures.unshift(({ event }) => {
     if (canvasSelectedGuids.value.length && !event.ctrlKey && event.button !== 1) void canvasSelect()
     return null
@@ -59,9 +59,9 @@ export function createRemote(options: RemoteOptions) {
   return {
     canvasFit,
     canvasSelectedGuids,
-    /** Classes of a block's element. */
+    /** Classes for a block's element. */
     marksOf: (guid: string) => ({ ...marks.marksOf(guid), ...drafts.playedBy(guid) }),
-    /** Other bars have the same place: whoever knows them says when this one is shown. */
+    /** Shows the bar for drafts. Other bars have the same place, so the caller tells when that is free. */
     showDraftBar: (isFree: () => boolean): void =>
       void panels.push({
         component: () => draftBar.value && h(DraftBar, { bar: draftBar.value, ...events }),

@@ -3,7 +3,7 @@ import { isObject } from '#libs/values'
 import type { Box } from '../../canvas/scene'
 import type { Point } from '../../model/wire-path'
 
-/** Which blocks a command is about. */
+/** The blocks that a command is about. */
 export type CanvasTarget =
   | { readonly kind: 'all'; readonly guids: readonly string[] }
   | { readonly kind: 'guids'; readonly guids: readonly string[] }
@@ -27,7 +27,7 @@ export function normalizeTarget(target: unknown): CanvasTarget {
 
 const numberOr = (value: unknown, otherwise: number): number => (Number.isFinite(value) ? (value as number) : otherwise)
 
-/** The zoom at which a box, in canvas pixels, fills the viewport but for the padding on each side. */
+/** The zoom at which a box fills the viewport, with padding on each side. The box is in canvas pixels. */
 export function fitScale(box: Box, viewport: Size, options: { padding?: unknown; maxScale?: unknown } = {}): number {
   const room = 1 - 2 * numberOr(options.padding, FIT_PADDING)
   const scale = Math.min(
@@ -37,7 +37,7 @@ export function fitScale(box: Box, viewport: Size, options: { padding?: unknown;
   return Math.min(clampZoom(scale) ?? MAX_ZOOM, clampZoom(options.maxScale) ?? MAX_ZOOM)
 }
 
-/** A zoom, and the point of the canvas element that stays where it is; without one, the viewport's middle. */
+/** The zoom of a command, and the point that stays in place: by default the middle of the viewport. */
 export function resolveZoom(payload: unknown, viewport: Size): { scale: number; origin: Point } | null {
   if (!isObject(payload)) return null
   const scale = clampZoom(Number(payload.scale))

@@ -4,19 +4,19 @@ import { isWire } from '../../model/wires'
 export type Positions = Map<string, Position>
 type Placed = ActionRecord & { readonly position: Position }
 
-/** How far below its end a wire begins, as it is drawn now. */
+/** How far a wire's beginning lies below its end, as it is drawn now. */
 export type WireDrop = (wire: WireEntry, target: ActionRecord) => number
 
 const inOrder = (blocks: readonly ActionRecord[], axis: 0 | 1): Placed[] =>
   blocks.filter((block): block is Placed => Boolean(block.position)).sort((a, b) => a.position[axis] - b.position[axis])
 
-/** One column: each block keeps its height and stands under the topmost. */
+/** Aligns blocks in a column: each keeps its height and comes under the topmost one. */
 export function alignVertically(blocks: readonly ActionRecord[]): Positions {
   const column = inOrder(blocks, 0)
   return new Map(column.map(({ _meta, position }) => [_meta.guid, [position[0], column[0]!.position[1]]]))
 }
 
-/** One row: from left to right, each block moves up or down until the wire from the one before it runs level. */
+/** Aligns blocks in a row. From left to right, each moves up or down until the wire from the one before it is level. */
 export function alignHorizontally(blocks: readonly ActionRecord[], dropOf: WireDrop): Positions {
   const positions: Positions = new Map()
   let before: { guid: string; top: number; moved: number } | undefined
@@ -29,7 +29,7 @@ export function alignHorizontally(blocks: readonly ActionRecord[], dropOf: WireD
     let top = drawn
     if (before && !in_pins.length) ({ top } = before)
     const wire = in_pins.filter(isWire).find(({ action_guid }) => action_guid === before?.guid)
-    // The drop is that of the drawing, in which nothing has moved yet.
+    // The wire's drop is taken from the drawing, in which the block before hasn't moved yet.
     if (before && wire) top += dropOf(wire, block) + before.moved
     positions.set(_meta.guid, [top, left])
     before = { guid: _meta.guid, top, moved: top - drawn }

@@ -55,7 +55,7 @@ test('a column stands under its topmost block, and who stands there already is l
 test('in a row wires run level, from block to block', () => {
   const { arranging, moved } = setUp([
     block('a', { position: [320, 0] }),
-    // From the second pin, 33 px below the first, into the first.
+    // This wire leads from the second pin, which lies 33 px below the first, to the first.
     block('b', { position: [0, 320], in_pins: [wire('a', 'value2', 'value1')] }),
     block('c', { position: [640, 640], in_pins: [{ in_id: 'value2', value: 1 }, wire('b', 'value1', 'value1')] }),
     block('elsewhere', { position: [960, 960], in_pins: [wire('a', 'value1', 'value1')] }),

@@ -16,26 +16,26 @@ export interface ArrangingOptions extends Pick<Foundation, 'blocks' | 'selection
   drafts: Pick<Drafts, 'storeAction' | 'updateActionPositionBulk'>
 }
 
-/** More blocks are aligned only after a question. */
+/** The operator is asked before more blocks than this are aligned. */
 const MANY = 10
-/** A frame's title has its place above what the frame was drawn around. */
+/** Height of a frame's title. It stands above the area around which the frame was drawn. */
 const TITLE = 50
-/** Between blocks and the frame around them. */
+/** Space between blocks and the frame around them. */
 const MARGIN = 32
 
 const holds = ({ x, y, width, height }: Band, { left, top, right, bottom }: Box): boolean =>
   x <= left && y <= top && x + width >= right && y + height >= bottom
 
-/** The hand tools for a selection: a frame around it, columns and rows, and moves along one axis. */
+/** Tools for the selected blocks: a frame around them, columns and rows, and moves along one axis. */
 export function createArranging(options: ArrangingOptions) {
   const { blocks, selection, state, canEdit, mayEdit, canvas, drafts } = options
   const { scene } = canvas
   const pendingAlignment = shallowRef<{ readonly type: Alignment; readonly count: number } | null>(null)
-  /** The frame whose name is being asked for. */
+  /** The guid of the frame whose name is being asked for. */
   const groupTitleModal = shallowRef<string | null>(null)
   let isGrouping = false
 
-  /** Blocks that end where they began make no step to undo. */
+  /** Moves blocks to places on the grid. Those that end where they began make no step to undo. */
   function place(positions: Positions): void {
     const snap = (value: number) => Math.round(value / state.grid_size) * state.grid_size
     const isElsewhere = ([guid, [top, left]]: [string, Position]) => {
@@ -61,7 +61,7 @@ export function createArranging(options: ArrangingOptions) {
   function align(type: Alignment): void {
     const chosen = [...selection.activeActions].flatMap((guid) => blocks.records.get(guid) ?? [])
     const standing = chosen.filter((block) => !block.is_removed)
-    // A rubber band also catches the frame that blocks stand in: they are not to line up with that.
+    // Frames are left out if there are other blocks: a rubber band also catches the frame around them.
     const inside = standing.filter((block) => block.type !== 'group')
     place(ALIGN[type](inside.length ? inside : standing))
   }
@@ -73,7 +73,7 @@ export function createArranging(options: ArrangingOptions) {
     else align(type)
   }
 
-  /** As the last rubber band was drawn if it holds all selected blocks, else around these. */
+  /** The place for a new frame: the last rubber band if it holds all selected blocks, or else the area around them. */
   function placeForFrame(): Band | null {
     const box = unionRect([...selection.activeActions].flatMap((guid) => scene.blocks.get(guid) ?? []).map(boxOf))
     const band = canvas.recentSelectionGrid.value
@@ -86,7 +86,7 @@ export function createArranging(options: ArrangingOptions) {
   const spacing = createSpacing({ selection, canEdit, canvas, place })
 
   return {
-    /** What waits for the operator's word. */
+    /** The alignment that the operator is asked about. */
     pendingAlignment,
     handleAlignmentConfirm: align,
     closeAlignmentModal: (): void => void (pendingAlignment.value = null),
@@ -94,7 +94,7 @@ export function createArranging(options: ArrangingOptions) {
     horizontalAlignItems: () => askToAlign('horizontal'),
     spaceItems: spacing.start,
 
-    /** A frame around the selection. */
+    /** Puts a frame around the selected blocks. */
     async groupItems(): Promise<void> {
       const band = placeForFrame()
       if (!band || isGrouping || !mayEdit()) return
@@ -102,7 +102,7 @@ export function createArranging(options: ArrangingOptions) {
       const size = { width: Math.round(band.width), height: Math.round(band.height) + TITLE }
       const position = [Math.round(band.y) - TITLE, Math.round(band.x)] as const
       const made = drafts.storeAction({ type: 'group', name: 'New Group', position, ...size })
-      // A refusal has been told.
+      // The operator has been told of a refusal.
       const frame = await made.catch(() => undefined)
       isGrouping = false
       if (!frame) return

@@ -13,14 +13,14 @@ export interface SpacingOptions extends Pick<Foundation, 'selection' | 'canEdit'
   place(positions: Positions): void
 }
 
-/** Along the axis on which the pointer went further. */
+/** The distance between two points along one axis: the one on which the pointer went further. */
 function locked(from: Point, to: Point): readonly [dx: number, dy: number] {
   const [dx, dy] = [to.x - from.x, to.y - from.y]
   if (Math.abs(dx) === Math.abs(dy)) return [0, 0]
   return Math.abs(dx) > Math.abs(dy) ? [dx, 0] : [0, dy]
 }
 
-/** While Shift is held the selected blocks follow the pointer, along one axis. */
+/** Moves the selected blocks with the pointer while Shift is held, along one axis. */
 export function createSpacing({ selection, canEdit, canvas, place }: SpacingOptions) {
   const { scene, pointer, gestures } = canvas
   let lifetime = createLifetime()
@@ -32,11 +32,11 @@ export function createSpacing({ selection, canEdit, canvas, place }: SpacingOpti
     const blocks = moved.flatMap((guid) => scene.blocks.get(guid) ?? [])
     moved = null
     lifetime.dispose()
-    // Shift alone, as on the way to another key, puts nothing on the grid.
+    // Without a move the places stay: Shift may only have been on the way to another key.
     if (hasMoved) place(new Map(blocks.map(({ guid, x, y }) => [guid, [y, x]])))
   }
 
-  // A press would pan or drag below the moving blocks.
+  // Presses are ignored meanwhile: they would pan or drag below the moving blocks.
   gestures.unshift(() => (moved ? { move() {}, release() {} } : null))
 
   return {
@@ -48,7 +48,7 @@ export function createSpacing({ selection, canEdit, canvas, place }: SpacingOpti
       hasMoved = false
       lifetime.own(
         pointer.onMove(({ event, point }) => {
-          // Another window may have heard of the release.
+          // The key may have been released in another window.
           if (!event.shiftKey) return stop()
           hasMoved = true
           scene.move(guids, ...locked(from, point))

@@ -7,7 +7,7 @@ import { listed, SECTIONS, sortIntoSections } from './sections'
 const OLD = 'value_old'
 const known = (type: string) => [type, { text: type, deprecated: type === OLD }] as const
 
-/** What is listed of some blocks, as it reads. `unknown` types are those that the cluster doesn't know. */
+/** The list of these blocks as text. `unknown` types are those that the cluster doesn't know. */
 function read(blocks: readonly ActionRecord[], { typed = '', unknown = [] as string[], marked = [] as string[] } = {}) {
   const types = Object.fromEntries(blocks.flatMap(({ type }) => (unknown.includes(type) ? [] : [known(type)])))
   const records = new Map(blocks.map((one) => [one._meta.guid, one]))

@@ -3,14 +3,14 @@ import type { Foundation } from '../../ground/foundation'
 import { createLifetime } from '#core/events/lifetime'
 import { SECTIONS, type Section } from './sections'
 
-/** Whether the list of what the blueprint holds is open, and what the operator finds again when it opens once more. */
+/** Knows whether the list of blocks is open, and what it shows when it is opened again. */
 export function createExplorer({ hub }: Pick<Foundation, 'hub'>) {
   const lifetime = createLifetime()
   const active = shallowRef(false)
   const memory = {
     searchQuery: shallowRef(''),
     folded: shallowReactive(new Set<Section>(SECTIONS.filter(({ isFoldedFirst }) => isFoldedFirst))),
-    /** The block that was gone to last. */
+    /** The guid of the block to which the operator went last. */
     activeItem: shallowRef(''),
   }
 

@@ -7,7 +7,7 @@ export const ROW = 26
 const BELOW_ROWS = 4
 const BETWEEN = 9
 
-/** What the arrow keys walk over: a heading, or a block below it. */
+/** A row for the arrow keys: a heading, or a block below it. */
 export interface Row {
   readonly key: string
   readonly section: Section
@@ -17,13 +17,13 @@ export interface Row {
 
 export interface PlacedSection extends ListedSection {
   readonly isOpen: boolean
-  /** Of the heading, among all rows. */
+  /** The index of the heading among all rows. */
   readonly index: number
-  /** Of the first block. */
+  /** The place of the first block. */
   readonly top: number
 }
 
-/** Places are computed, so that only the rows that are seen have to be drawn. */
+/** Computes the places of all rows, so that only visible ones have to be drawn. */
 export function placeRows(sections: readonly ListedSection[], isOpen: (section: Section) => boolean) {
   const rows: Row[] = []
   let top = 0
@@ -40,7 +40,7 @@ export function placeRows(sections: readonly ListedSection[], isOpen: (section: 
   return { sections: placed, rows }
 }
 
-/** The blocks of a section between two heights, with their places in it. */
+/** The blocks of a section between two heights, each with its index in the section. */
 export function seenBlocks({ blocks, isOpen, top }: PlacedSection, from: number, to: number) {
   if (!isOpen) return []
   const [first, end] = [from, to].map((height) => Math.max(0, Math.ceil((height - top) / ROW)))

@@ -21,22 +21,22 @@ import { wiredStorages, WRITERS } from '../../model/document-events'
 import { methodOf, pathOf } from '../../model/endpoints'
 import type { ActionRecord, ActionTypeDefinition } from '../../model/records'
 
-/** How a block reads in its section. */
+/** The texts of a block's row. */
 export interface RowWords {
   readonly text: string
   readonly icon?: Component
   readonly method?: string
-  /** What it does with what `text` names. */
+  /** What the block does with the thing that `text` names. */
   readonly verb?: string
-  /** What the row has no room for. */
+  /** Text for which the row has no room. */
   readonly tip?: string
 }
 
 interface Judged {
   readonly block: ActionRecord
-  /** None: the cluster doesn't know the type. */
+  /** Undefined if the cluster doesn't know the type. */
   readonly definition: ActionTypeDefinition | undefined
-  /** The cluster holds something against it, or it lacks what it needs to run. */
+  /** Whether the cluster has found a fault in the block, or it lacks something that it needs to run. */
   readonly isFaulty: boolean
 }
 
@@ -44,7 +44,7 @@ export interface Section {
   readonly key: string
   readonly title: string
   readonly icon: Component
-  /** Something needs attention: listed also when there is nothing. */
+  /** Whether the section warns of something. It is listed even when it is empty. */
   readonly warns?: true
   readonly isFoldedFirst?: true
   holds(judged: Judged): boolean
@@ -56,11 +56,11 @@ type Blocks = ReadonlyMap<string, ActionRecord>
 const FUNCTIONS = ['trigger_function', 'trigger_custom_function', 'state_trigger_custom_function']
 const WRITING = new Set<string>(Object.values(WRITERS).flat())
 
-/** What a block writes into: the storages that are wired to it now, or those that it names itself. */
+/** The storages into which a block writes: those that are wired to it, or else those that it names itself. */
 const storagesOf = (block: ActionRecord, blocks: Blocks): readonly string[] =>
   (WRITING.has(block.type) && wiredStorages(block, blocks)) || block.storages || []
 
-/** The first that the type contains. */
+/** Words and icons for parts of a type's name. The first part that the name contains counts. */
 const VERBS: readonly (readonly [part: string, verb: string, icon: Component])[] = [
   ['update_documents', 'Update many:', FilePen],
   ['update', 'Update:', FilePen],
@@ -70,7 +70,7 @@ const VERBS: readonly (readonly [part: string, verb: string, icon: Component])[]
   ['restore', 'Restore:', ArchiveRestore],
 ]
 
-/** In this order. A block can stand in several. */
+/** The sections in their order. A block can stand in several. */
 export const SECTIONS: readonly Section[] = [
   {
     key: 'invalid',
@@ -135,7 +135,7 @@ export const SECTIONS: readonly Section[] = [
   },
 ]
 
-/** A block with what is searched for it, in small letters. */
+/** A block with the texts in which the search looks, in small letters. */
 interface Entry {
   readonly block: ActionRecord
   readonly name: string
@@ -164,7 +164,7 @@ export interface ListedSection {
   readonly blocks: readonly ActionRecord[]
 }
 
-/** What is listed while `typed` stands in the search field. */
+/** The sections with the blocks that fit the typed text. */
 export function listed(entries: Entries, typed: string): ListedSection[] {
   const wanted = folded(typed)
   return [...entries].flatMap(([section, held]) => {

@@ -12,23 +12,23 @@ export interface FinderOptions extends Pick<
   canvas: Pick<Canvas, 'focusAction' | 'overlays' | 'pointer' | 'scene' | 'stage'>
 }
 
-/** The colours of the classes in the style sheet, for blocks that are painted. */
+/** Outlines for painted blocks, in the colours that the style sheet has for these classes. */
 const OUTLINES = {
   'search-match': { color: 'rgb(245 180 60 / .65)' },
   'hover-highlight': { color: 'rgb(107 165 255 / .7)' },
 } as const
 
-/** Finds blocks, goes to them, and marks on the canvas what it means. */
+/** Finds blocks, leads to them, and marks them on the canvas. */
 export function createFinder({ canvas, ...options }: FinderOptions) {
   const { hub } = options
   const lifetime = createLifetime()
   const isOpen = shallowRef(false)
-  /** The match that was gone to last. */
+  /** The guid of the match to which the operator went last. */
   const selected = shallowRef('')
 
   const marks = createMarks(OUTLINES, { canvas })
   const handleSearchHighlights = (guids: readonly string[] = []): void => marks.mark('search-match', guids)
-  /** Pointed at from a list elsewhere. */
+  /** Marks a block to which the operator points in a list elsewhere. */
   const handleHighlightAction = (guid?: string | null): void => marks.mark('hover-highlight', guid ? [guid] : [])
 
   const openSearch = (): void => void (isOpen.value = true)
@@ -49,7 +49,7 @@ export function createFinder({ canvas, ...options }: FinderOptions) {
     openSearch,
     handleSearchHighlights,
     ...navigation,
-    /** What the finder takes up again when it opens once more on this page. */
+    /** The text and place of the finder, for the next time that it is opened on this page. */
     memory: { text: '', place: null as Point | null },
 
     closeSearch(): void {
@@ -63,7 +63,7 @@ export function createFinder({ canvas, ...options }: FinderOptions) {
       canvas.focusAction(guid)
     },
 
-    /** Classes of a block's element. */
+    /** Classes for a block's element. */
     marksOf: (guid: string) => ({ ...marks.marksOf(guid), 'search-selected': selected.value === guid }),
     dispose: lifetime.dispose,
   }

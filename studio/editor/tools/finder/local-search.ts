@@ -6,11 +6,11 @@ import { spellOperators } from './search-query'
 export interface FoundBlock {
   readonly block: ActionRecord
   readonly definition: ActionTypeDefinition | undefined
-  /** Where the text was found, in words. */
+  /** Words for the places where the text was found. */
   readonly locations: readonly string[]
 }
 
-/** In this order they are named. */
+/** The searched fields, in the order in which they are named. */
 const FIELDS: readonly (readonly [field: string, location: string, points: number])[] = [
   ['text', 'text', 100],
   ['event', 'url', 90],
@@ -24,7 +24,7 @@ const FIELDS: readonly (readonly [field: string, location: string, points: numbe
 
 const read = (value: unknown): string => (Array.isArray(value) ? value.map(textOf).join(' ') : textOf(value))
 
-/** The blocks of the canvas that hold the text, the best matches first. */
+/** The blocks of the canvas that contain the text, the best matches first. */
 export function searchBlocks(
   blocks: Iterable<ActionRecord>,
   typeOf: (type: string) => ActionTypeDefinition | undefined,
@@ -44,7 +44,7 @@ export function searchBlocks(
       score += points
     }
     for (const [field, location, points] of FIELDS) test(holds(block[field]), location, points)
-    // Types are named in words: who searches for ">" finds "condition_higher".
+    // Signs are searched by their words, since types are named so: ">" finds "condition_higher".
     test(block.type.toLowerCase().includes(spelled), 'type', 30)
     test(holds(definition?.group), 'block group', 40)
     test(holds(definition?.name), 'block name', 40)

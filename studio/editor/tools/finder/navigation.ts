@@ -9,9 +9,9 @@ import type { Lifetime } from '#core/events/lifetime'
 import type { Running } from '../../running/running'
 import { referenceOf, type Reference } from './references'
 
-/** All windows share it: a guid that is left here is gone to by the window that opens next. */
+/** Storage key of a guid for the window that opens next, which goes to that block. All windows share it. */
 const HAND_OVER = 'bp:ui:blueprint:search:item'
-/** So much of a guid names a block in an address. */
+/** An address names a block by this many characters of its guid. */
 const SHORT = 8
 
 export interface NavigationOptions extends Pick<Foundation, 'blocks' | 'cluster' | 'hub' | 'notify' | 'state'> {
@@ -25,7 +25,7 @@ export interface NavigationOptions extends Pick<Foundation, 'blocks' | 'cluster'
 
 const log = new Logger('BlueprintView')
 
-/** The one way to a block: on this canvas, or in another window on that of its own blueprint. */
+/** Leads to blocks: on this canvas, or in another window if they belong to another blueprint. */
 export function createNavigation(options: NavigationOptions) {
   const { blocks, cluster, hub, notify, state, canvas, running, lifetime, storage, query, openWindow } = options
 
@@ -38,14 +38,14 @@ export function createNavigation(options: NavigationOptions) {
     const query = new URLSearchParams({ a: guid.slice(0, SHORT), ...more })
     openWindow(`/${ClusterRest.customHost}/blueprints/view/${encodeURIComponent(blueprint)}?${query}`)
     try {
-      // Last: the address alone will do where the storage is full.
+      // The window opens even if the storage is full, since the address names the block too.
       storage.setItem(HAND_OVER, guid)
     } catch (error) {
       log.warn('Could not hand over a block:', messageOf(error))
     }
   }
 
-  /** For lists of blocks. Answers whether this window shows it now. */
+  /** Leads to a block from a list. Answers whether this window shows it now. */
   function goToBlock({ guid, blueprint_guid }: Reference, inNewWindow = false): boolean {
     const isHere = blocks.records.has(guid)
     if (isHere && !inNewWindow) canvas.focusAction(guid)
@@ -54,7 +54,7 @@ export function createNavigation(options: NavigationOptions) {
     return isHere && !inNewWindow
   }
 
-  /** `from` is the block that refers to it. */
+  /** Leads to the block that another one refers to. `from` is the guid of that one. */
   async function goToFunction({ guid, blueprint_guid }: Reference, from = ''): Promise<void> {
     if (blocks.records.has(guid)) return canvas.focusAction(guid)
     if (!blueprint_guid || blueprint_guid === state.blueprint?._meta.guid) return
@@ -74,7 +74,7 @@ export function createNavigation(options: NavigationOptions) {
     if (reference) void goToFunction(reference, block._meta.guid)
   }
 
-  /** The blocks that the address and other windows name. The last that is here is gone to. */
+  /** Guids of the blocks that the address and other windows name. The last one that is on the canvas counts. */
   function wantedBlocks(): string[] {
     const [linked, named] = ['a', 'action_guid'].map((name) => query().get(name))
     const isLinked = (guid: string) => guid === linked || guid.slice(0, SHORT) === linked
@@ -83,7 +83,7 @@ export function createNavigation(options: NavigationOptions) {
 
   let hasArrived = false
 
-  /** Once the blueprint is here. The copy that this device kept may lack the block: then the cluster's decide. */
+  /** Goes to the wanted block once it is there. If this device's copy lacks it, the cluster's answer is awaited. */
   function arrive(): void {
     if (hasArrived || state.isLoading || state.loadError) return
     const guid = wantedBlocks().findLast((wanted) => blocks.records.has(wanted))
@@ -101,7 +101,7 @@ export function createNavigation(options: NavigationOptions) {
   return {
     goToBlock,
     goToFunction,
-    /** The address of this page names another block now. */
+    /** Goes to a block again, because the page's address has changed. */
     updatePositionSearchBased(): void {
       hasArrived = false
       arrive()

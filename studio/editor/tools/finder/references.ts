@@ -1,7 +1,7 @@
 import { isObject, textOf } from '#libs/values'
 import type { ActionRecord } from '../../model/records'
 
-/** A block that another one names, here or on another blueprint. */
+/** A block to which another one refers, on this blueprint or another. */
 export interface Reference {
   readonly guid: string
   readonly blueprint_guid?: string
@@ -9,14 +9,14 @@ export interface Reference {
 
 const USES = '_use_reference'
 
-/** Records name the block in their `_meta`; older ones in a field of their own. */
+/** Reads a reference. It names the block in its `_meta`, or in older records in a field of its own. */
 function read(reference: unknown): Reference | null {
   if (!isObject(reference)) return null
   const guid = textOf(isObject(reference._meta) ? reference._meta.guid : reference.action_guid)
   return guid ? { guid, blueprint_guid: textOf(reference.blueprint_guid) || undefined } : null
 }
 
-/** What a block stands for: the function that it calls, the page that it opens, the value that it repeats. */
+/** The block to which this one refers: the function that it calls, the page it opens, the value it repeats. */
 export function referenceOf(block: ActionRecord, blocks: Iterable<ActionRecord>): Reference | null {
   const { function: called, api, modal, page, component, type, value } = block
   const named = [called, api, modal, page, component].find(isObject)

@@ -1,4 +1,4 @@
-/** A sign that is searched for alone is meant as the block that compares or calculates so. */
+/** Names of the blocks that compare or calculate with a sign. A sign that is searched alone means them. */
 const SIGNS: Readonly<Record<string, string>> = {
   '===': 'deepequal',
   '!==': 'notdeepequal',
@@ -39,10 +39,10 @@ const FIELDS = [
   'type^0',
 ]
 
-/** What the cluster's query language would take as its own. */
+/** Characters that have a meaning in the cluster's query language. */
 const OF_QUERIES = /[+\-|"()~*\\]+/g
 
-/** Finds blocks of one blueprint by their guid or by words that begin so. */
+/** The search for blocks of one blueprint, by guid or by the beginnings of words. */
 export function searchBody(text: string, blueprint: string): object {
   const words = spellOperators(text).toLowerCase().replace(OF_QUERIES, ' ').split(' ').filter(Boolean)
   const queries = words.length ? [words.map((word) => `${word}*`).join(' '), words.join(' ')] : []

@@ -14,7 +14,7 @@ const PAUSE_MS = 200
 
 const log = new Logger('SearchActions')
 
-/** Searches the blocks at hand at once, and adds what only the cluster finds. */
+/** Searches the blocks of the canvas at once, and adds those that only the cluster finds. */
 export function useSearch({ blocks, cluster, state, types }: SearchOptions, remembered: string) {
   const searchString = ref(remembered)
   const searchResults = shallowRef<readonly FoundBlock[]>([])
@@ -31,7 +31,7 @@ export function useSearch({ blocks, cluster, state, types }: SearchOptions, reme
       const known = new Set(searchResults.value.map(({ block }) => block._meta.guid))
       const fresh = (Array.isArray(answer) ? answer : []).flatMap((row): FoundBlock[] => {
         const guid = guidOf(row)
-        // As the canvas has it: that is newer, and what isn't there can't be gone to.
+        // Found blocks are taken from the canvas, which is newer. Those that aren't on it can't be shown.
         const block = known.has(guid) ? undefined : blocks.records.get(guid)
         return block ? [{ block, definition: typeOf(block.type), locations: [] }] : []
       })

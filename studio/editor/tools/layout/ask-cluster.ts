@@ -41,10 +41,7 @@ export function createAskCluster({ blocks, cluster, shapes, state, drafts }: Ask
   }
 
   return {
-    /**
-     * A write carries its block whole: one that came after the layout would put the block back. So all are answered
-     * before a layout is asked for.
-     */
+    /** Waits until all writes are answered: one that came after the layout would put its whole block back. */
     async flushPendingWrites(): Promise<void> {
       if (!(await Promise.race([drain(), later(DRAIN_MS, false)]))) throw new Error('LAYOUT_WRITES_PENDING')
     },
@@ -58,18 +55,18 @@ export function createAskCluster({ blocks, cluster, shapes, state, drafts }: Ask
       return Object.fromEntries(entries.flatMap(([guid, entry]) => (entry ? [[guid, entry]] : [])))
     },
 
-    /** The blocks as they are now, for an answer that comes later. */
+    /** Notes the blocks as they are now, to compare them when the answer comes. */
     noteBlocks() {
       const records = new Map(blocks.records)
       const writes = new Map([...records.keys()].map((guid) => [guid, drafts.writeOf(guid)]))
       return {
         records,
-        /** This page has changed the block since, and its write may come after the layout. */
+        /** Whether this page has changed the block since. The write may come after the layout. */
         isChanged: (guid: string): boolean => drafts.isOnItsWay(guid) || drafts.writeOf(guid) !== writes.get(guid),
       }
     },
 
-    /** A request can't be taken back: past its deadline nobody knows what it has done. */
+    /** Asks for a layout. A request can't be taken back: after its deadline nobody knows what it has done. */
     requestLayout(target: LayoutTarget, sizes: LayoutSizes, options: { dryRun?: true; compare?: true } = {}) {
       return new Promise<unknown>((resolve, reject) => {
         const giveUp = () => reject(new Error(options.dryRun ? 'LAYOUT_TIMEOUT' : 'LAYOUT_TIMEOUT_STAGED'))

@@ -10,7 +10,7 @@ export interface GhostsOptions extends Pick<Foundation, 'blocks' | 'shapes'> {
 
 const PREVIEWED = 'is-layout-preview'
 
-/** Draws blocks where a layout would put them, wires included. Their records stay as they are. */
+/** Draws blocks and their wires where a layout would put them. Their records stay as they are. */
 export function createGhosts(options: GhostsOptions) {
   const { blocks, shapes, canvas } = options
   const { mark, marksOf } = createMarks({ [PREVIEWED]: { color: '--text-soft', isDashed: true } }, options)

@@ -1,11 +1,11 @@
 import type { LayoutMode, LayoutTarget } from './records'
 
-/** What "bp:layout" carries; anybody on the page may send it. */
+/** The data of the event "bp:layout". Anybody on the page may send it, so nothing in it is certain. */
 export interface LayoutRequest {
   readonly mode?: unknown
-  /** Guids, or "selection". */
+  /** Guids of blocks, or "selection". */
   readonly scope?: unknown
-  /** The frame whose blocks are laid out. */
+  /** The guid of the frame whose blocks are laid out. */
   readonly frame?: unknown
 }
 
@@ -25,7 +25,7 @@ export const distinctGuids = (guids: unknown): string[] =>
 
 export const modeOf = (mode: unknown): LayoutMode => (mode === 'arrange' ? 'arrange' : 'tidy')
 
-/** A single selected block is no selection to lay out: then it is the whole blueprint. */
+/** What a request is about. A single selected block counts as none: the whole blueprint is laid out then. */
 export function layoutTarget({ mode, scope }: LayoutRequest, selected: Iterable<string>): LayoutTarget {
   const named = distinctGuids(scope)
   const chosen = scope === 'selection' ? distinctGuids([...selected]) : []
@@ -49,7 +49,7 @@ export function layoutRequestBody(
 
 const isMeasure = (value: number): boolean => value >= 0 && value <= LARGEST
 
-/** The cluster takes a size whole or not at all. */
+/** A block's size for the cluster, which needs width and height together. Null if neither size nor pins are known. */
 export function layoutSizeEntry(w: number, h: number, pins: Readonly<Record<string, number>>): LayoutSize | null {
   const known = Object.entries(pins).filter(([, y]) => isMeasure(y))
   const hasSize = isMeasure(w) && isMeasure(h) && w > 0 && h > 0

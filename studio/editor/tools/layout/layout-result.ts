@@ -17,7 +17,10 @@ function positionOf(value: unknown): Position | null {
 const sizeOf = (value: unknown, otherwise = 0): number =>
   Number.isFinite(value) ? Math.round(value as number) : otherwise
 
-/** `records` are the blocks as they were when the cluster was asked: its answer may reach them before it is read. */
+/**
+ * Reads the cluster's answer. `records` are the blocks as they were when it was asked: the new places may reach the
+ * canvas before the answer does.
+ */
 export function readLayoutResult(reply: unknown, records: ReadonlyMap<string, ActionRecord>): LayoutResult {
   const answer = isObject(reply) ? reply : {}
   const conflicts = guidsOf(answer.conflicts)
@@ -53,10 +56,10 @@ export function readLayoutResult(reply: unknown, records: ReadonlyMap<string, Ac
   }
 }
 
-/** The cluster couldn't add it. In a preview none is added yet. */
+/** Whether the cluster failed to add a frame. In a preview no frame is added yet. */
 export const isUnstaged = (frame: unknown): boolean => isObject(frame) && frame.staged === false
 
-/** A frame that the cluster has added; null where there is none to show. */
+/** A frame that the cluster has added; null if there is none to show. */
 export function frameFromLayout(entry: unknown, blueprint_guid: string): ActionRecord | null {
   if (!isObject(entry) || isUnstaged(entry)) return null
   const stored = readBlock(entry.document)
@@ -71,7 +74,7 @@ export function frameFromLayout(entry: unknown, blueprint_guid: string): ActionR
 
 const BASE64 = /^[A-Za-z0-9+/]+={0,2}$/
 
-/** The address of the picture that a comparison came with. */
+/** The address of the picture in a comparison's answer. */
 export function layoutCompareImageUrl(render: unknown): string | null {
   if (!isObject(render) || typeof render.data !== 'string' || !BASE64.test(render.data)) return null
   const isPicture = render.type === 'image/png' || render.type === 'image/svg+xml'

@@ -37,7 +37,7 @@ afterEach(() => {
 })
 let dispose = () => {}
 
-/** The whole room on real blocks, drafts and undo, and a cluster that answers when the test says so. */
+/** The whole room with real blocks, drafts and undo, and a cluster that answers when the test tells it to. */
 function setUp() {
   const requests: Request[] = []
   const settle = async () => void (await vi.advanceTimersByTimeAsync(0))
@@ -188,7 +188,7 @@ test('a preview draws places and sizes, and changes nothing until it is kept', a
     [0, 0],
   ])
   expect(canvas.scene.blocks.get('f')!.shape).toMatchObject({ width: 900, height: 500 })
-  // Somebody else's edit reaches the block meanwhile.
+  // A colleague's edit reaches the block during the preview.
   blocks.put([{ ...blocks.records.get('a')!, value: 'theirs' }])
   expect([drawnAt('a'), layout.marksOf('a')]).toEqual([[64, 96], { 'is-layout-preview': true }])
 
@@ -254,7 +254,7 @@ test.each([
   await run()
   if (error === 'late') await vi.advanceTimersByTimeAsync(90_000)
   else await requests[0]!.fail(error)
-  // The version is looked up with the cluster.
+  // The bar asks the cluster for its version, which fails too.
   for (const { path, fail } of requests) if (path === 'info') await fail(new Error())
   await vi.advanceTimersByTimeAsync(0)
   expect(bar()).toMatchObject({ state: 'error', headline, retry })

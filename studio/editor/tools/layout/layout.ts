@@ -29,15 +29,15 @@ export type LayoutOptions = Foundation & {
   remote: Pick<Remote, 'canvasFit' | 'showDraftBar'>
 }
 
-/** The part of the window that the bars at its lower edge take. */
+/** The share of the window's height that the bars at its lower edge take. */
 const BARS = 0.2
 
 const LayoutBar = defineAsyncComponent(() => import('./LayoutBar.vue'))
 const LayoutCompareModal = defineAsyncComponent(() => import('./LayoutCompareModal.vue'))
 
 /**
- * The room that has blocks laid out. The cluster works out the places and keeps them as drafts; here is decided what is
- * laid out, and whether the operator sees it first.
+ * The room that lays out blocks. The cluster works out the places and keeps them as drafts. This room decides what is
+ * laid out, and whether the operator sees a preview first.
  */
 export function createLayout(options: LayoutOptions) {
   const { blocks, canvas, selection, canEdit, hub, panels, state: page, journal, history, remote } = options
@@ -47,7 +47,7 @@ export function createLayout(options: LayoutOptions) {
   const layoutAllowed = (): boolean => Boolean(isOpen && canEdit() && isComplete())
 
   const ghosts = createGhosts(options)
-  /** Many close up to one corner: the operator may have looked at another. */
+  /** Brings the moved blocks into view if none is visible: they may have gathered in a far corner. */
   function showMoved(guids: readonly string[]): void {
     const seen = new Set(canvas.scene.blocksIn(canvas.stage.seenBox()).map(({ guid }) => guid))
     if (guids.length && !guids.some((guid) => seen.has(guid))) void remote.canvasFit({ guids, padding: BARS })
@@ -58,7 +58,7 @@ export function createLayout(options: LayoutOptions) {
 
   const lastStep = shallowRef(journal.next('undo')?.id)
   lifetime.own(journal.onChange(() => void (lastStep.value = journal.next('undo')?.id)))
-  /** Once something else was done, undo would take that back. */
+  /** Whether undo would take back the layout. After any other step it wouldn't. */
   const layoutCanUndo = computed(() => Boolean(lastStep.value) && state.layoutBar?.transactionId === lastStep.value)
 
   function targetOf(request: LayoutRequest): LayoutTarget {
@@ -116,7 +116,7 @@ export function createLayout(options: LayoutOptions) {
     closeLayoutBar,
     keepLayoutPreview,
     cancelLayoutPreview,
-    /** While a preview is shown, keys keep or cancel it. */
+    /** Whether a preview is shown that keys can keep or cancel. */
     isPreviewing: (): boolean => state.layoutPreview !== null && !state.layoutCompareImage,
     isBusy: (): boolean => state.layoutBusy,
     marksOf: ghosts.marksOf,

@@ -11,14 +11,14 @@ export interface PressesOptions {
   isBusy(): boolean
 }
 
-/** The operator may look around in a preview; whoever reaches for a block wants the canvas as it is. */
+/** Ends a preview when the operator presses a block, who then wants the canvas as it is. Looking around is fine. */
 export function followPresses({ canvas, lifetime, cancelLayoutPreview, isBusy }: PressesOptions): void {
   function isOnBlock({ target, clientX, clientY }: PointerEvent): boolean {
     const main = target instanceof Element ? target.closest('.main-print') : null
     if (!main) return false
     if ((target as Element).closest('[bp-action-guid]')) return true
     const { left, top } = main.getBoundingClientRect()
-    // Far out the blocks are painted, and have no elements.
+    // Far out blocks are painted and have no elements, so the scene is asked.
     return canvas.scene.blockAt(canvas.camera.toCanvas({ x: clientX - left, y: clientY - top })) !== null
   }
 
@@ -28,6 +28,6 @@ export function followPresses({ canvas, lifetime, cancelLayoutPreview, isBusy }:
     (event) => void ((event.button === 2 || isOnBlock(event)) && cancelLayoutPreview()),
     { capture: true },
   )
-  // A block that is moved while the cluster lays it out would be put back.
+  // Blocks can't be dragged while the cluster lays them out: they would be put back.
   canvas.gestures.unshift(({ head }) => (head && isBusy() ? { move() {}, release() {} } : null))
 }

@@ -2,14 +2,14 @@ import type { ActionRecord, Position } from '../../model/records'
 
 export type LayoutMode = 'tidy' | 'arrange'
 
-/** What one run lays out; for the whole blueprint the scope is empty. */
+/** What one run lays out. For the whole blueprint the scope is empty. */
 export interface LayoutTarget {
   readonly mode: LayoutMode
   readonly kind: 'frame' | 'selection' | 'blueprint'
   readonly scope: readonly string[]
 }
 
-/** Where a block stands, and how large it is if it is a frame. */
+/** The place of a block, and the size of a frame. */
 export interface LayoutPlace {
   readonly position: Position
   readonly width?: number
@@ -22,21 +22,21 @@ export interface LayoutMove {
   readonly after: LayoutPlace
 }
 
-/** The cluster's answer, as far as it is of use here. */
+/** The parts of the cluster's answer that are used here. */
 export interface LayoutResult {
   readonly moves: readonly LayoutMove[]
   readonly leftInPlace: {
-    /** Changed while the cluster worked. */
+    /** Guids of blocks that were changed while the cluster worked. */
     readonly conflicts: readonly string[]
-    /** With somebody else's unsaved work. */
+    /** Guids of blocks with somebody else's unsaved work. */
     readonly foreign: readonly string[]
     readonly failed: readonly string[]
   }
-  /** Wired to nothing. */
+  /** Guids of blocks without any wire. */
   readonly unwired: readonly string[]
-  /** Frames that the cluster adds around those. */
+  /** Frames that the cluster adds around blocks without wires. */
   readonly newFrames: readonly unknown[]
-  /** Types whose pins the cluster knows otherwise than this page. */
+  /** Types whose pins differ between the cluster and this page. */
   readonly drift: readonly unknown[]
   readonly warnings: readonly unknown[]
 }
@@ -44,18 +44,18 @@ export interface LayoutResult {
 export interface UnwiredBlocks {
   readonly text: string
   readonly guids: readonly string[]
-  /** The frames that were added for them. */
+  /** Guids of the frames that were added for these blocks. */
   readonly frames: readonly string[]
 }
 
-/** What the bar at the foot of the canvas says. */
+/** The contents of the bar at the foot of the canvas. */
 export interface LayoutBarRecord {
   readonly state: 'busy' | 'error' | 'preview' | 'result'
   readonly target: LayoutTarget
   readonly headline: string
   readonly notes: readonly string[]
   readonly retry: boolean
-  /** The step that "Undo" takes back. */
+  /** The id of the step that "Undo" takes back. */
   readonly transactionId: string | null
   readonly unwired: UnwiredBlocks | null
 }

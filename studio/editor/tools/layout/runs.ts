@@ -18,9 +18,9 @@ export type RunsOptions = AskOptions &
     journal: Pick<Journal, 'next' | 'record'>
     drafts: Pick<Drafts, 'bulkUpdateAction' | 'signed'>
     ghosts: Pick<Ghosts, 'show' | 'clear'>
-    /** Brings blocks into view where a layout has left none of them there. */
+    /** Brings the laid out blocks into view if none of them is visible. */
     showMoved(guids: readonly string[]): void
-    /** May change at any moment: asked again after every wait. */
+    /** Whether a layout is allowed now. Asked again after every wait, since that may have changed. */
     layoutAllowed(): boolean
     clusterVersion(): Promise<string | null>
   }
@@ -36,7 +36,7 @@ const PLAIN = { notes: [], retry: false, transactionId: null, unwired: null } as
 
 const log = new Logger('BlueprintView')
 
-/** One layout at a time, from the question to the cluster to the step that undo takes back. */
+/** Runs one layout at a time, from the request to the step that can be undone. */
 export function createRuns(options: RunsOptions) {
   const { blocks, selection, state: page, journal, drafts, ghosts, showMoved, layoutAllowed, clusterVersion } = options
   const { flushPendingWrites, measureLayoutSizes, noteBlocks, requestLayout } = createAskCluster(options)
@@ -44,7 +44,7 @@ export function createRuns(options: RunsOptions) {
     layoutBusy: false,
     layoutBar: null as LayoutBarRecord | null,
     layoutPreview: null as Preview | null,
-    /** The address of the picture before and after. */
+    /** The address of the picture that compares the canvas before and after. */
     layoutCompareImage: null as string | null,
   })
 
@@ -56,7 +56,7 @@ export function createRuns(options: RunsOptions) {
     ghosts.clear()
   }
 
-  /** Takes the preview away with its bar. */
+  /** Closes the bar, and with it the preview. */
   function closeLayoutBar(): void {
     dropPreview()
     state.layoutBar = null
@@ -102,7 +102,7 @@ export function createRuns(options: RunsOptions) {
     setBar({ state: 'preview', target, headline, notes: unwired ? [unwired] : [] })
   }
 
-  /** The cluster has kept the places already: here they are shown, and made a step to undo. */
+  /** Shows the new places, and records them as a step to undo. The cluster has stored them already. */
   function applyLayoutResult(target: LayoutTarget, reply: unknown, { records, isChanged }: Noted): void {
     const result = readLayoutResult(reply, records)
     logLayoutDiagnostics(result)
@@ -115,7 +115,7 @@ export function createRuns(options: RunsOptions) {
       const block = blocks.records.get(guid)
       if (!block || isRemoved(block)) return []
       const place = { ...block, ...after }
-      // An agent's draft stays the agent's.
+      // A draft of an agent remains the agent's.
       const isAgents = isAgentAuthor(block.modified_user)
       return { before: { ...block, ...before }, after: isAgents ? place : drafts.signed(place) }
     })
@@ -175,7 +175,7 @@ export function createRuns(options: RunsOptions) {
     })
   }
 
-  /** Shows the picture before and after. Without one the preview stays as it is, and a failure is only logged. */
+  /** Shows a picture that compares the canvas before and after. Without one the preview stays as it is. */
   async function compareLayout(): Promise<void> {
     const { layoutPreview: preview, layoutBusy } = state
     if (!preview || layoutBusy) return

@@ -13,7 +13,7 @@ export interface UnwiredOptions extends Pick<Foundation, 'blocks' | 'selection'>
   wiring: Pick<Wiring, 'removeActions'>
 }
 
-/** Blocks that a layout found wired to nothing: the operator looks at them, or throws them away. */
+/** Shows or removes the blocks for which a layout found no wires. */
 export function createUnwired({ blocks, selection, state, setBar, journal, remote, wiring }: UnwiredOptions) {
   const standing = (guids: readonly string[] = []): ActionRecord[] =>
     guids.flatMap((guid) => blocks.records.get(guid) ?? []).filter((block) => !isRemoved(block))
@@ -29,7 +29,7 @@ export function createUnwired({ blocks, selection, state, setBar, journal, remot
 
     deleteUnwiredBlocks(): void {
       const { layoutBar: bar } = state
-      // One may have got a wire meanwhile, or a value.
+      // Only blocks that are still without wires and values are removed.
       const bare = standing(bar?.unwired?.guids).filter(({ in_pins, out_pins }) => !in_pins.length && !out_pins.length)
       const gone = guidsOf([...bare, ...standing(bar?.unwired?.frames)])
       if (!bar || !gone.length || !wiring.removeActions(gone, deletionStepText(bare.length))) return

@@ -10,10 +10,10 @@ export interface MapView extends Point {
   readonly scale: number
 }
 
-/** Around the blocks, in canvas pixels. */
+/** Space around the blocks, in canvas pixels. */
 const MARGIN = 30
 
-/** Shows every block, in the middle of the map. Null where there is none. */
+/** Fits all blocks into the middle of the map. Null if there are none. */
 export function fitMap(blocks: readonly DrawnBlock[], { w, h }: MapSize): MapView | null {
   const box = unionRect(blocks.map(boxOf))
   if (!box) return null
@@ -27,13 +27,13 @@ const GRAY = 'rgba(128, 145, 167, 0.2)'
 export const paintMap = (brush: Brush, blocks: readonly DrawnBlock[], view: MapView, colors: TypeColors): void =>
   paintInStrength(brush, blocks, (alike) => paintAlike(brush, alike, view, colors))
 
-/** Frames below, then the blocks: each in the one colour that it has from afar, all of a colour at once. */
+/** Paints frames and then blocks, each in its colour from afar. All blocks of one colour are painted at once. */
 function paintAlike(brush: Brush, blocks: readonly DrawnBlock[], view: MapView, colors: TypeColors): void {
   const { scale } = view
   const trace = ({ x, y, shape }: DrawnBlock) => {
     const [width, height] = [Math.max(1, shape.width * scale), Math.max(1, shape.height * scale)]
     const place = [view.x + x * scale, view.y + y * scale, width, height] as const
-    // On smaller blocks round corners can't be seen, and they take long to draw.
+    // Smaller blocks have no round corners: they could not be seen, and take long to draw.
     if (width > 6) brush.roundRect(...place, 1)
     else brush.rect(...place)
   }

@@ -2,7 +2,7 @@ import type { Camera } from '../../canvas/camera'
 
 const EASE_MS = 220
 
-/** Moves the view by a distance in canvas pixels, at once or gently. A new journey ends the one before. */
+/** Moves the view by a distance in canvas pixels, at once or gently. A new move ends the one before. */
 export function createTravel({ panViewX }: Pick<Camera, 'panViewX'>) {
   let frame = 0
   const stop = () => cancelAnimationFrame(frame)

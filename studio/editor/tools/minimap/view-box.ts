@@ -7,7 +7,7 @@ export interface ViewBox {
   readonly h: number
 }
 
-/** Smaller it would be lost from sight. */
+/** The smallest size of the marked part, so that it isn't lost from sight. */
 const LEAST = 6
 const EASE = 0.3
 const SETTLED = 0.25
@@ -19,7 +19,7 @@ export function clipped(box: ViewBox, { w, h }: MapSize): ViewBox {
   return { x, y, w: Math.max(LEAST, right - x), h: Math.max(LEAST, bottom - y) }
 }
 
-/** One frame closer to where the box belongs. */
+/** Moves the box by one frame's step towards its goal. */
 export function eased(from: ViewBox, to: ViewBox): ViewBox {
   const step = (a: number, b: number) => (Math.abs(b - a) < SETTLED ? b : a + (b - a) * EASE)
   return { x: step(from.x, to.x), y: step(from.y, to.y), w: step(from.w, to.w), h: step(from.h, to.h) }

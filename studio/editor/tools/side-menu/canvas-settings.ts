@@ -5,18 +5,18 @@ import type { Foundation } from '../../ground/foundation'
 
 type Editor = Pick<Foundation, 'state'> & { canvas: { stage: Pick<Canvas['stage'], 'restyle'> } }
 
-/** How this browser shows the canvas of every blueprint. */
+/** A setting for the canvas of every blueprint, kept in this browser. */
 export interface CanvasSetting {
   readonly name: string
   readonly text: string
   readonly tip?: string
   readonly icon: Component
-  /** Two options: on, and off. */
+  /** Whether it is a switch, with the two options on and off. */
   readonly isSwitch?: true
   readonly options: readonly (readonly [label: string, value: string])[]
-  /** What counts for what is stored. Null: nothing is. */
+  /** The value that a stored text stands for. Null: nothing is stored. */
   read(stored: string | null): string
-  /** Without it only a new page shows the change. */
+  /** Applies a change at once. Without it only a new page shows the change. */
   apply?(value: string, editor: Editor): void
 }
 
@@ -96,6 +96,6 @@ export function applyCanvasSettings(editor: Editor): void {
   editor.canvas.stage.restyle()
 }
 
-/** What a list shows as chosen: the default for a value that nobody offers. */
+/** The label of the chosen option. For a value that isn't offered it is that of the default. */
 export const labelOf = ({ options, read }: CanvasSetting, value: string): string =>
   [value, read(null)].flatMap((wanted) => options.find(([, offered]) => offered === wanted)?.[0] ?? [])[0] ?? ''

@@ -5,7 +5,7 @@ import { openConsoleWindow } from '../../edits/history/console-feed'
 import type { Foundation } from '../../ground/foundation'
 
 export interface MenuEntry {
-  /** What can't be taken back stands in the danger zone. */
+  /** Entries that can't be undone stand in the section "danger". */
   readonly section: 'actions' | 'danger'
   readonly text: string
   readonly icon: Component
@@ -13,7 +13,7 @@ export interface MenuEntry {
   run(editor: Pick<Foundation, 'hub' | 'state'>): void
 }
 
-/** The address of a page that shows what runs in production, in place of the drafts. */
+/** The address of the same page with the saved blocks that run in production, without drafts. */
 export function productionAddress(page: string): string {
   const address = new URL(page)
   address.searchParams.set('production', 'true')
@@ -25,7 +25,7 @@ function viewProductionBP(): void {
   window.open(productionAddress(location.href), 'Blueprint Production', features)
 }
 
-/** Whatever opens takes the place of the menu. */
+/** Opens something in place of the menu. */
 const opens =
   (event: 'bp:timeline:open' | 'bp:snapshots:toggle' | 'bp:traffic:toggle') =>
   ({ hub }: Pick<Foundation, 'hub'>) => {
@@ -33,7 +33,7 @@ const opens =
     hub.emit(event)
   }
 
-/** What the menu leads to, in this order. */
+/** The entries of the menu, in this order. */
 export const ENTRIES: readonly MenuEntry[] = [
   {
     section: 'actions',

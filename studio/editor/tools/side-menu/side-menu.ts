@@ -2,7 +2,7 @@ import { shallowReactive, shallowRef } from 'vue'
 import type { Foundation } from '../../ground/foundation'
 import { createLifetime } from '#core/events/lifetime'
 
-/** Whether the panel along the left edge is open, and which of its sections are unfolded. */
+/** Knows whether the menu at the left edge is open, and which of its sections are unfolded. */
 export function createSideMenu({ hub }: Pick<Foundation, 'hub'>) {
   const lifetime = createLifetime()
   const active = shallowRef(false)
@@ -10,7 +10,7 @@ export function createSideMenu({ hub }: Pick<Foundation, 'hub'>) {
 
   function toggleMenu(): void {
     active.value = !active.value
-    // Both stand along the edges and take room from the canvas.
+    // The explorer closes, since both take room from the canvas.
     if (active.value) hub.emit('bp:explorer:close')
   }
   const setInactive = (): void => void (active.value = false)

@@ -5,11 +5,11 @@ export interface Capture {
   readonly state: 'capturing' | 'compressing' | 'done' | 'failed'
   readonly title: string
   readonly subtitle: string
-  /** In per cent. */
+  /** Progress in per cent. */
   readonly progress: number
 }
 
-/** What the operator sees of a capture. The cluster says nothing until it is done, so the steps go by the clock. */
+/** The progress of a new snapshot. The cluster reports nothing until it is done, so the steps go by the clock. */
 export function createCaptureCard() {
   const capture = shallowRef<Capture | null>(null)
   let captureTimers: ReturnType<typeof setTimeout>[] = []

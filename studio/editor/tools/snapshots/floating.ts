@@ -1,4 +1,4 @@
-/** A window that floats over the page, in page pixels. */
+/** The place of a window that floats over the page, in page pixels. */
 export interface Place {
   readonly x: number
   readonly y: number
@@ -14,7 +14,7 @@ interface Size {
 const LEAST = { w: 420, h: 300 }
 const between = (least: number, value: number, most: number) => Math.max(least, Math.min(value, most))
 
-/** In the middle, somewhat to the left: the list of snapshots stands on the right. */
+/** The first place: in the middle and somewhat to the left, since the list of snapshots stands on the right. */
 export function firstPlace({ width, height }: Size): Place {
   const w = Math.min(880, Math.max(LEAST.w, width - 520))
   const h = Math.min(620, Math.max(LEAST.h, height - 200))
@@ -22,7 +22,7 @@ export function firstPlace({ width, height }: Size): Place {
   return { x: Math.max(16, x), y: Math.max(76, y), w, h }
 }
 
-/** Enough of its bar stays on the page to take hold of it again. */
+/** The place after a drag. Enough of the window's bar stays on the page to take hold of it again. */
 export const movedBy = (place: Place, dx: number, dy: number, { width, height }: Size): Place => ({
   ...place,
   x: between(120 - place.w, place.x + dx, width - 80),

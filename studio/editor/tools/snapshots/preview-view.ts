@@ -11,7 +11,7 @@ import {
 import type { ActionRecord } from '../../model/records'
 import type { Point } from '../../model/wire-path'
 
-/** How the operator looks at the fitted picture; the pan is in window pixels. */
+/** Zoom and pan of the fitted picture. The pan is in window pixels. */
 export interface PreviewView {
   readonly zoom: number
   readonly panX: number
@@ -25,7 +25,7 @@ export interface StageSize {
 
 export const FITTED: PreviewView = { zoom: 1, panX: 0, panY: 0 }
 
-/** The zoom is about the middle of the stage. */
+/** The picture's transform. It is zoomed about the middle of the stage. */
 export const transformOf = (fit: CanvasTransform, { zoom, panX, panY }: PreviewView, { width, height }: StageSize) => ({
   ...fit,
   scale: fit.scale * zoom,
@@ -33,14 +33,14 @@ export const transformOf = (fit: CanvasTransform, { zoom, panX, panY }: PreviewV
   offY: fit.offY * zoom + (height / 2) * (1 - zoom) + panY,
 })
 
-/** What lies under the point stays there. */
+/** Zooms so that the point under the pointer stays in its place. */
 export function zoomedAt(view: PreviewView, to: number, { x, y }: Point, { width, height }: StageSize): PreviewView {
   const zoom = Math.max(0.2, Math.min(to, 12))
   const panned = (at: number, pan: number) => at - ((at - pan) * zoom) / view.zoom
   return { zoom, panX: panned(x - width / 2, view.panX), panY: panned(y - height / 2, view.panY) }
 }
 
-/** The topmost block at a point of the canvas. A frame is under all others. */
+/** The topmost block at a point of the canvas. Frames lie under all others. */
 export function actionAt(actions: readonly ActionRecord[], { x, y }: Point): ActionRecord | null {
   let found: ActionRecord | null = null
   for (const action of actions) {

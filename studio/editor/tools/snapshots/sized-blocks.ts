@@ -3,7 +3,7 @@ import type { TextWidth } from '../../model/block-shape'
 import type { ActionRecord, ActionTypeDefinition } from '../../model/records'
 import { createShapes } from '../../ground/shapes'
 
-/** The blocks with the sizes that a canvas gives them. Those in their records may be missing, old or odd. */
+/** The blocks with the sizes that a canvas gives them. Those in their records may be missing, outdated or wrong. */
 export function sizedBlocks(
   records: readonly ActionRecord[],
   types: Readonly<Record<string, ActionTypeDefinition>>,

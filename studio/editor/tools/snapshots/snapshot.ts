@@ -18,12 +18,12 @@ export interface Snapshot {
   readonly label: string
   readonly created_by?: unknown
   readonly action_count?: number
-  /** What it takes on the cluster's disk. */
+  /** Size on the cluster's disk, in bytes. */
   readonly compressed_bytes: number
   readonly raw_bytes: number
 }
 
-/** Null for what is no snapshot. */
+/** Reads a snapshot; null for anything else. */
 export function readSnapshot(record: unknown): Snapshot | null {
   if (!isObject(record) || !isObject(record._meta) || typeof record._meta.guid !== 'string') return null
   const { guid, created } = record._meta
@@ -37,7 +37,7 @@ export function readSnapshot(record: unknown): Snapshot | null {
   }
 }
 
-/** Empty for a snapshot of nobody. */
+/** The author's name; empty if the snapshot has none. */
 export function authorName({ created_by }: Pick<Snapshot, 'created_by'>): string {
   if (!isObject(created_by)) return ''
   const { firstname, lastname, name, username } = isObject(created_by.user) ? created_by.user : created_by
@@ -46,7 +46,7 @@ export function authorName({ created_by }: Pick<Snapshot, 'created_by'>): string
 
 export const authorInitials = (name: string): string => initialsFrom(name.trim().split(/\s+/)) || '?'
 
-/** Always the same for a name. */
+/** The colour of an author, always the same for a name. */
 export function authorColor(name: string): string {
   const hue = hashOf(name) % 360
   return `linear-gradient(135deg, hsl(${hue}, 55%, 52%), hsl(${(hue + 30) % 360}, 60%, 42%))`
@@ -77,7 +77,7 @@ export interface Drift {
   readonly mark: 'is-drift-none' | 'is-drift-up' | 'is-drift-down'
 }
 
-/** How far the canvas is from the snapshot, in blocks. */
+/** How the number of blocks on the canvas differs from that in the snapshot. */
 export function actionDrift({ action_count }: Pick<Snapshot, 'action_count'>, now: number): Drift | null {
   if (action_count === undefined) return null
   const more = now - action_count
@@ -95,7 +95,7 @@ export function actionDrift({ action_count }: Pick<Snapshot, 'action_count'>, no
 
 type Drafted = Pick<ActionRecord, 'modified_user' | 'is_created' | 'is_removed'>
 
-/** What a restore drops besides, by whose it is. */
+/** A sentence about the unsaved work that a restore would drop, with its authors. */
 export function unsavedWork(blocks: Iterable<Drafted>, username: string): string {
   const counts = new Map<string, number>()
   for (const block of blocks) {

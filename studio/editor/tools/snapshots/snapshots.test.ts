@@ -52,7 +52,7 @@ test('a capture holds what was changed a moment ago, and a failed one keeps its 
   answers.POST = new Error('NO_SPACE')
   await createSnapshot()
   expect([capture.value?.state, capture.value?.subtitle, label.value]).toEqual(['failed', 'NO_SPACE', 'Friday'])
-  // The steps that were planned for a slow answer don't come after it.
+  // The remaining steps of the progress must not follow the failure.
   await vi.advanceTimersByTimeAsync(1000)
   expect(capture.value?.state).toBe('failed')
 
@@ -81,7 +81,7 @@ test('a restore tells what came back, and asks again after a failure', async () 
   await restoreSnapshot('s')
   const text = '3 restored, 1 recreated, 0 removed, 2 FAILED'
   expect(notices.at(-1)).toMatchObject({ text, tone: 'yellow' })
-  // What the blueprint uses is another than before.
+  // A restore changes what the blueprint uses, so its summary is made anew.
   expect(order.at(-1)).toBe('summary')
 
   confirmingRestore.value = 's'
@@ -98,7 +98,7 @@ test('a capture without an answer is looked for before it counts as none', async
   answers.POST = new NoAnswerError()
   const lost = createSnapshot()
   await vi.advanceTimersByTimeAsync(2000)
-  // The cluster was still at work.
+  // The snapshot appears in the list later, since the cluster was still at work.
   answers.GET = [{ _meta: { guid: 'new' }, label: 'Friday', action_count: 7 }, { _meta: { guid: 's' } }]
   await vi.advanceTimersByTimeAsync(1000)
   await lost

@@ -11,23 +11,23 @@ export type SnapshotsOptions = Pick<Foundation, 'cluster' | 'hub' | 'isReadOnly'
   drafts: Pick<Drafts, 'drain' | 'updateBlueprint'>
 }
 
-/** How long a notice stands. */
+/** Seconds for which a notice is shown. */
 const SHOWN_S = 5
-/** A capture whose answer was lost is looked for in the list so many times, with such pauses before. */
+/** Pauses before each look at the list for a snapshot whose answer was lost. */
 const LOOK_AFTER_MS = [0, 3000, 10_000]
 const MAYBE_TAKEN = 'The cluster did not answer. Look at the list again before you take another one.'
 const MAYBE_RESTORED = 'It may still be at work, so look at the canvas before you restore again.'
 
 const SnapshotsPanel = defineAsyncComponent(() => import('./SnapshotsPanel.vue'))
 
-/** The snapshots of the open blueprint: listed, taken, and returned to. */
+/** Lists, takes and restores snapshots of the open blueprint. */
 export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, state, drafts }: SnapshotsOptions) {
   const lifetime = createLifetime()
   const active = shallowRef(false)
-  /** The panel has been open: a snapshot that is shown beside the canvas stays when the list goes. */
+  /** Whether the panel has been open. It stays mounted, as a snapshot beside the canvas outlives the list. */
   const mounted = shallowRef(false)
   const loading = shallowRef(false)
-  /** Why there is no list. */
+  /** The reason why there is no list. */
   const loadError = shallowRef('')
   const creating = shallowRef(false)
   const restoring = shallowRef(false)
@@ -36,7 +36,7 @@ export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, stat
   const confirmingRestore = shallowRef<string | null>(null)
   const card = createCaptureCard()
   lifetime.own(card.stop)
-  /** Of two answers the one to the later question counts. */
+  /** Number of the last request for the list. Answers to earlier ones are ignored. */
   let asked = 0
 
   const listPath = () => `blueprints/snapshots/${encodeURIComponent(state.blueprint!._meta.guid)}`
@@ -67,12 +67,12 @@ export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, stat
   }
   lifetime.follow(hub, 'bp:snapshots:toggle', toggle)
 
-  /** The cluster copies, or gives up, what it has: so it gets what is still on its way from here. */
+  /** Sends the last edits first, since the cluster copies or drops what it has. */
   async function sendPending(): Promise<void> {
     if (!(await drafts.drain())) throw new Error('The last changes could not be sent')
   }
 
-  /** The cluster may have taken it without an answer, or still be at it. A second one would only confuse. */
+  /** Looks for a snapshot whose answer was lost: it may have been taken, and a second one would only confuse. */
   async function findTaken(known: ReadonlySet<string>): Promise<Snapshot> {
     for (const pause of LOOK_AFTER_MS) {
       await new Promise((resolve) => setTimeout(resolve, pause))
@@ -129,7 +129,7 @@ export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, stat
     restoring.value = false
   }
 
-  /** A question that stands is answered first. */
+  /** Closes an open question first, then the panel. */
   function close(): void {
     if (confirmingRestore.value) confirmingRestore.value = null
     else active.value = false

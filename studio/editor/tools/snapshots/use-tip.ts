@@ -3,7 +3,7 @@ import { shallowRef } from 'vue'
 
 const WIDTH = 272
 
-/** One tooltip for all elements below another that have a `data-tip`. */
+/** One tooltip for all elements inside another one that have a `data-tip`. */
 export function useTip() {
   const tip = shallowRef<{ readonly text: string; readonly x: number; readonly y: number } | null>(null)
 

@@ -11,7 +11,7 @@ export interface SourceMark {
 
 export const countOf = (value: unknown): number => listOf(value).length
 
-/** Lines and columns count from 1. What lies outside the text is moved to its edge. */
+/** The offset of a line and column, which both count from 1. A place outside the text is moved to its edge. */
 export function lineColumnOffset(text: string, line: unknown, column: unknown): number {
   const lines = text.split('\n')
   const row = Math.max(1, Math.min(Number(line) || 1, lines.length)) - 1
@@ -19,17 +19,17 @@ export function lineColumnOffset(text: string, line: unknown, column: unknown): 
   return start + Math.max(0, Math.min((Number(column) || 1) - 1, lines[row]!.length))
 }
 
-/** The end of the line; at the end of a line its break. */
+/** Where a mark ends: at the end of the line. A mark that begins there covers the line break. */
 export function markEnd(text: string, offset: number): number {
   const lineBreak = text.indexOf('\n', offset)
   const end = lineBreak < 0 ? text.length : lineBreak
   return end > offset ? end : Math.min(offset + 1, text.length)
 }
 
-/** As "12:5: warning: message". */
+/** A warning with its place, as in "12:5: warning: message". */
 const POSITIONED = /^(\d+):(\d+):\s+(?:warning:\s*)?(.*)$/s
 
-/** Warnings about nothing in particular. */
+/** Warnings that name no place in the text. */
 export const notesIn = (warnings: unknown): string[] =>
   listOf(warnings)
     .map(String)
@@ -52,7 +52,7 @@ export function compileDiagnostics(result: Record<string, unknown>, text: string
   return { marks: [...errors, ...warnings], notes: notesIn(result.warnings) }
 }
 
-/** As "2 new, 1 moved". */
+/** A summary of the changes, as in "2 new, 1 moved". */
 export function diffSummary(diff: unknown): string {
   const { create, update, remove } = isObject(diff) ? diff : {}
   const moved = listOf(update).filter((entry) => isObject(entry) && entry.layout_only === true).length

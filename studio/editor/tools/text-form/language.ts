@@ -1,13 +1,13 @@
 import { StreamLanguage } from '@codemirror/language'
 
 export interface TokenizerState {
-  /** The name of a block or function comes next. */
+  /** Whether the name of a block or function is expected next. */
   fnName: boolean
 }
 
 export interface Token {
   readonly end: number
-  /** A standard highlight tag; null is drawn plain. */
+  /** The name of a standard highlight tag. Null for plain text. */
   readonly style: string | null
 }
 
@@ -24,9 +24,9 @@ const DIRECTIONS = set('@inonly @outonly')
 interface Rule {
   readonly pattern: RegExp
   readonly style: string | null | ((token: string, line: string, at: number) => string)
-  /** Only where a name is expected. */
+  /** Whether the rule only applies where a name is expected. */
   readonly isName?: true
-  /** What is expected after it; as before when left out. */
+  /** Whether a name is expected after the token. Unchanged if left out. */
   readonly next?: boolean | ((token: string, style: string | null) => boolean)
 }
 
@@ -38,10 +38,10 @@ function identifierStyle(word: string, line: string, at: number): string {
   return METHODS.has(word) || (after && '(@{['.includes(after)) ? 'typeName' : 'variableName'
 }
 
-/** The first that fits makes the token. */
+/** The rules for tokens. The first one that matches counts. */
 const RULES: readonly Rule[] = [
   { pattern: /\s+/y, style: null },
-  // Where a block stands, told apart from what people write.
+  // A comment with the place of a block, which looks different from people's comments.
   { pattern: /\/\/\s?@xy(?:\s.*)?$/y, style: 'meta' },
   { pattern: /\/\/.*/y, style: 'comment' },
   { pattern: /"(?:\\.?|[^"\\])*"?/y, style: 'string' },
@@ -63,7 +63,7 @@ const RULES: readonly Rule[] = [
   { pattern: /./suy, style: null },
 ]
 
-/** One token of a line, from a position on. */
+/** Reads the token that begins at a position of the line. */
 export function blueprintTokenizer(line: string, at: number, state: TokenizerState): Token {
   for (const { pattern, style, isName, next = state.fnName } of RULES) {
     if (isName && !state.fnName) continue

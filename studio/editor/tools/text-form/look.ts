@@ -27,5 +27,5 @@ const colors = HighlightStyle.define([
   { tag: [tags.operator, tags.bracket], color: 'var(--text-soft)' },
 ])
 
-/** The studio's own, since the text stands in place of the canvas. */
+/** The look of the code editor. It differs from others, since the text stands in place of the canvas. */
 export const textFormLook = [surface, syntaxHighlighting(colors)]

@@ -3,20 +3,20 @@ import { counted } from '#components/format/texts'
 import { isObject, messageOf, textOf } from '#libs/values'
 import { countOf } from './compile-result'
 
-/** What the status line says. */
+/** The contents of the status line. */
 export interface SourceOutcome {
   readonly tone: 'info' | 'success' | 'warning' | 'error'
   readonly message: string
-  /** Of a stage: the text on screen is that of the canvas now. */
+  /** Whether staging has worked, so that the text on screen equals the canvas. */
   readonly ok?: boolean
 }
 
 type Answer = Record<string, unknown>
 
-/** The cluster's code where it gave one. */
+/** The reason for a failure: the cluster's code if it gave one, or else the message. */
 export const reasonOf = (error: unknown): string => (isObject(error) && textOf(error.error)) || messageOf(error)
 
-/** As "12 blocks · 38.4% of its JSON". */
+/** Numbers about the text, as in "12 blocks · 38.4% of its JSON". */
 export function sourceStatsText(stats: unknown): string {
   const { nodes, json_chars, source_chars } = isObject(stats) ? stats : {}
   const [blocks, json, source] = [nodes, json_chars, source_chars].map(numberOf) as [number, number, number]

@@ -13,9 +13,9 @@ export interface SourceOptions {
   editor: Pick<CodeEditor, 'text' | 'setText' | 'setMarks'>
   storage: Pick<Storage, 'getItem' | 'setItem'>
   isReadOnly(): boolean
-  /** The cluster writes and reads what it has, so it gets what is still on its way from the canvas. */
+  /** Sends the last edits of the canvas, since the cluster writes the text from what it has. */
   sendPending(): Promise<boolean>
-  /** The cluster is about to change blocks of the canvas. What this answers is called when it has. */
+  /** Called before the cluster changes blocks of the canvas. It answers a function to call afterwards. */
   staging(description: string): () => void
 }
 
@@ -31,20 +31,20 @@ function writeShowPositions(storage: SourceOptions['storage'], isShown: boolean)
   try {
     storage.setItem(POSITIONS, isShown ? '1' : '0')
   } catch {
-    // Then it is shown again next time.
+    // Without storage the choice isn't remembered: positions are shown again next time.
   }
 }
 
 type Given = Readonly<Record<'lock' | 'update_hashes' | 'source_view', unknown>>
 
-/** A text that isn't staged yet, with what the cluster needs to see what has changed since. */
+/** A text with edits that aren't staged yet. The other fields let the cluster tell what has changed since. */
 export interface EditedSource {
   readonly text: string
   readonly baseline: string
   readonly given: Given
 }
 
-/** The text of a blueprint between the cluster, which knows the language, and the editor. */
+/** Exchanges the text of a blueprint between the code editor and the cluster, which knows the language. */
 export function createSource(options: SourceOptions) {
   const { guid, cluster, editor, storage, isReadOnly, staging } = options
   const state = shallowReactive({
@@ -63,7 +63,7 @@ export function createSource(options: SourceOptions) {
     () => isReadOnly() || !state.loaded || state.loading || !['', 'check'].includes(state.busyWith),
   )
   let baseline = ''
-  /** Of the last export; they go back as they came. */
+  /** Values from the last export, which the cluster wants back unchanged. */
   let given: Given
 
   const path = `blueprints/${encodeURIComponent(guid)}/source`
@@ -81,7 +81,7 @@ export function createSource(options: SourceOptions) {
     message: `${what}: ${outcomes.reasonOf(error)}`,
   })
 
-  /** Reads the text anew. */
+  /** Reads the text from the cluster again. */
   async function exportSource(): Promise<void> {
     if (state.loading) return
     state.loading = true
@@ -90,7 +90,7 @@ export function createSource(options: SourceOptions) {
       const { lock = null, update_hashes = null, source_view, stats = null, warnings } = answer
       given = { lock, update_hashes, source_view: source_view || 'staged' }
       baseline = textOf(answer.source)
-      // Staged, an older text that nobody had edited would take back what was done on the canvas since.
+      // A text without edits is replaced too: staging an outdated one would undo later changes of the canvas.
       editor.setText(baseline, !state.dirty)
       editor.setMarks([])
       Object.assign(state, { stats, loaded: true, dirty: false, diffText: '', notes: notesIn(warnings), message: null })
@@ -108,7 +108,7 @@ export function createSource(options: SourceOptions) {
     state.diffText = countOf(answer.errors) ? '' : diffSummary(answer.diff)
   }
 
-  /** One at a time. After a success the text is read anew, and the outcome still stands. */
+  /** Runs one task at a time. After a successful change the text is read again, and the outcome stays in sight. */
   async function work(name: 'check' | 'stage' | 'layout', run: () => Promise<outcomes.SourceOutcome>): Promise<void> {
     state.busyWith = name
     const outcome = await run()
@@ -117,11 +117,11 @@ export function createSource(options: SourceOptions) {
       await exportSource()
     }
     state.busyWith = ''
-    // When the text could not be read anew, the message about that stays.
+    // If reading the text has failed, the message about that stays.
     if (state.loaded) state.message = outcome
   }
 
-  /** Asks the cluster to change blocks. */
+  /** Lets the cluster change blocks. */
   async function change(description: string, run: () => Promise<Record<string, unknown>>) {
     const staged = staging(description)
     const answer = await run()

@@ -14,21 +14,21 @@ export type TextFormOptions = Pick<Foundation, 'blocks' | 'hub' | 'notify' | 'pa
   loading: Pick<Loading, 'refresh'>
 }
 
-/** Where a text that outlives a crash is kept. */
+/** The key under which an edited text is kept for the case of a crash. */
 export const SOURCE = 'source'
 
 const BpSourceView = defineAsyncComponent(() => import('./BpSourceView.vue'))
 
-/** Which of its two views the page shows: the canvas, or the blueprint as text. */
+/** Knows whether the page shows the canvas or the blueprint as text. */
 export function createTextForm(options: TextFormOptions) {
   const { blocks, drafts, hub, journal, notify, panels, state, username, loading } = options
   const viewMode = shallowRef<'canvas' | 'code'>('canvas')
-  /** An edited text survives a visit to the canvas. */
+  /** Whether the text view was opened. It stays mounted then, so that an edited text survives a visit to the canvas. */
   const sourceViewMounted = shallowRef(false)
-  /** It differs from the blueprint, and is nowhere else. */
+  /** Whether the text has edits that exist nowhere else. */
   const isEdited = shallowRef(false)
   const lifetime = createLifetime()
-  // Whoever shows a block means the canvas.
+  // The canvas is shown when somebody leads to a block.
   lifetime.follow(hub, 'bp:view:search_make_item_active', () => void (viewMode.value = 'canvas'))
   panels.push({ component: BpSourceView, shown: () => sourceViewMounted.value && state.blueprint })
 
@@ -53,7 +53,7 @@ export function createTextForm(options: TextFormOptions) {
       !isEdited.value ||
       askToLeave('Its changes are not staged to the canvas yet, and are lost if you leave.', 'Leave the edited text?'),
 
-    /** What the cluster then changes for the operator is one step to undo. */
+    /** Notes the blocks before the cluster changes them, so that all of its changes become one step to undo. */
     staging(description: string): () => Promise<void> {
       const before = new Map(blocks.records)
       return async () => {

@@ -2,12 +2,12 @@ import { readBlock } from '../../model/read-block'
 import type { ActionRecord } from '../../model/records'
 import type { TimelineEntry } from './saves'
 
-/** Says what the block is to the cluster and to this window, not what somebody has made of it. */
+/** Fields that aren't taken back: they belong to the cluster or this window, not to anybody's work. */
 const NO_HISTORY = /^(?:_.*|unsaved|searchresults|modified_user)$/
 
 /**
- * The canvas before these saves, which are its latest. What they changed is taken back, the newest change first. A
- * field that a save was the first to fill stays: what came before it was not written down.
+ * The canvas as it was before these saves, which are the latest ones. Their changes are taken back, the newest first. A
+ * field that a save was the first to fill stays, since its earlier value was not recorded.
  */
 export function blocksBefore(
   saves: readonly TimelineEntry[],

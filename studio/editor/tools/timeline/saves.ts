@@ -15,12 +15,12 @@ export interface TimelineRevision {
 
 const COUNTS = ['actions_created', 'actions_modified', 'actions_deleted'] as const
 
-/** One save, with all that it changed. */
+/** One save with all its changes. */
 export interface TimelineEntry extends Readonly<Record<(typeof COUNTS)[number], number>> {
   readonly id: string
-  /** In milliseconds; 0 when nobody knows. */
+  /** Unix time in milliseconds; 0 if it isn't known. */
   readonly timestamp: number
-  /** The oldest first. */
+  /** The steps of the save, the oldest first. */
   readonly revisions: readonly TimelineRevision[]
   readonly created_by: unknown
 }
@@ -28,7 +28,7 @@ export interface TimelineEntry extends Readonly<Record<(typeof COUNTS)[number], 
 const numberOf = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 const byTime = (one: { timestamp: number }, other: { timestamp: number }) => one.timestamp - other.timestamp
 
-/** A save that can't be read still is one: it just changes nothing. */
+/** Reads the changes of a save. One that can't be read is still listed, without changes. */
 function readOperations(text: unknown, warn: (error: unknown) => void): TimelineOperation[] {
   if (!text) return []
   try {
@@ -42,7 +42,7 @@ function readOperations(text: unknown, warn: (error: unknown) => void): Timeline
   }
 }
 
-/** The saves among the cluster's change records, the oldest first. */
+/** Reads the saves from the cluster's change records, the oldest first. */
 export function readSaves(records: unknown, warn: (error: unknown) => void): TimelineEntry[] {
   const saves = recordsIn(records).flatMap((record): TimelineEntry[] => {
     const sent = recordsIn(record.revisions)
@@ -70,7 +70,7 @@ export function readSaves(records: unknown, warn: (error: unknown) => void): Tim
   return saves.toSorted(byTime)
 }
 
-/** As "2 created, 1 deleted". */
+/** A summary of a save, as in "2 created, 1 deleted". */
 export function describeSave(save: TimelineEntry | undefined): string {
   if (!save) return ''
   const counts = COUNTS.flatMap((name) => (save[name] > 0 ? `${save[name]} ${name.replace('actions_', '')}` : []))

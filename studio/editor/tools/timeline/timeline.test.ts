@@ -19,7 +19,7 @@ const save = (created: number, operations: object[], counts = {}) => ({
   revisions: [{ timestamp: created * 1000, operations: JSON.stringify(operations), ...counts }],
 })
 
-/** The newest first, as they are asked for. */
+/** The saves, newest first, as the cluster sends them. */
 const SAVES = [
   save(30, [change('a', 'value', 'two'), change('a', 'value', 'two and a half'), change('gone', 'value', 1)]),
   save(20, [change('a', 'value', 'one'), change('b', 'label')]),
@@ -77,14 +77,14 @@ test('takes back save after save, and returns to the canvas of today', async () 
   timeline.timelinePrevious()
   expect(timelineCurrentIndex.value).toBe(0)
 
-  // A colleague goes on working.
+  // A colleague edits blocks while the past is shown.
   blocks.put([block('b', { value: 5, label: 'B' }), block('c', { value: 'new' })])
   timeline.timelineNext()
   expect(shown()).toBe('two 5B new')
   window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
   expect([shown(), state.timelineMode, refresh.mock.calls.length]).toEqual(['three 5B new', false, 1])
   expect(heard).toHaveLength(1)
-  // What counts as saved is what is saved today.
+  // The saved state remains that of today, not of the past that is shown.
   expect(journal.isAsSaved(blocks.records.get('a')!)).toBe(true)
   expect(journal.isAsSaved(block('a', { value: 'one' }))).toBe(false)
 })

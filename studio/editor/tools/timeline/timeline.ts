@@ -23,14 +23,14 @@ export type TimelineOptions = Pick<
 
 const MOST = 500
 const STEP_MS = 1000
-/** How long a notice stands. */
+/** Seconds for which a notice is shown. */
 const SHOWN_S = 4
 
 const TimelineHeader = defineAsyncComponent(() => import('./TimelineHeader.vue'))
 const TimelineControls = defineAsyncComponent(() => import('./TimelineControls.vue'))
 const log = new Logger('BlueprintView')
 
-/** Shows on the canvas what the blueprint was like after each of its saves. */
+/** Shows the blueprint on the canvas as it was after each of its saves. */
 export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state, ...options }: TimelineOptions) {
   const { components, drafts, layout, loading, notify } = options
   const lifetime = createLifetime()
@@ -39,7 +39,7 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
   const timelineIsPlaying = shallowRef(false)
   const current = computed(() => timelineRevisions.value[timelineCurrentIndex.value])
 
-  /** The canvas of today. Nobody edits it meanwhile, but others may. */
+  /** The present blocks, while the canvas shows the past. Nobody edits them here, but others may. */
   const today = new Map<string, ActionRecord>()
   let isShowing = false
   let isOpening = false
@@ -63,7 +63,7 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
 
   async function readTimeline(guid: string): Promise<void> {
     const must = [{ term: { 'blueprint_guid.keyword': { value: guid } } }, { exists: { field: 'revisions' } }]
-    // The newest: from there on back everything can be shown.
+    // The newest saves are asked for, since the past is worked out backwards from today.
     const body = { limit: MOST, bool: { must }, sort: { '_meta.created': 'desc' } }
     const answer = await cluster.request('POST', 'blueprintchanges/search', { body })
     if (!Array.isArray(answer) || !answer.length)
@@ -71,7 +71,7 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
     const saves = readSaves(answer, (error) => log.warn('Failed to parse revision operations:', error))
     if (!saves.length) return notify({ text: 'No revision data found in history', tone: 'yellow', seconds: SHOWN_S })
 
-    // No edit may be left to send: writes take blocks from the canvas, which is about to show the past.
+    // All edits have to be sent first: writes take their blocks from the canvas, which is about to show the past.
     do {
       if (!(await drafts.drain())) throw new Error('The last changes could not be sent')
     } while (drafts.hasUnsent())
@@ -104,13 +104,13 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
   async function closeTimeline(): Promise<void> {
     if (!state.timelineMode) return
     pause()
-    // Also what is only here: changes that the cluster refused.
+    // The present blocks come back, including changes that the cluster refused, which exist only here.
     show([...today.values()])
     today.clear()
     state.timelineMode = false
     timelineRevisions.value = []
     timelineCurrentIndex.value = 0
-    // What came from others is on the canvas already; this is for what the connection missed.
+    // Changes of others are on the canvas already. The blocks are read again for those that a lost connection missed.
     await loading.refresh().catch((error) => log.warn('Could not read the blocks again:', error))
   }
 
@@ -132,7 +132,7 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
     }, STEP_MS)
   }
 
-  /** It has the key before the canvas; what was opened above it, or beside it, has it first. */
+  /** Closes the timeline on Escape, before the canvas gets the key. Whatever lies above or beside has it first. */
   function keydown(event: KeyboardEvent): void {
     const isOthers = event.target instanceof Element && event.target.closest('[aria-modal="true"], .explorer')
     if (event.key !== 'Escape' || !state.timelineMode || keyboardHeld() || isOthers) return

@@ -1,7 +1,7 @@
 import { h, type FunctionalComponent } from 'vue'
 import type { Words } from '../../model/words'
 
-/** A sentence with its names. Everything in it is shown as text. */
+/** Shows a sentence with its names. Everything in it is shown as text, never as markup. */
 export const ValidationWords: FunctionalComponent<{ segments?: Words }> = ({ segments = [] }) =>
   segments.map((part) => {
     if (typeof part === 'string') return part

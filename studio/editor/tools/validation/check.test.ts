@@ -9,7 +9,7 @@ import { createCheck } from './check'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** A cluster that finds an old setting in every block that has one, and misses a storage in every event. */
+/** A cluster that finds an old setting in every block that has one, and a missing storage in every event. */
 function setUp(count: number, answer?: (asked: number) => unknown) {
   const blocks = createBlocks()
   blocks.put(Array.from({ length: count }, (_, index) => block(`b${index}`)))

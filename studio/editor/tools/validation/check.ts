@@ -11,7 +11,7 @@ import type { ActionRecord } from '../../model/records'
 export type CheckOptions = Pick<Foundation, 'blocks'> & {
   cluster: Pick<Foundation['cluster'], 'request'>
   validation: ValidationState
-  /** The operator may change the blueprint, and is still here. */
+  /** Whether the page is still open, and the operator may change the blueprint. */
   isAllowed(): boolean
 }
 
@@ -19,20 +19,20 @@ const BATCH = 200
 
 const log = new Logger('BlueprintView')
 
-/** Clusters from before the check say so in several ways. */
+/** Whether the cluster is too old for the check. Such clusters tell it in several ways. */
 const isMissing = (error: unknown) => isMissingEndpoint(error) || messageOf(error) === 'API_UNKNOWN'
 
-/** Somebody still works on a block that was never saved: the canvas shows what it lacks. */
+/** Whether a finding is about a new block on which somebody still works. The canvas shows what it lacks. */
 const isUnfinished = ({ is_created }: ActionRecord, { code }: ValidationFinding) =>
   is_created === true && code === 'missing_selector'
 
-/** Asks the cluster whether it would take the blocks today, and marks those that it wouldn't. */
+/** Asks the cluster whether it would accept the blocks today, and marks those that it wouldn't. */
 export function createCheck({ blocks, cluster, validation, isAllowed }: CheckOptions) {
-  /** Null: every block. */
+  /** Guids of the blocks to check next. Null: all blocks. */
   let waiting: Set<string> | null = new Set()
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  /** Calls within the delay make one check, after the delay of the last. */
+  /** Plans a check. Several calls within the delay make one check, after the delay of the last. */
   function scheduleValidationCheck(guids: readonly string[] | null, delay = 0): void {
     waiting = waiting && guids && new Set([...waiting, ...guids])
     clearTimeout(timer)
@@ -70,7 +70,7 @@ export function createCheck({ blocks, cluster, validation, isAllowed }: CheckOpt
       current.map(({ _meta }) => _meta.guid),
       findings,
     )
-    // The answer is about another block than the one that is there now.
+    // Blocks that have changed during the check are checked again: the answer is about their earlier state.
     const changed = batch.flatMap(({ _meta: { guid } }, index) =>
       blocks.records.has(guid) && blocks.records.get(guid) !== batch[index] ? guid : [],
     )

@@ -8,7 +8,7 @@ export interface ProposedChange {
   readonly name: string
   readonly before: ActionRecord
   readonly after: ActionRecord
-  /** All that changes, a line for each step. */
+  /** Descriptions of the changes, one for each step. */
   readonly lines: readonly Words[]
 }
 
@@ -16,7 +16,7 @@ export interface ProposedChange {
 export interface FixProposal {
   readonly id: string
   readonly changes: readonly ProposedChange[]
-  /** Blocks that must be gone from the cluster too. */
+  /** Guids of blocks that must be missing on the cluster too before the repair is made. */
   readonly recheck: readonly string[]
 }
 
@@ -32,7 +32,7 @@ const copyOfJson = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T
 
 export const nameOf = (guid: string, context: ValidationContext): string => blockLabel(guid, context) ?? 'a block'
 
-/** The safe repairs of these findings, each with the blocks as they would be after all of them. */
+/** Safe repairs for these findings, each with the blocks as they will be after all repairs. */
 export function fixProposals(findings: Findings, context: ValidationContext): FixProposal[] {
   const copies = new Map<string, Fields>()
   const copyOf: CopyOf = (guid) => {
@@ -72,11 +72,11 @@ export function fixProposals(findings: Findings, context: ValidationContext): Fi
   }))
 }
 
-/** Fields that say nothing to the operator. */
+/** Fields that mean nothing to the operator. */
 const UNSAID = ['_meta', '_unread', 'unsaved', 'searchresults', 'modified_user', 'is_created']
 const WIRES = ['in_pins', 'out_pins']
 
-/** A held block back to what the cluster has. */
+/** The change that puts a refused block back to what the cluster has. */
 export function restoreProposal(before: ActionRecord, after: ActionRecord, name: string): FixProposal {
   const guid = after._meta.guid || before._meta.guid
   const differs = (key: string) => JSON.stringify(before[key]) !== JSON.stringify(after[key])

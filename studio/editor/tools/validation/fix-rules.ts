@@ -12,26 +12,26 @@ import {
   type Words,
 } from '../../model/words'
 
-/** A copy of a block, or of an entry in it, to write into. */
+/** A copy of a block, or of an entry in it, that repairs may write into. */
 export type Fields = Record<string, unknown>
 export type CopyOf = (guid: unknown) => Fields | undefined
 
-/** One change of one block. Rules look before any step is taken, so a step may find its work done. */
+/** One change of a block. All rules look before any step is made, so a step may find its work done. */
 export interface FixStep {
   readonly guid: string
   readonly line: Words
   apply(): void
-  /** A block that must be gone from the cluster too. */
+  /** The guid of a block that must be missing on the cluster too. */
   readonly recheck?: string
 }
 
-/** Where a finding is, in the copy. */
+/** The place of a finding in the copied block. */
 export interface Site {
   readonly finding: ValidationFinding
   readonly guid: string
   readonly block: Fields
   readonly pin: PinPath | null
-  /** The entries of the pin's side, and the one that the finding is about. */
+  /** The entries on the pin's side, and the one with the finding. */
   readonly entries: unknown[]
   readonly entry: unknown
   readonly copyOf: CopyOf
@@ -57,7 +57,7 @@ const isWireSide = (side: unknown): side is WireSide => side === 'in_pins' || si
 const isSameWire = (one: Fields, other: Fields): boolean =>
   one.in_id === other.in_id && one.out_id === other.out_id && (one.action_guid || '') === (other.action_guid || '')
 
-/** The same wire on the block at its other end. */
+/** The entry of the same wire on the block at its other end. */
 const otherEnd = ({ guid, copyOf }: Site, side: WireSide, wire: Fields): Fields | undefined =>
   recordsIn(copyOf(wire.action_guid)?.[WIRES[side].opposite]).find((entry) =>
     isSameWire(entry, { ...wire, action_guid: guid }),
@@ -73,7 +73,7 @@ function rename(record: Fields, from: string, to: string | null): void {
   delete record[from]
 }
 
-/** What needs no judgement, by the code of the finding. Nothing where the repair doesn't fit what is there. */
+/** Repairs that need no judgement, by the finding's code. Null if the repair doesn't fit the block. */
 export const FINDING_FIXES: Readonly<Record<string, (site: Site) => readonly FixStep[] | null>> = {
   unknown_field({ finding, guid, block, pin, entry }) {
     const target = pin ? entry : block
@@ -147,7 +147,8 @@ export const FINDING_FIXES: Readonly<Record<string, (site: Site) => readonly Fix
     const id = entry[key]
     if (typeof id !== 'string' || !/\s/.test(id) || id.trim().replace(/\s+/g, '_') !== didYouMean) return null
     const line = say`Rename the pin id ${codeWord(id)} to ${codeWord(didYouMean)}`
-    // Its wires name the pin on both of their blocks, and would come off. A block's own pins are in-pins.
+    // The pin's name also stands in its wires, on both of their blocks. It is changed there too, or they would come
+    // off. A block's own pins are in-pins.
     const side = pin.side === 'out_pins' ? 'out_pins' : 'in_pins'
     const { id: field } = WIRES[side]
     const wires = recordsIn(block[side]).filter((wire) => wire[field] === id)

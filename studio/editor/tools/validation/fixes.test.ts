@@ -17,7 +17,7 @@ function propose(blocks: readonly ActionRecord[], ...found: Found[]) {
   expect(JSON.stringify(blocks)).toBe(before)
   return proposals
 }
-/** What each proposal says of each block. */
+/** The descriptions in each proposal, by block. */
 const said = (proposals: ReturnType<typeof propose>) =>
   proposals.map(({ changes }) =>
     Object.fromEntries(changes.map(({ guid, lines }) => [guid, lines.map(wordsToText).join('; ')])),

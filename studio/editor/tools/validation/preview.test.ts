@@ -10,7 +10,7 @@ import { createPreview } from './preview'
 
 const old = (path: string) => makeFinding({ grade: 'error', source: 'shape', code: 'unknown_field', path })
 
-/** The canvas has these blocks; the cluster answers with what `stored` holds. */
+/** Puts these blocks onto the canvas. The cluster answers from `stored`. */
 function setUp(...records: ActionRecord[]) {
   const blocks = createBlocks()
   blocks.put(records)

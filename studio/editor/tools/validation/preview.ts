@@ -13,7 +13,7 @@ import type { ValidationContext } from '../../model/words'
 
 export type PreviewIntent = 'fix' | 'fix-all' | 'restore' | 'leave'
 
-/** What the dialog shows before anything changes. */
+/** The contents of the dialog that is shown before anything changes. */
 export interface PreviewState {
   readonly intent: PreviewIntent
   readonly guids: readonly string[]
@@ -38,21 +38,21 @@ export type PreviewOptions = Pick<Foundation, 'blocks' | 'notify' | 'types'> & {
   isAllowed(): boolean
 } & Pick<Check, 'scheduleValidationCheck'>
 
-/** Longer than a write takes; without a connection the operator may still go on. */
+/** How long a page that is left waits for its last edits: longer than a write takes, and not for a connection. */
 const LAST_EDITS_MS = 2000
 const CHECK_MS = 300
 
-/** Repairs and put-backs: first shown, then, if all is still as it was shown, done. */
+/** Repairs blocks, or puts them back. The changes are shown first, and made only if they are still the same then. */
 export function createPreview(options: PreviewOptions) {
   const { blocks, notify, types, drafts, context, isAllowed, scheduleValidationCheck } = options
   const { validation } = drafts
   const preview = shallowRef<PreviewState | null>(null)
-  /** Whoever wants to leave waits for it. */
+  /** Ends the question whether the operator leaves the page, if it is open. */
   let leave: ((isLeaving: boolean) => void) | null = null
   let leaveConfirmed = false
   let latest = {}
 
-  /** A repair may give the block another type, whose definition isn't here yet. */
+  /** Loads the types of the repaired blocks, since a repair may give a block another one. */
   const loadTypes = ({ proposals }: PreviewState): Promise<unknown> =>
     types.loadTypesFromCache(proposals.flatMap(({ changes }) => changes.map(({ after }) => after.type))).catch(() => {})
 
@@ -95,7 +95,7 @@ export function createPreview(options: PreviewOptions) {
     }
   }
 
-  /** The blocks that are still held and as they were when the dialog opened go back to what the cluster has. */
+  /** Puts refused blocks back to what the cluster has, if they are unchanged since the dialog opened. */
   function restore({ guids, proposals }: PreviewState): void {
     const versions = proposals
       .flatMap(({ changes }) => changes)
@@ -107,7 +107,7 @@ export function createPreview(options: PreviewOptions) {
     scheduleValidationCheck(guids, CHECK_MS)
   }
 
-  /** A wire to a block that is only missing here is no wire too many. */
+  /** Whether blocks are missing on the cluster too. A wire to one that is only missing here stays. */
   async function areGone(guids: readonly string[]): Promise<boolean> {
     for (const guid of new Set(guids)) {
       try {
@@ -131,7 +131,7 @@ export function createPreview(options: PreviewOptions) {
     if (!isAllowed()) return
     const isSame = afterwards(fixesOf(intent, shown.guids)) === afterwards(shown)
     show(null)
-    // The operator sees what would change now.
+    // The changes have become different ones, so the operator sees these first.
     if (!isSame) return previewFix(intent, shown.guids[0]!)
 
     const changes = shown.proposals.flatMap((proposal) => proposal.changes)
@@ -167,12 +167,12 @@ export function createPreview(options: PreviewOptions) {
       restore(shown)
     },
 
-    /** Asks the operator when refused changes would be lost. The last edits may be refused too. */
+    /** Asks the operator if refused changes would be lost. It waits for the last edits, which may be refused too. */
     async mayLeave(): Promise<boolean> {
       await Promise.race([drafts.drain(), new Promise((resolve) => setTimeout(resolve, LAST_EDITS_MS))])
       const guids = refusedGuids(validation)
       if (!guids.length && drafts.isLosing()) return askToLeave(LEAVING.unsent.text, LEAVING.unsent.title)
-      // Whoever has to sign in again finds them here afterwards.
+      // After the next sign-in the refused changes are still here.
       if (leaveConfirmed || !guids.length || drafts.hasSessionEnded()) return true
       if (isLedAway()) return false
       const changes = guids.map((guid) => {
@@ -187,7 +187,7 @@ export function createPreview(options: PreviewOptions) {
   }
 }
 
-/** What the blocks would be: the same text, the same change. */
+/** The blocks after the changes as text, to compare two proposals. */
 const afterwards = (state: PreviewState | null): string =>
   JSON.stringify(state?.proposals.map(({ changes }) => changes.map(({ after }) => after)))
 

@@ -4,11 +4,11 @@ import type { BlockMark, ValidationState } from '../../edits/drafts/validation-s
 export interface ValidationCounts {
   readonly held: number
   readonly unreadable: boolean
-  /** Stored blocks that would be refused today. */
+  /** Number of stored blocks that would be refused today. */
   readonly old: number
-  /** Blocks in which something is still to be chosen. */
+  /** Number of blocks in which something has still to be chosen. */
   readonly incomplete: number
-  /** Stored blocks whose wiring needs a look. */
+  /** Number of stored blocks whose wiring needs a look. */
   readonly choice: number
   readonly dropped: number
 }
@@ -19,13 +19,13 @@ export interface ValidationRow {
   readonly kind: RowKind
   readonly guid: string
   readonly findings: readonly ValidationFinding[]
-  /** Of a change that gave way to somebody else's: what the block was called then, whose that was, and the lost text. */
+  /** For a change that gave way to somebody else's: the block's name then, the other author, and the lost text. */
   readonly name?: string
   readonly by?: string
   readonly was?: string
 }
 
-/** The parts of the list, in their order. */
+/** The sections of the list, in their order. */
 export const SECTION_LABELS: readonly { readonly kind: RowKind; readonly label: string; readonly dot: string }[] = [
   { kind: 'held', label: 'Not saved', dot: 'var(--bad-solid)' },
   { kind: 'choice', label: 'Needs a look', dot: 'var(--info-solid)' },
@@ -55,7 +55,7 @@ export function validationCounts({ marks, held, unreadable, dropped }: Validatio
 
 const countPhrase = (count: number, one: string, more: string) => `${count} ${count === 1 ? one : more}`
 
-/** In one line, the worst first; empty when there is nothing to say. */
+/** One line about the findings, with the worst kind first. Empty if there are none. */
 export function validationSummary(counts: ValidationCounts): string {
   const { held, unreadable, old, incomplete, choice, dropped } = counts
   if (unreadable) return 'Changes could not be saved'

@@ -21,7 +21,7 @@ const AFTER_LOADING_MS = 1500
 const AFTER_WRITE_MS = 2000
 const AFTER_CHANGE_MS = 1500
 
-/** The room that says what the cluster holds against blocks, in words and with repairs. `drafts` keeps the marks. */
+/** The room that explains the cluster's findings and offers repairs. `drafts` keeps the marks. */
 export function createValidation(options: ValidationOptions) {
   const { blocks, drafts, isReadOnly, layout, panels, state, types } = options
   const lifetime = createLifetime()
@@ -37,7 +37,7 @@ export function createValidation(options: ValidationOptions) {
   const isRead = () => !state.isLoading && !state.servingFromCache && state.blueprint !== null
   lifetime.own(watch(isRead, (isDone) => isDone && check.scheduleValidationCheck(null, AFTER_LOADING_MS)))
   lifetime.own(drafts.onJudged((guids) => check.scheduleValidationCheck(guids, AFTER_WRITE_MS)))
-  /** An undo brings an old fault back to a block that was repaired. */
+  /** Blocks to check again after changes: an undo may bring a repaired fault back. */
   const suspects = new Set<string>()
   lifetime.own(
     blocks.onChange((changes) => {
