@@ -25,7 +25,9 @@ export const CONTROLS: Record<string, (site: Site, body: Body) => unknown> = {
     if (status >= 400) throw new ApiError((result as { error: string }).error, result as Body, status)
     return result
   },
-  drop: (site, { ms }) => site.cut(ms as number | undefined),
+  /** `connection`: only that of one window. */
+  drop: (site, { ms, connection }) =>
+    connection ? site.cutOne(String(connection)) : site.cut(ms as number | undefined),
   down: (site, { ms }) => site.goDown(ms as number | undefined),
   broadcast: ({ channels }, item) => channels.push(item as unknown as Item),
   expire: ({ faults }, { user, code }) => void faults.expired.set(String(user), String(code ?? 'TOKEN_EXPIRED')),

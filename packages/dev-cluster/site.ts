@@ -43,9 +43,11 @@ export interface Site {
   answer(request: ApiRequest): Promise<Reply>
   reset(now?: number): void
   /** Registers an open line; the answer takes it off again. */
-  attach(cut: () => void): () => void
+  attach(cut: () => void, connection?: string): () => void
   /** Cuts every line, and takes no new one for so many milliseconds. */
   cut(ms?: number): void
+  /** Cuts the line of one window, which may come back at once. */
+  cutOne(connection: string): void
   /** Says goodbye to every page, and then does the same as `cut`. */
   goDown(ms?: number): void
   readonly unreachable: boolean
@@ -72,7 +74,8 @@ export function createSite(options: SiteOptions): Site {
   const channels = createChannels()
   const faults = createFaults()
   const calls: RecordedCall[] = []
-  const lines = new Set<() => void>()
+  /** By how each is cut: the connection that goes by it. */
+  const lines = new Map<() => void, string>()
   let counter = 0
   let unreachableUntil = 0
   let current = open(options.now)
@@ -141,13 +144,16 @@ export function createSite(options: SiteOptions): Site {
       const ahead = now === undefined ? 0 : now - options.now()
       current = open(() => options.now() + ahead)
     },
-    attach(cut) {
-      lines.add(cut)
+    attach(cut, connection = '') {
+      lines.set(cut, connection)
       return () => void lines.delete(cut)
     },
     cut(ms = 0) {
       unreachableUntil = Date.now() + ms
-      for (const cut of lines) cut()
+      for (const cut of lines.keys()) cut()
+    },
+    cutOne(connection) {
+      for (const [cut, id] of lines) if (id === connection) cut()
     },
     goDown,
     get unreachable() {

@@ -36,7 +36,7 @@ function serve(site: Site, socket: WebSocket, ip: string): void {
   const detach = site.attach(() => {
     socket.close(GOING_AWAY)
     setTimeout(() => socket.terminate(), 500).unref()
-  })
+  }, connection.id)
   const ping = setInterval(() => socket.ping(), PING_EVERY)
   socket.on('close', () => {
     clearInterval(ping)

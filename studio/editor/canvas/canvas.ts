@@ -5,7 +5,7 @@ import type { BlockChange } from '../ground/blocks'
 import type { Drafts } from '../edits/drafts/drafts'
 import type { Foundation } from '../ground/foundation'
 import { createLifetime } from '#core/events/lifetime'
-import { isGoneFor } from '../model/wire-rules'
+import { isTakenBack } from '../model/wire-rules'
 import { nameInAddress } from './address'
 import { createCamera, type View } from './camera'
 import { createElements } from './elements'
@@ -48,7 +48,7 @@ export function createCanvas(options: CanvasOptions) {
     shapes,
     changed: () => stage.changed(),
     moved: (block) => stage.placeElement(block),
-    isGone: (record) => isGoneFor(options.username(), record),
+    isGone: isTakenBack,
     isRaised: selection.has,
   })
   const wires: ((brush: Brush, view: View, seen: Box) => void)[] = []

@@ -7,12 +7,8 @@ export type Refusal = 'removed' | 'same side' | 'same block' | 'literal' | 'fill
 export const isRemovedFor = (username: string, { _meta, is_removed, modified_user }: ActionRecord): boolean =>
   Boolean(_meta.removed) || (is_removed === true && modified_user === username)
 
-/** Whether the operator made the block and removed it again, so that nothing of it is shown. */
-export const isGoneFor = (username: string, record: ActionRecord): boolean =>
-  record.is_created === true && isRemovedFor(username, record)
-
 /**
- * Whether somebody made the block and removed it again without a save. That is no change for anybody, though the
+ * Whether somebody made the block and removed it again without a save. Nobody sees it and it is no change, though the
  * cluster keeps the draft until the next save.
  */
 export const isTakenBack = ({ is_created, is_removed }: Pick<ActionRecord, 'is_created' | 'is_removed'>): boolean =>

@@ -38,7 +38,7 @@ export type BroadcastsOptions = Pick<
     | 'writeOf'
   >
   late: Pick<LateWrites, 'copiesOf' | 'giveUp' | 'hasSent' | 'noteCome'>
-  authors: Pick<Authors, 'hasOwnWork' | 'hasRemoved' | 'noteGivenBack' | 'noteReset'>
+  authors: Pick<Authors, 'authorOf' | 'hasOwnWork' | 'hasRemoved' | 'noteGivenBack' | 'noteReset'>
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll'>
   updateActions: Edits['updateActions']
   askedBlocks: Pick<AskedBlocks, 'isAskingMany' | 'noteGone' | 'putOff'>
@@ -86,6 +86,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
    * Connections of colleagues that have ended, with the blocks as they were then. What still comes from there is late.
    */
   const ended = new Map<unknown, ReadonlyMap<string, Shown>>()
+  /** The canvas as it was when the connection was lost, without what is known to be still like that. */
+  let behind: ReadonlyMap<string, Shown> = new Map()
   let ownRestoreUntil = 0
   /** Until then other connections may have ended unheard, as this window had none itself. */
   let unsureUntil = 0
@@ -121,13 +123,15 @@ export function createBroadcasts(options: BroadcastsOptions) {
     isSystem: isFromCluster(source),
     username: username(),
     hasOwnWork: authors.hasOwnWork(guid),
+    isBehind: blocks.records.get(guid) === behind.get(guid),
     saved: journal.savePoint.savedCopy(guid),
   })
 
   /** What the operator has to hear of a change that comes to the canvas. */
   function newsOfShown(change: HeardChange, source: Source): News | null {
     const { guid, block } = change
-    if (source !== 'colleague' && source !== 'cluster') return null
+    // Against this device's old copy nothing can be told. What is lost since then is told when the blocks are there.
+    if ((source !== 'colleague' && source !== 'cluster') || state.servingFromCache) return null
     const shown = blocks.records.get(guid)
     if (shown && !state.timelineMode) return newsOf(foreignChange(change, source), shown, block)
     // A colleague edited the block at the moment in which its removal was saved.
@@ -184,7 +188,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
           askedBlocks.putOff(block!)
           continue
         case 'joined':
-          told.set(guid, writes.joinPending(block!, author))
+          writes.joinPending(block!, author)
           continue
         case 'shown': {
           if (ended.has(sender)) tellOfLate(change, source)
@@ -217,7 +221,11 @@ export function createBroadcasts(options: BroadcastsOptions) {
     // The block was edited here while the change waited for its types.
     const isEdited = ([guid, { write }]: [string, Arrival]) => writes.isOnItsWay(guid) || writes.writeOf(guid) !== write
     const [edited, current] = [[...arrivals].filter(isEdited), [...arrivals].filter((one) => !isEdited(one))]
-    const isOwnWork = ([guid]: [string, Arrival]) => blocks.records.get(guid)?.modified_user === username()
+    // Also what has been saved since.
+    function isOwnWork([guid]: [string, Arrival]): boolean {
+      const shown = blocks.records.get(guid)
+      return shown !== undefined && authors.authorOf(shown) === username()
+    }
     const joined = [
       ...edited.flatMap(([, { before, block }]) => withEditsSince(before, block)),
       // A late write of a window that has ended: nobody else puts back what it replaces.
@@ -281,11 +289,14 @@ export function createBroadcasts(options: BroadcastsOptions) {
       news.tellAll(
         new Map(
           own.map(([guid, shown]) => {
-            const next = read.get(guid)
-            return [guid, newsOfUnheard(shown, next, next !== undefined && journal.isAsSaved(next))]
+            return [guid, newsOfUnheard(shown, read.get(guid) ?? null, journal.savePoint.savedCopy(guid))]
           }),
         ),
       )
+      // The others are behind until the copies that were read come to the canvas.
+      const isCurrent = ({ _meta: { guid, update_hash: hash } }: Shown) =>
+        hash !== undefined && hash === read.get(guid)?._meta.update_hash
+      behind = new Map([...behind].filter(([, shown]) => !isCurrent(shown)))
     },
 
     /** This window has taken over the edits of an earlier page, which sent them by this connection. */
@@ -298,6 +309,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     noteSocket(previous: unknown): void {
       if (!previous) return
       earlierIds.add(previous)
+      behind = new Map(blocks.records)
       unsureUntil = Date.now() + SETTLED_MS
     },
 

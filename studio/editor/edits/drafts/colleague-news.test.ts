@@ -4,6 +4,7 @@ import { newsOf, type ForeignChange } from './colleague-news'
 
 const by = (modified_user: string, fields = {}) => block('a', { value: 'mine', modified_user, ...fields })
 const removed = { is_removed: true }
+const takenBack = { ...removed, is_created: true }
 const saved = block('a', { value: 'saved' })
 const wired = { ...saved, out_pins: [{ action_guid: 'b', type: 'flow', out_id: 'o', in_id: 'i' }] }
 
@@ -17,6 +18,8 @@ test.each<
 >([
   ['a colleague goes on with it', {}, by('me'), by('ines'), null],
   ['a colleague removes it', {}, by('me'), by('ines', removed), 'removed by ines'],
+  ['a colleague removes it, who had never saved it', {}, by('me'), by('ines', takenBack), 'gone by ines'],
+  ['and saves', { isSystem: true }, by('ines', takenBack), null, null],
   ['a colleague removes what is no work of mine', { hasOwnWork: false }, by('tomas'), by('ines', removed), null],
   ['a colleague uses what I removed', {}, by('me', removed), by('ines'), 'stays by ines'],
   [

@@ -6,6 +6,7 @@ import { isObject, textOf } from '#libs/values'
 import type { Foundation } from '../../ground/foundation'
 import { isSameWork, isWorkOn } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
+import { isTakenBack } from '../../model/wire-rules'
 import { wiredGuids } from '../../model/wires'
 import type { Joined, Own, Shown, Theirs } from './glossary'
 import { replacedValues } from './join-edits'
@@ -72,6 +73,8 @@ export interface ForeignChange {
   readonly username: string
   /** There is unsaved work of this operator in the block. */
   readonly hasOwnWork: boolean
+  /** The canvas shows the block as it was before a lost connection. More may have happened to it since. */
+  readonly isBehind?: boolean
   /** The block as it was saved, where this window has seen that. */
   readonly saved?: ActionRecord
 }
@@ -87,10 +90,13 @@ export function newsOf(change: ForeignChange, shown: Shown, next: Theirs | null)
   const isOwnRemoval = shown.is_removed && shown.modified_user === username
   if (!isSystem && next && method === 'updated') {
     if (!shown.is_removed === !next.is_removed) return isByAgent ? newsOfAlone(change, shown, next) : null
-    if (next.is_removed) return hasOwnWork && isWorkedOn(shown) ? { kind: 'removed', who: next.modified_user } : null
+    // One that was never saved is drawn no longer, so no edit can keep it.
+    const kind = isTakenBack(next) ? 'gone' : 'removed'
+    if (next.is_removed) return hasOwnWork && isWorkedOn(shown) ? { kind, who: next.modified_user } : null
     return isOwnRemoval && isWorkedOn(next) ? { kind: 'stays', who: next.modified_user } : null
   }
-  if (!hasOwnWork || (!next && (isOwnRemoval || !isWorkedOn(shown)))) return null
+  if (!hasOwnWork || (!next && (isOwnRemoval || isTakenBack(shown) || !isWorkedOn(shown)))) return null
+  if (change.isBehind) return newsOfUnheard(shown, next, saved)
   // A draft is reset or saved by whoever wrote it last.
   if (next && isSameWork(shown, next))
     return isSystem && !isBy(shown, username) ? { kind: 'saved', who: shown.modified_user } : null
@@ -126,8 +132,9 @@ export const newsOfReplaced = (who: string | undefined, values: readonly unknown
 /**
  * The news of unsaved work that was reset or removed while there was no connection. The cluster doesn't say by whom.
  */
-export function newsOfUnheard(shown: Shown, next: Theirs | undefined, isAsSaved: boolean): News | null {
-  const isLost = next ? isAsSaved && !isSameWork(shown, next) : !shown.is_removed
+export function newsOfUnheard(shown: Shown, next: Theirs | null, saved: ActionRecord | undefined): News | null {
+  const isReset = next && saved && !next.is_removed && isSameWork(saved, next) && !isSameWork(shown, next)
+  const isLost = next && !isTakenBack(next) ? isReset : !shown.is_removed
   return isLost ? { kind: 'unheard', who: SOMEBODY } : null
 }
 
@@ -199,7 +206,7 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
   }
 
   /** Tells the news of all blocks. Where nobody has signed a change, the record of the last save says whose it was. */
-  function tellAll(all: ReadonlyMap<string, News | null>): void {
+  function tellAll(all: Iterable<readonly [guid: string, news: News | null]>): void {
     const named = [...all].flatMap(([guid, news]): Told[] =>
       news ? [[guid, { ...news, name: news.name ?? validationName(guid) }]] : [],
     )

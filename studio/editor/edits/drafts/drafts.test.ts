@@ -328,17 +328,25 @@ test.each(['sent before', 'made since'])('a change that waits for a block type s
   expect(requests[1]?.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
 })
 
-test('what a colleague sent before leaving, and the cluster carries out late, takes back nothing done since', async () => {
-  const { blocks, drafts, edit, hear, notices, requests } = setUp()
-  drafts.broadcastLeft({ websocket_id: 'theirs' })
-  edit('a', 'mine')
-  await pass()
-  await requests[0]!.answer()
-  await hear('updated', 'theirs', block('a', { label: 'theirs', modified_user: 'ines' }))
-  await pass(10_000)
-  expect(requests[1]!.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
-  expect([blocks.records.get('a'), notices]).toMatchObject([{ value: 'mine', label: 'theirs' }, []])
-})
+test.each([
+  ['done', false],
+  ['saved', true],
+])(
+  'what a colleague sent before leaving, and the cluster carries out late, takes back nothing %s since',
+  async (_, isSaved) => {
+    const { blocks, drafts, edit, hear, notices, requests } = setUp()
+    drafts.broadcastLeft({ websocket_id: 'theirs' })
+    edit('a', 'mine')
+    await pass()
+    await requests[0]!.answer()
+    if (isSaved) await hear('updated', 'system', block('a', { value: 'mine' }))
+    await pass(10_000)
+    await hear('updated', 'theirs', block('a', { label: 'theirs', modified_user: 'ines' }))
+    await pass(10_000)
+    expect(requests[1]!.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
+    expect([blocks.records.get('a'), notices]).toMatchObject([{ value: 'mine', label: 'theirs' }, []])
+  },
+)
 
 type Rows = Awaited<ReturnType<typeof getActions>>
 const THEIRS = block('a', { label: 'theirs', modified_user: 'ines' })
@@ -955,11 +963,13 @@ test('a modal whose first attribute is taken back is as it was saved, without ma
 })
 
 test('whose edit replaces what a colleague has set meanwhile hears whose it was, and so does the colleague', async () => {
-  const { drafts, edit, hear, notices, said } = setUp()
+  const { drafts, edit, hear, notices, requests, said } = setUp()
   for (const guid of ['a', 'b', 'c']) edit(guid, 'mine')
   const by = { modified_user: 'ines' }
   await hear('updated', 'theirs', block('a', { value: 'theirs', ...by }), block('b', { label: 'theirs', ...by }))
   await hear('updated', 'theirs', block('c', { value: 'mine', ...by }))
+  await pass()
+  await requests[0]!.answer()
   expect(notices).toEqual([expect.stringMatching(/replaced what ines .* “theirs”/)])
   expect(said).toMatchObject([
     { event: 'edit-replaced', message: { to: 'ines', blocks: [{ guid: 'a', was: 'theirs' }] } },
@@ -975,6 +985,26 @@ test('whose edit replaces what a colleague has set meanwhile hears whose it was,
   expect(drafts.validation.dropped).toMatchObject(lost)
 })
 
+test('an edit that the cluster refuses replaces nothing until it is repaired', async () => {
+  const { drafts, edit, hear, notices, requests, said } = setUp()
+  const by = { modified_user: 'ines' }
+  for (const guid of ['a', 'b', 'c']) edit(guid, 'mine')
+  await pass()
+  await requests[0]!.fail(refusal('a', 'b', 'c'))
+  for (const value of ['the', 'theirs']) await hear('updated', 'theirs', block('a', { value, ...by }))
+  await hear('updated', 'theirs', block('b', { value: 'theirs', ...by }), block('c', { is_removed: true, ...by }))
+  expect([notices, said]).toEqual([[], []])
+  edit('b', 'theirs')
+  void drafts.retryHeldWrites()
+  await pass(0)
+  await requests[1]!.answer()
+  expect(notices.toSorted()).toEqual([
+    expect.stringMatching(/^Your edit of “value_default” replaced what ines .* It was: “theirs”$/),
+    expect.stringMatching(/^ines had removed .* Your edit keeps it/),
+  ])
+  expect(said).toMatchObject([{ message: { kind: 'overridden', blocks: [{ guid: 'a' }] } }])
+})
+
 test('so do both after a write without an answer, of what that has brought to the cluster nobody', async () => {
   const { edit, hear, notices, requests } = setUp()
   const by = { modified_user: 'ines' }
@@ -985,7 +1015,34 @@ test('so do both after a write without an answer, of what that has brought to th
   }
   await hear('updated', 'theirs', block('a', { value: 'theirs', ...by }))
   await hear('updated', 'theirs', block('b', { value: 'older', label: 'theirs', ...by }))
+  await pass()
+  await requests.at(-1)!.answer()
   expect(notices).toEqual([expect.stringMatching(/replaced what ines .* “theirs”/)])
+})
+
+test('a colleague puts right what an earlier connection of theirs has brought late', async () => {
+  const { blocks, edit, hear } = setUp()
+  const copy = (note: string) => block('a', { note, modified_user: 'tomas' })
+  await hear('updated', 'of tomas', copy('older'))
+  await hear('updated', 'of tomas', copy('newer'))
+  await pass(6000)
+  edit('a', 'mine')
+  await hear('updated', 'of tomas', copy('older'))
+  await hear('updated', 'of tomas, connected again', copy('newer'))
+  expect(blocks.records.get('a')).toMatchObject({ value: 'mine', note: 'newer' })
+})
+
+test('a colleague who takes their own change back is not taken for one who had not heard of it', async () => {
+  const { blocks, edit, hear, requests } = setUp()
+  const tomas = { modified_user: 'tomas' }
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.fail(new NoAnswerError())
+  await hear('updated', 'theirs', block('a', { note: 'his', ...tomas }))
+  await pass(6000)
+  await hear('updated', 'theirs', block('a', tomas))
+  expect(blocks.records.get('a')).toMatchObject({ value: 'mine' })
+  expect(blocks.records.get('a')!.note).toBeUndefined()
 })
 
 test("a colleague's text that gives way is no longer seen as being typed", async () => {
@@ -998,7 +1055,11 @@ test("a colleague's text that gives way is no longer seen as being typed", async
 })
 
 test('who ends typing hears whose text came meanwhile, but not of one that was there before', async () => {
-  const { blocks, drafts, hear, notices } = setUp()
+  const { blocks, drafts, hear, notices, requests } = setUp()
+  const write = async () => {
+    await pass()
+    await requests.at(-1)!.answer()
+  }
   const draft = block('c', { value: 'draft', modified_user: 'ines' })
   blocks.put([draft])
   await hear('undo', 'theirs', block('c', { value: 'saved' }))
@@ -1007,10 +1068,12 @@ test('who ends typing hears whose text came meanwhile, but not of one that was t
   const theirs = { value: 'theirs', modified_user: 'ines' }
   await hear('updated', 'theirs', block('a', theirs), block('b', theirs))
   drafts.updateActionWithData({ ...blocks.records.get('b')!, value: 'mine' }, { begun: blocks.records.get('b') })
+  await write()
   expect(notices).toEqual([])
   // Of another field than the one that gives way.
   await hear('updated', 'theirs', block('a', { ...theirs, label: 'Named', modified_user: 'tomas' }))
   drafts.updateActionWithData({ ...blocks.records.get('a')!, value: 'mine' }, { begun })
+  await write()
   expect(notices).toEqual([expect.stringMatching(/replaced what ines .* “theirs”/)])
 })
 
@@ -1023,7 +1086,7 @@ test('who has removed a block hears that a colleague who still edited it brought
 })
 
 test('who keeps a block that a colleague has removed hears that its wires are gone', async () => {
-  const { blocks, edit, hear, journal, notices } = setUp()
+  const { blocks, edit, hear, journal, notices, requests } = setUp()
   const wired = block('a', { out_pins: [wire('b', 'o', 'i')] })
   journal.savePoint.put(wired)
   blocks.put([wired])
@@ -1033,6 +1096,8 @@ test('who keeps a block that a colleague has removed hears that its wires are go
   blocks.put([block('b', { out_pins: [wire('c', 'o', 'i')] })])
   edit('b', 1)
   await hear('updated', 'theirs', block('b', { is_removed: true, modified_user: 'tomas' }))
+  await pass()
+  await requests[0]!.answer()
   expect(notices).toEqual(
     ['ines', 'tomas'].map((who) => expect.stringMatching(`${who} had removed .* without its wires`)),
   )
@@ -1044,6 +1109,7 @@ test('an edit keeps a block that a colleague has removed, and to undo the edit r
   edit('a', 1)
   await pass()
   expect(requests[0]!.body[0]).not.toHaveProperty('is_removed')
+  await requests[0]!.answer()
   expect(notices).toEqual(['ines had removed “value_default”. Your edit keeps it.'])
   undo.undoRecent()
   expect(blocks.records.get('a')!.is_removed).toBeUndefined()
@@ -1185,6 +1251,21 @@ test('what was reset or removed while there was no connection is told once the b
   expect(drafts.validation.dropped.map(({ guid }) => guid)).toEqual(['a', 'c'])
 })
 
+test.each<[string, Partial<ActionRecord>, unknown[]]>([
+  ['a colleague has moved and saved it', { value: 'mine', position: [64, 64] }, []],
+  ['it was reset', {}, [expect.stringMatching(/no connection .* was reset or removed/)]],
+])('what is heard after a lost connection, before the blocks were read again: %s', async (_, fields, told) => {
+  const { edit, hear, hub, journal, notices, requests } = setUp()
+  journal.savePoint.put(block('a'))
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  hub.emit('connection:socket:changed', 'mine', 'mine again')
+  await hear('updated', 'system', block('a', fields))
+  await requests[1]?.answer([savedBy('ines', 'a')])
+  expect(notices).toEqual(told)
+})
+
 test('a block that was added while the blocks were read again is not missing from them', async () => {
   const { drafts, blocks, notices } = setUp()
   await drafts.readBetweenWrites(async () => {
@@ -1204,13 +1285,14 @@ test('what colleagues removed, or used, while there was no connection goes on as
   drafts.updateActions(['b', 'd'].map((guid) => ({ ...blocks.records.get(guid)!, ...removed })))
   const used = block('b', { ...toC, label: 'Needed', modified_user: 'tomas' })
   await drafts.readBetweenWrites(async () => [used, block('c')])
-  await requests[0]!.answer([savedBy('tomas', 'c'), savedBy('ines', 'a')])
   await pass()
-  expect(requests[1]!.body).toMatchObject([
+  expect(requests[0]!.body).toMatchObject([
     { _meta: { guid: 'a' }, value: 'from the train', out_pins: [] },
     { _meta: { guid: 'b' }, label: 'Needed' },
   ])
-  for (const copy of requests[1]!.body) expect(copy.is_removed).toBeFalsy()
+  for (const copy of requests[0]!.body) expect(copy.is_removed).toBeFalsy()
+  await requests[0]!.answer()
+  await requests[1]!.answer([savedBy('tomas', 'c'), savedBy('ines', 'a')])
   expect(blocks.records.has('d')).toBe(false)
   expect(notices.toSorted()).toEqual([
     expect.stringMatching(/^ines had removed .* without its wires/),

@@ -9,6 +9,7 @@ import type { Journal } from '../journal/journal'
 import { createActivation } from './activation'
 import { createAskedBlocks } from './asked-blocks'
 import { createAuthors } from './authors'
+import { createAwaitedNews } from './awaited-news'
 import { createBlueprintInfo } from './blueprint-info'
 import { createBroadcasts } from './broadcasts'
 import { createChangedElsewhere } from './changed-elsewhere'
@@ -55,8 +56,17 @@ export function createDrafts(options: DraftsOptions) {
   const authors = createAuthors(options)
   const news = createColleagueNews({ ...options, validation })
   const left = createLeftWork({ ...options, authors, news })
-  const writes = createWrites({ ...options, validation, kept, late, news, isAtHome, isConnected: () => isConnected })
-  const edits = createEdits({ ...options, queueChanges: writes.queueChanges, authors, news })
+  const awaited = createAwaitedNews(news)
+  const writes = createWrites({
+    ...options,
+    validation,
+    kept,
+    late,
+    news: awaited,
+    isAtHome,
+    isConnected: () => isConnected,
+  })
+  const edits = createEdits({ ...options, queueChanges: writes.queueChanges, authors, news: awaited })
   const { updateActions } = edits
   const typedTexts = createTypedTexts({ ...options, updateActions, host, user, isOpen: () => isOpen })
   const askedBlocks = createAskedBlocks({ ...options, updateActions, kept, writes })

@@ -2,9 +2,8 @@ import type { Foundation } from '../../ground/foundation'
 import type { EditKind, Journal, Step } from '../journal/journal'
 import { withResultsOf } from '../../model/component-blocks'
 import type { ActionRecord, Position } from '../../model/records'
-import { wiredGuids } from '../../model/wires'
 import type { Authors } from './authors'
-import { newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
+import type { AwaitedNews } from './awaited-news'
 import { replacedValues } from './join-edits'
 import type { Writes } from './writes'
 
@@ -12,7 +11,7 @@ export type EditsOptions = Pick<Foundation, 'blocks' | 'components' | 'state' | 
   journal: Pick<Journal, 'record' | 'isAsSaved' | 'savePoint'>
   queueChanges: Writes['queueChanges']
   authors: Pick<Authors, 'authorOf' | 'giverOf'>
-  news: Pick<ColleagueNews, 'tellAll'>
+  news: Pick<AwaitedNews, 'edit' | 'meet'>
 }
 
 export interface EditOptions {
@@ -39,12 +38,6 @@ export function createEdits(options: EditsOptions) {
     return withResultsOf(journal.savePoint.savedCopy(block._meta.guid)!, block)
   }
 
-  /** The news of a block that a colleague had removed and an edit keeps. The removal has cost it its wires. */
-  function newsOfKept({ _meta: { guid }, modified_user: who }: ActionRecord): News {
-    const saved = journal.savePoint.savedCopy(guid)
-    return { kind: saved && wiredGuids(saved).length ? 'bare' : 'kept', who }
-  }
-
   /**
    * Changes all of the blocks or none, as one step to undo, and answers whether it did. As long as a colleague's
    * removal of a block isn't saved, an edit keeps the block, and both hear of it.
@@ -69,12 +62,19 @@ export function createEdits(options: EditsOptions) {
       after,
     }))
     if (!skipUndo) journal.record({ kind, description, step, changes: done })
-    news.tellAll(new Map(kept.map((block) => [block._meta.guid, newsOfKept(block)])))
+    // An undo has a name. What has none is put right by the editor, and is nobody's news.
+    else if (!description) return true
     const typed = begun && changes.find(({ after }) => after._meta.guid === begun._meta.guid)
+    for (const change of changes) news.edit(change === typed ? begun! : change.before, change.after)
+    for (const theirs of kept) {
+      // With the wires that the removal has cost the block.
+      const base = journal.savePoint.savedCopy(theirs._meta.guid) ?? withoutRemoval(theirs)
+      news.meet({ own: base, theirs, base, who: theirs.modified_user })
+    }
     if (typed && authors.authorOf(typed.before) !== null) {
       const replacedIn = (copy: ActionRecord) => replacedValues(begun, typed.after, copy)
-      const replaced = newsOfReplaced(authors.giverOf(typed.before, replacedIn), replacedIn(typed.before))
-      news.tellAll(new Map([[begun._meta.guid, replaced]]))
+      const who = authors.giverOf(typed.before, replacedIn)
+      news.meet({ own: typed.after, theirs: typed.before, base: begun, who })
     }
     return true
   }

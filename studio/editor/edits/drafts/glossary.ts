@@ -2,7 +2,8 @@
  * The words of this folder. Each means the same in all of its files.
  *
  * A block is "gone" when the cluster no longer has it. A page or a connection has "ended". What happened while this
- * window had no connection is "unheard". An edit is "kept" while this device has it too, for the next page.
+ * window had no connection is "unheard", and the canvas is "behind" until the blocks were read again. An edit is "kept"
+ * while this device has it too, for the next page.
  */
 import type { ActionRecord } from '../../model/records'
 
@@ -16,7 +17,7 @@ export type Own = ActionRecord
 export type Theirs = ActionRecord
 /** The copy on which an edit was made. What differs between the two is the edit. */
 export type Base = ActionRecord
-/** Their copy with what others had done by then, and whoever wrote it hadn't heard of. */
+/** Their copy, completed with what others had done before it and its author hadn't heard of. */
 export type Complete = ActionRecord
 /** Their copy with the own edit on top. Of two values for one field the own one counts. */
 export type Joined = ActionRecord
@@ -36,6 +37,8 @@ export type EditState =
 /** A write without an answer is "given up" after a while, and its blocks are sent again. */
 export interface GivenUp {
   readonly copy: ActionRecord
+  /** None where an earlier page has sent it. */
+  readonly base?: Base
   /** From then on the cluster may still carry it out. If it does, the write is "late": newer ones came before it. */
   readonly since: number
 }

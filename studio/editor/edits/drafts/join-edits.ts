@@ -1,6 +1,6 @@
 import { recordsIn } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
-import { diffFields, isIn, isSameValue, isWorkOn } from '../journal/fields'
+import { diffFields, diffWork, isIn, isSameValue, isWorkOn } from '../journal/fields'
 import { settingsOf } from '../../model/component-blocks'
 import { pinNumber } from '../../model/pins'
 import type { ActionRecord, PinEntry, Side } from '../../model/records'
@@ -44,7 +44,7 @@ export function replacedValues(base: Base, next: ActionRecord, theirs: Theirs): 
   const [before, now, others] = [base, next, theirs].map(valuesOf) as [Values, Values, Values]
   // Nobody misses the name of a pin that was taken away.
   const isThere = (key: string) => !OF_PIN.test(key) || Object.hasOwn(now, key)
-  const replaced = diffFields(before, others).filter(({ key }) => !isSameValue(now[key], others[key]) && isThere(key))
+  const replaced = diffWork(before, others).filter(({ key }) => !isSameValue(now[key], others[key]) && isThere(key))
   return replaced.map(({ key }) => maskSecret(key, others[key]))
 }
 

@@ -1,10 +1,10 @@
 import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
-import { diffWork, isSameWork } from '../journal/fields'
+import { diffFields, diffWork, isSameValue, isSameWork } from '../journal/fields'
 import type { Changed } from '../journal/take-back'
 import { storedBlock } from '../../model/read-block'
 import type { ActionRecord } from '../../model/records'
-import type { GivenUp, Own, Shown } from './glossary'
+import type { Base, GivenUp, Own, Shown, Theirs } from './glossary'
 import type { KeptEdits } from './kept-edits'
 
 type LateWritesOptions = Pick<Foundation, 'state'> & { kept: Pick<KeptEdits, 'keepLate'> }
@@ -66,9 +66,18 @@ export function createLateWrites({ state, kept }: LateWritesOptions) {
     hasSent: (copy: ActionRecord): boolean => indexOf(copy) >= 0,
     cameAs,
 
-    giveUp(copy: Own, newest: Shown, since = Date.now()): void {
+    /** The given-up writes whose edit their copy holds, and so may have been made on. */
+    under: (theirs: Theirs): Own[] =>
+      (expected.get(theirs._meta.guid)?.givenUp ?? [])
+        .filter(
+          ({ base, copy }) =>
+            !base || diffFields(base, copy).some(({ key, newValue }) => isSameValue(theirs[key], newValue)),
+        )
+        .map(({ copy }) => copy),
+
+    giveUp(copy: Own, newest: Shown, since = Date.now(), base?: Base): void {
       const { guid } = copy._meta
-      set(guid, { newest, givenUp: [...(expected.get(guid)?.givenUp ?? []), { copy, since }] })
+      set(guid, { newest, givenUp: [...(expected.get(guid)?.givenUp ?? []), { copy, since, base }] })
     },
 
     /** A late write has come. The cluster may have altered its copy; then none of the block is expected any longer. */

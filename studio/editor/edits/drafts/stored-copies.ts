@@ -59,10 +59,15 @@ export function createStoredCopies(clock = Date.now) {
       }
   }
 
-  /** The copies on which the sender may have made an edit, from the newest back to the last one of their own. */
-  function possibleBases(guid: string, sender: unknown): ActionRecord[] {
+  /**
+   * The copies on which theirs may have been made, from the newest back to the last one of their own. They may have sent
+   * that by an earlier connection: if it came late, this is how they put it right.
+   */
+  function possibleBases({ _meta: { guid }, modified_user: author }: Theirs, sender: unknown): ActionRecord[] {
     const all = copies.get(guid)!
-    const last = sender === undefined ? all.length - 1 : all.findLastIndex((one) => one.sender === sender)
+    const isTheirs = (one: StoredCopy) =>
+      one.sender === sender || (!one.isOwn && author !== undefined && one.copy.modified_user === author)
+    const last = sender === undefined ? all.length - 1 : all.findLastIndex(isTheirs)
     const possible = all.slice(Math.max(last, 0)).filter(mayBeBase)
     return possible.toReversed().flatMap(({ copy, complete }) => [complete, copy])
   }
@@ -73,7 +78,7 @@ export function createStoredCopies(clock = Date.now) {
     const newest = newestOf(guid)
     const isReturned = (key: string) =>
       returned.get(guid)?.some((change) => change.key === key && isSameValue(change.newValue, newest[key])) ?? false
-    const theirBase = findBase(theirs, [newest, ...possibleBases(guid, sender), ...givenUp], isReturned)
+    const theirBase = findBase(theirs, [newest, ...possibleBases(theirs, sender), ...givenUp], isReturned)
     return { theirBase, complete: theirBase === newest ? theirs : joinEdits(theirBase, theirs, newest) }
   }
 

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ask, play, tokenFor } from '../../../../packages/dev-cluster/test-client'
 import { serveEditors } from '../../../../tests/support/editor-connections'
 import { createJournal } from '../journal/journal'
@@ -13,7 +13,8 @@ const server = serveEditors()
 const opened: { close(): void }[] = []
 let blueprint = ''
 
-afterAll(() => opened.forEach(({ close }) => close()))
+// One that stays would go on with its blocks in the next test.
+afterEach(() => opened.splice(0).forEach(({ close }) => close()))
 beforeEach(async () => {
   const token = await tokenFor(server.url)
   const { body } = await ask(server.url, 'POST', 'blueprints/search', { token, body: { limit: 1 } })
@@ -23,6 +24,8 @@ beforeEach(async () => {
 /** Everything between one window's canvas and the cluster, on a connection of its own. */
 async function openWindow(username: string) {
   const { hub, cluster, hearDrafts, untilHeard } = await server.connect(username)
+  const notices: string[] = []
+  hub.on('notifications:open', ({ body }) => notices.push(String(body)))
   const ground = testGround({ cluster, hub, user: { username } })
   const { blocks, state } = ground
   const drafts = createDrafts({ ...ground, journal: createJournal() })
@@ -51,6 +54,9 @@ async function openWindow(username: string) {
     blocks,
     drafts,
     close,
+    notices,
+    /** The connection of this window alone is lost. */
+    cutOff: () => play(server.url, 'drop', { connection: cluster.websocket_id }),
     guids: [...blocks.records.keys()],
     edit: (guid: string, value: unknown, field: Field = 'note') =>
       drafts.updateActionWithData({ ...blocks.records.get(guid)!, [field]: value } as ActionRecord),
@@ -105,6 +111,7 @@ test.each([
     windows[who]!.edit(guid, text, field)
     if (turn % 5 === 0) await play(server.url, 'fail', faults[dice(faults.length)])
     if (turn === 25) await play(server.url, 'drop')
+    if (turn % 10 === 9) await windows[dice(windows.length)]!.cutOff()
     await rest(dice(150))
   }
 
@@ -119,7 +126,10 @@ test.each([
     },
     { timeout: 30_000, interval: 300 },
   )
-  if (apart) expect(await storedNotes()).toMatchObject(latest)
+  if (!apart) return
+  expect(await storedNotes()).toMatchObject(latest)
+  // Nobody has replaced anything, and so nobody may say it.
+  expect(windows.flatMap(({ notices }) => notices).filter((text) => /replaced|are gone/.test(text))).toEqual([])
 })
 
 /** The cluster has this write, and takes its time. */

@@ -11,11 +11,11 @@ import { createListeners } from '../../ground/listeners'
 import { cleanForWrite, readBlock } from '../../model/read-block'
 import type { ActionRecord } from '../../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from '../../model/findings'
-import { newsOfJoined, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
-import type { EditState, Own, Shown, Theirs } from './glossary'
+import type { AwaitedNews } from './awaited-news'
+import type { Base, EditState, Own, Shown, Theirs } from './glossary'
 import { wiredGuids } from '../../model/wires'
 import { planHold } from './hold-plan'
-import { joinEdits, replacedValues } from './join-edits'
+import { joinEdits } from './join-edits'
 import type { KeptEdits } from './kept-edits'
 import { isSameBlock, type LateWrites } from './late-writes'
 import { createStoredCopies, UNHEARD } from './stored-copies'
@@ -40,9 +40,9 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   cluster: Pick<Cluster, 'request'>
   validation: ValidationState
   kept: Pick<KeptEdits, 'edited' | 'sent' | 'accepted' | 'forget'>
-  late: Pick<LateWrites, 'cameAs' | 'copiesOf' | 'giveUp' | 'isEmpty'>
-  journal: Pick<Journal, 'isAsSaved'>
-  news: Pick<ColleagueNews, 'tellAll'>
+  late: Pick<LateWrites, 'cameAs' | 'giveUp' | 'isEmpty' | 'under'>
+  journal: Pick<Journal, 'isAsSaved' | 'savePoint'>
+  news: AwaitedNews
   /** The window still works on the cluster that these blocks are of, and for the same user. */
   isAtHome(): boolean
   isConnected(): boolean
@@ -59,6 +59,8 @@ export function createWrites(options: WritesOptions) {
   const waiting = new Map<string, Own>()
   /** The blocks of the write that has no answer yet, with what others did to them since. */
   let sent = new Map<string, Own>()
+  /** On what the edits of that write were made. */
+  let sentOn = new Map<string, Base | undefined>()
   /** Settles with the newest write. */
   let last: Promise<void> = Promise.resolve()
   let pause: ReturnType<typeof setTimeout> | undefined
@@ -98,7 +100,9 @@ export function createWrites(options: WritesOptions) {
   /** Takes the operator's changes, which are on the canvas by then. */
   function queueChanges(changes: Edit['changes']): void {
     for (const { before, after } of changes) {
-      if (!isPending(after._meta.guid)) stored.begin(before)
+      if (isPending(after._meta.guid)) continue
+      stored.begin(before)
+      news.end(before._meta.guid)
     }
     kept.edited(changes)
     queue(changes.map(({ after }) => after))
@@ -120,6 +124,7 @@ export function createWrites(options: WritesOptions) {
   async function deliver(copies: ActionRecord[], resends = 0): Promise<void> {
     for (; copies.length; resends++) {
       sent = new Map(copies.map((copy) => [copy._meta.guid, copy]))
+      sentOn = new Map([...sent.keys()].map((guid) => [guid, stored.baseOf(guid)]))
       writeSeq++
       for (const guid of sent.keys()) writeOf.set(guid, writeSeq)
       copies = await patiently(send(copies)).then(
@@ -165,13 +170,17 @@ export function createWrites(options: WritesOptions) {
       stored.accept(copy, sent.get(guid)!)
       if (!waiting.has(guid)) stored.end(guid)
     }
+    news.tellAccepted(settled.filter(({ _meta }) => !waiting.has(_meta.guid)))
     return []
   }
 
   /** No answer is no refusal: the blocks go again, with what has been edited since. */
   function unanswered(copies: ActionRecord[]): ActionRecord[] {
     isAnswered = false
-    for (const copy of copies) late.giveUp(copy, waiting.get(copy._meta.guid) ?? copy)
+    for (const copy of copies) {
+      const { guid } = copy._meta
+      late.giveUp(copy, waiting.get(guid) ?? copy, Date.now(), sentOn.get(guid))
+    }
     queue(copies.filter(({ _meta }) => !waiting.has(_meta.guid)))
     return []
   }
@@ -218,18 +227,21 @@ export function createWrites(options: WritesOptions) {
 
   /**
    * Somebody else has changed a block with a pending edit. That edit takes in what they did, since the block is written
-   * whole. Answers what the two have to hear of it.
+   * whole.
    */
-  function joinPending(theirs: Theirs, sender?: unknown): News | null {
+  function joinPending(theirs: Theirs, sender?: unknown): void {
     const { guid } = theirs._meta
     const base = stored.baseOf(guid)
-    if (!base) return null
-    const { theirBase, complete } = stored.take(theirs, sender, late.copiesOf(guid))
+    if (!base) return
+    const { theirBase, complete } = stored.take(theirs, sender, late.under(theirs))
+    // What a reset brings back is nobody's change.
+    const isReset = journal.isAsSaved(theirs)
+    if (!theirs.modified_user && !theirs.is_removed) journal.savePoint.put(theirs)
     // The base itself has been there before, and so is no sign of a late write.
     if (!isSameBlock(theirs, base)) late.cameAs(theirs)
     const own = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
     if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, complete))
-    if (!own) return null
+    if (!own) return
     const joined = signed(components.rebuilt(joinEdits(base, own, complete), theirs), own.modified_user)
     // Also where nothing has changed: the canvas stops showing what a colleague is typing when their text arrives.
     blocks.put([joined])
@@ -237,9 +249,8 @@ export function createWrites(options: WritesOptions) {
       kept.edited([{ before: theirs, after: joined }])
       if (isOnItsWay(guid)) queue([joined])
     }
-    if (theirs.modified_user === own.modified_user) return null
-    const replaced = replacedValues(theirBase, joined, theirs)
-    return newsOfJoined(own, joined, theirs) ?? newsOfReplaced(theirs.modified_user, replaced)
+    const { modified_user: who } = theirs
+    if (who !== own.modified_user) news.meet({ own, theirs, base: isReset ? theirs : theirBase, who })
   }
 
   /** Finds late writes among the blocks that were read, and writes the newer edits from here over them. */
@@ -270,7 +281,7 @@ export function createWrites(options: WritesOptions) {
     for (const copy of read.values()) stored.read(copy)
     const gone = stored.bases().filter(([guid]) => shown.has(guid) && !read.has(guid))
     for (const [guid, base] of gone) read.set(guid, asGone(base))
-    news.tellAll(new Map([...read].map(([guid, copy]) => [guid, joinPending(copy, copy.modified_user && UNHEARD)])))
+    for (const copy of read.values()) joinPending(copy, copy.modified_user && UNHEARD)
     for (const [guid] of gone) if (waiting.has(guid) && blocks.records.get(guid)?.is_removed) forget(guid)
   }
 

@@ -8,7 +8,7 @@ import type { History } from '../../edits/history/history'
 import type { Layout } from '../../tools/layout/layout'
 import { createLifetime } from '#core/events/lifetime'
 import type { PinEnd } from '../../model/records'
-import { isGoneFor } from '../../model/wire-rules'
+import { isTakenBack } from '../../model/wire-rules'
 import { firstPopups } from '../../pickers/first-popups'
 import type { Pickers } from '../../pickers/pickers'
 import type { Presence } from '../../together/presence/presence'
@@ -51,7 +51,7 @@ export function createMenus(options: MenusOptions) {
   panels.push({ component: () => pasting.value && h(PastingNotice, pasting.value), shown: () => pasting.value })
 
   function hasBlocks(): boolean {
-    for (const record of blocks.map.values()) if (!isGoneFor(options.username(), record)) return true
+    for (const record of blocks.map.values()) if (!isTakenBack(record)) return true
     return false
   }
   const isEmpty = computed(() => !state.isLoading && !state.loadError && !hasBlocks())

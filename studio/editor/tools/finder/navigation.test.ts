@@ -12,6 +12,7 @@ import { referenceOf } from './references'
 
 const KEY = 'bp:ui:blueprint:search:item'
 const [ONE, TWO] = [block('11111111aaaa'), block('22222222bbbb')]
+const UNDRAWN = block('44444444dddd', { is_created: true, is_removed: true })
 let lifetime = createLifetime()
 afterEach(() => {
   lifetime.dispose()
@@ -89,9 +90,10 @@ test.each<[string, guid: string, blueprint: string, inNewWindow: boolean, way: s
   ['on another blueprint', '33333333cccc', 'other', false, 'other?a=33333333'],
   ['removed from this one', '33333333cccc', 'bp', false, 'notice'],
   ['of no blueprint', '33333333cccc', '', false, 'notice'],
+  ['made and removed again without a save', UNDRAWN._meta.guid, 'bp', false, 'notice'],
 ])('from a list a press leads to a block %s', (_, guid, blueprint_guid, inNewWindow, way) => {
   const { blocks, focusAction, notify, openWindow, navigation } = setUp()
-  blocks.put([ONE])
+  blocks.put([ONE, UNDRAWN])
   const isHere = navigation.goToBlock({ guid, blueprint_guid }, inNewWindow)
   const window = openWindow.mock.calls.map(([address]) => address.split('/').at(-1))
   const focused = focusAction.mock.calls.map(() => 'focus')

@@ -6,6 +6,7 @@ import { watch } from 'vue'
 import type { Canvas } from '../../canvas/canvas'
 import type { Foundation } from '../../ground/foundation'
 import type { Lifetime } from '#core/events/lifetime'
+import { isTakenBack } from '../../model/wire-rules'
 import type { Running } from '../../running/running'
 import { referenceOf, type Reference } from './references'
 
@@ -47,7 +48,8 @@ export function createNavigation(options: NavigationOptions) {
 
   /** Leads to a block from a list. Answers whether this window shows it now. */
   function goToBlock({ guid, blueprint_guid }: Reference, inNewWindow = false): boolean {
-    const isHere = blocks.records.has(guid)
+    const block = blocks.records.get(guid)
+    const isHere = block !== undefined && !isTakenBack(block)
     if (isHere && !inNewWindow) canvas.focusAction(guid)
     else if (blueprint_guid && (isHere || blueprint_guid !== state.blueprint?._meta.guid)) openAt(blueprint_guid, guid)
     else notify({ text: 'This block is no longer there.', tone: 'yellow' })

@@ -56,14 +56,17 @@ test('a row says what the block is and where it belongs', () => {
 
 function setUp(remembered = '') {
   const blocks = createBlocks()
-  blocks.put([block('here', { text: 'mail' }), block('known to the cluster', { hidden: 'mail' })])
+  const undrawn = block('made and removed again', { text: 'mail', is_created: true, is_removed: true })
+  blocks.put([block('here', { text: 'mail' }), block('known to the cluster', { hidden: 'mail' }), undrawn])
   const answers: ((rows: unknown) => void)[] = []
   const request = vi.fn<() => Promise<unknown>>(() => new Promise((resolve) => answers.push(resolve)))
   const scope = effectScope()
   const options = { blocks, cluster: { request }, types: { types: {} }, state: { blueprint: block('bp') } }
   const search = scope.run(() => useSearch(options as never, remembered))!
   const guids = () => search.searchResults.value.map((row) => row.block._meta.guid)
-  const rows = ['here', 'known to the cluster', 'removed here'].map((guid) => ({ _meta: { guid } }))
+  const rows = ['here', 'known to the cluster', 'removed here', 'made and removed again'].map((guid) => ({
+    _meta: { guid },
+  }))
   return { search, answers, request, guids, rows }
 }
 

@@ -3,6 +3,7 @@ import { Logger } from '#core/events/logger'
 import { messageOf } from '#libs/values'
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import type { Foundation } from '../../ground/foundation'
+import { isTakenBack } from '../../model/wire-rules'
 import { searchBlocks, type FoundBlock } from './local-search'
 import { searchBody } from './search-query'
 
@@ -22,6 +23,7 @@ export function useSearch({ blocks, cluster, state, types }: SearchOptions, reme
   let lastSearchValue = ''
   let timer: ReturnType<typeof setTimeout> | undefined
   const typeOf = (type: string) => types.types[type]
+  const drawn = () => [...blocks.records.values()].filter((block) => !isTakenBack(block))
 
   async function searchCluster(text: string): Promise<void> {
     const body = searchBody(text, state.blueprint!._meta.guid)
@@ -33,7 +35,7 @@ export function useSearch({ blocks, cluster, state, types }: SearchOptions, reme
         const guid = guidOf(row)
         // Found blocks are taken from the canvas, which is newer. Those that aren't on it can't be shown.
         const block = known.has(guid) ? undefined : blocks.records.get(guid)
-        return block ? [{ block, definition: typeOf(block.type), locations: [] }] : []
+        return block && !isTakenBack(block) ? [{ block, definition: typeOf(block.type), locations: [] }] : []
       })
       if (fresh.length) searchResults.value = [...searchResults.value, ...fresh]
     } catch (error) {
@@ -47,7 +49,7 @@ export function useSearch({ blocks, cluster, state, types }: SearchOptions, reme
     const text = searchString.value.trim()
     if (text === lastSearchValue) return
     lastSearchValue = text
-    searchResults.value = text ? searchBlocks(blocks.records.values(), typeOf, text) : []
+    searchResults.value = text ? searchBlocks(drawn(), typeOf, text) : []
     loading.value = text !== ''
     if (text) void searchCluster(text)
   }

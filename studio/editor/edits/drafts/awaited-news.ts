@@ -1,0 +1,77 @@
+import { isSameValue } from '../journal/fields'
+import type { ActionRecord } from '../../model/records'
+import { newsOfJoined, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
+import type { Base, Own, Theirs } from './glossary'
+import { joinEdits, replacedValues } from './join-edits'
+
+/** What somebody else did to a block that has a pending edit. */
+export interface Meeting {
+  readonly own: Own
+  readonly theirs: Theirs
+  /** What differs between this and theirs is what they did. */
+  readonly base: Base
+  /** Whose doing it was, where somebody has signed it. */
+  readonly who?: string
+}
+
+interface PendingEdit {
+  /** The block as it was when the operator began, with what they have edited since, and nothing of others. */
+  readonly mine: ActionRecord
+  /** The block as the operator has seen it: when they began, and after each edit. */
+  readonly seen: readonly [begun: ActionRecord, ...edited: Own[]]
+  readonly met: readonly Meeting[]
+}
+
+/**
+ * Tells what an edit has replaced, or kept from being removed, once the cluster has the edit. Should it be refused,
+ * theirs still stands, and there is no news.
+ */
+export function createAwaitedNews({ tellAll }: Pick<ColleagueNews, 'tellAll'>) {
+  const pending = new Map<string, PendingEdit>()
+
+  return {
+    edit(before: ActionRecord, after: Own): void {
+      const { guid } = after._meta
+      const edit = pending.get(guid)
+      if (edit) pending.set(guid, { ...edit, mine: joinEdits(before, after, edit.mine), seen: [...edit.seen, after] })
+      else pending.set(guid, { mine: after, seen: [before, after], met: [] })
+    },
+
+    meet(meeting: Meeting): void {
+      const { guid } = meeting.theirs._meta
+      const edit = pending.get(guid)
+      if (edit) pending.set(guid, { ...edit, met: [...edit.met, meeting] })
+    },
+
+    /** The last edit of the block is over, also where it was given up. */
+    end: (guid: string): void => void pending.delete(guid),
+
+    /** The cluster has these edits. */
+    tellAccepted(copies: readonly ActionRecord[]): void {
+      const told = copies.flatMap((copy) => {
+        const { guid } = copy._meta
+        const edit = pending.get(guid)
+        pending.delete(guid)
+        return edit?.met.length ? newsOfMeetings(edit, copy).map((news) => [guid, news] as const) : []
+      })
+      tellAll(told)
+    },
+  }
+}
+
+export type AwaitedNews = ReturnType<typeof createAwaitedNews>
+
+function newsOfMeetings({ mine, seen, met }: PendingEdit, accepted: ActionRecord): readonly News[] {
+  const newest = met.at(-1)!.theirs
+  const joined = newsOfJoined(met[0]!.own, accepted, newest)
+  if (joined) return [joined]
+  const replacedIn = (theirs: Theirs, base: Base) => replacedValues(base, joinEdits(seen[0], mine, theirs), theirs)
+  /** Without what the operator has seen, or set, and what others had changed again by then. */
+  const unseen = seen.map((copy) => replacedIn(newest, copy))
+  const isUnseen = (value: unknown) => unseen.every((values) => values.some((one) => isSameValue(one, value)))
+  const replacedBy = ({ base, theirs }: Meeting) => replacedIn(theirs, base).filter(isUnseen)
+  const authors = new Set(met.map(({ who }) => who))
+  return [...authors].flatMap(
+    (author) => newsOfReplaced(author, met.filter(({ who }) => who === author).flatMap(replacedBy)) ?? [],
+  )
+}
