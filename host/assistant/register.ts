@@ -1,5 +1,6 @@
 import type { ApprovalSlot, SlotAnswer } from '#libs/assistant/approvals'
 import type { Outcome, PageContext, SendResult } from '#libs/assistant/conversations'
+import { isGuid } from '#libs/blueprint-guid'
 import { UNAVAILABLE } from '#libs/bridge'
 import { isObject } from '#libs/values'
 import type { Page } from '#runtime/types'
@@ -7,7 +8,6 @@ import type { HostBridge } from '../lib/types'
 import type { Assistant } from './conversations/assistant'
 import { isConversationId } from './conversations/lane'
 import type { CanvasFlush } from './gate/canvas-flush'
-import { isGuid } from './gate/plans'
 
 const MAX_SELECTION = 50
 const MAX_FILES = 8

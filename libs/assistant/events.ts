@@ -59,7 +59,7 @@ export interface ChangedBlueprint {
   removed: number
 }
 
-/** What each event carries, by its type. */
+/** What each event carries, by its type. Whatever is emitted is stored and told, so a new one needs only its line. */
 export interface AssistantEvents {
   'user-message': {
     /** The page's own id of the message; null for a helper's brief. */

@@ -9,6 +9,7 @@
 //     async run({ name }, { cluster }) { ... },
 //   })
 //
+// Without `acts` it only reads. The Assistant is offered just the tools of `host/agents/tools/tool-classes.ts`.
 // What `run` returns is the answer's record, what it throws as `Refusal` the sentence for the model.
 
 import { withoutSecret } from '#libs/secrets'

@@ -1,4 +1,4 @@
-import { isBlueprintGuid } from '#libs/blueprint-guid'
+import { isGuid } from '#libs/blueprint-guid'
 import type { CanvasState } from '#libs/records'
 import type { Page, Win } from '#runtime/types'
 import { createTurns } from '../../lib/turns'
@@ -73,7 +73,7 @@ export function createScreenshot({
       if (!win || win.destroyed)
         throw new Error(`no KELM Studio window is open for ${cluster} — open the cluster first`)
       // The operator's window is led to no page that can't be a blueprint's.
-      if (blueprint !== null && !isBlueprintGuid(blueprint)) throw new Error('that is not a usable blueprint reference')
+      if (blueprint !== null && !isGuid(blueprint)) throw new Error('that is not a usable blueprint reference')
       return inTurn(() => take(win.page, request), win.page)
     },
   }

@@ -1,4 +1,4 @@
-/** What the cluster answers to these can be drawn: no figure of a chart comes from a model. */
+/** Tools whose answers can be drawn: no figure of a chart comes from a model. */
 const RESULT_TOOLS = new Set([
   'storage_query',
   'storage_revisions',

@@ -15,7 +15,7 @@ import { createGate } from '../gate/gate'
 import { createGrants } from '../gate/grants'
 import { scrubHidden } from '../gate/hidden-text'
 import { createPlans } from '../gate/plans'
-import { createClusterReads } from './cluster-reads'
+import { createClusterReads } from '../gate/cluster-reads'
 import { createEngineChoice, type EngineEntry, type WantedChoice } from './engine-choice'
 import { createEngineQuestions } from './engine-questions'
 import { engineLines, preambleFor } from './preamble'
@@ -26,7 +26,7 @@ import { createRunner, type Runner, type RunnerOptions } from './runner'
 /** How long a conversation that nobody uses keeps its folder. */
 const KEPT_MS = 14 * 24 * 60 * 60_000
 
-/** What happens at these is on the disk at once, with all that came before. */
+/** Events after which the conversation is written to the disk at once, with all that came before. */
 const PERSIST_ON: ReadonlySet<AssistantEventType> = new Set([
   'user-message',
   'message-started',
@@ -158,7 +158,7 @@ export function createAssistant(options: AssistantOptions) {
     },
   })
 
-  /** What an engine's event means for the next message. */
+  /** Passes an engine's event on, and notes what it means for the next message. */
   function hearEngine(cluster: string, conversation: string, event: NewEvent): void {
     if (event.type === 'new-features') {
       if (toldFeatures.has(conversation)) return
@@ -283,7 +283,7 @@ export function createAssistant(options: AssistantOptions) {
 
       if (!choices.storedEntry() && !choices.hasLooked()) await choices.states()
       await makeWay(conversation)
-      // So that a stored model is on the list before the choice is read.
+      // A stored model counts only if it is on the list, so the list comes first.
       await (choices.entryFor(runner.engineOf(conversation)) ?? choices.chosenEntry()).catalog.list()
       const refused = runner.isLive(conversation) ? null : await startEngine(cluster, conversation, turn)
       if (refused) {

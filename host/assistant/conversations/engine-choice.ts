@@ -2,7 +2,7 @@ import type { Effort, EngineAnswer, EngineChoice, EngineState } from '#libs/assi
 import type { Settings } from '../../lib/settings'
 import type { Engine, EngineCatalog, EngineModel } from '../engines/contract'
 import type { Runner } from './runner'
-import type { EngineSetup } from './setup'
+import type { EngineSetup } from '../engines/setup'
 
 /** A page isn't kept waiting for an engine that is asked for its models. */
 const CATALOG_WAIT_MS = 300
@@ -100,12 +100,12 @@ export function createEngineChoice({
     states,
     engineChoice,
     hasLooked: (): boolean => lastStates.size > 0,
-    /** What a process of this engine runs on. */
+    /** The model and effort that a process of this engine runs on. */
     choiceFor: (entry: EngineEntry) => ({
       model: chosenModel(entry)?.value ?? null,
       effort: chosenEffort(entry),
     }),
-    /** So that it never changes behind the operator's back. */
+    /** Stores the engine in use, so that it never changes behind the operator's back. */
     settleOn: (id: string): void => void settings.set('assistantEngine', id),
 
     /** The operator picks an engine, or a model and an effort of the one in use. */

@@ -1,6 +1,6 @@
 import type { LaneState } from '#libs/assistant/events'
+import { isGuid } from '#libs/blueprint-guid'
 import { isObject } from '#libs/values'
-import { isGuid } from '../gate/plans'
 
 /** Nothing else is an id, in the name of a file, a lane or a call. */
 export const isConversationId = (value: unknown): value is string =>
@@ -12,13 +12,13 @@ export interface Lane {
   lead: string
   title: string
   badge: string
-  /** It carries several of the operator's jobs. */
+  /** The helper carries several of the operator's jobs. */
   shared: boolean
   engine: string | null
   /** The helpers that were started together, and its place among them. */
   batch: string | null
   index: number
-  /** It has told once how it ended. */
+  /** The helper has told once how it ended. */
   reported: boolean
   /** The operator has read the job before it started. */
   seen: boolean

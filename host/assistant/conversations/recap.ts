@@ -4,7 +4,7 @@ import { shortLine } from './lane'
 const RECAP_TURNS = 14
 const RECAP_CHARS = 6000
 
-/** What was said, for an engine that wasn't there. */
+/** Sums up what was said, for an engine that wasn't there. */
 export function recapOf(events: readonly StoredEvent[]): string {
   const lines: string[] = []
   const operator = (text: unknown) => lines.push(`Operator: ${shortLine(text, 600)}`)

@@ -138,7 +138,7 @@ export function createRecords({
     try {
       files.remove(fileOf(cluster, id))
     } catch {
-      // It was never written, or is gone.
+      // The file was never written, or is gone.
     }
   }
 

@@ -17,7 +17,7 @@ import type {
 import type { Gate } from '../gate/gate'
 import type { Grants } from '../gate/grants'
 import type { Route } from './route'
-import type { EngineSetup } from './setup'
+import type { EngineSetup } from '../engines/setup'
 
 const MAX_MESSAGE_CHARS = 20_000
 const MAX_QUEUED = 5
@@ -49,7 +49,7 @@ interface Live {
   turnOpen: boolean
   queue: Message[]
   stopping: boolean
-  /** It holds nothing any more: no grant, no process, no tools. */
+  /** Settles once the conversation holds nothing any more: no grant, no process, no tools. */
   ended: Promise<void>
   end(): void
 }

@@ -169,7 +169,7 @@ export interface EngineSession {
 export interface SessionListener {
   /** The program runs as it was asked to. No tool call counts before this. It may be said again. */
   verified(running: RunningModel): void
-  /** It doesn't, and has to be ended. Nothing that it says is heard any more. The reason is for the log. */
+  /** The program runs otherwise, and has to be ended. Nothing more is heard of it. The reason is for the log. */
   refused(reason: string): void
   /** The model or effort changed while the process runs. */
   choice(running: RunningModel): void
@@ -206,7 +206,7 @@ export interface PlacedAttachment {
   /** From the folder that the program works in. */
   path: string
   kind: string
-  /** Of a small picture, which goes with the message; in base64. */
+  /** The type and content, in base64, of a small picture, which goes with the message. */
   mediaType?: string
   data?: string
 }

@@ -66,7 +66,7 @@ export function createLocator(options: LocatorOptions) {
     if (!isClean || !(await verify(file))) return undefined
     const { code, stdout } = await exec(file, ['--version'], { env })
     const version = code === 0 ? parseVersion(stdout) : null
-    // One that was replaced meanwhile is checked again at the next look.
+    // A program that was replaced meanwhile is checked again at the next look.
     if (identity !== null && version !== null && (await identify(file)) === identity) {
       trusted.set(file, { identity, version })
     }

@@ -98,7 +98,7 @@ export function startProgram(
   child.once('exit', (code) => void leave(code))
   child.on('error', (error) => {
     on.error(error)
-    // One that could not be started says only this.
+    // A program that could not be started has no exit.
     if (child.pid === undefined) void leave(null)
   })
   child.stderr.on('data', (chunk: Buffer) => on.stderr(chunk.length))

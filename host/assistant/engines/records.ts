@@ -8,7 +8,7 @@ export const fieldsOf = (value: unknown): Fields => (isObject(value) ? value : {
 
 export const fieldsOfEach = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isObject) : [])
 
-/** Of a text that may not be JSON. */
+/** The fields in a text that may not be JSON. */
 export function fieldsIn(text: string): Fields {
   try {
     return fieldsOf(JSON.parse(text))

@@ -25,7 +25,7 @@ export function createToolFeed({
   publicKey = PUBLIC_KEY,
 }: {
   fetch: typeof globalThis.fetch
-  /** Of the update feed; the list's name is added to it. */
+  /** The address of the update feed; the list's name is added to it. */
   baseUrl: string
   /** The file that keeps the last list, with its signature: it is verified at every start. */
   keptAt: string

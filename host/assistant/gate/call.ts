@@ -23,7 +23,7 @@ export interface GateCall {
   /** A test can reach outside, by these kinds of blocks. */
   outbound: boolean
   outside: unknown[]
-  /** Of the blocks that a test would run. */
+  /** The revisions of the blocks that a test would run. */
   revisions: Revisions | null
   /** The blocks of an earlier draft that this call publishes or discards. */
   adopted: string[] | null

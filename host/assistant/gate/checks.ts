@@ -1,3 +1,4 @@
+import { isGuid } from '#libs/blueprint-guid'
 import { isObject, messageOf } from '#libs/values'
 import { pathsFor } from '../../agents/process/path-forms'
 import { resolveInside } from '../../agents/process/path-pins'
@@ -8,7 +9,6 @@ import { rewrite, withRevisions, type GateCall } from './call'
 import type { GateOptions } from './gate'
 import { canReachOutside, outsideBlocks, reshapesTheGraph, startsOf } from './outbound'
 import { HELPER_REFUSALS, PLAN_TOOL, STEP_TOOL, type PlanTools } from './plan-tools'
-import { isGuid } from './plans'
 import type { Runs } from './runs'
 import { blueprintOf, isStudioTool, type ArgumentsOf } from './studio-arguments'
 

@@ -78,7 +78,7 @@ function withoutOwnedArguments(tool: ToolDefinition): ToolDefinition {
  */
 export function createGate(options: GateOptions) {
   const { agentHost, plans, approvals, emit, log, now = Date.now } = options
-  /** Of each cluster, the arguments that its tools declare. */
+  /** The arguments that tools declare, by cluster and tool. */
   const declared = new Map<string, ReadonlyMap<string, readonly string[]>>()
 
   async function argumentsFor(cluster: string, name: string) {

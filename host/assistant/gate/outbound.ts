@@ -21,7 +21,7 @@ const CLUSTER_FAMILIES = new Set(
   words('httpconnection event on schedule system trigger file mutations redis storage transaction user video'),
 )
 
-/** Of the family "function", those that stay inside. One that ends in "_" stands for all names that begin so. */
+/** Blocks of the family "function" that stay inside. A name that ends in "_" stands for all that begin so. */
 const FUNCTIONS_INSIDE = [
   // variables and flow
   ...words('add_to_mutations_variable_name custom_type_to_array_variable_name merge_into_array_variable_name'),
@@ -52,7 +52,7 @@ const SENDING_WORDS = [
 ]
 const SENDING = new RegExp(`(^|_)(${SENDING_WORDS.join('|')})(_|$)`)
 
-/** Of quiet families, but they run something that their name doesn't tell. */
+/** Blocks of quiet families that run something which their name doesn't tell. */
 const RUNS_BY_REFERENCE = new Set(
   words('state_inline_function_execute state_backend_request state_custom_function_execution'),
 )
@@ -63,7 +63,7 @@ const ONLY_CALLS = new Set(words('function_custom_execute function_custom_execut
 /** Before the type of a block that runs, or is wired to, something that wasn't read. No family has this name. */
 const ELSEWHERE = 'calls_elsewhere_'
 
-/** Of the body of a test: with them the simulator runs other blocks than those that were looked at. */
+/** Fields of a test's body with which the simulator runs other blocks than those that were looked at. */
 const SHAPES_THE_GRAPH = ['actions', 'load_guids', 'blueprint_guid']
 
 export function reachesOutside(type: unknown): boolean {

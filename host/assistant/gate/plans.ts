@@ -1,5 +1,5 @@
 import type { Plan, TestReach } from '#libs/assistant/events'
-import { GUID } from '#libs/blueprint-guid'
+import { isGuid } from '#libs/blueprint-guid'
 import { isObject } from '#libs/values'
 import { LIVE, READ, STAGE, TEST } from '../../agents/tools/tool-classes'
 import { stable } from '../approvals/ledger'
@@ -8,7 +8,7 @@ import { scrubHidden } from './hidden-text'
 /** How long a plan's publish grant stands after its start. */
 export const PUBLISH_GRANT_MS = 60 * 60_000
 const MAX_STEPS = 20
-/** Of blueprints, of new blueprints, and of new storages. */
+/** So many blueprints, new blueprints and new storages a plan may name, each. */
 const MAX_NAMED = 20
 const LONGEST = { summary: 300, step: 160, name: 120, quoted: 80 }
 
@@ -44,8 +44,6 @@ export interface PlanEdits {
   blueprints?: unknown
   publishWhenReady?: unknown
 }
-
-export const isGuid = (value: unknown): value is string => typeof value === 'string' && GUID.test(value)
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const textIn = (value: unknown): string => (typeof value === 'string' ? value : '')

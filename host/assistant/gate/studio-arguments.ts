@@ -1,7 +1,7 @@
+import { isGuid } from '#libs/blueprint-guid'
 import { isObject } from '#libs/values'
 import { argumentShapeRefusal } from '../../agents/process/path-pins'
 import { chatRefusalFor, ownedArguments } from '../../agents/tools/tool-classes'
-import { isGuid } from './plans'
 
 // The arguments of a tool that are the studio's to choose. Anything that a model reads may steer it, so none of these is
 // trusted for looking right: they are set or taken out, and one that the tool doesn't declare is refused, since the agent

@@ -59,6 +59,7 @@ export function buildMenuTemplate(facts: MenuFacts, actions: MenuActions): MenuI
   const mac = platform === 'darwin'
   const onMac = (...items: MenuItem[]): MenuItem[] => (mac ? items : [])
   const elsewhere = (...items: MenuItem[]): MenuItem[] => (mac ? [] : items)
+  /** An item that the page in front carries out, in `studio/core/window/menu-actions.ts`. */
   const sends = (label: string, action: MenuActionName, accelerator?: string): MenuItem => ({
     label,
     accelerator,

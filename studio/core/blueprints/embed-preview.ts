@@ -1,4 +1,4 @@
-import { isBlueprintGuid } from '#libs/blueprint-guid'
+import { isGuid } from '#libs/blueprint-guid'
 import { isDesktop } from '../window/desktop'
 
 type Frame = Pick<Window, 'self' | 'parent' | 'top'>
@@ -21,7 +21,7 @@ const VIEW_HOST = /^[a-z0-9.-]+(?::[0-9]{1,5})?$/
 
 export function blueprintViewPath(host: unknown, guid: unknown): string | null {
   if (typeof host !== 'string' || typeof guid !== 'string') return null
-  return VIEW_HOST.test(host) && isBlueprintGuid(guid) ? `/${host}/blueprints/view/${guid}` : null
+  return VIEW_HOST.test(host) && isGuid(guid) ? `/${host}/blueprints/view/${guid}` : null
 }
 
 export function blueprintEmbedUrl(host: unknown, guid: unknown): string | null {

@@ -1,5 +1,6 @@
 import { defineComponent, h, nextTick, onScopeDispose, shallowRef, type Component } from 'vue'
 import { eventhub, useEvent, type Eventhub, type EventName } from '../events/eventhub'
+import { useListener } from '../events/use-listener'
 import { LOADING_MS, whenIdle } from '../window/idle'
 
 interface LateDialogOptions {
@@ -40,10 +41,7 @@ export function onFirst<Name extends EventName>(
       await nextTick()
       window.dispatchEvent(new KeyboardEvent(event.type, event))
     }
-    if (answers) {
-      window.addEventListener('keydown', press, { capture: true })
-      onScopeDispose(() => window.removeEventListener('keydown', press, { capture: true }))
-    }
+    if (answers) useListener(window, 'keydown', press, { capture: true })
     return () => dialog.value && h(dialog.value)
   })
 }

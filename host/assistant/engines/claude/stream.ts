@@ -61,7 +61,7 @@ export function createClaudeStream({
   let contextWindow = USUAL_WINDOW
   let limitResetsAt: number | undefined
   let stops = 0
-  /** Of this turn: the requests to stop, whether one was heeded, and how often the maker didn't let the program in. */
+  /** This turn's requests to stop, whether one was heeded, and how often the maker didn't let the program in. */
   let stopIds: unknown[] = []
   let isStopped = false
   let refusals = 0
@@ -97,7 +97,7 @@ export function createClaudeStream({
     [
       'control_response',
       (line) => {
-        // One that crossed the end of its turn says nothing about the next.
+        // A stop that crossed the end of its turn says nothing about the next.
         if (stopIds.includes(fieldsOf(line.response).request_id)) isStopped = true
         return []
       },

@@ -1,5 +1,5 @@
 import type { BroadcastMessage } from '#core/cluster/cluster-socket'
-import { isBlueprintGuid } from '#libs/blueprint-guid'
+import { isGuid } from '#libs/blueprint-guid'
 import { isObject } from '#libs/values'
 import { scopedStorageKey } from '#core/window/scoped-storage'
 import { guidOfShortId } from '#core/blueprints/short-ids'
@@ -10,7 +10,7 @@ const shortIdKey = (host: string, id: string) => scopedStorageKey(host, `bluepri
 
 /** The guid of the blueprint that an address names; empty for a short id that this device doesn't know yet. */
 export const guidOf = (host: string, name: string): string =>
-  isBlueprintGuid(name) ? name : (guidOfShortId(name) ?? readPreference(shortIdKey(host, name)) ?? '')
+  isGuid(name) ? name : (guidOfShortId(name) ?? readPreference(shortIdKey(host, name)) ?? '')
 
 export const noteGuid = (host: string, shortId: string, guid: string): void =>
   writePreference(shortIdKey(host, shortId), guid)

@@ -167,7 +167,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
       const { method, guid, block, type, typeHash } = change
       const shown = blocks.records.get(guid)
       // After a reset the block is as the cluster has it, whoever asked for that.
-      const author = isFromCluster(source) || method === 'undo' ? undefined : sender
+      const writer = isFromCluster(source) || method === 'undo' ? undefined : sender
       noteAuthor(block?.modified_user, source)
       const heard = caseOf(change, source)
       if (method === 'removed' && heard !== 'outdated') askedBlocks.noteGone(guid)
@@ -188,13 +188,13 @@ export function createBroadcasts(options: BroadcastsOptions) {
           askedBlocks.putOff(block!)
           continue
         case 'joined':
-          writes.joinPending(block!, author)
+          writes.joinPending(block!, writer)
           continue
         case 'shown': {
           if (ended.has(sender)) tellOfLate(change, source)
           told.set(guid, newsOfShown(change, source))
-          if (block && !isFromHere(source) && !state.timelineMode) writes.hearCopy(block, shown, author)
-          const before = isFromHere(source) || author === undefined ? undefined : shown
+          if (block && !isFromHere(source) && !state.timelineMode) writes.hearCopy(block, shown, writer)
+          const before = isFromHere(source) || writer === undefined ? undefined : shown
           arrivals.set(guid, { block, before, write: writes.writeOf(guid), isReset: method === 'undo' })
         }
       }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { LocatedEngine } from '../engines/locator'
+import type { LocatedEngine } from './locator'
 import { createSetup } from './setup'
 
 const found = { state: 'found', path: '/bin/x', version: '1.0.0', checked: true } as const

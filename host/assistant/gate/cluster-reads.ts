@@ -1,6 +1,6 @@
 import { isObject } from '#libs/values'
 import type { AgentHost } from '../../agents/process/types'
-import type { Draft } from '../gate/asked-calls'
+import type { Draft } from './asked-calls'
 import {
   adoptableGuids,
   draftFingerprint,
@@ -8,11 +8,11 @@ import {
   publishCounts,
   revisionsOf,
   stagedGuids,
-} from '../gate/draft-fingerprint'
-import type { GateOptions } from '../gate/gate'
-import type { Grant } from '../gate/grants'
-import { graphTypes } from '../gate/outbound'
-import { jsonOf } from '../gate/runs'
+} from './draft-fingerprint'
+import type { GateOptions } from './gate'
+import type { Grant } from './grants'
+import { graphTypes } from './outbound'
+import { jsonOf } from './runs'
 
 type Reads = Pick<GateOptions, 'graphOf' | 'draftOf' | 'publishFacts' | 'adoptable'>
 

@@ -1,5 +1,5 @@
 import type { SetupState, VersionReason } from '#libs/assistant/engines'
-import type { createLocator } from '../engines/locator'
+import type { createLocator } from './locator'
 
 export type EngineLocator = ReturnType<typeof createLocator>
 
