@@ -18,6 +18,15 @@ interface KeptChanges {
   giveUp(): void
 }
 
+/** The window stays until its operator has agreed. What is `isKept` is back when the page is opened again. */
+export function askBeforeUnload(event: BeforeUnloadEvent, isKept = false): void {
+  event.preventDefault()
+  // Another part of the page may hold what is lost.
+  if (isKept) event.returnValue ||= KEPT
+  else if (event.returnValue === KEPT) event.returnValue = 'lost'
+  else event.returnValue ||= 'lost'
+}
+
 /**
  * Asks before changes that only this page holds are lost: when the operator goes to another page, signs out, reloads or
  * closes the window. `text` says what would be lost. With `kept` the changes are back after the window was closed or a
@@ -47,13 +56,5 @@ export function useLeaveQuestion(
   onBeforeRouteLeave(mayLeave)
   onBeforeRouteUpdate((to, from) => to.path === from.path || mayLeave(to, from))
 
-  function onUnload(event: BeforeUnloadEvent): void {
-    if (!hasChanges()) return
-    event.preventDefault()
-    // Another part of the page may hold changes that would be lost.
-    if (kept?.isKept()) event.returnValue ||= KEPT
-    else if (event.returnValue === KEPT) event.returnValue = 'lost'
-    else event.returnValue ||= 'lost'
-  }
-  useListener(window, 'beforeunload', onUnload)
+  useListener(window, 'beforeunload', (event) => void (hasChanges() && askBeforeUnload(event, kept?.isKept())))
 }

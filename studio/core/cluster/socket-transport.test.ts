@@ -1,11 +1,12 @@
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket as Client, WebSocketServer } from 'ws'
 import { openTransport } from './socket-transport'
 
 const SLOW = { timeout: 30_000 }
 const stops: (() => void)[] = []
+beforeEach(() => void vi.stubGlobal('window', new EventTarget()))
 afterEach(() => {
   for (const stop of stops.splice(0)) stop()
   vi.unstubAllGlobals()
@@ -51,6 +52,8 @@ test('pauses grow from half a second to half a minute, also when attempts hang, 
   vi.useFakeTimers()
   const attempts: number[] = []
   class Unreachable extends EventTarget {
+    OPEN = 1
+    readyState = 0
     constructor() {
       super()
       attempts.push(Date.now())
@@ -67,8 +70,13 @@ test('pauses grow from half a second to half a minute, also when attempts hang, 
   const transport = openTransport('ws://x', events)
   await vi.advanceTimersByTimeAsync(400_000)
   expect(pauses.slice(0, 8)).toEqual([500, 1000, 2000, 4000, 8000, 16_000, 30_000, 30_000])
+
+  window.dispatchEvent(new Event('online'))
+  expect(attempts.at(-1)).toBe(Date.now())
+  await vi.advanceTimersByTimeAsync(100_000)
   const made = attempts.length
   transport.destroy()
+  window.dispatchEvent(new Event('online'))
   await vi.advanceTimersByTimeAsync(100_000)
   expect(attempts).toHaveLength(made)
 })

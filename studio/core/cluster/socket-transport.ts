@@ -84,14 +84,28 @@ export function openTransport(address: string, events: TransportEvents): SocketT
     }, LOOKS_EVERY_MS)
   }
 
+  const isOpen = (): boolean => socket !== null && socket.readyState === socket.OPEN
+
+  /** Once the network is back nobody waits for the rest of a pause, or for an attempt that began without it. */
+  function hurry(): void {
+    if (isOpen()) return
+    letGo()
+    wait = MIN_WAIT_MS
+    connect()
+  }
+
+  window.addEventListener('online', hurry)
   connect()
   return {
     write(frame) {
-      if (!socket || socket.readyState !== socket.OPEN) return false
-      socket.send(JSON.stringify(frame))
+      if (!isOpen()) return false
+      socket!.send(JSON.stringify(frame))
       return true
     },
-    destroy: letGo,
+    destroy() {
+      window.removeEventListener('online', hurry)
+      letGo()
+    },
   }
 }
 

@@ -57,6 +57,9 @@ it('at the edge of its frame a name begins further left, or is cut where another
     ['Run-function', 50, 106],
     ['Create-document', 108, 150],
   ])
+  expect(names([block(540, 0, 'Document-of-a-customer-removed')])).toEqual([
+    ['Document-of-a-customer-removed', -10, 150],
+  ])
   const higher = block(250, -120, 'Log')
   expect(names([higher, block(540, 0, 'Create-document')])).toContainEqual(['Create-document', 108, 150])
 })
@@ -152,6 +155,12 @@ it('an arrow leads to the start of each flow, and to no other block', () => {
   const other = block(900, 0, 'GET-endpoint', { isStart: true })
   const tips = paintNames([start, ...row.slice(1), other], 0.3).arrowed.filter((_, index) => index % 2 === 0)
   expect(tips).toEqual([-1, 269])
+  // Also to one that has no room for its name.
+  const next = block(100, 0, 'GET-endpoint', { isStart: true })
+  expect(paintNames([start, next], 0.3).arrowed.filter((_, index) => index % 2 === 0)).toEqual([-1, 29])
+  const frame = { x: 500, y: -50, shape: { width: 620, height: 400 }, record: { type: 'group' } } as DrawnBlock
+  // The name begins at 88, left of its block, so that it ends with the frame.
+  expect(paintNames([frame, other], 0.15).arrowed[0]).toBe(87)
 })
 
 it('a name is pressed wherever it reaches; a block that has none is held by what is seen of it', () => {

@@ -171,16 +171,21 @@ export function labelsOf(
     grounds.add({ ...edge, right: (block.x + block.shape.width) * zoom })
   }
 
-  /** The right and lower edge of the innermost frame around a block. */
-  const endOf = ({ x, y, shape }: DrawnBlock): Point =>
+  /** The edges of the innermost frame around a block. */
+  const frameOf = ({ x, y, shape }: DrawnBlock): Omit<Box, 'top'> =>
     frames.reduce(
-      (end, frame) => {
+      (edges, frame) => {
         const right = frame.x + frame.shape.width
         const bottom = frame.y + frame.shape.height
         const isWithin = frame.x <= x && right >= x + shape.width && frame.y <= y && bottom > y
-        return isWithin ? { x: Math.min(end.x, right * zoom), y: Math.min(end.y, bottom * zoom) } : end
+        if (!isWithin) return edges
+        return {
+          left: Math.max(edges.left, frame.x * zoom),
+          right: Math.min(edges.right, right * zoom),
+          bottom: Math.min(edges.bottom, bottom * zoom),
+        }
       },
-      { x: Infinity, y: Infinity },
+      { left: -Infinity, right: Infinity, bottom: Infinity },
     )
 
   /** The top of a line. A typed text stands below the block's head, a chosen value in it. */
@@ -235,14 +240,16 @@ export function labelsOf(
     const wanted = Math.max(needed, Math.min(wide, card))
     const whole = Math.min(wanted, between, Math.max(card, reachOf(block, place)))
     if (whole < least) return false
-    const end = endOf(block)
+    const frame = frameOf(block)
     const below = bottom - bottomOf(block)
-    if (line > 0 && below > 0 && (bottom > end.y || !grounds.room({ ...place, top: bottom - below }))) return false
-    // At a frame's edge the name begins further left instead, if nothing stands there.
-    const moved = { ...place, left: end.x - whole }
-    const hasRoom = () => names.room(moved) >= whole && grounds.room(moved) >= leftOf(block) - moved.left
+    if (line > 0 && below > 0 && (bottom > frame.bottom || !grounds.room({ ...place, top: bottom - below })))
+      return false
+    // At a frame's edge it begins further left instead, if nothing stands there.
+    const moved = { ...place, left: Math.max(frame.left, frame.right - whole) }
+    const hasRoom = () =>
+      names.room(moved) >= frame.right - moved.left && grounds.room(moved) >= leftOf(block) - moved.left
     const left = moved.left < free && hasRoom() ? moved.left : free
-    const width = Math.min(whole, end.x - left)
+    const width = Math.min(whole, frame.right - left)
     if (width < least) return false
     const beyond = left + width - right
     const rest = { left: right, top: bottom, bottom: bottomOf(block) }
@@ -303,6 +310,8 @@ export function createBlockNames() {
   const widths = new Map<string, number>()
   const cuts = new Map<string, string>()
   let labels: Label[] = []
+  /** Blocks that start a flow, each with the first line of its name if that had room. */
+  let starts: readonly { readonly block: DrawnBlock; readonly name?: Label }[] = []
   const larger = new Map<DrawnBlock, CardSize>()
 
   const measure = (brush: Brush) => (text: string) => {
@@ -322,6 +331,8 @@ export function createBlockNames() {
     brush.font = FONT
     const [frames, solid] = [blocks.filter(isFrame), blocks.filter((block) => !isFrame(block))]
     labels = labelsOf(solid, zoom, measure(brush), frames, over, overlapping)
+    const names = new Map(labels.toReversed().map((label) => [label.block, label]))
+    starts = solid.filter(startsFlow).map((block) => ({ block, name: names.get(block) }))
     larger.clear()
     // Further out the prepared picture shows blocks in their own size, and closer up pins show where a block ends.
     if (zoom < FAR || zoom >= DETAILED) return
@@ -394,12 +405,14 @@ export function createBlockNames() {
     brush.restore()
   }
 
-  /** Paints an arrow to each block that starts a flow. */
+  /** An arrow leads to each block that starts a flow, or to its name where that begins further left. */
   function paintStarts(brush: Brush, zoom: number): void {
     brush.fillStyle = '#fff'
-    for (const { block, isTitle, top, bottom } of labels) {
-      const [left, middle] = [block.x * zoom, bottom - LINE / 2]
-      if (!isTitle || top > block.y * zoom || !startsFlow(block)) continue
+    for (const { block, name } of starts) {
+      // Another name stands in front of its own.
+      if (name && name.top > block.y * zoom) continue
+      const left = Math.min(name?.left ?? Infinity, block.x * zoom)
+      const middle = name ? name.bottom - LINE / 2 : (block.y + block.shape.height / 2) * zoom
       brush.globalAlpha = strengthOf(block)
       brush.beginPath()
       brush.moveTo(left - ARROW, middle - ARROW / 2)

@@ -10,6 +10,8 @@ it.each<[type: string, definition: Partial<ActionTypeDefinition>, fields: object
   ['fieldvalidation_get_single', { field_selector: true }, {}, ['fieldvalidation']],
   ['on_startup_register_uri_get', {}, {}, ['url']],
   ['on_startup_register_uri_get', {}, { in_pins: [wire('b', 'value', 'uri')] }, []],
+  ['template_document', {}, {}, ['template']],
+  ['template_document', {}, { template_name: 'invoice mail' }, []],
   ['value_text', {}, {}, []],
 ])('a new %s of %o with %o asks for %o', (type, definition, fields, asked) =>
   expect(firstPopups({ block: block('a', { type, ...fields }), definition: typeOf([], [], definition) })).toEqual(

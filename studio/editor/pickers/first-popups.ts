@@ -24,6 +24,8 @@ const FIRST_POPUPS: readonly (readonly [popup: string, isNeeded: (context: Setti
   ['state_function', ({ block, definition }) => definition.choose_state_function && !block.function],
   ['type', ({ block, definition }) => definition.type_selector && !block.bp_field_type],
   ['uicomponentsStyles', ({ block }) => block.type === 'uistyle_custom' && !listOf(block.styling).length],
+  ['uicomponentsClassFontawesome', ({ block }) => block.type === 'uiclass_fontawesome' && !block.value],
+  ['template', ({ block }) => block.type === 'template_document' && !block.template_name],
   ['translationHelp', ({ block }) => TRANSLATED.test(block.type) && !block.value],
   ['functionname', ({ block }) => isNamedFunction(block) && !block.event],
   ['url', ({ block }) => isEndpoint(block) && !block.event && !block.in_pins.some(({ in_id }) => in_id === 'uri')],

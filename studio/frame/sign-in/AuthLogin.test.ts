@@ -33,4 +33,7 @@ test.each([
   // An operator who waits in vain gets the form.
   await vi.advanceTimersByTimeAsync(3000)
   expect(page.querySelector('form')).not.toBe(null)
+  // The next letter begins the name of another cluster.
+  const { value, selectionStart, selectionEnd } = page.querySelector('input')!
+  expect([value, selectionStart, selectionEnd]).toEqual(['a', 0, 1])
 })

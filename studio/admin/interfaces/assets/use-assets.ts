@@ -100,14 +100,15 @@ export function useAssets() {
     /** True while directories are shown, and the way to them. */
     isBrowsing: computed(() => !isSearching.value && tree.value !== null),
     description: computed(() => {
-      if (!isTreeKnown.value || !(rows.answered || rows.failure)) return ''
       const place = directoryTitle(directory.value)
+      // The line is there from the beginning: the list below it stays where it is.
+      if (!isTreeKnown.value || !(rows.answered || rows.failure)) return place
       const count = isSearching.value ? 0 : entries.value.length
       const directories = count > 0 && counted(count, 'directory', 'directories')
       const assets = rows.hits > 0 && `${rows.hits} assets`
       const found = [assets, directories].filter(Boolean).join(' and ')
       if (found) return `${found} in ${place}`
-      return rows.answered ? 'No assets found' : ''
+      return rows.answered ? 'No assets found' : place
     }),
 
     pageOf: (path: string) => address`/${host}/assets/${directoryInAddress(path)}`,

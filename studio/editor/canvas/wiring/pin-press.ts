@@ -72,7 +72,10 @@ export function createPinPress(options: PinPressOptions) {
       },
       release(at: Release) {
         clearTimeout(timer)
-        if (at.event.type === 'pointercancel') return dragWire.resetDragging()
+        if (at.event.type === 'pointercancel') {
+          explain(null)
+          return dragWire.resetDragging()
+        }
         if (!isDrag) {
           explain(pressed)
           return click(pressed, at)

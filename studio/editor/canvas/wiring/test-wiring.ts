@@ -68,8 +68,8 @@ export function setUpWiring(types: Record<string, ActionTypeDefinition>, records
   blocks.put(records)
 
   const markOf = (guid: string, method: Side, id: string): PinMark => ({ guid, method, id, type: '' })
-  const at = (x: number, y: number, button: number) => ({
-    event: { button, type: 'pointerup', x, y } as PointerEvent,
+  const at = (x: number, y: number, button: number, type = 'pointerup') => ({
+    event: { button, type, x, y } as PointerEvent,
     point: { x, y },
     place: { x, y },
   })
@@ -93,8 +93,8 @@ export function setUpWiring(types: Record<string, ActionTypeDefinition>, records
     press(pin: [string, Side, string], [x, y]: [number, number], button = 0) {
       const press: Press = { ...at(x, y, button), pin: markOf(...pin), head: null, target: document.body }
       const hold = gestures[0]!(press)
-      return (toX = x, toY = y, pin: PinMark | null = null) => {
-        const release: Release = { ...at(toX, toY, button), pin }
+      return (toX = x, toY = y, pin: PinMark | null = null, type?: 'pointercancel') => {
+        const release: Release = { ...at(toX, toY, button, type), pin }
         hold?.move(release)
         hold?.release(release)
       }

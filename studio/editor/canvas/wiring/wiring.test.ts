@@ -74,6 +74,13 @@ test('a press held for half a second is a drag, a shorter one a click', () => {
   expect(wiring.dragged.value).toBeNull()
 })
 
+test('a wire that is given up leaves no explanation of its pin behind', () => {
+  const { press, hub, wires, wiring } = setUp()
+  press(['a', 'out', 'value'], OUT)(IN.x, IN.y, null, 'pointercancel')
+  expect([wires(), wiring.dragged.value]).toEqual([[[], []], null])
+  expect(hub.emit.mock.lastCall).toEqual(['bp-action-tooltip:close'])
+})
+
 test('a pin tapped twice is joined with the next one that is clicked, until the right button ends it', () => {
   const { press, markOf, wires } = setUp()
   const click = (guid: string, side: 'in' | 'out', button = 0) =>

@@ -9,9 +9,20 @@ afterEach(() => void vi.useRealTimers())
 
 const NOTHING = () => {}
 const pan = (camera: Camera) => camera.panViewX(0, -50)
+/** Sets the new block up for a second, in a popup for which the view makes room. */
+function setUp(camera: Camera): void {
+  document.body.innerHTML = '<div role="dialog"><input /></div>'
+  document.querySelector('input')!.focus()
+  camera.panViewX(0, 300)
+  setTimeout(() => {
+    document.body.innerHTML = ''
+    camera.panViewX(0, -300)
+  }, 1000)
+}
 
 test.each([
   ['comes out from under the bar', NOTHING, NOTHING, 130],
+  ['stays out of it after its popup has closed', NOTHING, setUp, 130],
   ['leaves the view to whoever has moved it since', NOTHING, pan, -50],
   ['leaves it also to whoever moved it while the cluster was slow', pan, NOTHING, -50],
 ])('a new block, with all that it brought along, %s', async (_, before, after, expected) => {

@@ -24,13 +24,16 @@ export function createShowNew({ canvas, lifetime }: ShowNewOptions) {
   let chosenIn: View | undefined
 
   function show(then: View): void {
+    // A popup in which the block is set up moves the view, and back when it closes.
+    if (document.activeElement?.closest('[role="dialog"]')) return showLater(then)
     const guids = unshown.splice(0)
-    // If the operator has moved the view since, it stays.
-    if (pointer.isHeld || !goesTo(camera, then) || document.activeElement?.closest('[role="dialog"]')) return
+    // Whoever has moved the view since then looks at something else.
+    if (pointer.isHeld || !goesTo(camera, then)) return
     const seen = new Set(scene.blocksIn(stage.seenBox()))
     for (const block of guids.flatMap((guid) => scene.blocks.get(guid) ?? []))
       if (seen.has(block) || [...block.lines].some(({ to }) => seen.has(to))) bringIntoView(canvas, block)
   }
+  const showLater = (then: View): void => void (stop = lifetime.after(SHOW_MS, () => show(then)))
 
   return {
     chosen(stands: Promise<unknown>): void {
@@ -41,8 +44,7 @@ export function createShowNew({ canvas, lifetime }: ShowNewOptions) {
     made(guid: string): void {
       unshown.push(guid)
       stop()
-      const then = chosenIn ?? goalOf(camera)
-      stop = lifetime.after(SHOW_MS, () => show(then))
+      showLater(chosenIn ?? goalOf(camera))
     },
   }
 }

@@ -22,6 +22,7 @@ const drafts = {
   typedBefore: kept,
   keepTyped: (place: string, read: () => unknown) => void kept.set(place, read()),
   dropTyped: (place: string) => void kept.delete(place),
+  areTextsKept: () => true,
 }
 afterEach(() => dispose())
 
@@ -59,6 +60,10 @@ test('an edited text is not left by accident', async () => {
   const text = EditorView.findFromDOM(page)!
   text.dispatch({ changes: { from: 0, insert: 'c = d()\n' } })
   await expect.poll(mayClose).toBe(false)
+  // Who closes the window reads that the text comes back.
+  const closing = Object.defineProperty(new Event('beforeunload'), 'returnValue', { value: '', writable: true })
+  dispatchEvent(closing)
+  expect(closing).toMatchObject({ returnValue: 'kept' })
   const leaving = textForm.mayLeave()
   questions.value[0]!.answer(false)
   expect(await leaving).toBe(false)
