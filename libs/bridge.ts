@@ -62,6 +62,7 @@ export interface DesktopBridge {
   replyCanvasCommand(reply: R.CanvasReply): void
 
   agentsStatus(): Promise<R.AgentAccessStatus>
+  onAgentsChanged(listener: (status: R.AgentAccessStatus) => void): Unsubscribe
   agentsSetEnabled(enabled: boolean): Promise<R.AgentAccessStatus>
   agentsSetShared(host: string, shared: boolean): Promise<R.AgentAccessStatus>
   agentsCopyConfig(host: string): Promise<boolean>
@@ -307,9 +308,10 @@ const rows: Rows = {
   replyCanvasCommand: { kind: 'send', args: ['same'] },
 
   agentsStatus: request('', 'studio', AGENT_ACCESS_OFF, mcp('an agent-access status read')),
+  onAgentsChanged: push,
   agentsSetEnabled: request('same', 'studio', AGENT_ACCESS_OFF, mcp('an agent-access switch')),
   agentsSetShared: request('same same', 'cluster', AGENT_ACCESS_OFF, access),
-  agentsCopyConfig: request('same', 'cluster', false, access),
+  agentsCopyConfig: request('same', 'user', false, access),
   agentsRotateToken: request('', 'studio', false, mcp('a token regeneration')),
   agentsOpenWorkspace: request('same', 'cluster', null, access),
   agentsShowAudit: request('', 'studio', false, mcp('an activity-log request')),

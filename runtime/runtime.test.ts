@@ -393,13 +393,24 @@ test('whoever has only the mouse in hand copies and pastes in a text field, wher
   await open('/a/home', {}, { '/a/home': `<meta http-equiv="Content-Security-Policy" content="${policy}">${fields}` })
   const page = await look.frame('/a/home')
   const drawOver = () => page.evaluate(() => document.querySelector('b')!.showPopover())
-  async function choose(selector: string, item: number, meanwhile = async () => {}): Promise<void> {
+  // The menu counts as seen only a moment later.
+  const aMoment = () => new Promise<void>((resolve) => setTimeout(resolve, 700))
+  const uncover = () => page.evaluate(() => document.querySelector('b')!.hidePopover()).then(aMoment)
+  async function choose(
+    selector: string,
+    item: number,
+    before = async () => {},
+    during = async () => {},
+  ): Promise<void> {
     const { x, y } = (await page.locator(selector).boundingBox())!
+    const { mouse } = page.page()
     await page.click(selector, { button: 'right', position: { x: 5, y: 5 } })
-    await meanwhile()
-    // The menu counts as seen only a moment later.
-    await new Promise((resolve) => setTimeout(resolve, 400))
-    await page.page().mouse.click(x + 45, y + 20 + 30 * item)
+    await before()
+    await aMoment()
+    await mouse.move(x + 45, y + 20 + 30 * item)
+    await mouse.down()
+    await during()
+    await mouse.up()
   }
   const [COPY, PASTE] = [1, 2]
   await page.locator('input').selectText()
@@ -410,6 +421,7 @@ test('whoever has only the mouse in hand copies and pastes in a text field, wher
   const isOpen = () => page.evaluate(() => document.querySelector('div:popover-open') !== null)
   await choose('p', PASTE)
   expect(await isOpen()).toBe(false)
+  await choose('textarea', PASTE, drawOver, uncover)
   await choose('textarea', PASTE, drawOver)
   expect([await isOpen(), await page.inputValue('textarea')]).toEqual([true, 'a word'])
 })

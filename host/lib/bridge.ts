@@ -92,6 +92,7 @@ export function createHostBridge({
   return {
     handle: (name: RequestName, answer: unknown) => void answers.set(name, answer as Answer),
     identifyBy: (test) => void (isOfSavedUser = test),
+    isOfSavedUser: (page, host) => isOfSavedUser(page, host),
     push,
     askCanvas: (page, command) =>
       new Promise((resolve, reject) => {

@@ -28,7 +28,8 @@ export function openBridge() {
   const from = { page: {} } as Sender
   const bridge: HostBridge = {
     handle: (name, answer) => void answers.set(name, answer as never),
-    identifyBy: () => {},
+    identifyBy: (test) => void (bridge.isOfSavedUser = test),
+    isOfSavedUser: () => true,
     askCanvas: async () => null,
     push: () => {},
   }

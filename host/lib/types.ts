@@ -26,6 +26,7 @@ export interface HostBridge {
   askCanvas(page: Page, command: Omit<CanvasCommand, 'id'>): Promise<unknown>
   /** Tells whether a page is signed in to a cluster as the user whose session is saved. Until then none is. */
   identifyBy(isOfSavedUser: (page: Page, host: string) => boolean): void
+  isOfSavedUser(page: Page, host: string): boolean
   /** Reaches the studio's own pages only. */
   push<K extends PushName>(
     to: Page,

@@ -25,15 +25,19 @@ export function fieldMenu(edit: (command: string) => void) {
   )
   root.append(...buttons)
 
-  // A page must not get at the clipboard by drawing something else over the menu.
-  let isSeen = false
+  // A page must not get at the clipboard by drawing something else over the menu, also when it takes that away just
+  // before the press, or in the midst of it: whoever presses has to have had the time to see what they press.
+  const TO_SEE_MS = 300
+  let seenSince = Infinity
+  let isMeant = false
   const watch = (changes: (IntersectionObserverEntry & { isVisible?: boolean })[]) =>
-    void (isSeen = changes.at(-1)!.isVisible === true)
+    void (seenSince = changes.at(-1)!.isVisible === true ? Math.min(seenSince, performance.now()) : Infinity)
   const observer = new IntersectionObserver(watch, { trackVisibility: true, delay: 100 } as IntersectionObserverInit)
 
   const close = () => {
     observer.disconnect()
-    isSeen = false
+    seenSince = Infinity
+    isMeant = false
     place.remove()
   }
   const hear = (event: Event) => {
@@ -44,7 +48,8 @@ export function fieldMenu(edit: (command: string) => void) {
     // The field keeps the keyboard, and the page hears nothing that would close what the field stands in.
     event.preventDefault()
     event.stopImmediatePropagation()
-    if (event.type !== 'click' || !event.isTrusted || !isSeen) return
+    if (event.type === 'pointerdown') isMeant = performance.now() - seenSince > TO_SEE_MS
+    if (event.type !== 'click' || !event.isTrusted || !isMeant || seenSince === Infinity) return
     const { clientX, clientY } = event as MouseEvent
     const button = buttons.find((one) => one === root.elementFromPoint(clientX, clientY))
     if (!button || button.disabled) return

@@ -77,10 +77,12 @@ export function createAgentAccess({
 
   const { openPath, showAudit, openWorkspace } = createShow({ dialogs, shell, workspace, auditPath, log })
 
-  /** Called after each change, so that the menu, the icon and what is stored always say the same. */
+  /** Called after each change, so that pages, the menu, the icon and what is stored always say the same. */
   function refresh(): void {
     surface.ownShares()
-    void indicator?.update(surface.status(), { showAudit, disable: () => void disable() })
+    const status = surface.status()
+    void indicator?.update(status, { showAudit, disable: () => void disable() })
+    for (const { page } of windows.all()) bridge.push(page, 'onAgentsChanged', status)
     events.emit('surfaces-outdated')
   }
   function refreshed<T>(answer: T): T {

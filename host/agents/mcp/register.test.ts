@@ -35,7 +35,7 @@ function setUp() {
     openPath: (path) => void opened.push(path),
     log,
   })
-  return { ask, boxes, answers, surface, clipboard, opened, log }
+  return { bridge, ask, boxes, answers, surface, clipboard, opened, log }
 }
 
 test('who lets more in is asked, one question at a time; to close a door asks nothing', async () => {
@@ -57,6 +57,17 @@ test('who lets more in is asked, one question at a time; to close a door asks no
   expect(await ask('agentsSetShared', 'a.test', 'true')).toMatchObject({ clusters: [] })
   expect(await ask('agentsSetEnabled', 1)).toMatchObject({ enabled: false })
   expect(boxes).toHaveLength(3)
+})
+
+test('a page of somebody else than the saved user closes the door to a cluster, and does not open it', async () => {
+  const { bridge, ask, answers, surface } = setUp()
+  const sharing = ask('agentsSetShared', 'a.test', true)
+  bridge.identifyBy(() => false)
+  answers.shift()!(1)
+  await expect(sharing).rejects.toThrow('somebody else')
+  expect(surface.status().clusters).toEqual([])
+  surface.allowCluster('a.test')
+  expect(await ask('agentsSetShared', 'a.test', false)).toMatchObject({ clusters: [] })
 })
 
 test('the token reaches the clipboard, and neither the page nor the log', async () => {

@@ -81,7 +81,11 @@ export function registerAgentAccess(
 
   bridge.handle('agentsSetShared', async (from, host, wanted) => {
     if (wanted !== true) surface.denyCluster(host)
-    else if (await agrees('share', from, host)) surface.allowCluster(host)
+    else if (await agrees('share', from, host)) {
+      // The session that agents get is of whoever signed in last, in another window perhaps.
+      if (!bridge.isOfSavedUser(from.page, host)) throw new Error(`somebody else is signed in to ${host}`)
+      surface.allowCluster(host)
+    }
     return surface.status()
   })
 

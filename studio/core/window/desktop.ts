@@ -222,6 +222,7 @@ const sendEnabled = ask('agentsSetEnabled', undefined, failed)
 const sendShared = ask('agentsSetShared', undefined, failed)
 
 export const agentsStatus: () => Promise<AgentAccessStatus | null> = ask('agentsStatus', undefined, failed)
+export const onAgentsChanged = follow('onAgentsChanged')
 export const agentsSetEnabled = (enabled: boolean): Promise<AgentAccessStatus | null> => sendEnabled(enabled === true)
 export const agentsSetShared = (host: string, shared: boolean): Promise<AgentAccessStatus | null> =>
   sendShared(host, shared === true)

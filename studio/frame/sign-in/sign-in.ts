@@ -145,7 +145,9 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
       const checkPending = checkHost !== undefined
       clearTimeout(checkHost)
       checkHost = undefined
-      if (saved && !isAnothers(saved)) await autologin(saved.hostname)
+      // One that can't be read, as behind a locked keyring, must not keep the operator out.
+      const isUsable = saved && !isAnothers(saved) && (await SessionStore.get(saved.hostname))
+      if (isUsable) await autologin(saved.hostname)
       else await signInRemotely(checkPending)
     } catch (error) {
       log.error('Could not start the sign-in due to', messageOf(error))

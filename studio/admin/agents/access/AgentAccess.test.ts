@@ -14,16 +14,15 @@ afterEach(() => {
 
 const ON: AgentAccessStatus = { ...AGENT_ACCESS_OFF, enabled: true, running: true, port: 8642 }
 
-/** The page before a host process whose door stands as `door.status` says. */
+/** The page before a host process whose door stands so. */
 function open(status: AgentAccessStatus, bridge: Partial<DesktopBridge> = {}) {
-  const door = { status }
   ClusterRest.customHost = 'a.example'
-  vi.stubGlobal('kelmDesktop', { agentsStatus: async () => door.status, ...bridge })
+  vi.stubGlobal('kelmDesktop', { agentsStatus: async () => status, ...bridge })
   app = createApp(AgentAccess)
   const page = document.createElement('div')
   app.mount(page)
   const button = (name: string) => [...page.querySelectorAll('button')].find((one) => one.textContent?.trim() === name)!
-  return { door, button, text: () => page.textContent!.replace(/\s+/g, ' ') }
+  return { button, text: () => page.textContent!.replace(/\s+/g, ' ') }
 }
 
 test.each<[Partial<AgentAccessStatus>, string, RegExp]>([
@@ -37,13 +36,14 @@ test.each<[Partial<AgentAccessStatus>, string, RegExp]>([
   expect(text()).toMatch(told)
 })
 
-test('a switch that failed is no "off", and a door closed elsewhere is seen when the window comes back', async () => {
-  const { door, button, text } = open(ON, { agentsSetShared: () => Promise.reject(new Error('lost')) })
+test('a switch that failed is no "off", and a door closed elsewhere is seen at once', async () => {
+  const onAgentsChanged = vi.fn<DesktopBridge['onAgentsChanged']>(() => () => {})
+  const agentsSetShared = () => Promise.reject(new Error('lost'))
+  const { button, text } = open(ON, { agentsSetShared, onAgentsChanged })
   await vi.waitFor(() => expect(text()).toContain('Listening on 127.0.0.1:8642'))
   button('Share').click()
   await vi.waitFor(() => expect(text()).toContain('This could not be changed'))
   expect(text()).toContain('Listening on 127.0.0.1:8642')
-  door.status = AGENT_ACCESS_OFF
-  window.dispatchEvent(new Event('focus'))
+  onAgentsChanged.mock.lastCall![0](AGENT_ACCESS_OFF)
   await vi.waitFor(() => expect(text()).toContain('No port is open'))
 })
