@@ -3,6 +3,8 @@ import type { Pages } from './frame/routes'
 /** The loader of each page in the route table. A page that isn't listed shows that it is not built yet. */
 export const pages: Pages = {
   AgentAccess: () => import('./admin/agents/access/AgentAccess.vue'),
+  IntelOverview: () => import('./admin/agents/intel/IntelOverview.vue'),
+  IntelLibrary: () => import('./admin/agents/intel/IntelLibrary.vue'),
   HomeDashboard: () => import('./admin/home/HomeDashboard.vue'),
   AuditLogs: () => import('./admin/monitoring/audit/AuditLogs.vue'),
   HistoryPopup: () => import('./admin/monitoring/history/HistoryPopup.vue'),

@@ -14,6 +14,7 @@ import { entity } from './entity'
 import { fieldValidations } from './field-validations'
 import { hints } from './hints'
 import { homeAutomation } from './home-automation'
+import { intel } from './intel'
 import { layout } from './layout'
 import { liveLogs } from './live-logs'
 import { localDevices } from './local-devices'
@@ -58,6 +59,7 @@ export const resources: readonly Resource[] = [
   translations,
   clusterStats,
   hints,
+  intel,
   running,
   reactComponents,
   codeEditor,

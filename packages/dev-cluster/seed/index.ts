@@ -9,6 +9,7 @@ import { seedDomains } from './domains'
 import { seedFieldValidations } from './field-validations'
 import { seedHints } from './hints'
 import { seedHomeDevices } from './home-devices'
+import { seedIntel } from './intel'
 import { seedLocalDevices } from './local-devices'
 import { seedNodeSettings } from './node-settings'
 import { seedNodes } from './nodes'
@@ -38,6 +39,7 @@ const SEEDS: readonly ((cluster: Cluster) => void)[] = [
   seedTemplateFiles,
   seedSnapshots,
   seedHints,
+  seedIntel,
   seedAudit,
   seedRequests,
   seedBannedIps,

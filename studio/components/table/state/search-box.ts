@@ -72,7 +72,7 @@ export function createSearchBox(options: { schema(): SearchConfig; search(): voi
   return box
 }
 
-function chipOf(source: string, schema: SearchConfig): Chip {
+export function chipOf(source: string, schema: SearchConfig): Chip {
   const token = tokenizeSearch(source, schema)[0]!
   const { type, text } = describeSearchToken(token, schema)
   const label = type === 'field' ? findField(schema, token.field)?.label || (token.field ?? '') : ''
