@@ -12,8 +12,10 @@ function homeWithEngines(): string {
   const home = join(env.KELM_STUDIO_DATA!, 'home')
   const programs = join(home, '.local/bin')
   mkdirSync(programs, { recursive: true })
-  const standIn = join(import.meta.dirname, 'scripted-claude.js')
-  writeFileSync(join(programs, 'claude'), `#!/bin/sh\nexec '${execPath}' '${standIn}' "$@"\n`, { mode: 0o755 })
+  for (const name of ['claude', 'codex']) {
+    const standIn = join(import.meta.dirname, `scripted-${name}.js`)
+    writeFileSync(join(programs, name), `#!/bin/sh\nexec '${execPath}' '${standIn}' "$@"\n`, { mode: 0o755 })
+  }
   return home
 }
 

@@ -49,11 +49,12 @@ const PRODUCTS = {
   host: { ...bundle('host', 'host/main.ts', ['libs', 'runtime', 'host']), needs: ['agent'] },
   agent: bundle('agent', 'host/agents/process/entry.ts', ['libs', 'host/agents', 'packages/kelm-core-ai']),
   cluster: bundle('cluster', 'packages/dev-cluster/main.ts', ['libs', 'packages/dev-cluster']),
-  // A stand-in for a coding agent, as a program of its own.
+  // Stand-ins for coding agents, each a program of its own.
   'scripted-claude': bundle('scripted-claude', 'packages/scripted-engines/claude.ts', ['packages/scripted-engines']),
+  'scripted-codex': bundle('scripted-codex', 'packages/scripted-engines/codex.ts', ['packages/scripted-engines']),
   'dev-host': {
     ...bundle('dev-host', 'scripts/dev-host.ts', ['libs', 'runtime', 'host', 'scripts/dev-host.ts']),
-    needs: ['agent', 'scripted-claude'],
+    needs: ['agent', 'scripted-claude', 'scripted-codex'],
   },
   demo: bundle('demo', 'scripts/demo-session.ts', ['libs', 'runtime', 'host', 'scripts/demo-session.ts']),
 }

@@ -1,10 +1,10 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import type { Environment } from '../host/assistant/engines/contract'
+import type { EngineId } from '../host/assistant/engines/contract'
 import { startModel } from '../packages/scripted-engines/model'
-import { locate, PROGRAMS, startConversation, startRoute, textOf, TOKEN } from './support/engines'
-import type { Program } from './support/engines'
+import { locate, newEngine, PROGRAMS, STAND_INS, startConversation, startRoute, textOf, TOKEN } from './support/engines'
+import type { Program, Wishes } from './support/engines'
 import { cleanUp, endLater, until } from './support/studio'
 
 // The operator's coding agents, each a process that the studio starts, holds to its folder and believes only so far.
@@ -19,79 +19,78 @@ beforeAll(async () => {
 })
 afterAll(cleanUp)
 
-/** The variables that keep a real program away from its maker, whom it would tell of its work. */
-const sealed = ({ isReal }: Program): Environment =>
-  isReal
-    ? {
-        ANTHROPIC_BASE_URL: model.url,
-        ANTHROPIC_API_KEY: 'an-invented-key',
-        DISABLE_TELEMETRY: '1',
-        DISABLE_ERROR_REPORTING: '1',
-        DISABLE_AUTOUPDATER: '1',
-        CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
-        // The program would wait minutes for a limit to end.
-        CLAUDE_CODE_MAX_RETRIES: '3',
-      }
-    : {}
-const talkWith = (program: Program, without: readonly string[] = []) =>
-  startConversation(program, route.url, { without, more: sealed(program) })
+const talkWith = (program: Program, wishes: Wishes = {}) =>
+  startConversation(program, route.url, { modelUrl: model.url, ...wishes })
 
 const done = { type: 'turn-done', ok: true, stopped: false }
 const failed = { type: 'turn-done', ok: false, stopped: false }
 
-describe.each(PROGRAMS)('$name', (program) => {
-  it('is found, and tells its version, whether somebody is signed in, and its models', async () => {
-    const { found, isSignedIn, catalog } = await locate(program, sealed(program))
-    expect(found).toMatchObject({ state: 'found', checked: true, version: expect.stringMatching(/^2\.1\.\d+$/) })
-    expect(isSignedIn).toBe(true)
-    // A program that was too busy to answer is asked again.
-    await until(async () => (await catalog.list()) && catalog.known())
-    expect(catalog.current()).toContainEqual({
+/** In what the engines differ here. */
+const OWN: Record<EngineId, { version: RegExp; models: object; running: object; edit: string }> = {
+  claude: {
+    version: /^2\.1\.\d+$/,
+    models: {
       value: 'sonnet',
       name: expect.stringMatching(/^Sonnet \d/),
       efforts: expect.arrayContaining(['low', 'high']),
       more: false,
-    })
+    },
+    running: { model: expect.stringMatching(/^Sonnet \d/), effort: 'high' },
+    edit: 'call Edit {"file_path":"orders.blueprint","old_string":"Orders","new_string":"Bills"}',
+  },
+  codex: {
+    version: /^0\.1\d\d\.\d+$/,
+    models: {
+      value: expect.stringMatching(/^gpt-/),
+      name: expect.stringMatching(/^GPT-\d/),
+      efforts: expect.arrayContaining(['low', 'high']),
+      recommended: 'low',
+      more: false,
+    },
+    running: { model: expect.stringMatching(/^GPT-\d/), effort: null },
+    edit: `call apply_patch ${JSON.stringify(
+      '*** Begin Patch\n*** Update File: orders.blueprint\n@@\n-title = "Orders"\n+title = "Bills"\n*** End Patch',
+    )}`,
+  },
+}
+
+describe.each(PROGRAMS)('$name', (program) => {
+  const own = OWN[program.id]
+
+  it('is found, and tells its version, whether somebody is signed in, and its models', async () => {
+    const { found, isSignedIn, catalog } = await locate(program, { modelUrl: model.url })
+    expect(found).toMatchObject({ state: 'found', checked: true, version: expect.stringMatching(own.version) })
+    expect(isSignedIn).toBe(true)
+    // One that was too busy to answer is asked again.
+    await until(async () => (await catalog.list()) && catalog.known())
+    expect(catalog.current()).toContainEqual(own.models)
   })
 
-  it('uses the tools of the studio and its own, in its folder alone, and keeps no token', async () => {
+  it('uses the tools of the studio, changes a file in its folder, and keeps no token', async () => {
     const talk = talkWith(program)
     const first = await talk.say('say Grüße aus Köln 👋')
     expect(textOf(first)).toBe('Grüße aus Köln 👋')
     expect(first.at(-1)).toEqual(done)
-    expect(talk.heard.verified[0]).toEqual({ model: expect.stringMatching(/^Sonnet \d/), effort: 'high' })
+    expect(talk.heard.verified[0]).toEqual(own.running)
 
-    const second = await talk.say(
-      'call mcp__studio__studio_look {"title":"Orders"}',
-      'call Read {"file_path":"orders.blueprint"}',
-      'call Read {"file_path":"../tools.json"}',
-      'call Glob {"pattern":"{*.blueprint,/etc/host*}"}',
-      'call Edit {"file_path":"orders.blueprint","old_string":"Orders","new_string":"Bills"}',
-      'say Done',
-    )
-    expect(route.calls).toContainEqual(['studio_look', { title: 'Orders' }])
-    const finished = second.flatMap((event) => (event.type === 'tool-finished' ? [[event.tool, event.ok]] : []))
-    expect(finished).toEqual([
-      ['source_read', true],
-      ['source_read', false],
-      ['source_search', true],
-      ['source_edit', true],
-    ])
-    expect(second).toContainEqual({
-      type: 'tool-input',
-      id: expect.any(String),
+    const calls = route.calls.length
+    const second = await talk.say('call mcp__studio__studio_look {"title":"Orders"}', own.edit, 'say Done')
+    expect(route.calls.slice(calls)).toEqual([['studio_look', { title: 'Orders' }]])
+    expect(second).toContainEqual(expect.objectContaining({ type: 'tool-finished', tool: 'source_edit', ok: true }))
+    const [{ diff, subject }] = second.flatMap((event) => ('diff' in event && event.diff ? [event] : [])) as [never]
+    expect({ diff, subject }).toEqual({
       subject: 'orders.blueprint',
-      diff: [{ file: 'orders.blueprint', text: '-Orders\n+Bills' }],
+      diff: [{ file: 'orders.blueprint', text: expect.stringMatching(/-.*Orders.*\n\+.*Bills/) }],
     })
     expect([second.at(-1), talk.heard.refused]).toEqual([done, []])
     expect(readFileSync(join(talk.workspace, 'orders.blueprint'), 'utf8')).toBe('title = "Bills"\n')
 
     talk.session.kill()
     await until(() => talk.heard.exits.length)
-    expect(talk.started.join('\n')).not.toContain(TOKEN)
+    expect(talk.started.flat().join('\n')).not.toContain(TOKEN)
     for (const folder of [talk.home, talk.dir]) {
       for (const file of readdirSync(folder, { recursive: true, withFileTypes: true }))
-        if (file.isFile()) expect(readFileSync(join(file.parentPath, file.name), 'utf8')).not.toContain(TOKEN)
+        if (file.isFile()) expect(readFileSync(join(file.parentPath, file.name)).includes(TOKEN)).toBe(false)
     }
   })
 
@@ -111,13 +110,77 @@ describe.each(PROGRAMS)('$name', (program) => {
   ])('says why a turn failed: %s', async (refusal, code) => {
     const talk = talkWith(program)
     expect((await talk.say(`fail ${refusal}`)).slice(-2)).toEqual([{ type: 'error', code }, failed])
+    // The program's own words can name the account.
+    const told = JSON.stringify([talk.events, talk.logged])
+    for (const words of [refusal.slice(4), 'op@example']) expect(told).not.toContain(words)
     expect((await talk.say('say And on')).at(-1)).toEqual(done)
   })
 })
 
-describe('a program that makes trouble', () => {
-  const standIn = PROGRAMS[0]!
+describe.each(PROGRAMS.filter(({ id }) => id === 'claude'))('$name', (program) => {
+  it('is held to its folder with its own tools', async () => {
+    const talk = talkWith(program)
+    const events = await talk.say(
+      'call Read {"file_path":"orders.blueprint"}',
+      'call Read {"file_path":"../tools.json"}',
+      'call Glob {"pattern":"{*.blueprint,/etc/host*}"}',
+      'say Done',
+    )
+    const finished = events.flatMap((event) => (event.type === 'tool-finished' ? [[event.tool, event.ok]] : []))
+    expect(finished).toEqual([
+      ['source_read', true],
+      ['source_read', false],
+      ['source_search', true],
+    ])
+    expect([events.at(-1), talk.heard.refused]).toEqual([done, []])
+  })
+})
 
+describe.each(PROGRAMS.filter(({ id }) => id === 'codex'))('$name', (program) => {
+  it('changes no file outside its folder, and none that is no blueprint', async () => {
+    const talk = talkWith(program)
+    const add = (file: string) =>
+      `call apply_patch ${JSON.stringify(`*** Begin Patch\n*** Add File: ${file}\n+x\n*** End Patch`)}`
+    const files = ['notes.txt', '../outside.blueprint', 'new.blueprint']
+    const events = []
+    // A model may give up after the first refusal.
+    for (const file of files) events.push(...(await talk.say(add(file), 'say Done')))
+    expect(events.flatMap((event) => (event.type === 'tool-finished' ? [event.ok] : []))).toEqual([false, false, true])
+    expect(readdirSync(talk.workspace).toSorted()).toEqual(['new.blueprint', 'orders.blueprint'])
+    expect(readdirSync(talk.dir)).toEqual(['workspace'])
+  })
+
+  it("is started without what the operator's own configuration adds, from the second conversation at once", async () => {
+    const engine = newEngine(program)
+    const config = '[mcp_servers.docs]\ncommand = "/bin/true"\n'
+    const first = talkWith(program, { engine, config })
+    expect((await first.say('say Hello')).at(-1)).toEqual(done)
+    expect(first.heard).toMatchObject({ refused: [], exits: [] })
+    expect(first.started).toHaveLength(2)
+    expect(first.started[1]).toContain('mcp_servers.docs.enabled=false')
+    const second = talkWith(program, { engine, config })
+    expect((await second.say('say Hello')).at(-1)).toEqual(done)
+    expect(second.started).toEqual([first.started[1]])
+  })
+
+  it('is stopped before it has said which turn it is in', async () => {
+    const talk = talkWith(program)
+    await talk.say('say Hello')
+    const turn = talk.say('hang')
+    expect(talk.session.interrupt()).toBe(true)
+    expect((await turn).at(-1)).toEqual({ type: 'turn-done', ok: false, stopped: true })
+    expect((await talk.say('say And on')).at(-1)).toEqual(done)
+  })
+
+  it('takes another model and effort with the next message', async () => {
+    const talk = talkWith(program)
+    await talk.say('say Hello')
+    expect((await talk.sayWith({ model: 'gpt-5.5', effort: 'low' }, 'say Hello')).at(-1)).toEqual(done)
+    expect(talk.heard.chosen).toEqual([{ model: 'GPT-5.5', effort: 'low' }])
+  })
+})
+
+describe.each(Object.values(STAND_INS))('$name, when it makes trouble,', (standIn) => {
   it('is understood however late and in whatever pieces it writes', async () => {
     const talk = talkWith(standIn)
     const turn = talk.say('wait 300', 'noise It says {"type":', 'long 20', 'drip', 'say Grüße 👋')
@@ -142,6 +205,10 @@ describe('a program that makes trouble', () => {
     await until(() => talk.heard.exits.length)
     expect(talk.heard.exits).toEqual([null])
   })
+})
+
+describe('a Claude Code that makes trouble', () => {
+  const standIn = STAND_INS.claude
 
   it('is refused when it lets a file tool out of the folder, and nothing more is heard of it', async () => {
     const talk = talkWith(standIn)
@@ -166,22 +233,131 @@ describe('a program that makes trouble', () => {
     ['--permission-mode', 'permission mode is default'],
     ['--plugin-dir', 'the Kelm instructions were not loaded'],
   ])('is refused when it was started without %s', async (argument, reason) => {
-    const talk = talkWith(standIn, [argument])
+    const talk = talkWith(standIn, { without: [argument] })
     expect(await talk.say('say Hello')).toEqual([])
     expect(talk.heard).toMatchObject({ verified: [], refused: [reason] })
+  })
+})
+
+describe('a Codex that makes trouble', () => {
+  const standIn = STAND_INS.codex
+  const newTool = (item: string) => ({ type: 'error', code: 'engine-new-tool', item, version: '1.2.3' })
+  const stopped = { type: 'turn-done', ok: false, stopped: true }
+  const CALL = '{"serverName":"studio","_meta":{"codex_approval_kind":"mcp_tool_call"}}'
+
+  it.each([
+    [{ config: 'trouble = "signed-out"' }, 'not signed in'],
+    [{ config: 'trouble = "stays-on"' }, 'a hook is loaded'],
+    [{ config: '[mcp_servers.my.docs]' }, 'a tool server named "my.docs" cannot be switched off'],
+    [
+      { config: 'trouble = "loads-more"' },
+      'the thread loaded more than the studio started: a tool server the studio did not start is on',
+    ],
+    [{ without: ['shell_tool'] }, 'a feature the studio does not keep is on'],
+    [{ without: ['plugins'] }, 'a plugin is loaded'],
+    [{ without: ['sandbox_workspace_write.network_access=false'] }, 'the sandbox has network access'],
+    [{ without: ['mcp_servers.studio.bearer_token_env_var="KELM_CHAT_TOKEN"'] }, 'the studio tool server did not load'],
+  ])('is refused with %j', async (wishes, reason) => {
+    const talk = talkWith(standIn, wishes)
+    expect(await talk.say('say Hello')).toEqual([])
+    expect(talk.heard).toMatchObject({ verified: [], refused: [reason], exits: [null] })
+  })
+
+  it('tells what it left off, until the operator has put that aside or kept it', async () => {
+    const engine = newEngine(standIn)
+    const off = async (options = {}) => {
+      const talk = talkWith(standIn, { engine, options })
+      const events = await talk.say('say Hello')
+      return [talk.started.length, events.flatMap((event) => (event.type === 'new-features' ? [event.count] : []))]
+    }
+    expect(await off({ keepFeatures: ['pets'] })).toEqual([1, []])
+    // Learned all the same.
+    expect(engine.newFeatures!()).toEqual([{ name: 'pets', label: 'Pets', description: 'A companion, for long turns' }])
+    expect(await off()).toEqual([1, [1]])
+    engine.dismissFeatures!(['pets', 'others'])
+    expect([engine.newFeatures!(), await off()]).toEqual([[], [1, []]])
+  })
+
+  it('is told apart from what others learn meanwhile', async () => {
+    const [engine, config] = [newEngine(standIn), '[mcp_servers.docs]']
+    const options = { keepFeatures: ['pets'] }
+    const talks = [1, 2].map(() => talkWith(standIn, { engine, config, options }))
+    await Promise.all(talks.map((talk) => talk.say('say Hello')))
+    for (const talk of talks) expect(talk.started.at(-1)).toContain('mcp_servers.docs.enabled=false')
+    // Being asked for its models is enough.
+    const asked = newEngine(standIn)
+    await (await locate(standIn, { engine: asked, config })).catalog.list()
+    expect(talkWith(standIn, { engine: asked, config }).started[0]).toContain('mcp_servers.docs.enabled=false')
+  })
+
+  it('is never started when something is known that it could not be kept from', async () => {
+    const engine = newEngine(standIn)
+    await (await locate(standIn, { engine, config: '[mcp_servers.my.docs]' })).catalog.list()
+    const talk = talkWith(standIn, { engine })
+    await talk.say('say Hello')
+    const refused = ['a tool server named "my.docs" cannot be switched off']
+    expect([talk.started, talk.heard]).toMatchObject([[], { refused, exits: [null] }])
+  })
+
+  it('drops a message that is taken back before it has started', async () => {
+    const talk = talkWith(standIn, { config: 'trouble = "never"' })
+    talk.session.send('say Hello')
+    expect(talk.session.interrupt()).toBe(true)
+    expect([talk.events, talk.session.interrupt()]).toEqual([[stopped], false])
+  })
+
+  it('is stopped when it takes a step that nobody has checked, and may go on once the operator allows it', async () => {
+    const [strict, lenient] = [talkWith(standIn), talkWith(standIn, { approves: true })]
+    for (const talk of [strict, lenient]) {
+      const events = await talk.say('item dance', 'item sing', 'hang')
+      expect(events.slice(-2).filter(({ type }) => type !== 'context')).toEqual([stopped])
+      expect(events.filter(({ type }) => type === 'error')).toEqual([newTool('dance')])
+      await until(() => talk.heard.asked.length)
+      expect(talk.heard.asked).toMatchObject([{ kind: 'engine-item', key: { item: 'dance' } }])
+    }
+    expect(await strict.say('item dance', 'hang')).toContainEqual(newTool('dance'))
+    expect((await lenient.say('item dance', 'say Done')).at(-1)).toEqual(done)
+  })
+
+  it.each(['agents.enabled=false', 'web_search="disabled"'])(
+    'is noticed when it was started without %s',
+    async (argument) => {
+      const talk = talkWith(standIn, { without: [argument] })
+      expect((await talk.say('hang')).at(-1)).toEqual(stopped)
+    },
+  )
+
+  it.each([
+    ['something/new {}', '{"refused":true}'],
+    ['item/permissions/requestApproval {}', '{"permissions":{},"scope":"turn"}'],
+    ['mcpServer/elicitation/request {"serverName":"docs"}', '{"action":"decline","content":null}'],
+    [`mcpServer/elicitation/request ${CALL}`, '{"action":"accept","content":null}'],
+    // A subagent's call.
+    [
+      `mcpServer/elicitation/request ${CALL.replace('{', '{"threadId":"other",')}`,
+      '{"action":"decline","content":null}',
+    ],
+  ])('asks %s and hears %s', async (question, answer) => {
+    expect(textOf(await talkWith(standIn).say(`ask ${question}`))).toBe(answer)
+  })
+
+  it('ends when its turn goes on after a stop', async () => {
+    const talk = talkWith(standIn)
+    const turn = talk.say('stubborn', 'say I begin', 'hang')
+    await until(() => textOf(talk.events) === 'I begin')
+    talk.session.interrupt()
+    await turn
+    expect(talk.heard.exits).toEqual([null])
   })
 })
 
 it.runIf(PROGRAMS.some(({ isReal }) => isReal))('offers the model no tool that was not asked for', () => {
   // This tool is never to be called, as it says itself; newer versions keep it there.
   offered.delete('DeferredToolPlaceholder')
-  expect([...offered].toSorted()).toEqual([
-    'Edit',
-    'Glob',
-    'Grep',
-    'Read',
-    'Skill',
-    'Write',
-    'mcp__studio__studio_look',
-  ])
+  const ofClaude = ['Edit', 'Glob', 'Grep', 'Read', 'Skill', 'Write']
+  // The code that "exec" runs finds these, and no shell. What it asks the operator comes as a message.
+  const inCodex = ['apply_patch', 'clock__curr_time', 'message_user__request_user_input', 'mcp__studio__studio_look']
+  const resources = ['list_mcp_resource_templates', 'list_mcp_resources', 'read_mcp_resource']
+  const ofCodex = ['exec', 'wait', 'request_user_input', 'request_user_input_async', 'send_message_to_user_async']
+  expect([...offered].toSorted()).toEqual([...ofClaude, ...inCodex, ...resources, ...ofCodex].toSorted())
 })

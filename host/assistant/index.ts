@@ -25,6 +25,7 @@ import { runCommand } from './engines/run-command'
 import { assemblePlugin, skillTexts } from './engines/skills'
 import { createToolFeed } from './engines/tool-feed'
 import { PUBLIC_KEY } from './engines/tool-list'
+import { createWindowsVerifier } from './engines/windows-verifier'
 import { createCanvasFlush } from './gate/canvas-flush'
 import { registerAssistant } from './register'
 
@@ -109,17 +110,20 @@ export function createAssistantWing({
     floorFor: (id) => engineById(id)?.install.versions ?? null,
     log: createLogger('engine-tools'),
   })
+  const windowsDir = platform === 'win32' ? windowsDirectory() : null
   const engines = ENGINES.map((engine): EngineEntry => {
+    const { install } = engine
     const setup = createSetup(
       createLocator({
-        install: engine.install,
+        ...(platform === 'win32' && createWindowsVerifier({ install, windowsDir, exec: runCommand })),
+        install,
         home,
         env: { ...queryEnv(platform, parentEnv), ...facts.env },
         exec: runCommand,
         policy: () => toolFeed.slice(engine.id),
         platform,
         platforms: facts.platforms,
-        verify: facts.verify,
+        ...(facts.verify && { verify: facts.verify }),
       }),
     )
     const asked = { spawn: spawnProgram, engine: setup.engine, cwd: probeDir, parentEnv, log }

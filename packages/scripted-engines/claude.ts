@@ -5,6 +5,10 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
 import { piecesOf, splitOnce, stepsIn, WORDS } from './script'
 import type { Step } from './script'
+import { askServer } from './tool-server'
+import type { ToolAnswer } from './tool-server'
+import { troubleWith, write } from './trouble'
+import type { Does } from './trouble'
 
 // A stand-in for Claude Code: the same arguments, the same lines. What it reports of its start it works out from its
 // own arguments, folder and environment, so whoever forgets one of them hears of it. It needs no account and no
@@ -43,8 +47,6 @@ const { values: given, positionals } = parseArgs({
 })
 const allowed = [given.allowedTools, ...positionals]
 
-let write = (line: object): unknown => process.stdout.write(`${JSON.stringify(line)}\n`)
-
 // The tools of servers: the operator's own too, unless they were ruled out.
 
 interface ToolServer {
@@ -55,23 +57,12 @@ const configured: Record<string, ToolServer> = given['mcp-config']
   ? JSON.parse(readFileSync(given['mcp-config'], 'utf8')).mcpServers
   : {}
 
-interface Answer {
-  tools: { name: string }[]
-  content: { text: string }[]
-  isError?: boolean
-}
-
-async function ask(server: ToolServer, method: string, params: object): Promise<Answer> {
-  const headers = Object.entries(server.headers ?? {}).map(([name, text]) => [
+function ask({ url, headers = {} }: ToolServer, method: string, params: object): Promise<ToolAnswer> {
+  const filled = Object.entries(headers).map(([name, text]) => [
     name,
     text.replace(/\$\{(\w+)\}/g, (_, variable: string) => process.env[variable] ?? ''),
   ])
-  const response = await fetch(server.url, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json', ...Object.fromEntries(headers) },
-    body: JSON.stringify({ jsonrpc: '2.0', id: 1, method, params }),
-  })
-  return ((await response.json()) as { result: Answer }).result
+  return askServer(url, Object.fromEntries(filled), method, params)
 }
 
 async function serverTools(): Promise<{ servers: object[]; names: string[] }> {
@@ -172,8 +163,7 @@ async function call(what: string, isHeld?: boolean): Promise<void> {
   write({ type: 'user', message: { role: 'user', content: [result] }, parent_tool_use_id: null })
 }
 
-const MEGABYTE = 1024 * 1024
-const STEPS: Record<string, (what: string) => unknown> = {
+const STEPS: Record<string, Does> = {
   say(text) {
     messages++
     tell({ type: 'content_block_start', content_block: { type: 'text', text: '' } })
@@ -196,41 +186,15 @@ const STEPS: Record<string, (what: string) => unknown> = {
     await hang()
   },
 }
-const TROUBLE: Record<string, (what: string) => unknown> = {
-  /** Before anything else: its start is late. */
-  wait: (ms) => wait(Number(ms)),
+const TROUBLE: Record<string, Does> = {
+  ...troubleWith((text) => tell({ type: 'content_block_delta', delta: { type: 'text_delta', text } })),
   /** Before anything else: it has a tool that nobody asked for. */
   extra: (tool) => extraTools.push(tool),
-  /** From here on it writes single bytes. */
-  drip() {
-    write = (line) => {
-      for (const byte of Buffer.from(`${JSON.stringify(line)}\n`)) process.stdout.write(Buffer.of(byte))
-    }
-  },
-  /** Text between the lines. */
-  noise: (text) => process.stdout.write(`${text}\n\n`),
-  /** A single line of so many megabytes. */
-  long: (megabytes) => write({ type: 'user', message: { content: 'x'.repeat(Number(megabytes) * MEGABYTE) } }),
-  /** So many megabytes in lines of 100 KB. */
-  async flood(megabytes) {
-    for (let left = Number(megabytes) * 10; left > 0; left--) {
-      tell({ type: 'content_block_delta', delta: { type: 'text_delta', text: 'x'.repeat(MEGABYTE / 10) } })
-      if (left % 10 === 0) await wait(0)
-    }
-  },
-  async endless() {
-    for (;;) {
-      process.stdout.write('x'.repeat(MEGABYTE))
-      await wait(0)
-    }
-  },
-  die: (code) => process.exit(Number(code)),
-  /** Ignores the request to end. */
-  deaf: () => process.on('SIGTERM', () => {}),
   /** A file tool that isn't held to the folder. */
   escape: (what) => call(what, false),
 }
 
+/** What can come before all else makes the start late, or false. */
 async function runTurn(text: string): Promise<void> {
   const steps = stepsIn(text, [...WORDS, ...Object.keys(TROUBLE)])
   const first = steps.findIndex(({ does }) => does !== 'wait' && does !== 'extra')

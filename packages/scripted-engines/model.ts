@@ -3,37 +3,164 @@ import type { AddressInfo } from 'node:net'
 import { piecesOf, splitOnce, stepsIn } from './script'
 import type { Step } from './script'
 
-// A scripted model behind the interface of Anthropic's that Claude Code asks. It sees every tool that the program
-// offers to a model. It keeps nothing: the tool results after the script tell how far that is.
+// A scripted model behind the two interfaces that the real programs ask: Anthropic's messages and OpenAI's responses. It
+// sees every tool that a program offers to a model. It keeps nothing: the tool results after the script tell how far
+// that is.
 
-interface Block {
+interface Event {
   type: string
-  text?: string
 }
-interface Request {
+
+/** What a program was told: a text, or the answer of a tool. */
+type Said = { text: string } | 'answer'
+
+/** One maker's interface. */
+interface Wire<Asked> {
+  toolsIn(asked: Asked): string[]
+  said(asked: Asked): Said[]
+  failure(message: string): object
+  answer(steps: Step[], asked: Asked): Generator<Event | 'hang'>
+}
+
+const event = (type: string, fields: object): Event => ({ type, ...fields })
+
+interface Messages {
   model: string
   tools?: { name: string }[]
-  messages: { role: string; content: string | Block[] }[]
+  messages: { role: string; content: string | { type: string; text?: string }[] }[]
 }
+const anthropic: Wire<Messages> = {
+  toolsIn: ({ tools = [] }) => tools.map(({ name }) => name),
+  said: ({ messages }) =>
+    messages.flatMap(({ role, content }): Said[] => {
+      if (role !== 'user') return []
+      if (typeof content === 'string') return [{ text: content }]
+      return content.map(({ type, text = '' }) => (type === 'tool_result' ? 'answer' : { text }))
+    }),
+  failure: (message) => ({ type: 'error', error: { type: 'api_error', message } }),
+  *answer(steps, { model, messages }) {
+    const id = messages.length
+    const usage = { input_tokens: 1200, output_tokens: 1 }
+    const message = {
+      id: `msg_${id}`,
+      type: 'message',
+      role: 'assistant',
+      model,
+      content: [],
+      stop_reason: null,
+      usage,
+    }
+    yield event('message_start', { message })
+    for (const [index, { does, what }] of steps.entries()) {
+      if (does === 'hang') return yield 'hang'
+      const [name, input] = splitOnce(what)
+      const isText = does === 'say'
+      const block = isText ? { type: 'text', text: '' } : { type: 'tool_use', id: `toolu_${id}`, name, input: {} }
+      yield event('content_block_start', { index, content_block: block })
+      for (const piece of piecesOf(isText ? what : input)) {
+        const delta = isText ? { type: 'text_delta', text: piece } : { type: 'input_json_delta', partial_json: piece }
+        yield event('content_block_delta', { index, delta })
+      }
+      yield event('content_block_stop', { index })
+    }
+    const stop_reason = steps.at(-1)?.does === 'call' ? 'tool_use' : 'end_turn'
+    yield event('message_delta', { delta: { stop_reason, stop_sequence: null }, usage: { output_tokens: 20 } })
+    yield event('message_stop', {})
+  },
+}
+
+interface Part {
+  text?: string
+}
+interface Tool {
+  name: string
+  tools?: Tool[]
+}
+interface Responses {
+  model: string
+  input: { type: string; role?: string; content?: Part[]; output?: string | Part[]; tools?: Tool[] }[]
+}
+/** Codex has a model write code that calls the tools. What the code finds there, it tells first. */
+const FOUND = 'The code finds: '
+const codeFor = (name: string, input: string): string =>
+  `text(${JSON.stringify(FOUND)} + ALL_TOOLS.map((tool) => tool.name).join(' ')); text(await tools.${name}(${input}))`
+const namesOf = ({ name, tools }: Tool): string[] => tools?.flatMap(namesOf) ?? [name]
+
+const openai: Wire<Responses> = {
+  toolsIn: ({ input }) =>
+    input.flatMap(({ tools = [], output = [] }) => [
+      ...tools.flatMap(namesOf),
+      ...[output].flat().flatMap((part) => {
+        const text = typeof part === 'string' ? part : (part.text ?? '')
+        return text.startsWith(FOUND) ? text.slice(FOUND.length).split(' ') : []
+      }),
+    ]),
+  said: ({ input }) =>
+    input.flatMap(({ type, role, content = [] }): Said[] => {
+      if (type.endsWith('_call_output')) return ['answer']
+      return role === 'user' ? content.map(({ text = '' }) => ({ text })) : []
+    }),
+  failure: (message) => ({ error: { message, type: 'server_error', code: null } }),
+  *answer(steps, { model, input }) {
+    const id = input.length
+    const response = { id: `resp_${id}`, model, status: 'in_progress', output: [] as object[] }
+    yield event('response.created', { response })
+    const output: object[] = []
+    for (const { does, what } of steps) {
+      if (does === 'hang') return yield 'hang'
+      const at = { output_index: output.length, item_id: `item_${id}_${output.length}` }
+      const message = { id: at.item_id, type: 'message', role: 'assistant' }
+      const item =
+        does === 'say'
+          ? { ...message, content: [{ type: 'output_text', text: what, annotations: [] }] }
+          : {
+              id: at.item_id,
+              type: 'custom_tool_call',
+              call_id: `call_${id}`,
+              name: 'exec',
+              input: codeFor(...splitOnce(what)),
+            }
+      yield event('response.output_item.added', { ...at, item: does === 'say' ? { ...message, content: [] } : item })
+      for (const delta of does === 'say' ? piecesOf(what) : [])
+        yield event('response.output_text.delta', { ...at, content_index: 0, delta })
+      yield event('response.output_item.done', { ...at, item })
+      output.push(item)
+    }
+    const usage = {
+      input_tokens: 1200,
+      input_tokens_details: { cached_tokens: 0 },
+      output_tokens: 20,
+      output_tokens_details: { reasoning_tokens: 0 },
+      total_tokens: 1220,
+    }
+    yield event('response.completed', { response: { ...response, status: 'completed', output, usage } })
+  },
+}
+
+const WIRES = new Map<string, Wire<never>>([
+  ['/v1/messages', anthropic],
+  ['/v1/responses', openai],
+])
 
 /** `onRequest` hears which tools the model may call. */
 export async function startModel(onRequest: (tools: string[]) => void = () => {}) {
   const server = createServer(async (request, response) => {
     let body = ''
     for await (const chunk of request) body += chunk
-    if (request.method !== 'POST' || !request.url!.startsWith('/v1/messages?')) return response.writeHead(404).end()
-    const asked = JSON.parse(body) as Request
-    onRequest((asked.tools ?? []).map(({ name }) => name))
-    const steps = stepsLeft(asked)
+    const wire = request.method === 'POST' && WIRES.get(request.url!.split('?')[0]!)
+    if (!wire) return response.writeHead(404).end()
+    const asked = JSON.parse(body) as never
+    onRequest(wire.toolsIn(asked))
+    const steps = stepsLeft(wire.said(asked))
     if (steps[0]?.does === 'fail') {
       const [status, message] = splitOnce(steps[0].what)
       response.writeHead(Number(status), { 'content-type': 'application/json' })
-      return response.end(JSON.stringify({ type: 'error', error: { type: 'api_error', message } }))
+      return response.end(JSON.stringify(wire.failure(message)))
     }
     response.writeHead(200, { 'content-type': 'text/event-stream' })
-    for (const event of answer(steps, asked)) {
-      if (event === 'hang') return
-      response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`)
+    for (const told of wire.answer(steps, asked)) {
+      if (told === 'hang') return
+      response.write(`event: ${told.type}\ndata: ${JSON.stringify(told)}\n\n`)
     }
     response.end()
   })
@@ -47,40 +174,14 @@ export async function startModel(onRequest: (tools: string[]) => void = () => {}
   }
 }
 
-/** The steps of the last script that are still to be done, up to the next call. Answered calls tell how far it is. */
-function stepsLeft({ messages }: Request): Step[] {
-  const said = messages.flatMap(({ role, content }) =>
-    role !== 'user' ? [] : typeof content === 'string' ? [{ type: 'text', text: content }] : content,
-  )
-  const at = said.findLastIndex(({ text = '' }) => stepsIn(text).length > 0)
-  const steps = at < 0 ? [{ does: 'say', what: 'A script answers here.' }] : stepsIn(said[at]!.text!)
-  for (const { type } of said.slice(at + 1)) {
-    if (type === 'tool_result') steps.splice(0, steps.findIndex(({ does }) => does === 'call') + 1)
+/** Of the last script: up to the next call, after as many calls as were answered. */
+function stepsLeft(said: Said[]): Step[] {
+  const at = said.findLastIndex((one) => one !== 'answer' && stepsIn(one.text).length > 0)
+  const script = said[at]
+  const steps = script && script !== 'answer' ? stepsIn(script.text) : [{ does: 'say', what: 'A script answers here.' }]
+  for (const one of said.slice(at + 1)) {
+    if (one === 'answer') steps.splice(0, steps.findIndex(({ does }) => does === 'call') + 1)
   }
   const call = steps.findIndex(({ does }) => does === 'call')
   return call < 0 ? steps : steps.slice(0, call + 1)
 }
-
-function* answer(steps: Step[], { model, messages }: Request): Generator<{ type: string } | 'hang'> {
-  const id = messages.length
-  const usage = { input_tokens: 1200, output_tokens: 1 }
-  const message = { id: `msg_${id}`, type: 'message', role: 'assistant', model, content: [], stop_reason: null, usage }
-  yield event('message_start', { message })
-  for (const [index, { does, what }] of steps.entries()) {
-    if (does === 'hang') return yield 'hang'
-    const [name, input] = splitOnce(what)
-    const isText = does === 'say'
-    const block = isText ? { type: 'text', text: '' } : { type: 'tool_use', id: `toolu_${id}`, name, input: {} }
-    yield event('content_block_start', { index, content_block: block })
-    for (const piece of piecesOf(isText ? what : input)) {
-      const delta = isText ? { type: 'text_delta', text: piece } : { type: 'input_json_delta', partial_json: piece }
-      yield event('content_block_delta', { index, delta })
-    }
-    yield event('content_block_stop', { index })
-  }
-  const stop_reason = steps.at(-1)?.does === 'call' ? 'tool_use' : 'end_turn'
-  yield event('message_delta', { delta: { stop_reason, stop_sequence: null }, usage: { output_tokens: 20 } })
-  yield event('message_stop', {})
-}
-
-const event = (type: string, fields: object): { type: string } => ({ type, ...fields })

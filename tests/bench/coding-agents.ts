@@ -1,35 +1,50 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
-import { afterAll, it } from 'vitest'
-import { PROGRAMS, startConversation, startRoute } from '../support/engines'
+import { afterAll, describe, it } from 'vitest'
+import { createSourceTools } from '../../host/assistant/engines/source-tools'
+import { STAND_INS, startConversation, startRoute } from '../support/engines'
 import { load, median } from '../support/figures'
-import { cleanUp, until } from '../support/studio'
+import { cleanUp, newDataDir, until } from '../support/studio'
 
-const standIn = PROGRAMS[0]!
 afterAll(cleanUp)
 
-it('a coding agent until it is believed', async () => {
-  const { url } = await startRoute()
-  const times: number[] = []
-  for (let run = 0; run < 9; run++) {
-    const began = performance.now()
-    const talk = startConversation(standIn, url)
-    talk.session.send('say Hello')
-    await until(() => talk.heard.verified.length)
-    times.push(performance.now() - began)
-    talk.session.kill()
-  }
-  console.log(`from start to verified, median of 9: ${median(times).toFixed(0)} ms; load ${load()}`)
-})
-
-it('the host while a coding agent writes 200 MB', async () => {
-  const talk = startConversation(standIn, (await startRoute()).url)
-  await talk.say('say Hello')
+/** What anything else in the host waited for, at the longest. */
+async function longestWait(during: () => Promise<unknown>): Promise<string> {
   const delay = monitorEventLoopDelay({ resolution: 1 })
   delay.enable()
   const began = performance.now()
-  await talk.say('flood 200')
+  await during()
   const seconds = ((performance.now() - began) / 1000).toFixed(1)
-  console.log(
-    `200 MB in ${seconds} s; longest wait of anything else ${(delay.max / 1e6).toFixed(0)} ms; load ${load()}`,
-  )
+  return `${seconds} s; longest wait of anything else ${(delay.max / 1e6).toFixed(0)} ms; load ${load()}`
+}
+
+describe.each(Object.values(STAND_INS))('$name', (standIn) => {
+  it('until it is believed', async () => {
+    const { url } = await startRoute()
+    const times: number[] = []
+    for (let run = 0; run < 9; run++) {
+      const began = performance.now()
+      const talk = startConversation(standIn, url)
+      talk.session.send('say Hello')
+      await until(() => talk.heard.verified.length)
+      times.push(performance.now() - began)
+      talk.session.kill()
+    }
+    console.log(`${standIn.name}, from start to verified, median of 9: ${median(times).toFixed(0)} ms; load ${load()}`)
+  })
+
+  it('the host while it writes 200 MB', async () => {
+    const talk = startConversation(standIn, (await startRoute()).url)
+    await talk.say('say Hello')
+    console.log(`${standIn.name}, 200 MB in ${await longestWait(() => talk.say('flood 200'))}`)
+  })
+})
+
+it('the host while 2,000 files are searched', async () => {
+  const workspace = newDataDir()
+  const line = `${'the quick brown fox jumps over the lazy dog '.repeat(5)}\n`
+  for (let file = 0; file < 2000; file++) writeFileSync(join(workspace, `${file}.blueprint`), line.repeat(450))
+  const { call } = createSourceTools({ workspace, pluginDir: workspace })
+  console.log(`2,000 files of 100 KB in ${await longestWait(() => call('source_search', { text: 'a cat' }))}`)
 })

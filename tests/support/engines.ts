@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -6,7 +7,18 @@ import { bearerFrom } from '../../host/agents/mcp/guards'
 import { createRequestHandler } from '../../host/agents/mcp/http'
 import { createProtocol } from '../../host/agents/mcp/protocol'
 import { claudeEngine } from '../../host/assistant/engines/claude/engine'
-import type { EngineEvent, Environment, RunningModel, Spawn } from '../../host/assistant/engines/contract'
+import { createCodexEngine } from '../../host/assistant/engines/codex/engine'
+import type {
+  Engine,
+  EngineChoice,
+  EngineEvent,
+  EngineId,
+  EngineQuestion,
+  Environment,
+  RunningModel,
+  SessionOptions,
+  Spawn,
+} from '../../host/assistant/engines/contract'
 import { createLocator } from '../../host/assistant/engines/locator'
 import { spawnProgram } from '../../host/assistant/engines/program'
 import { runCommand } from '../../host/assistant/engines/run-command'
@@ -14,6 +26,10 @@ import { endLater, newDataDir, until } from './studio'
 
 export const TOKEN = 'an-invented-grant'
 const log = { info() {}, warn() {}, error() {} }
+const logInto = (lines: unknown[]) => {
+  const write = (...said: unknown[]): void => void lines.push(said)
+  return { info: write, warn: write, error: write }
+}
 
 /** The studio's tool route, as small as it can be: one tool, behind the token. */
 export async function startRoute() {
@@ -50,22 +66,89 @@ export async function startRoute() {
   return { url: `http://127.0.0.1:${portFor()}/chat`, calls }
 }
 
-/** A program that runs as Claude Code. */
+/** A program that runs as one of the engines. */
 export interface Program {
   name: string
+  id: EngineId
   file: string
   /** The maker's own, which asks a model. `npm run engines` installs it, and seals it off. */
   isReal: boolean
 }
 const installed = process.env.KELM_ENGINES?.split(':') ?? []
+export const STAND_INS: Record<EngineId, Program> = {
+  claude: standInFor('claude'),
+  codex: standInFor('codex'),
+}
 export const PROGRAMS: Program[] = [
-  { name: 'the stand-in', file: join(import.meta.dirname, '../../build/scripted-claude.js'), isReal: false },
-  ...installed.map((file) => ({
-    name: file.split('/').find((part) => part.startsWith('claude-'))!,
-    file,
-    isReal: true,
-  })),
+  ...Object.values(STAND_INS),
+  ...installed.map((file) => {
+    const name = file.split('/').find((part) => /^(?:claude|codex)-\d/.test(part))!
+    return { name, id: name.split('-')[0] as EngineId, file, isReal: true }
+  }),
 ]
+function standInFor(id: EngineId): Program {
+  const file = join(import.meta.dirname, `../../build/scripted-${id}.js`)
+  return { name: `the stand-in for ${id}`, id, file, isReal: false }
+}
+
+/** As at the start of the application, with nothing learned. */
+export const newEngine = ({ id }: Program): Engine => (id === 'claude' ? claudeEngine : createCodexEngine())
+
+export interface Wishes {
+  /** Where a real program finds its model. */
+  modelUrl?: string
+  engine?: Engine
+  /** Arguments that the studio gives and the program doesn't get. */
+  without?: readonly string[]
+  /** More lines of the operator's own configuration of Codex. */
+  config?: string
+  /** What the operator answers when the engine asks. */
+  approves?: boolean
+  options?: Partial<SessionOptions>
+}
+
+/**
+ * A home folder of an operator who is signed in, and the variables that keep a real program away from its maker, whom it
+ * would tell of its work.
+ */
+function newOperator(
+  { id, isReal, file }: Program,
+  { modelUrl = '', config = '' }: Wishes,
+): { home: string; more: Environment } {
+  const home = newDataDir()
+  if (id === 'claude') {
+    const more = {
+      ANTHROPIC_BASE_URL: modelUrl,
+      ANTHROPIC_API_KEY: 'an-invented-key',
+      DISABLE_TELEMETRY: '1',
+      DISABLE_ERROR_REPORTING: '1',
+      DISABLE_AUTOUPDATER: '1',
+      CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+      // It would wait minutes for a limit to end.
+      CLAUDE_CODE_MAX_RETRIES: '3',
+    }
+    return { home, more: isReal ? more : {} }
+  }
+  mkdirSync(join(home, '.codex'))
+  const provider = `model_provider = "scripted"
+check_for_update_on_startup = false
+[analytics]
+enabled = false
+[feedback]
+enabled = false
+[model_providers.scripted]
+name = "Scripted"
+base_url = "${modelUrl}/v1"
+wire_api = "responses"
+requires_openai_auth = true
+`
+  writeFileSync(join(home, '.codex/config.toml'), (isReal ? provider : '') + config)
+  if (isReal) {
+    const options = { env: { HOME: home }, input: 'sk-an-invented-key-of-no-account\n', stdio: 'pipe' } as const
+    execFileSync(file, ['login', '--with-api-key'], options)
+  }
+  return { home, more: {} }
+}
 
 /** Starts the program as the studio does; the stand-in is a script of Node. `more`: variables beside the studio's. */
 const spawnWith =
@@ -76,41 +159,37 @@ const spawnWith =
   }
 
 /** The program where the studio looks for it, taken for the maker's own. */
-export async function locate({ file }: Program, more: Environment) {
-  const home = newDataDir()
+export async function locate(program: Program, wishes: Wishes) {
+  const { engine = newEngine(program) } = wishes
+  const { home, more } = newOperator(program, wishes)
   const locator = createLocator({
-    install: { ...claudeEngine.install, candidates: () => [join(home, 'nowhere'), file] },
+    install: { ...engine.install, candidates: () => [join(home, 'nowhere'), program.file] },
     home,
     env: { HOME: home, ...more },
-    exec: (program, args, options) =>
-      program.endsWith('.js')
-        ? runCommand(process.execPath, [program, ...args], options)
-        : runCommand(program, args, options),
+    exec: (file, args, options) =>
+      file.endsWith('.js') ? runCommand(process.execPath, [file, ...args], options) : runCommand(file, args, options),
     verify: async () => true,
     platforms: [process.platform],
   })
   const found = await locator.locate()
-  const engine = found.state === 'found' && found.checked ? found : null
-  const catalog = claudeEngine.createCatalog({
+  const usable = found.state === 'found' && found.checked ? found : null
+  const catalog = engine.createCatalog({
     spawn: spawnWith(more),
-    engine: async () => engine,
+    engine: async () => usable,
     cwd: newDataDir(),
     parentEnv: { HOME: home },
     log,
   })
-  return { found, isSignedIn: engine !== null && (await locator.signedIn(engine.path)), catalog }
+  return { found, isSignedIn: usable !== null && (await locator.signedIn(usable.path)), catalog }
 }
 
-/**
- * Holds a conversation with the program, in a folder of its own. `more`: variables that the studio doesn't give it;
- * `without`: arguments that it does.
- */
-export function startConversation(
-  { file }: Program,
-  url: string,
-  { more = {}, without = [] }: { more?: Environment; without?: readonly string[] } = {},
-) {
-  const home = newDataDir()
+/** Arguments that mean nothing without the one after them. */
+const WITH_VALUE = ['-c', '--disable']
+
+/** Holds a conversation with the program, in a folder of its own. */
+export function startConversation(program: Program, url: string, wishes: Wishes = {}) {
+  const { engine = newEngine(program), without = [], approves = false, options = {} } = wishes
+  const { home, more } = newOperator(program, wishes)
   const dir = join(newDataDir(), 'conv-0123456789abcdef')
   const [workspace, pluginDir] = [join(dir, 'workspace'), join(home, 'plugin')]
   mkdirSync(workspace, { recursive: true })
@@ -122,19 +201,26 @@ export function startConversation(
   writeFileSync(join(workspace, 'orders.blueprint'), 'title = "Orders"\n')
 
   const events: EngineEvent[] = []
-  const heard = { verified: [] as RunningModel[], refused: [] as string[], exits: [] as (number | null)[], errors: 0 }
-  const started: string[] = []
-  const session = claudeEngine.session({
-    spawn(program, args, options) {
-      started.push(...args)
-      return spawnWith(more)(
-        program,
-        args.filter((arg) => !without.includes(arg)),
-        options,
-      )
+  const heard = {
+    verified: [] as RunningModel[],
+    chosen: [] as RunningModel[],
+    refused: [] as string[],
+    asked: [] as EngineQuestion[],
+    exits: [] as (number | null)[],
+    errors: 0,
+  }
+  const logged: unknown[] = []
+  /** The arguments of each process. */
+  const started: (readonly string[])[] = []
+  const isGiven = (arg: string, at: number, args: readonly string[]): boolean =>
+    !without.includes(arg) && !(WITH_VALUE.includes(arg) && without.includes(args[at + 1]!))
+  const session = engine.session({
+    spawn(file, args, place) {
+      started.push(args)
+      return spawnWith(more)(file, args.filter(isGiven), place)
     },
-    binary: file,
-    version: '',
+    binary: program.file,
+    version: '1.2.3',
     tools: null,
     keepFeatures: [],
     allowItems: [],
@@ -143,24 +229,27 @@ export function startConversation(
     routeUrl: url,
     token: TOKEN,
     pluginDir,
-    model: 'sonnet',
-    effort: 'high',
+    ...(program.id === 'claude' ? { model: 'sonnet', effort: 'high' } : { model: null, effort: null }),
     preamble: 'You help in Kelm Studio.',
     parentEnv: { HOME: home, USER: 'operator', LANG: 'C.UTF-8' },
-    log,
+    log: logInto(logged),
     on: {
       verified: (running) => heard.verified.push(running),
       refused(reason) {
         heard.refused.push(reason)
         session.kill()
       },
-      choice() {},
+      choice: (running) => heard.chosen.push(running),
       events: (some) => events.push(...some),
-      ask: async () => ({ approved: false, declined: false, features: null }),
+      async ask(question) {
+        heard.asked.push(question)
+        return { approved: approves, declined: !approves, features: null }
+      },
       stderr() {},
       error: () => heard.errors++,
       exit: (code) => heard.exits.push(code),
     },
+    ...options,
   })
   session.start()
   endLater(async () => {
@@ -168,22 +257,25 @@ export function startConversation(
     await until(() => heard.exits.length)
   })
   const turns = (): number => events.filter(({ type }) => type === 'turn-done').length
+
+  /** Answers what the turn told, once it is over or the program has ended. */
+  async function sayWith(choice: EngineChoice | null, ...script: string[]): Promise<EngineEvent[]> {
+    const [from, before] = [events.length, turns()]
+    session.send(script.join('\n'), {}, choice)
+    await until(() => turns() > before || heard.exits.length)
+    return events.slice(from)
+  }
   return {
     session,
     events,
     heard,
-    /** All arguments that the program was started with. */
+    logged,
     started,
     home,
     dir,
     workspace,
-    /** Answers what the turn told, once it is over or the program has ended. */
-    async say(...script: string[]): Promise<EngineEvent[]> {
-      const [from, before] = [events.length, turns()]
-      session.send(script.join('\n'))
-      await until(() => turns() > before || heard.exits.length)
-      return events.slice(from)
-    },
+    sayWith,
+    say: (...script: string[]) => sayWith(null, ...script),
   }
 }
 

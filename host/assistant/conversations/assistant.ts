@@ -11,6 +11,7 @@ import type { Logger } from '../../lib/types'
 import { createResults } from '../answers/results'
 import { createApprovals, type Settlement } from '../approvals/ledger'
 import type { EngineTools, Environment, Spawn, TurnContext } from '../engines/contract'
+import { createSourceTools } from '../engines/source-tools'
 import { createGate } from '../gate/gate'
 import { createGrants } from '../gate/grants'
 import { scrubHidden } from '../gate/hidden-text'
@@ -133,7 +134,11 @@ export function createAssistant(options: AssistantOptions) {
     beforeWrite: options.beforeWrite,
     blueprintTitle: options.blueprintTitle,
     studioTools: () => null,
-    engineTools: () => null,
+    engineTools({ conversation }) {
+      const reads = choices.entryFor(runner.engineOf(conversation))?.engine.fileTools
+      const workspace = runner.workspaceFor(conversation)
+      return reads === 'studio' && workspace ? createSourceTools({ workspace, pluginDir: options.pluginDir }) : null
+    },
     helperRules: () => null,
     laneOn: () => null,
     onCreated: () => {},

@@ -11,7 +11,7 @@ const SIGN_IN_HOLDS_MS = 60_000
 export type Exec = (
   file: string,
   args: readonly string[],
-  options: { env: Environment },
+  options: { env: Environment; withinMs?: number },
 ) => Promise<{ code: number; stdout: string; stderr: string }>
 
 /** `path`: the real one, whose signature was checked. */

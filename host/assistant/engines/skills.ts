@@ -10,10 +10,10 @@ const MANIFEST = {
   version: '1.0.0',
   description: 'Kelm operating instructions for the Kelm Studio assistant.',
 }
-const SKILL_NAME = /^[a-z0-9][a-z0-9-]{0,63}$/
+export const SKILL_NAME = /^[a-z0-9][a-z0-9-]{0,63}$/
 const DESCRIPTION_CHARS = 300
 
-const fileOf = (folder: string, name: string): string => join(folder, name, 'SKILL.md')
+export const fileOf = (folder: string, name: string): string => join(folder, name, 'SKILL.md')
 
 /** Makes the folder anew of the skills in others, of which the last has its way. Answers it. */
 export function assemblePlugin(target: string, skillFolders: readonly string[], log: Logger): string {

@@ -29,7 +29,7 @@ export const BUNDLED: EngineToolList = {
     codex: {
       min: '0.155.1',
       refused: [],
-      checked: ['0.155.1', '0.163.0'],
+      checked: ['0.155.1', '0.163.0', '0.177.4'],
       features: [
         'code_mode_host',
         'compaction_image_budget',
@@ -42,7 +42,8 @@ export const BUNDLED: EngineToolList = {
         // The same, as long as "shell_tool" is off.
         'unified_exec',
       ],
-      items: ['agentMessage', 'fileChange', 'mcpToolCall', 'reasoning', 'userMessage'],
+      // "contextCompaction": it shortens what was said, for a long talk or another model.
+      items: ['agentMessage', 'contextCompaction', 'fileChange', 'mcpToolCall', 'reasoning', 'userMessage'],
       requests: ['item/fileChange/requestApproval', 'mcpServer/elicitation/request'],
     },
     claude: { min: '2.1.261', refused: [], checked: ['2.1.261', '2.1.286', '2.1.288', '2.1.358'] },

@@ -1,12 +1,10 @@
 import { posix } from 'node:path'
 import type { Engine, EngineInstall } from '../contract'
 import { fieldsIn } from '../records'
-import { windowsPlaces, wingetPackages } from '../windows-places'
+import { windowsPlaces, wingetPlaces } from '../windows-places'
 import { createClaudeCatalog } from './models'
 import { createClaudeSession } from './session'
 import { DEFAULTS } from './wire'
-
-const PACKAGE = 'Anthropic.ClaudeCode'
 
 const candidates: EngineInstall['candidates'] = (home, { list, platform, env }) => {
   if (platform !== 'win32') {
@@ -17,16 +15,11 @@ const candidates: EngineInstall['candidates'] = (home, { list, platform, env }) 
       '/usr/local/bin/claude',
     ]
   }
-  const { appData, localAppData, programFiles } = windowsPlaces(home, env)
-  const byWinget = (folder: string): string[] => [
-    `${folder}\\Links\\claude.exe`,
-    ...wingetPackages(`${folder}\\Packages`, PACKAGE, list).map((unpacked) => `${unpacked}\\claude.exe`),
-  ]
+  const places = windowsPlaces(home, env)
   return [
     `${home}\\.local\\bin\\claude.exe`,
-    ...byWinget(`${localAppData}\\Microsoft\\WinGet`),
-    ...(programFiles === null ? [] : byWinget(`${programFiles}\\WinGet`)),
-    `${appData}\\npm\\node_modules\\@anthropic-ai\\claude-code\\bin\\claude.exe`,
+    ...wingetPlaces(places, { id: 'Anthropic.ClaudeCode', link: 'claude.exe' }, list),
+    `${places.appData}\\npm\\node_modules\\@anthropic-ai\\claude-code\\bin\\claude.exe`,
   ]
 }
 

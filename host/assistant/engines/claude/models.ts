@@ -1,14 +1,10 @@
-import { messageOf } from '#libs/values'
 import { createCatalog } from '../catalog'
-import { childEnv } from '../child-environment'
 import { EFFORTS } from '#libs/assistant/engines'
 import type { CatalogOptions, EngineCatalog, EngineModel } from '../contract'
-import { startProgram } from '../program'
 import { fieldsIn, fieldsOf, fieldsOfEach } from '../records'
 import { modelLabel } from './wire'
 
-// Which models an account may use changes with every release and every plan, so Claude Code itself is asked. No message
-// is sent for this, and no model hears of it.
+// Which models an account may use changes with every release and every plan, so Claude Code itself is asked.
 
 const ANSWER_WITHIN_MS = 6000
 /** Without tools, and without anything that it would keep. */
@@ -58,40 +54,17 @@ export function readModels(answer: unknown): EngineModel[] {
   return models
 }
 
-export function createClaudeCatalog({ spawn, engine, cwd, parentEnv, log }: CatalogOptions): EngineCatalog {
-  async function ask(): Promise<EngineModel[]> {
-    const found = await engine()
-    if (!found) return []
-    let end = (): void => {}
-    let timer: NodeJS.Timeout | undefined
-    try {
-      return await new Promise<EngineModel[]>((answer) => {
-        const giveUp = (): void => answer([])
-        timer = setTimeout(() => {
-          log.warn('the engine did not say which models it has')
-          giveUp()
-        }, ANSWER_WITHIN_MS)
-        const options = { cwd, env: childEnv(parentEnv, '') }
-        const program = startProgram(spawn, found.path, ARGS, options, {
-          lines(lines) {
-            const said = lines.map(fieldsIn).find(({ type }) => type === 'control_response')
-            const response = fieldsOf(said?.response)
-            if (said) answer(readModels(response.response ?? response))
-          },
-          stderr() {},
-          error: giveUp,
-          exit: giveUp,
-        })
-        end = program.end
-        program.write(QUESTION)
-      })
-    } catch (error) {
-      log.warn('could not ask the engine for its models:', messageOf(error))
-      return []
-    } finally {
-      clearTimeout(timer)
-      end()
-    }
-  }
-  return createCatalog(ask, ALIASES, log)
-}
+export const createClaudeCatalog = (options: CatalogOptions): EngineCatalog =>
+  createCatalog(options, {
+    args: ARGS,
+    withinMs: ANSWER_WITHIN_MS,
+    standIns: ALIASES,
+    ask(write, answer) {
+      write(QUESTION)
+      return (lines) => {
+        const said = lines.map(fieldsIn).find(({ type }) => type === 'control_response')
+        const response = fieldsOf(said?.response)
+        if (said) answer(readModels(response.response ?? response))
+      }
+    },
+  })

@@ -1,23 +1,14 @@
-import { realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../../lib/replace-file'
 import { createCleaner } from '../../gate/tool-detail'
 import { childEnv } from '../child-environment'
 import type { EngineEvent, EngineSession, SessionOptions } from '../contract'
+import { namesOf } from '../folder-names'
 import { startProgram } from '../program'
 import type { Program } from '../program'
 import { createClaudeStream, isNotice } from './stream'
 import type { ClaudeNotice } from './stream'
 import { mcpConfig, modelLabel, spawnArgs, startRefusal } from './wire'
-
-/** A folder by the name that it was given and by its real one, where they differ. */
-function namesOf(folder: string): string[] {
-  try {
-    return [...new Set([folder, realpathSync(folder)])]
-  } catch {
-    return [folder]
-  }
-}
 
 /** One conversation with Claude Code, which is believed only once it has reported the start that was asked for. */
 export function createClaudeSession(options: SessionOptions): EngineSession {
