@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { bearerFrom } from '../../host/agents/mcp/guards'
 import { createRequestHandler } from '../../host/agents/mcp/http'
+import { ownProgramsOnly } from '../../host/agents/mcp/own-program'
 import { createProtocol } from '../../host/agents/mcp/protocol'
 import { claudeEngine } from '../../host/assistant/engines/claude/engine'
 import { createCodexEngine } from '../../host/assistant/engines/codex/engine'
@@ -49,14 +50,16 @@ export async function startRoute() {
     serverInfo: { name: 'studio', version: '1' },
   })
   const portFor = (): number => (server.address() as AddressInfo).port
-  const server = createServer(
-    createRequestHandler({
-      handle,
-      authenticate: ({ headersDistinct }) =>
-        bearerFrom(headersDistinct) === TOKEN ? { subject: null } : { refuse: 401 },
-      portFor,
-      log,
-    }),
+  const server = ownProgramsOnly(
+    createServer(
+      createRequestHandler({
+        handle,
+        authenticate: ({ headersDistinct }) =>
+          bearerFrom(headersDistinct) === TOKEN ? { subject: null } : { refuse: 401 },
+        portFor,
+        log,
+      }),
+    ),
   )
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
   endLater(() => {
