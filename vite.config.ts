@@ -2,7 +2,9 @@ import vue from '@vitejs/plugin-vue'
 import { cpSync } from 'node:fs'
 import { join } from 'node:path'
 import type { CodeSplittingGroup } from 'rolldown'
-import { defineConfig, type Rolldown } from 'vite'
+import { build, defineConfig, type Rolldown } from 'vite'
+
+const TARGET = 'chrome130'
 
 /** What several pages use comes in a few files: a page that fetched it in a hundred small ones would wait for each. */
 const SHARED: CodeSplittingGroup[] = [
@@ -33,12 +35,34 @@ export default defineConfig({
   plugins: [
     vue(),
     {
-      // The design style sheets, flags and the approval card keep their own addresses under /static.
+      // The design style sheets and flags keep their own addresses under /static.
       name: 'static-folder',
       apply: 'build',
       writeBundle({ dir = 'dist' }) {
         cpSync('static', join(dir, 'static'), { recursive: true })
         cpSync('node_modules/flag-icons/flags/4x3', join(dir, 'static/flags'), { recursive: true })
+      },
+    },
+    {
+      // Built apart: it shares no code with the pages that it lies over, and is there at once.
+      name: 'approval-card',
+      apply: 'build',
+      async writeBundle({ dir = 'dist' }) {
+        await build({
+          configFile: false,
+          logLevel: 'warn',
+          plugins: [vue()],
+          publicDir: false,
+          build: {
+            target: TARGET,
+            outDir: dir,
+            emptyOutDir: false,
+            // Its page allows no other sources than files of the studio.
+            assetsInlineLimit: 0,
+            modulePreload: false,
+            rolldownOptions: { input: 'studio/assistant/card/index.html' },
+          },
+        })
       },
     },
     {
@@ -100,7 +124,7 @@ export default defineConfig({
   server: { port: 5173, strictPort: true },
   preview: { port: 5173, strictPort: true },
   build: {
-    target: 'chrome130',
+    target: TARGET,
     chunkSizeWarningLimit: 1000,
     rolldownOptions: {
       input: { index: 'index.html', first: 'studio/first.ts' },

@@ -135,7 +135,7 @@ export type RequestAnswer<K extends RequestName> = Awaited<ReturnType<DesktopBri
  * - text|null, text|none: sent only when it is text, else as null, or left out
  * - number: no number becomes 0; texts: each entry as text, an empty list for anything but a list
  * - true: true only when exactly true; same: a structured copy
- * - session, event, slot: a new record with just the known fields
+ * - session, event, slot, ticks: a new record with just the known fields
  */
 export type Conversion =
   | 'text'
@@ -149,6 +149,7 @@ export type Conversion =
   | 'session'
   | 'event'
   | 'slot'
+  | 'ticks'
 
 /** The conversions that fit an argument of this type. `same` leaves the check to the host. */
 type ConversionTo<T, Given = NonNullable<T>> = unknown extends T

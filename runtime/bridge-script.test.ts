@@ -1,10 +1,10 @@
 import type { DesktopBridge } from '#libs/bridge'
 import { createContext, runInContext } from 'node:vm'
 import { describe, expect, test } from 'vitest'
-import { bridgeScript } from './bridge-script'
+import { bridgeScript, type BridgeKind } from './bridge-script'
 
 /** A page as the browser makes it: the binding first, then the bridge script, then the page's own code. */
-function openPage() {
+function openPage(kind?: BridgeKind) {
   const sent: { id?: number; ch: string; args: unknown[] }[] = []
   const errors: unknown[] = []
   const context = createContext({
@@ -16,7 +16,7 @@ function openPage() {
   run('Uint8Array').prototype.toBase64 = function (this: Uint8Array) {
     return Buffer.from(this).toString('base64')
   }
-  const script = bridgeScript({ binding: 'rawBinding', receiver: 'fromHost' })
+  const script = bridgeScript({ binding: 'rawBinding', receiver: 'fromHost' }, kind)
   run(script)
   const hand = run('fromHost') as (text: string) => void
   return {
@@ -24,7 +24,7 @@ function openPage() {
     errors,
     run,
     script,
-    bridge: run('kelmDesktop') as DesktopBridge,
+    bridge: run('globalThis.kelmDesktop') as DesktopBridge,
     hostSays: (message: object) => hand(JSON.stringify(message)),
   }
 }
@@ -153,4 +153,19 @@ test('a subscription ends alone, and a failing listener costs the others nothing
   hostSays({ ch: 'kelm:onAssistantOverviewChanged' })
   hostSays({ ch: 'kelm:onMenuAction', data: { action: 'find' } })
   expect(heard).toEqual([['first'], ['last'], ['last']])
+})
+
+test("a card's page has the card's operations alone, and only what they know leaves it", () => {
+  const { run, sent } = openPage('card')
+  expect([run('typeof kelmDesktop'), run('Object.keys(kelmApproval).length')]).toEqual(['undefined', 7])
+  run(`
+    kelmApproval.answer('yes', { dontAsk: 1, publishWhenReady: true, features: ['web', 7], digest: 'x' })
+    kelmApproval.answer(true)
+    kelmApproval.size('tall')
+  `)
+  expect(sent.map(({ ch, args }) => [ch, ...args])).toEqual([
+    ['kelm:approval:answer', false, { dontAsk: false, publishWhenReady: true, features: ['web', '7'] }],
+    ['kelm:approval:answer', true, { dontAsk: false, publishWhenReady: false }],
+    ['kelm:approval:size', 0],
+  ])
 })

@@ -1,3 +1,4 @@
+import { CARD_OPERATIONS, cardChannel } from '#libs/assistant/card'
 import { channelOf, OPERATIONS } from '#libs/bridge'
 import type { Conversion, OperationName } from '#libs/bridge'
 
@@ -8,6 +9,8 @@ export interface BridgeGlobals {
   receiver: string
 }
 
+export type BridgeKind = 'studio' | 'card'
+
 interface Operation {
   name: string
   channel: string
@@ -15,20 +18,35 @@ interface Operation {
   args: readonly Conversion[]
 }
 
+const BRIDGES: Record<BridgeKind, { global: string; operations: Operation[] }> = {
+  studio: {
+    global: 'kelmDesktop',
+    operations: (Object.keys(OPERATIONS) as OperationName[]).map((name) => {
+      const row = OPERATIONS[name]
+      return { name, channel: channelOf(name), kind: row.kind, args: row.kind === 'push' ? [] : row.args }
+    }),
+  },
+  card: {
+    global: 'kelmApproval',
+    operations: (Object.keys(CARD_OPERATIONS) as (keyof typeof CARD_OPERATIONS)[]).map((name) => ({
+      name,
+      channel: cardChannel(name),
+      ...CARD_OPERATIONS[name],
+    })),
+  },
+}
+
 /**
- * The script that publishes `kelmDesktop`; it must run before any script of the page. What it exchanges with the host
+ * The script that publishes a page's bridge; it must run before any script of the page. What it exchanges with the host
  * process is JSON text:
  * - from the page: `{id, ch, args}` asks, `{ch, args}` only tells
  * - to the page: `{id, ok}` or `{id, err}` answers, `{ch, data}` or `{ch}` is a push
  *
  * An argument that is raw bytes travels as `{"$bytes": "<base64>"}`; bytes deeper inside an argument do not travel.
  */
-export function bridgeScript({ binding, receiver }: BridgeGlobals): string {
-  const operations = (Object.keys(OPERATIONS) as OperationName[]).map((name): Operation => {
-    const row = OPERATIONS[name]
-    return { name, channel: channelOf(name), kind: row.kind, args: row.kind === 'push' ? [] : row.args }
-  })
-  const parameters = [binding, receiver, operations].map((value) => JSON.stringify(value)).join(', ')
+export function bridgeScript({ binding, receiver }: BridgeGlobals, kind: BridgeKind = 'studio'): string {
+  const { global, operations } = BRIDGES[kind]
+  const parameters = [binding, receiver, global, operations].map((value) => JSON.stringify(value)).join(', ')
   return `'use strict';(${publishBridge.toString()})(${parameters})`
 }
 
@@ -36,7 +54,7 @@ export function bridgeScript({ binding, receiver }: BridgeGlobals): string {
  * Runs in the page as text, so it may use nothing of this module. The page can replace every global and every method
  * later on: what is needed then is copied here first, and neither prototypes nor iterators are relied on.
  */
-function publishBridge(binding: string, receiver: string, operations: Operation[]): void {
+function publishBridge(binding: string, receiver: string, global: string, operations: Operation[]): void {
   const page = globalThis as unknown as Record<string, unknown>
   const toHost = page[binding] as (message: string) => void
   delete page[binding]
@@ -97,6 +115,14 @@ function publishBridge(binding: string, receiver: string, operations: Operation[
         width: Number(width),
         ...(typeof room === 'number' ? { room } : {}),
         ...(covered === true ? { covered } : {}),
+      }
+    },
+    ticks: (value) => {
+      const { dontAsk, publishWhenReady, features } = isRecord(value) ? value : ({} as Fields)
+      return {
+        dontAsk: dontAsk === true,
+        publishWhenReady: publishWhenReady === true,
+        ...(isArray(features) ? { features: convert.texts(features) } : {}),
       }
     },
   }
@@ -179,5 +205,5 @@ function publishBridge(binding: string, receiver: string, operations: Operation[
   const bridge: Record<string, unknown> = {}
   for (const operation of operations) bridge[operation.name] = publish[operation.kind](operation)
   defineProperty(page, receiver, { value: receive })
-  defineProperty(page, 'kelmDesktop', { value: freeze(bridge), enumerable: true })
+  defineProperty(page, global, { value: freeze(bridge), enumerable: true })
 }

@@ -70,7 +70,11 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
 
   const scripts = {
     bindings: [{ name: BRIDGE_BINDING }, { name: RUNTIME_BINDING, world: RUNTIME_WORLD }],
-    scripts: [{ source: bridgeSource() }, ...guardScripts(RUNTIME_BINDING), shellScript(RUNTIME_BINDING, SHELL_ORIGIN)],
+    scripts: (frame: string) => [
+      { source: bridgeSource(shown.get(frame)?.bridge === 'card' ? 'card' : 'studio') },
+      ...guardScripts(RUNTIME_BINDING),
+      shellScript(RUNTIME_BINDING, SHELL_ORIGIN),
+    ],
     served: originOf('*') + '/*',
   }
 
@@ -92,7 +96,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     frames.on('context', ({ context: { world, frame } }) => {
       if (world !== RUNTIME_WORLD) return
       arm(frames, frame)
-      if (shown.get(frame)?.rules.keys) shown.get(frame)!.takeKeys()
+      shown.get(frame)?.takeKeys()
     })
     frames.on('message', ({ binding, context, text }) => {
       if (binding === BRIDGE_BINDING) void receive(frames, context, text)

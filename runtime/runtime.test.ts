@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocketServer } from 'ws'
+import { cardChannel } from '#libs/assistant/card'
 import { channelOf } from '#libs/bridge'
 import { startRuntime } from './testing'
 import type { ClusterGrant, PagePolicy, Sender, Win } from './types'
@@ -105,21 +106,46 @@ test('the host process knows which frame of a page speaks to it', async () => {
   await soon(async () => expect(await (await look.frame('/a/home')).title()).toBe('1.2.3'))
 })
 
-test('a view speaks for itself and not for its window, and a card can ask for nothing', async () => {
-  const senders: Sender[] = []
-  studio.runtime.bridge.handle(channelOf('getAppVersion'), (from) => void senders.push(from))
-  const call = '<script>kelmDesktop.getAppVersion()</script>'
+test('a view speaks for itself and not for its window, and a card only by a bridge of its own', async () => {
+  const senders: [string, Sender][] = []
+  for (const channel of [channelOf('getAppVersion'), cardChannel('load')])
+    studio.runtime.bridge.handle(channel, (from) => void senders.push([channel, from]))
+  const call = '<script>globalThis.kelmDesktop?.getAppVersion(); globalThis.kelmApproval?.load()</script>'
   const window = await open('/a/home', {}, { '/a/card': call, '/a/assistant': call })
   const show = async (bridge: 'card' | 'studio', path: string) => {
     const view = studio.runtime.views.create({ bridge })
     view.attach(window)
     await view.page.load(STUDIO + path)
-    return view.page
+    return { page: view.page, frame: { url: STUDIO + path, top: true } }
   }
-  await show('card', '/a/card')
+  const card = await show('card', '/a/card')
   const assistant = await show('studio', '/a/assistant')
-  await soon(() => expect(senders).toEqual([{ page: assistant, frame: { url: `${STUDIO}/a/assistant`, top: true } }]))
-  expect(studio.runtime.windows.of(assistant)).toBe(window)
+  await soon(() =>
+    expect(senders).toEqual([
+      [cardChannel('load'), card],
+      [channelOf('getAppVersion'), assistant],
+    ]),
+  )
+  expect(studio.runtime.windows.of(assistant.page)).toBe(window)
+})
+
+test('a view stands where it was put, at any zoom, and gives the keyboard back when it goes', async () => {
+  const window = await open('/a/home', {}, { '/a/home': '<input autofocus>', '/a/card': '<button>No</button>' })
+  const below = await look.frame('/a/home')
+  await below.focus('input')
+  const view = studio.runtime.views.create({ bridge: 'card' })
+  view.attach(window)
+  view.page.setZoom(1.5)
+  view.setBounds({ x: 90, y: 60, width: 300, height: 150 })
+  await view.page.load(`${STUDIO}/a/card`)
+  const card = await look.frame('/a/card')
+  const frame = await card.frameElement()
+  expect(await frame.boundingBox()).toMatchObject({ x: 90, width: 300, height: 150 })
+  expect(await card.evaluate('innerWidth')).toBe(200)
+  await card.focus('button')
+  expect(await below.evaluate('document.hasFocus()')).toBe(false)
+  view.destroy()
+  await soon(async () => expect(await below.evaluate('document.hasFocus()')).toBe(true))
 })
 
 test('a page goes nowhere that the host process refuses, not even by way of a redirect', async () => {
@@ -431,7 +457,7 @@ test('keys go to the host process, the page or the menu, in this order', async (
   const click = (label: string) => () => void done.push(label)
   const item = (label: string, accelerator: string) => ({ label, accelerator, click: click(label) })
   studio.runtime.menus.setApplicationMenu([{ label: 'File', submenu: [item('New', 'Mod+N'), item('Find', 'Mod+F')] }])
-  await open(
+  const { page: studioPage } = await open(
     '/a/home',
     { keys: { 'Mod+Enter': click('card') } },
     {
@@ -449,6 +475,14 @@ test('keys go to the host process, the page or the menu, in this order', async (
   for (const keys of ['Control+Enter', 'Control+f', 'Control+n']) await page.press('input:focus', keys)
   await soon(() => expect(done).toEqual(['card', 'New']))
   expect(await page.evaluate('seen')).toEqual(['f', 'n'])
+
+  // Who claims keys for a while leaves those of others as they were.
+  const giveBack = ['first', 'second'].map((name) => studioPage.claimKeys('Mod+Enter', click(name)))
+  for (const off of [() => {}, giveBack[1]!, giveBack[0]!]) {
+    off()
+    await page.press('input:focus', 'Control+Enter')
+  }
+  await soon(() => expect(done.slice(2)).toEqual(['second', 'first', 'card']))
 })
 
 test('the browser has its keys for going back and forth, and none that open something of its own', async () => {

@@ -51,6 +51,7 @@ export interface Page {
   capture(): Promise<{ png: Uint8Array; width: number; height: number }>
   takePress(): Promise<boolean> // has the operator pressed a key or button in it since this was asked last?
   policy(p: PagePolicy): void // set before the first load
+  claimKeys(keys: string, act: () => void): Off // as the policy's, ahead of them, until it is called off
   on(e: 'loaded' | 'replaced' | 'destroyed', f: () => void): Off // replaced: another document stands in it
   on(e: 'load-failed', f: (x: { code: number; text: string; url: string; top: boolean }) => void): Off
   on(e: 'gone', f: (x: { reason: string; exitCode: number }) => void): Off
@@ -153,7 +154,8 @@ export interface Filter {
   extensions: string[]
 }
 export interface Dialogs {
-  message(o: BoxOptions, parent?: Win): Promise<{ button: number; checked: boolean }>
+  // unanswered: the parent went, and the box with it
+  message(o: BoxOptions, parent?: Win): Promise<{ button: number; checked: boolean; unanswered?: true }>
   open(o: { title: string; button?: string; multiple?: boolean; filters?: Filter[] }, parent?: Win): Promise<string[]>
   save(o: { name: string; filters?: Filter[] }, parent?: Win): Promise<string | null>
 }

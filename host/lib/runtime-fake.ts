@@ -160,6 +160,7 @@ export function createFakePage() {
     capture: async () => ({ png: new Uint8Array(), width: 0, height: 0 }),
     takePress: async () => page.presses > 0 && page.presses-- > 0,
     policy: (given: PagePolicy) => void Object.assign(policy, given),
+    claimKeys: () => () => {},
     on: events.on,
 
     emit: events.emit,

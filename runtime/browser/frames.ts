@@ -48,8 +48,8 @@ interface FrameEvents {
 export interface FrameScripts {
   /** Functions through which scripts speak to this process; a world's name keeps one out of the page's own scripts. */
   bindings: { name: string; world?: string }[]
-  /** Run in every new document before its own scripts. */
-  scripts: { source: string; world?: string }[]
+  /** Run in every new document of the frame, and of those in it, before its own scripts. */
+  scripts(frame: string): { source: string; world?: string }[]
   /** Addresses whose requests are handed to `request` instead of the network. */
   served: string
 }
@@ -77,7 +77,7 @@ export function createFrames({ browser, session, forget }: Connection, { binding
     own.tell('Inspector.enable')
     own.tell('Log.enable')
     for (const { name, world } of bindings) own.tell('Runtime.addBinding', { name, executionContextName: world })
-    for (const { source, world } of scripts)
+    for (const { source, world } of scripts(id))
       own.tell('Page.addScriptToEvaluateOnNewDocument', { source, worldName: world, runImmediately: true })
     own.tell('Fetch.enable', { patterns: [{ urlPattern: served }, { urlPattern: '*', resourceType: 'Document' }] })
     own.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })

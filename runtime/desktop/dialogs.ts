@@ -5,7 +5,7 @@ import type { ShellMessages } from '../windows/shell/page'
 import type { Dialogs, Win } from '../types'
 import type { StudioWindow } from '../windows/window'
 
-type Answer = { button: number; checked: boolean }
+type Answer = Awaited<ReturnType<Dialogs['message']>>
 
 export function createDialogs({
   host,
@@ -27,7 +27,7 @@ export function createDialogs({
       const answer = await new Promise<Answer>((resolve) => {
         asking.set(id, resolve)
         // The box goes with its window.
-        window.on('shell-left', () => resolve(refused))
+        window.on('shell-left', () => resolve(window === parent ? { ...refused, unanswered: true } : refused))
         signal?.addEventListener('abort', () => {
           void window.shell(`kelmShell.dismiss(${id})`).catch(() => {})
           resolve(refused)

@@ -23,7 +23,7 @@ export function createBridge({ shown, grants }: { shown: Shown; grants: Grants }
   /** The sender is what the browser says of the frame; nothing in the message itself can claim to be another. */
   const receive = async (frames: Frames, context: Context, text: string) => {
     const owner = shown.owner(frames, context.frame)
-    if (!owner?.page.hasBridge) return
+    if (!owner || owner.page.bridge === 'none') return
     const { page, top } = owner
     const from: Sender = { page, frame: { url: documentAddress(frames, context.frame), top } }
     const { id, ch, args } = JSON.parse(text) as Call

@@ -54,7 +54,8 @@ export function createGrants(log: (...parts: unknown[]) => void) {
 
     /** Sets the rules for a page at this address, and resolves when they stand. A closed page has none. */
     settle(page: StudioPage, browser: Browser, url: string): Promise<void> {
-      const grant = page.destroyed ? null : ask(toHost(url))
+      // A card asks no cluster for anything.
+      const grant = page.destroyed || page.bridge === 'card' ? null : ask(toHost(url))
       const key = JSON.stringify(grant)
       const before = standing.get(page)
       const same = before?.browser === browser

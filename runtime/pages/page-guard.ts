@@ -17,8 +17,8 @@ export interface GuardMessages {
   /** Keys that the page gave up; as in `PagePolicy.keys`. */
   taken: string
   title: string
-  /** The keyboard came to this frame or went away. */
-  focus: null
+  /** The keyboard came to this frame; false: it went away. */
+  focus: boolean
 }
 
 /**
@@ -132,9 +132,9 @@ function guard(binding: string, nameOf: typeof keyName, menuFor: typeof fieldMen
   )
   addEventListener('focus', () => {
     if (nothingFocused() && typing?.isConnected) typing.focus({ preventScroll: true })
-    tell('focus', null)
+    tell('focus', true)
   })
-  addEventListener('blur', () => tell('focus', null))
+  addEventListener('blur', () => tell('focus', false))
 
   const watchTitle = () => {
     const say = () => tell('title', document.title)

@@ -46,8 +46,8 @@ export function createPageMessages({
       follow: (url) => void (from && from.page.rules.navigate?.(url, from)),
       pressed: () => owner?.page.pressed(),
       press: (id) => press(id, window),
-      taken: (keys) => owner?.page.rules.keys?.[keys]?.(),
-      focus: () => void window.checkFocus(),
+      taken: (keys) => owner?.page.keysTaken(keys),
+      focus: (came) => void window.checkFocus(came ? owner?.page : undefined),
       title: (title) => void (owner?.page === window.page && owner.top && window.retitle(title)),
     }
     if (Object.hasOwn(fromGuard, type)) fromGuard[type as keyof GuardMessages](data, window)

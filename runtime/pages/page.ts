@@ -1,9 +1,10 @@
 import { toBrowser, toHost, isOwn } from '../addresses'
+import type { BridgeKind } from '../bridge-script'
 import { bridgeMessage } from './bridge-messages'
 import { createEvents } from '#libs/events'
 import type { Frames } from '../browser/frames'
 import { parseKeys } from '../desktop/shortcuts'
-import type { Page, PagePolicy, Win } from '../types'
+import type { Off, Page, PagePolicy, Win } from '../types'
 
 interface PageEvents {
   loaded: void
@@ -38,7 +39,7 @@ export interface Stage {
 export interface StudioPage extends Page {
   /** The first part of its origin's name: each view of a window has one of its own. */
   readonly name: string
-  readonly hasBridge: boolean
+  readonly bridge: BridgeKind | 'none'
   readonly rules: PagePolicy
   place: Place | null
   stage: Stage | null
@@ -63,6 +64,8 @@ export interface StudioPage extends Page {
   pressed(): void
   /** Tells the current document which keys are not for it. */
   takeKeys(): void
+  /** The operator pressed some of them. */
+  keysTaken(keys: string): void
   /** `reason`: as the browser names it, "net::ERR_...". */
   failed(reason: string, url: string): void
   mayLeave(): Promise<boolean>
@@ -95,7 +98,10 @@ const FAILURES: Record<string, number> = {
 
 let lastId = 0
 
-export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage {
+export function createPage({
+  name = 'app',
+  bridge = 'studio',
+}: { name?: string; bridge?: StudioPage['bridge'] } = {}): StudioPage {
   const events = createEvents<PageEvents>()
   let destroyed = false
   let current = ''
@@ -104,11 +110,12 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
   // In development the studio comes from a server of its own.
   let home: string | null = null
   let asking: Promise<boolean> | null = null
+  const claims = new Set<{ keys: string; act: () => void }>()
 
   const page: StudioPage = {
     id: ++lastId,
     name,
-    hasBridge,
+    bridge,
     rules: {},
     place: null,
     stage: null,
@@ -178,9 +185,16 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
       Object.assign(page.rules, rules)
       if (rules.keys) page.takeKeys()
     },
-    takeKeys() {
-      const taken = Object.keys(page.rules.keys ?? {}).map((keys) => parseKeys(keys, keys))
-      run(`kelmGuard.take(${JSON.stringify(taken)}, ${JSON.stringify(page.rules.button)})`, RUNTIME_WORLD)
+    takeKeys: () => tellKeys(page.rules.button),
+    keysTaken(keys) {
+      const act = [...claims].findLast((claim) => claim.keys === keys)?.act ?? page.rules.keys?.[keys]
+      act?.()
+    },
+    claimKeys(keys, act): Off {
+      const claim = { keys, act }
+      claims.add(claim)
+      tellKeys()
+      return () => void (claims.delete(claim) && tellKeys())
     },
 
     async mayLeave() {
@@ -195,6 +209,11 @@ export function createPage({ name = 'app', hasBridge = true } = {}): StudioPage 
       page.place = page.stage = null
       events.emit('destroyed')
     },
+  }
+  const tellKeys = (button?: PagePolicy['button']) => {
+    const all = [...Object.keys(page.rules.keys ?? {}), ...[...claims].map(({ keys }) => keys)]
+    const taken = all.map((keys) => parseKeys(keys, keys))
+    run(`kelmGuard.take(${JSON.stringify(taken)}, ${JSON.stringify(button)})`, RUNTIME_WORLD)
   }
   /** Whether the page holds unsaved work, or its reason. `unheard`: the answer for a page that can't be asked. */
   const refusesToLeave = async (unheard = false): Promise<unknown> => {

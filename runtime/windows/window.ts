@@ -33,8 +33,8 @@ export interface StudioWindow extends Win {
   shellCrashed(): void
   sized(size: { width: number; height: number }): void
   moved(window: NativeWindow): void
-  /** The keyboard moved between frames or windows. */
-  checkFocus(): Promise<void>
+  /** The keyboard came to the page, or moved between frames or windows. */
+  checkFocus(page?: StudioPage): Promise<void>
   /** Whether the window may close. Asks the operator where a page holds something. */
   mayClose(): Promise<boolean>
   /** The window stays open after all: whoever agreed to lose something is asked again next time. */
@@ -47,7 +47,7 @@ export interface StudioWindow extends Win {
   retitle(title: string): void
   /** Adds a page above the others; `style` goes to its frame. */
   add(page: StudioPage, style: Style): void
-  restyle(page: StudioPage, style: Style): void
+  restyle(page: StudioPage, changes: Style): void
   remove(page: StudioPage): void
   /** Evaluates in the shell page; `asOperator`: as if pressed there. */
   shell(expression: string, asOperator?: boolean): Promise<unknown>
@@ -85,7 +85,7 @@ export function createWindow({
 }): StudioWindow {
   type Told = 'opened' | 'closing' | 'closed' | 'resized' | 'focus' | 'shell-ready' | 'shell-left'
   const events = createEvents<Record<Told, void>>()
-  const main = createPage({ hasBridge: options.bridge !== 'none' })
+  const main = createPage({ bridge: options.bridge })
   const pages = new Map<StudioPage, Style>([[main, {}]])
   let native: NativePlace | null = child ?? null
   let shellStands = false
@@ -95,6 +95,9 @@ export function createWindow({
   let content: { width: number; height: number } = bounds
   let state: NativeWindow['state'] = 'normal'
   let focused = false
+  let focusChecks = 0
+  /** The page that had the keyboard last. */
+  let typedIn = main
   let announced = false
   let destroyed = false
 
@@ -191,7 +194,7 @@ export function createWindow({
       left().catch(report)
     },
     focus: () => tellShell(`kelmShell.focus(${page.id})`),
-    zoom: (factor) => window.restyle(page, { ...pages.get(page), zoom: String(factor) }),
+    zoom: (factor) => window.restyle(page, { zoom: String(factor) }),
     async capture() {
       if (!native) throw new Error('the window is not open')
       return capture(native, shellStands ? (shell(`kelmShell.place(${page.id})`) as Promise<Rect>) : null)
@@ -308,11 +311,14 @@ export function createWindow({
         update({ width: Math.max(width, least.width), height: Math.max(height, least.height) })
       }
     },
-    async checkFocus() {
+    async checkFocus(page) {
       if (!native) return
-      const now = await hasKeyboard(native.engine.frames, native.host.id)
-      await lookAtState()
-      if (now === focused || destroyed) return
+      const check = ++focusChecks
+      if (page) typedIn = page
+      // A page that has the keyboard says so before it tells what was pressed there: nothing may be waited for.
+      const now = page !== undefined || (await hasKeyboard(native.engine.frames, native.host.id))
+      if (page === undefined) await lookAtState()
+      if (check !== focusChecks || now === focused || destroyed) return
       focused = now
       if (focused) events.emit('focus')
     },
@@ -342,15 +348,17 @@ export function createWindow({
       page.stage = stageOf(page)
       if (shellStands && page.wanted !== null) page.stage.go(page.wanted)
     },
-    restyle(page, style) {
-      pages.set(page, style)
-      tellShell(`kelmShell.style(${page.id}, ${JSON.stringify(style)})`)
+    restyle(page, changes) {
+      pages.set(page, { ...pages.get(page), ...changes })
+      tellShell(`kelmShell.style(${page.id}, ${JSON.stringify(changes)})`)
     },
     remove(page) {
       pages.delete(page)
       frames.delete(page)
       shown.place(page, null)
       page.stage = null
+      // Before it can be lost with the frame, the keyboard goes to the page below.
+      if (page === typedIn) [...pages].findLast(([, { visibility }]) => visibility !== 'hidden')?.[0].focus()
       tellShell(`kelmShell.remove(${page.id})`)
     },
   }

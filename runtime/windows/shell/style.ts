@@ -45,10 +45,15 @@ dialog {
   width: 420px; max-width: calc(100vw - 48px); box-sizing: border-box; padding: 20px; border: 0; border-radius: 12px;
   background: var(--float); color: var(--text); box-shadow: 0 0 0 1px var(--line), 0 24px 72px rgb(0 0 0 / .58);
 }
+dialog[open] { display: flex; flex-direction: column; }
+dialog > * { flex: none; }
 dialog::backdrop { background: rgb(6 7 8 / .62); }
 dialog h1 { margin: 0; font-size: 14px; font-weight: 600; overflow-wrap: anywhere; }
 dialog h2 { margin: 0 0 4px; font-size: 12px; font-weight: 400; color: var(--soft); }
-dialog p { margin: 8px 0 0; color: var(--soft); white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; }
+dialog p {
+  flex: 0 1 auto; margin: 8px 0 0; overflow: auto; color: var(--soft); white-space: pre-wrap; overflow-wrap: anywhere;
+  user-select: text;
+}
 dialog label { display: flex; align-items: center; gap: 8px; margin-top: 12px; }
 dialog footer { display: flex; justify-content: flex-end; flex-wrap: wrap; gap: 8px; margin-top: 20px; }
 dialog footer button { height: 28px; padding: 0 12px; border-radius: 6px; box-shadow: inset 0 0 0 1px var(--line); }
