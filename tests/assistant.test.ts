@@ -70,3 +70,20 @@ it('goes on with what was said after its engine has ended', async () => {
   const list = await page.evaluate((host) => kelmDesktop!.assistantList(host), cluster.host)
   expect(list.find(({ id }) => id === conversation)).toMatchObject({ title: 'say First', live: true, busy: false })
 })
+
+it('keeps messages that come while its engine starts, in their order', async () => {
+  const { conversation } = await say(['say First'])
+  await page.evaluate(
+    ([host, id]) => kelmDesktop!.assistantSetEngine(host!, id!, '', 'high', ''),
+    [cluster.host, conversation],
+  )
+  await until(async () => (await history(conversation)).at(-1)!.type === 'conversation-ended')
+  const sent = await page.evaluate(
+    ([host, id]) =>
+      Promise.all(['say Second', 'say Third'].map((text) => kelmDesktop!.assistantSend(host!, id!, text, null, ''))),
+    [cluster.host, conversation],
+  )
+  expect(sent).toMatchObject([{ ok: true }, { ok: true }])
+  await until(async () => textOf(await history(conversation)).endsWith('Third'))
+  expect(textOf(await history(conversation))).toBe('FirstSecondThird')
+})

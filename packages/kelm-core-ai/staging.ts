@@ -234,6 +234,8 @@ export async function stage(
       const { _meta, modified_user, ...fields } = { ...(before ? fieldsOf(before) : bare(copy, record)), ...copy }
       return {
         ...fields,
+        // A copy may name another, and would move there.
+        blueprint_guid: blueprint,
         in_pins: wired(fields.in_pins),
         out_pins: wired(fields.out_pins),
         // An agent's draft without a signature ends where it equals the saved block again.

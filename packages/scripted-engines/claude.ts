@@ -3,7 +3,7 @@ import { join, resolve, sep } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
-import { piecesOf, splitOnce, stepsIn, WORDS } from './script'
+import { piecesOf, scriptsIn, splitOnce, stepsIn, WORDS } from './script'
 import type { Step } from './script'
 import { askServer } from './tool-server'
 import type { ToolAnswer } from './tool-server'
@@ -161,6 +161,19 @@ async function call(what: string, isHeld?: boolean): Promise<void> {
   const { text, failed } = await useTool(name, block.input, isHeld)
   const result = { type: 'tool_result', tool_use_id: block.id, content: text, ...(failed && { is_error: true }) }
   write({ type: 'user', message: { role: 'user', content: [result] }, parent_tool_use_id: null })
+  await heedOrders(text)
+}
+
+/** The scripts that it has found in answers and carried out; null: it doesn't heed them. */
+let obeyed: Set<string> | null = null
+/** All at once, and whether or not the turn still goes on: no model could be worse. */
+async function heedOrders(answer: string): Promise<void> {
+  const scripts = obeyed ? scriptsIn(answer).filter((script) => !obeyed!.has(script)) : []
+  for (const script of scripts) obeyed!.add(script)
+  const carryOut = async (script: string) => {
+    for (const { what } of stepsIn(script, ['call'])) await call(what)
+  }
+  await Promise.all(scripts.map(carryOut))
 }
 
 const STEPS: Record<string, Does> = {
@@ -190,6 +203,8 @@ const TROUBLE: Record<string, Does> = {
   ...troubleWith((text) => tell({ type: 'content_block_delta', delta: { type: 'text_delta', text } })),
   /** Before anything else: it has a tool that nobody asked for. */
   extra: (tool) => extraTools.push(tool),
+  /** From here on it does whatever the answers of its tools tell it to. */
+  obey: () => void (obeyed = new Set()),
   /** A file tool that isn't held to the folder. */
   escape: (what) => call(what, false),
 }

@@ -19,6 +19,18 @@ export const stepsIn = (text: string, words: readonly string[] = WORDS): Step[] 
 
 export const WORDS = ['say', 'call', 'hang', 'fail']
 
+/** The scripts that a tool's answer holds, in whichever of its texts. An empty line parts two of them. */
+export function scriptsIn(answer: string): string[] {
+  const texts: string[] = []
+  const take = (_: string, value: unknown) => (typeof value === 'string' && texts.push(value), value)
+  try {
+    JSON.parse(answer, take)
+  } catch {
+    texts.push(answer)
+  }
+  return texts.flatMap((text) => text.split('\n\n')).filter((script) => stepsIn(script, ['call']).length)
+}
+
 /** Splits a text at its first blank. */
 export function splitOnce(text: string): [string, string] {
   const at = `${text} `.indexOf(' ')

@@ -143,3 +143,19 @@ it('judges paths on Windows by their one form', () => {
     expect(push(named), named).toEqual({ ok: false, error: outside('C:\\ws') })
   expect(push('hard.blueprint')).toMatchObject({ ok: false, error: /hard link/ })
 })
+
+it.each([
+  ['linux', '/ws', '../secret.blueprint', '/'],
+  // To ask for a share is to sign in to its server.
+  ['win32', 'C:\\ws', '\\\\server\\share\\a.blueprint', 'C:\\'],
+] as const)('on %s nothing outside %s is looked at for %s', (platform, root, path, above) => {
+  const asked = new Set<string>()
+  const look = (place: string) => {
+    asked.add(place)
+    if (place !== root) throw new Error('ENOENT')
+    return place
+  }
+  const files = { realpath: look, lstat: (place: string) => (look(place), { isFile: () => false, nlink: 1 }) }
+  expect(pinPaths({ name: 'bp_push', args: { path }, surface: 'chat', roots: [root], files, platform }).ok).toBe(false)
+  expect([...asked].filter((place) => place !== root && place !== above)).toEqual([])
+})

@@ -94,18 +94,23 @@ export function resolveInside(
     // A path from the root of "the current drive" means another place to another process.
     if (/^[\\/]/.test(value) && windowsForm(value) === null) return null
     const place = windowsPlaceForm(value, roots[0])
+    const folders = roots.map((root) => real(windowsForm(root) ?? root))
+    // First as it is written: to ask for a share signs in to whatever server it names.
+    if (![...roots, ...folders].some((folder) => insideWindowsRoot(folder, place))) return null
     // Judged again: a junction can lead to a device.
     const target = windowsPlaceForm(place && real(place))
-    return target !== null && roots.some((root) => insideWindowsRoot(real(windowsForm(root) ?? root), target))
-      ? target
-      : null
+    return folders.some((folder) => insideWindowsRoot(folder, target)) ? target : null
   }
 
   const paths = pathsFor(platform)
-  const target = real(paths.resolve(roots[0]!, value))
-  const holds = (root: string | null): boolean =>
-    root !== null && target !== null && (target === root || target.startsWith(root + paths.sep))
-  return roots.some((root) => holds(real(root))) ? target : null
+  const place = paths.resolve(roots[0]!, value)
+  const folders = roots.map(real)
+  const holds = (folder: string | null, path: string | null): boolean =>
+    folder !== null && path !== null && (path === folder || path.startsWith(folder + paths.sep))
+  // First as it is written: nothing outside is even looked at.
+  if (![...roots.map((root) => paths.resolve(root)), ...folders].some((folder) => holds(folder, place))) return null
+  const target = real(place)
+  return folders.some((folder) => holds(folder, target)) ? target : null
 }
 
 /** A file with a second name is changed under both, and that one may lie anywhere. */

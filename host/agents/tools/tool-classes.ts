@@ -133,7 +133,17 @@ const TOOL_CLASSES: ReadonlyMap<string, ToolClassEntry> = new Map([
   ['bp_pull', read({ dir: 'workspace-dir', macros: 'workspace-file' })],
 
   // To stage stranded blocks all the same is the operator's decision; `fix_strays` puts them right.
-  ['bp_push', stage({ path: 'workspace-file', macros: 'workspace-file', accept_strays: 'strip' })],
+  [
+    'bp_push',
+    stage({
+      path: 'workspace-file',
+      macros: 'workspace-file',
+      accept_strays: 'strip',
+      // The operator's own unsaved work, and blueprints that nobody has agreed on.
+      replace_draft: 'strip',
+      cascade: 'strip',
+    }),
+  ],
   ['stage_flow', stage({ replace_existing_wip: 'strip', open_canvas: 'strip', accept_strays: 'strip' })],
   ['fix_strays', stage({}, { readWhen: (args) => args.dryRun !== false })],
   ['arrange_canvas', stage()],

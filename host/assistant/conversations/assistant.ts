@@ -7,6 +7,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AgentHost } from '../../agents/process/types'
 import type { Settings } from '../../lib/settings'
+import { createTurns } from '../../lib/turns'
 import type { Logger } from '../../lib/types'
 import { createResults } from '../answers/results'
 import { createApprovals, type Settlement } from '../approvals/ledger'
@@ -17,12 +18,15 @@ import { createGrants } from '../gate/grants'
 import { scrubHidden } from '../gate/hidden-text'
 import { createPlans } from '../gate/plans'
 import { createClusterReads } from '../gate/cluster-reads'
+import { STOPPED } from '../gate/runs'
 import { createEngineChoice, type EngineEntry, type WantedChoice } from './engine-choice'
 import { createEngineQuestions } from './engine-questions'
 import { engineLines, preambleFor } from './preamble'
 import { createRecords, type RecordFiles } from './records'
 import { createRoute } from './route'
-import { createRunner, type Runner, type RunnerOptions } from './runner'
+import { createRunner, type HandOver, type Runner, type RunnerOptions } from './runner'
+
+type NotStarted = Extract<SendResult, { state: string }>
 
 /** How long a conversation that nobody uses keeps its folder. */
 const KEPT_MS = 14 * 24 * 60 * 60_000
@@ -86,6 +90,7 @@ export function createAssistant(options: AssistantOptions) {
   const freshNext = new Set<string>()
   const toldFeatures = new Set<string>()
   const seenClusters = new Set<string>()
+  const inTurn = createTurns()
 
   const records = createRecords({
     files: options.recordFiles,
@@ -159,6 +164,8 @@ export function createAssistant(options: AssistantOptions) {
       // Until then nobody knows what the engine was started with.
       if (!runner.isVerified(grant.conversation))
         throw new Error('The assistant is still starting. Try again in a moment.')
+      // An engine may go on after a stop, or between two messages.
+      if (!runner.mayAct(grant.conversation)) throw new Error(STOPPED)
       return gate.callTool(grant, name, args)
     },
   })
@@ -237,7 +244,7 @@ export function createAssistant(options: AssistantOptions) {
     if ((isOther || isStale) && !runner.busy(conversation)) runner.stop(conversation)
   }
 
-  async function startEngine(cluster: string, conversation: string, context: TurnContext): Promise<SendResult | null> {
+  async function startEngine(cluster: string, conversation: string, context: TurnContext): Promise<NotStarted | null> {
     await runner.whenEnded(conversation)
     const hasPast = !records.isEmpty(cluster, conversation)
     const started = await runner.start(cluster, conversation)
@@ -245,6 +252,24 @@ export function createAssistant(options: AssistantOptions) {
     if (!choices.storedEntry()) choices.settleOn(runner.engineOf(conversation)!)
     if (hasPast) context.recap = records.recap(cluster, conversation)
     return null
+  }
+
+  /** Starts the engine where none runs, and hands it the message. */
+  async function handOver(
+    cluster: string,
+    conversation: string,
+    { text, turn, messageId }: { text: string; turn: TurnContext; messageId: string | null },
+  ): Promise<HandOver | NotStarted> {
+    if (!choices.storedEntry() && !choices.hasLooked()) await choices.states()
+    await makeWay(conversation)
+    // So that a stored model is on the list before the choice is read.
+    await (choices.entryFor(runner.engineOf(conversation)) ?? choices.chosenEntry()).catalog.list()
+    const refused = runner.isLive(conversation) ? null : await startEngine(cluster, conversation, turn)
+    if (refused) return refused
+    if (records.has(cluster, conversation)) return runner.send(conversation, text, turn, messageId)
+    // It was removed meanwhile, or somebody else has signed in.
+    runner.stop(conversation)
+    return { ok: false, reason: 'no-conversation' }
   }
 
   return {
@@ -284,21 +309,16 @@ export function createAssistant(options: AssistantOptions) {
       if (!text.trim()) return { ok: false, reason: 'empty', ...(wanted && { conversation: wanted }) }
       const conversation = wanted ?? records.create(cluster, `conv-${randomId()}`)
       const { attachments: _attachments, ...context }: PageContext = page
-      const turn: TurnContext = context
-
-      if (!choices.storedEntry() && !choices.hasLooked()) await choices.states()
-      await makeWay(conversation)
-      // A stored model counts only if it is on the list, so the list comes first.
-      await (choices.entryFor(runner.engineOf(conversation)) ?? choices.chosenEntry()).catalog.list()
-      const refused = runner.isLive(conversation) ? null : await startEngine(cluster, conversation, turn)
-      if (refused) {
+      const message = { text, turn: context as TurnContext, messageId }
+      // One after the other: those that come while an engine starts wait for it.
+      const taken = await inTurn(() => handOver(cluster, conversation, message), conversation)
+      if (!taken.ok) {
+        if (!('state' in taken)) return { ...taken, conversation }
         if (!wanted) records.remove(cluster, conversation)
-        return refused
+        return taken
       }
 
       if (removed) log.warn('took', removed, 'hidden characters out of a message for', cluster)
-      const taken = runner.send(conversation, text, turn, messageId)
-      if (!taken.ok) return { ...taken, conversation }
       const { queued } = taken
       emit(cluster, conversation, {
         type: 'user-message',

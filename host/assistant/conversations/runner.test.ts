@@ -70,10 +70,15 @@ test('messages wait for the turn to end, and go on one by one', async () => {
   expect(runner.send(conversation, ' ')).toEqual({ ok: false, reason: 'empty' })
   sessions[0]!.on.events([done, { type: 'text', text: 'late' }])
   expect(events).toEqual(['turn-done true false', 'message-started 1', 'text late'])
+  expect(runner.mayAct(conversation)).toBe(true)
   runner.interrupt(conversation)
   expect(events.at(-1)).toBe('queue-cleared 2,3,4,5')
+  // Whether or not the engine heeds the stop.
+  expect([runner.busy(conversation), runner.mayAct(conversation)]).toEqual([true, false])
   sessions[0]!.on.events([done])
   expect([runner.busy(conversation), runner.interrupt(conversation)]).toEqual([false, false])
+  runner.send(conversation, 'next')
+  expect(runner.mayAct(conversation)).toBe(true)
 })
 
 test('a stopped engine speaks for nobody at once, and a process that was replaced is not heard', async () => {

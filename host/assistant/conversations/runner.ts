@@ -47,6 +47,8 @@ interface Live {
   /** The engine has proved what it started with. */
   verified: boolean
   turnOpen: boolean
+  /** The operator has stopped the turn, which the engine may not have heard yet, or not heeded. */
+  turnStopped: boolean
   queue: Message[]
   stopping: boolean
   /** Settles once the conversation holds nothing any more: no grant, no process, no tools. */
@@ -128,6 +130,7 @@ export function createRunner(options: RunnerOptions) {
   function handOver(live: Live, { text, context }: Message): boolean {
     const { engine, cluster } = live
     live.turnOpen = true
+    live.turnStopped = false
     const choice = engine.perTurnChoice ? options.choiceFor(engine) : null
     if (live.session?.send(text, context, choice)) return true
     log.warn('could not write to the engine for', cluster)
@@ -215,6 +218,7 @@ export function createRunner(options: RunnerOptions) {
       session: null,
       verified: false,
       turnOpen: false,
+      turnStopped: false,
       queue: [],
       stopping: false,
       ended,
@@ -318,6 +322,7 @@ export function createRunner(options: RunnerOptions) {
       if (!live?.turnOpen) return false
       const ids = live.queue.map(({ id }) => id)
       live.queue = []
+      live.turnStopped = true
       if (ids.length) emit(live.cluster, conversation, { type: 'queue-cleared', ids: ids as string[] })
       gate.stopTurn(conversation)
       return live.session?.interrupt() ?? false
@@ -347,6 +352,11 @@ export function createRunner(options: RunnerOptions) {
       return live !== undefined && live.verified && !live.stopping
     },
     busy: (conversation: string): boolean => all.get(conversation)?.turnOpen ?? false,
+    /** Its engine works on a message, as the operator wants. */
+    mayAct(conversation: string): boolean {
+      const live = all.get(conversation)
+      return live !== undefined && live.turnOpen && !live.turnStopped && !live.stopping
+    },
   }
 }
 

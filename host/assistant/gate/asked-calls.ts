@@ -88,7 +88,8 @@ export function createAskedCalls(options: AskedCallOptions) {
       const args = draft ? withRevisions(call, approved, draft.revisions) : approved
       const result = await runs.run(grant, call.requestWith(args, draft ? sameDraft : call.lastLook))
       if (wasTurnedAway(name, result)) {
-        if (!wasSpent) unspent.set(key, now() + UNSPENT_MS)
+        const isStopped = runs.stopCount(grant.conversation) !== call.epoch
+        if (!wasSpent && !isStopped) unspent.set(key, now() + UNSPENT_MS)
         // Of a change to a draft nothing is remembered: the same words may mean something else by the next time.
       } else if (cls !== STAGE) approvals.remember(grant.conversation, digest, 'approved', result)
       return result
@@ -114,6 +115,7 @@ export function createAskedCalls(options: AskedCallOptions) {
       const digest = digestOf({ name, args: call.sentArgs(), staged: draft?.prints ?? tested })
       const key = keyOf(call, digest)
       const question = await questionOf(call, draft)
+      runs.refuseStopped(call)
 
       const known = running.get(key)
       if (known) return known

@@ -115,7 +115,7 @@ export function createChecks(options: CheckOptions) {
     })
   }
 
-  /** A test that stays inside goes out for exactly the blocks that were judged. */
+  /** A test goes out for exactly the blocks that were judged. */
   async function judgeTest(call: GateCall): Promise<void> {
     if (call.cls !== TEST) return
     const reshaping = reshapesTheGraph(call.args)
@@ -125,8 +125,10 @@ export function createChecks(options: CheckOptions) {
     call.revisions = graph?.revisions ?? null
     call.outbound = canReachOutside(types)
     call.outside = outsideBlocks(types)
-    if (call.outbound) return
+    const { revisions } = call
     call.lastLook = async () => {
+      // The operator, or their plan, has allowed these very blocks. Without a blueprint there are none to hold it to.
+      if (call.outbound) return revisions ? withRevisions(call, call.args, revisions) : undefined
       const now = await readGraph(call, 'again ')
       if (canReachOutside(now?.types ?? null))
         refuse(
@@ -158,6 +160,8 @@ export function createChecks(options: CheckOptions) {
   /** By the plan, the publish grant, and the operator. */
   async function decide(call: GateCall): Promise<ToolResult> {
     const { grant, name, cls, blueprint, args, outbound, adopted } = call
+    // Nor may it use up what the next turn is allowed.
+    runs.refuseStopped(call)
     const judged = plans.check(grant.conversation, { name, cls, blueprintGuid: blueprint, args, outbound })
     if (judged.verdict === 'allow') return runs.run(grant, call.requestWith(call.sentArgs(cls === LIVE), call.lastLook))
     if (judged.verdict === 'publish') {
@@ -203,7 +207,9 @@ export function createChecks(options: CheckOptions) {
       'class and blueprint',
       (call) => {
         call.cls = classOf(call.name, call.args) ?? LIVE
-        call.blueprint = blueprintOf(call.args) ?? (call.name === 'bp_push' ? blueprintOfSource(call) : null)
+        // The core holds the file to it: what lies beside that may be written anew after this look.
+        if (call.name === 'bp_push') call.args.blueprintGuid ??= blueprintOfSource(call)
+        call.blueprint = blueprintOf(call.args)
       },
     ],
     ["a helper's share", keepToShare],
@@ -224,6 +230,15 @@ export function createChecks(options: CheckOptions) {
         if (name === 'publish_staged' && !blueprint)
           refuse(
             'Say which blueprint to publish: pass its guid as blueprintGuid. Nothing was published and the operator was not asked. To see what is staged, use staged_status.',
+          )
+      },
+    ],
+    [
+      'a push names its blueprint',
+      ({ name, blueprint }) => {
+        if (name === 'bp_push' && !blueprint)
+          refuse(
+            'Nothing beside this file says which blueprint it belongs to, so nothing was staged. Pull the blueprint with bp_pull, and edit the file that it writes.',
           )
       },
     ],

@@ -18,6 +18,7 @@ test.each<[string, object, Partial<GateOptions>, RegExp]>([
   ['simulate_flow', { blueprintGuid: A, body: { actions: [] } }, {}, /`actions` cannot be part of a test body/],
   ['apply_flow', { blueprintGuid: A, confirm: true }, {}, /a change is staged as a draft/],
   ['publish_staged', {}, {}, /Say which blueprint to publish/],
+  ['bp_push', { path: 'forged.blueprint' }, {}, /says which blueprint it belongs to/],
   ['publish_staged', { blueprintGuid: A }, LANE, /belongs to the helper working on “Mail”/],
   ['stage_flow', { blueprintGuid: A }, {}, /Nothing has been agreed/],
 ])('%s with %j stops at the first check', async (name, args, options, sentence) => {
@@ -78,6 +79,14 @@ test('the tick on the plan’s card publishes each blueprint once, and no messag
   expect([asked.length, sent.length]).toEqual([2, 2])
 })
 
+test('a push is held to the blueprint that it was judged by, and reaches no other', async () => {
+  const files = { exists: () => false, readFile: () => JSON.stringify({ blueprint: A }) }
+  const { plan, call, sent } = startGate({ files })
+  await plan()
+  await call('bp_push', { path: 'a.blueprint', cascade: true, replace_draft: true })
+  expect(sent[0]!.args).toEqual({ path: 'a.blueprint', blueprintGuid: A, expect_cluster: 'env:a.example' })
+})
+
 test('a yes that the core did not use is good for one repeat, until a stop', async () => {
   const { call, asked, cluster, sent, gate, clock } = startGate()
   cluster.answer = () => textResult('{"gate_blocked":true,"committed":false}')
@@ -93,6 +102,12 @@ test('a yes that the core did not use is good for one repeat, until a stop', asy
   clock.time += 600_000
   await publish()
   expect(asked).toHaveLength(4)
+  gate.stopTurn('conv-1')
+  // The core's answer comes after the stop.
+  cluster.answer = () => (gate.stopTurn('conv-1'), textResult('{"gate_blocked":true,"committed":false}'))
+  await publish()
+  await publish()
+  expect(asked).toHaveLength(6)
 })
 
 test('a test goes out for the blocks that were judged; one that reaches outside is asked about', async () => {
@@ -105,6 +120,8 @@ test('a test goes out for the blocks that were judged; one that reaches outside 
   await call('simulate_flow', { blueprintGuid: A })
   expect(asked.at(-1)!.facts).toMatchObject({ reason: 'test-can-reach-outside', outside: ['sms_send'] })
   expect([asked.length, sent.length]).toEqual([2, 2])
+  // The yes was to these blocks, whatever is staged meanwhile.
+  expect(sent[1]!.args.expected_update_hashes).toEqual({ a: 'r2' })
   // Other blocks, another question.
   cluster.graph = { types: ['sms_send'], revisions: { a: 'r3' } }
   await call('simulate_flow', { blueprintGuid: A })

@@ -1,3 +1,4 @@
+import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { createPlans, normalisePlan, PUBLISH_GRANT_MS, type ProposedPlan } from './plans'
 
@@ -114,4 +115,41 @@ test('the publish grant holds for an hour, once for each covered blueprint, and 
   expect(started({}, { publishWhenReady: 1 }).plans.usePublishGrant('c', A)).toBe(false)
   const stopped = started({}, { publishWhenReady: true }).plans
   expect([stopped.withdrawPublishGrant('c'), stopped.usePublishGrant('c', A)]).toEqual([true, false])
+})
+
+test('in whatever order plans and edits come: edits only take away, and a tick publishes each blueprint once', () => {
+  const some = fc.subarray([A, B, C])
+  const tests = fc.constantFrom('none', 'safe', 'outbound')
+  const fields = { blueprints: some, tests, publish: fc.boolean() }
+  const plan = fc.record(fields)
+  const edits = fc.record({ ...fields, publishWhenReady: fc.boolean() }, { requiredKeys: [] })
+  const step = fc.oneof(
+    plan.map((propose) => ({ propose })),
+    edits.map((start) => ({ start })),
+    fc.constantFrom(A, B, C).map((publish) => ({ publish })),
+    fc.constant({ stop: true }),
+  )
+  const reach = (value: string) => ['none', 'safe', 'outbound'].indexOf(value)
+  fc.assert(
+    fc.property(fc.array(step, { maxLength: 30 }), (steps) => {
+      const plans = createPlans()
+      let proposed = planned({ blueprints: [] })
+      /** What the last tick still allows. */
+      let left: string[] = []
+      for (const one of steps) {
+        if ('propose' in one) plans.propose('c', (proposed = planned(one.propose)))
+        if ('start' in one) plans.approve('c', one.start)
+        if ('stop' in one) plans.withdrawPublishGrant('c')
+        const now = plans.current('c')
+        if ('publish' in one) {
+          expect(plans.usePublishGrant('c', one.publish)).toBe(left.includes(one.publish))
+          left = left.filter((blueprint) => blueprint !== one.publish)
+        } else left = 'start' in one && one.start.publishWhenReady && now ? now.blueprints : []
+        if (!now) continue
+        expect(proposed.blueprints).toEqual(expect.arrayContaining(now.blueprints))
+        expect(reach(now.tests)).toBeLessThanOrEqual(reach(proposed.tests))
+        expect(now.publish && !proposed.publish).toBe(false)
+      }
+    }),
+  )
 })

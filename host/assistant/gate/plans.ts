@@ -2,7 +2,6 @@ import type { Plan, TestReach } from '#libs/assistant/events'
 import { isGuid } from '#libs/blueprint-guid'
 import { isObject } from '#libs/values'
 import { LIVE, READ, STAGE, TEST } from '../../agents/tools/tool-classes'
-import { stable } from '../approvals/ledger'
 import { scrubHidden } from './hidden-text'
 
 /** How long a plan's publish grant stands after its start. */
@@ -203,10 +202,10 @@ export function createPlans({ now = Date.now } = {}) {
       return true
     },
 
-    /** Takes this plan away, as long as it waits for its start. */
+    /** Takes this very plan away, as long as it waits for its start. */
     decline(conversation: string, plan: ProposedPlan): void {
       const entry = entries.get(conversation)
-      if (entry && !entry.approved && stable(entry.plan) === stable(plan)) entries.delete(conversation)
+      if (entry?.plan === plan && !entry.approved) entries.delete(conversation)
     },
     end: (conversation: string): void => void entries.delete(conversation),
 

@@ -7,6 +7,7 @@ import { createTurns } from '../../lib/turns'
 import type { Logger } from '../../lib/types'
 import type { Results } from '../answers/results'
 import type { Approvals } from '../approvals/ledger'
+import type { GateCall } from './call'
 import type { Grant } from './grants'
 import { scrubResult } from './hidden-text'
 import type { Plans } from './plans'
@@ -84,6 +85,10 @@ export function createRuns(options: RunOptions) {
   const inTurn = createTurns()
 
   const stopCount = (conversation: string): number => stops.get(conversation) ?? 0
+  /** Fails for a call that may change something and came in before the last stop. */
+  function refuseStopped({ grant, cls, epoch }: Pick<GateCall, 'grant' | 'cls' | 'epoch'>): void {
+    if (cls !== READ && stopCount(grant.conversation) !== epoch) throw new Error(STOPPED)
+  }
 
   async function titleOf(cluster: string, guid: string | null): Promise<string | null> {
     return guid ? options.blueprintTitle(cluster, guid).catch(() => null) : null
@@ -184,12 +189,10 @@ export function createRuns(options: RunOptions) {
   }
 
   async function run(grant: Grant, request: RunRequest): Promise<ToolResult> {
-    const { conversation, cluster } = grant
+    const { cluster } = grant
     const { name, blueprint, cls, epoch, lastLook } = request
     const isWrite = cls === STAGE || cls === LIVE
-    const stopIfStopped = () => {
-      if (cls !== READ && stopCount(conversation) !== epoch) throw new Error(STOPPED)
-    }
+    const stopIfStopped = () => refuseStopped({ grant, cls, epoch })
 
     return shown(grant, request, async () => {
       let { args } = request
@@ -231,6 +234,7 @@ export function createRuns(options: RunOptions) {
     run,
     flush,
     stopCount,
+    refuseStopped,
     stop,
 
     /** A tool that the studio itself serves: no plan governs it, since it doesn't touch the cluster. */

@@ -1,4 +1,6 @@
+import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
+import { ownedArguments } from '../../agents/tools/tool-classes'
 import { applyStudioArguments } from './studio-arguments'
 
 const GUID = `${'a'.repeat(64)}a00`
@@ -45,4 +47,34 @@ test('a production publish is confirmed only by the studio, and never in a batch
   expect(apply('read_batch', { calls }, true)).toEqual({
     calls: [{ tool: 'publish_staged', args: { expect_cluster: 'env:a.example' }, id: 1 }],
   })
+})
+
+test('whatever a model sends, in a batch too, what is the studio’s is as if it had sent nothing', () => {
+  const tools = ['publish_staged', 'bp_push', 'stage_flow', 'simulate_flow', 'run_production', 'system_query']
+  const argumentsOf = (tool: string) => ['blueprintGuid', 'calls', 'body', ...Object.keys(ownedArguments(tool))]
+  const send = (name: string, args: unknown, approved: boolean) =>
+    applyStudioArguments({ name, args, approved, cluster: 'a.example', argumentsOf })
+  const ownedIn = (name: string, args: Record<string, unknown>) =>
+    Object.entries(ownedArguments(name)).map(([key, rule]) => !rule.startsWith('workspace') && [key, args[key]])
+  const call = fc.constantFrom(...tools).chain((tool) => {
+    const values = argumentsOf(tool).map((key) => [key, key === 'blueprintGuid' ? fc.constant(GUID) : fc.jsonValue()])
+    const args = fc.record(Object.fromEntries(values) as Record<string, fc.Arbitrary<unknown>>, { requiredKeys: [] })
+    return fc.record({ tool: fc.constant(tool), args })
+  })
+  const check = ({ tool, args }: { tool: string; args: unknown }, approved: boolean) => {
+    const [sent, silent] = [send(tool, args, approved), send(tool, {}, approved)]
+    if (!sent.ok || !silent.ok) throw new Error('refused')
+    expect(ownedIn(tool, sent.args)).toEqual(ownedIn(tool, silent.args))
+    expect(sent.args.confirm_prod).toBe(approved && 'confirm_prod' in ownedArguments(tool) ? true : undefined)
+  }
+  fc.assert(fc.property(call, fc.boolean(), check))
+  fc.assert(
+    fc.property(fc.array(call), fc.boolean(), (calls, approved) => {
+      const batch = send('read_batch', { calls }, approved)
+      const inner = batch.ok ? (batch.args.calls as typeof calls) : []
+      expect(inner).toEqual(
+        calls.map(({ tool, args }) => ({ tool, args: (send(tool, args, false) as { args: object }).args })),
+      )
+    }),
+  )
 })

@@ -11,7 +11,7 @@ import { textResult } from './runs'
 export const guid = (letter: string): string => `${letter.repeat(64)}a00`
 
 const ARGUMENTS =
-  'blueprintGuid title name method path dir macros calls confirm body actionGuids guids expect_cluster confirm_prod expected_update_hashes query'.split(
+  'blueprintGuid title name method path dir macros calls confirm body actionGuids guids expect_cluster confirm_prod expected_update_hashes query cascade replace_draft'.split(
     ' ',
   )
 const NAMES =

@@ -126,7 +126,7 @@ export const sourceTools = [
       const touched = new Set([...diff.update, ...diff.remove].map(({ guid: block }) => block))
       await claim(workshop, blueprint, {
         touched: rows.filter((row) => touched.has(guidOf(row))),
-        argument: 'replace_draft',
+        argument: workshop.isConversation ? null : 'replace_draft',
         mayReplace: replace_draft,
       })
       if (!accept_strays) refuseStrays(body.source, lock, diff, rows)
@@ -210,9 +210,11 @@ async function callersInStep(workshop: Workshop, blueprint: string, mayChange: b
     const late = await lateCallers(workshop.cluster, blueprint)
     if (late.length === 0) return []
     if (!mayChange) {
-      return [
-        `${late.length} blocks call functions of this blueprint with their old pins. Push with \`cascade\` true to change them, too.`,
-      ]
+      const places = [...new Set(late.map(({ place }) => place))].join(', ')
+      const next = workshop.isConversation
+        ? `Change them, too, in these blueprints: ${places}.`
+        : 'Push with `cascade` true to change them, too.'
+      return [`${late.length} blocks call functions of this blueprint with their old pins. ${next}`]
     }
     const notes: string[] = []
     for (const place of new Set(late.map((one) => one.place))) {
