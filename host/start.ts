@@ -132,7 +132,7 @@ export async function startHost({ platform, env, home, engines }: HostFacts): Pr
     settings,
     clusters,
     agents,
-    recordOf: studioWindows.pages.recordOf,
+    studioWindows,
     feedUrl: FEED_URL,
     appDir,
     dataFile,

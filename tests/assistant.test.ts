@@ -57,6 +57,24 @@ it('reads the cluster, and changes nothing without a plan', async () => {
   expect(calls.filter(({ method }) => method !== 'GET' && method !== 'POST')).toEqual([])
 })
 
+it('changes what a started plan names, asks about the rest, and takes a no for a no', async () => {
+  const shell = page.parentFrame()!
+  const press = (button: string) => shell.locator('dialog').getByRole('button', { name: button, exact: true }).click()
+  const turn = say([
+    'call mcp__studio__studio_propose_plan {"summary":"Keep returns","steps":[{"title":"Make a storage"}],"storages":["returns_kept"]}',
+    'call mcp__studio__create_storage {"name":"returns_kept"}',
+    'call mcp__studio__create_storage {"name":"returns_lost"}',
+    'say Done',
+  ])
+  await press('Start')
+  await press("Don't Allow")
+  const { events } = await turn
+  const steps = events.flatMap((event) => (event.type === 'tool-finished' ? [[event.tool, event.ok]] : []))
+  expect(steps).toEqual([['create_storage', true]])
+  const storages = JSON.stringify(await cluster.asDemo('_system/storages/search', {}))
+  expect([storages.includes('returns_kept'), storages.includes('returns_lost')]).toEqual([true, false])
+})
+
 it('goes on with what was said after its engine has ended', async () => {
   const { conversation } = await say(['say First'])
   // Another effort needs another process.

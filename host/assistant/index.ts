@@ -14,6 +14,7 @@ import { createLogger } from '../lib/logger'
 import { replaceFile } from '../lib/replace-file'
 import type { Settings } from '../lib/settings'
 import type { HostBridge, PageRecord } from '../lib/types'
+import { createApprovalCards, type ApprovalCards, type ApprovalCardsOptions } from './approvals'
 import { createAssistant } from './conversations/assistant'
 import type { EngineEntry } from './conversations/engine-choice'
 import { createSetup } from './engines/setup'
@@ -66,12 +67,12 @@ function queryEnv(platform: NodeJS.Platform, operator: Environment): Environment
 
 /** The Assistant, with the machine that it works on. */
 export function createAssistantWing({
-  runtime: { app, windows, dialogs, shell, net },
+  runtime,
   bridge,
   settings,
   clusters: { cache, vault, sessionFollowers },
   agents: { agentHost },
-  recordOf,
+  studioWindows: { pages, addressOf, manager },
   feedUrl,
   appDir,
   dataFile,
@@ -80,12 +81,15 @@ export function createAssistantWing({
   home,
   facts = {},
 }: {
-  runtime: Pick<DesktopRuntime, 'app' | 'windows' | 'dialogs' | 'shell' | 'net'>
+  runtime: Pick<DesktopRuntime, 'app' | 'bridge' | 'windows' | 'dialogs' | 'shell' | 'net'>
   bridge: HostBridge
   settings: Settings
   clusters: Pick<Clusters, 'cache' | 'vault' | 'sessionFollowers'>
   agents: Pick<Agents, 'agentHost'>
-  recordOf(page: Page): PageRecord | null
+  studioWindows: Pick<ApprovalCardsOptions, 'addressOf'> & {
+    pages: Pick<ApprovalCardsOptions, 'createView'> & { recordOf(page: Page): PageRecord | null }
+    manager: Pick<ApprovalCardsOptions, 'windowFor'>
+  }
   /** Of the updates: the list of engines' tools lies beside them. */
   feedUrl: string
   appDir: string
@@ -95,6 +99,7 @@ export function createAssistantWing({
   home: string
   facts?: EngineFacts
 }) {
+  const { app, windows, dialogs, shell, net } = runtime
   const log = createLogger('assistant')
   const parentEnv = { ...operatorEnv(platform, env, home), ...facts.env }
   const pluginDir = app.packaged
@@ -134,7 +139,7 @@ export function createAssistantWing({
     windows
       .all()
       .map(({ page }) => page)
-      .filter((page) => !page.destroyed && recordOf(page)?.cluster === cluster)
+      .filter((page) => !page.destroyed && pages.recordOf(page)?.cluster === cluster)
   const canvases = createCanvasFlush<Page>({
     send(cluster, request) {
       const pages = pagesOn(cluster)
@@ -152,6 +157,11 @@ export function createAssistantWing({
     return users.get(cluster) ?? now
   }
 
+  const blueprintTitle = async (cluster: string, guid: string): Promise<string | null> =>
+    (await cache.get(cluster, guid).catch(() => null))?.title || null
+
+  /** Where the operator is asked. They come after the Assistant, which takes the answers. */
+  const surfaces: ApprovalCards[] = []
   const assistant = createAssistant({
     agentHost,
     engines,
@@ -164,13 +174,16 @@ export function createAssistantWing({
     clusterDirFor: (cluster) => dataFile(join('clusters', cluster)),
     userOf,
     broadcast(cluster: string, event: AssistantEvent) {
+      if (event.type === 'approval-needed') surfaces.forEach((cards) => cards.offer(cluster, event.approval))
       for (const page of pagesOn(cluster)) bridge.push(page, 'onAssistantEvent', event)
+      // After the pages: they close the gap while the card fades.
+      if (event.type === 'approval-settled') surfaces.forEach((cards) => cards.settled(event.id))
     },
     toolListFor: toolFeed.slice,
     refreshToolList: toolFeed.refresh,
     listUpdates: PUBLIC_KEY !== null,
     beforeWrite: canvases.flush,
-    blueprintTitle: async (cluster, guid) => (await cache.get(cluster, guid))?.title || null,
+    blueprintTitle,
     recordFiles: {
       mkdir: (path) => void mkdirSync(path, { recursive: true, mode: 0o700 }),
       writeFile: (path, text) => replaceFile(path, text, 0o600),
@@ -184,6 +197,22 @@ export function createAssistantWing({
     },
     log,
   })
+
+  const cards = createApprovalCards({
+    runtime,
+    createView: pages.createView,
+    addressOf,
+    windowFor: manager.windowFor,
+    notify: (page, notice) => bridge.push(page, 'onAssistantApprovalCard', notice),
+    answer: assistant.answer,
+    startWithoutAsking: (cluster) => assistant.setAutoStart(cluster, true),
+    planOf: assistant.planOf,
+    titleOf: assistant.titleOf,
+    leadOf: () => null,
+    blueprintTitle,
+    log,
+  })
+  surfaces.push(cards)
 
   async function setUp(action: 'install' | 'sign-in', id: string): Promise<boolean> {
     const entry = engines.find(({ engine }) => engine.id === id)
@@ -206,7 +235,7 @@ export function createAssistantWing({
     return true
   }
 
-  registerAssistant(bridge, { assistant, canvases, setUp, offerSlot: () => ({ ok: false }) })
+  registerAssistant(bridge, { assistant, canvases, setUp, offerSlot: cards.slot })
   sessionFollowers.push({
     saved: (host) => void assistant.teardown(host),
     removed: (host) => void assistant.teardown(host),
@@ -224,6 +253,7 @@ export function createAssistantWing({
     /** Answers when no engine runs any more. */
     async stop(): Promise<void> {
       clearInterval(refreshing)
+      cards.stop()
       await assistant.stopAll()
     },
   }
