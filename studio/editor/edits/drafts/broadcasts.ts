@@ -36,6 +36,7 @@ export type BroadcastsOptions = Pick<
     | 'queueChanges'
     | 'stateOf'
     | 'writeOf'
+    | 'writeOverLate'
   >
   late: Pick<LateWrites, 'copiesOf' | 'giveUp' | 'hasSent' | 'noteCome'>
   authors: Pick<Authors, 'authorOf' | 'hasOwnWork' | 'hasRemoved' | 'noteGivenBack' | 'noteReset'>
@@ -112,10 +113,10 @@ export function createBroadcasts(options: BroadcastsOptions) {
   }
 
   /** Writes the canvas over what the cluster has: the block as it is shown, or its removal. */
-  function writeOver({ guid, block }: HeardChange): void {
+  function writeOver({ guid, block }: HeardChange, write = writes.queueChanges): void {
     const shown = blocks.records.get(guid)
     const before = block ?? shown
-    if (before) writes.queueChanges([{ before, after: shown ?? { ...before, is_removed: true } }])
+    if (before) write([{ before, after: shown ?? { ...before, is_removed: true } }])
   }
 
   const foreignChange = ({ method, guid }: HeardChange, source: Source): ForeignChange => ({
@@ -176,7 +177,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
           continue
         case 'late write':
           late.noteCome(block!)
-          writeOver(change)
+          writeOver(change, writes.writeOverLate)
           continue
         case 'outdated':
           writeOver(change)
@@ -193,7 +194,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
         case 'shown': {
           if (ended.has(sender)) tellOfLate(change, source)
           told.set(guid, newsOfShown(change, source))
-          if (block && !isFromHere(source) && !state.timelineMode) writes.hearCopy(block, shown, writer)
+          // Writes from here are known by their answers, resets are not.
+          const isNewCopy = method === 'undo' || !isFromHere(source)
+          if (block && isNewCopy && !state.timelineMode) writes.hearCopy(block, shown, writer)
           const before = isFromHere(source) || writer === undefined ? undefined : shown
           arrivals.set(guid, { block, before, write: writes.writeOf(guid), isReset: method === 'undo' })
         }

@@ -213,6 +213,21 @@ test('a write that was given up and comes after its successor is written over ag
   expect(requests).toHaveLength(3)
 })
 
+test('what a colleague does before it is written over again stays', async () => {
+  const { edit, hear, requests } = setUp()
+  edit('a', 'old')
+  await pass()
+  edit('a', 'new')
+  await requests[0]!.fail(new NoAnswerError())
+  await pass()
+  await requests[1]!.answer()
+  await hear('updated', 'theirs', block('a', { value: 'new', note: 'theirs', modified_user: 'ines' }))
+  await hear('updated', 'mine', block('a', { value: 'old', modified_user: 'me' }))
+  await hear('updated', 'theirs', block('a', { value: 'old', note: 'newest', modified_user: 'ines' }))
+  await pass()
+  expect(requests.at(-1)!.body).toMatchObject([{ value: 'new', note: 'newest' }])
+})
+
 test('so is each of several that come late', async () => {
   const { edit, hear, requests, valueOf } = setUp()
   for (const [at, value] of ['first', 'second', 'new'].entries()) {
@@ -1180,6 +1195,49 @@ test('an edit takes back nothing that only some colleagues had heard of', async 
   expect(blocks.records.get('b')).toMatchObject({ value: 2, note: 'hers', other: 'his', third: 'hers too' })
 })
 
+test.each([
+  ['brings back an older text of somebody else', 'older', 'hers'],
+  ['has a text of its own', 'his', 'his'],
+])('a slow write of a colleague that %s', async (_, note, expected) => {
+  const { blocks, edit, hear, notices, requests } = setUp()
+  const [ines, tomas] = [{ modified_user: 'ines' }, { modified_user: 'tomas' }]
+  await hear('updated', 'of ines', block('a', { note: 'older', ...ines }))
+  await hear('updated', 'of ines', block('a', { note: 'hers', ...ines }))
+  await hear('updated', 'of tomas', block('a', { note: 'hers', other: 'his', ...tomas }))
+  await pass(8000)
+  edit('a', 'mine')
+  await hear('updated', 'of tomas', block('a', { note, other: 'newest', ...tomas }))
+  expect(blocks.records.get('a')).toMatchObject({ value: 'mine', note: expected, other: 'newest' })
+  await pass()
+  await requests[0]!.answer()
+  expect(notices).toEqual([])
+})
+
+test('a colleague switches back what was switched here, while another edit of the block is on its way', async () => {
+  const { blocks, drafts, edit, hear, requests } = setUp()
+  const copy = (active: boolean) => block('a', { active, modified_user: 'ines' })
+  await hear('updated', 'theirs', copy(true))
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, active: false })
+  await pass()
+  await requests[0]!.answer()
+  await pass(8000)
+  edit('a', 'mine')
+  await hear('updated', 'theirs', copy(true))
+  expect(blocks.records.get('a')).toMatchObject({ value: 'mine', active: true })
+})
+
+test('a colleague who undoes their edit is not taken for one who goes on from an old copy of this window', async () => {
+  const { blocks, edit, hear, requests } = setUp()
+  const copy = (fields: object) => block('a', { modified_user: 'ines', ...fields })
+  edit('a', 'mine')
+  await pass()
+  await hear('updated', 'theirs', copy({ note: 'hers' }))
+  // It had been sent before her edit was heard of.
+  await requests[0]!.answer()
+  await hear('updated', 'theirs', copy({ value: 'mine' }))
+  expect(blocks.records.get('a')!.note).toBeUndefined()
+})
+
 test('what a lost connection has cost comes back with the colleague who still has it', async () => {
   const { blocks, drafts, edit, hear, readAgain } = setUp()
   const tomas = { other: 'his', modified_user: 'tomas' }
@@ -1246,7 +1304,10 @@ test('what was reset or removed while there was no connection is told once the b
   for (const guid of ['a', 'b', 'c']) edit(guid, 'mine')
   await pass()
   await requests[0]!.answer()
-  await drafts.readBetweenWrites(async () => [block('a'), block('b', { value: 'mine', label: 'saved with more' })])
+  const saved = { value: 'mine', label: 'saved with more' }
+  // Somebody has opened a draft of it since, and changed nothing.
+  const draft = { ...saved, modified_user: 'ines' }
+  await drafts.readBetweenWrites(async () => [block('a'), block('b', { ...saved, unsaved: block('b', draft) })])
   expect(notices).toEqual([expect.stringMatching(/no connection “value_default” and 1 more was/)])
   expect(drafts.validation.dropped.map(({ guid }) => guid)).toEqual(['a', 'c'])
 })

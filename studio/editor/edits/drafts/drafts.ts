@@ -177,8 +177,9 @@ export function createDrafts(options: DraftsOptions) {
       asked = shown
       return read()
     })
-    options.journal.savePoint.noteRead(rows)
+    // What is lost is told by what was saved before. A draft that equals a newer save is no reset.
     broadcasts.tellUnheard(rows, asked)
+    options.journal.savePoint.noteRead(rows)
     return rows
   }
 

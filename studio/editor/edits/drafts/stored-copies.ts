@@ -19,8 +19,10 @@ interface StoredCopy {
 /** Stands for the sender of what changed while this window had no connection. */
 export const UNHEARD = Symbol('unheard')
 
-/** So long after a change a colleague may still send a write without having heard of it. */
-const ON_ITS_WAY_MS = 5000
+/** So long after a change a write of a colleague may still come that was sent without having heard of it. */
+const ON_ITS_WAY_MS = 20_000
+/** Later than that a switch that is as it was before was switched back: it has only two values. */
+const SWITCHED_BACK_MS = 5000
 
 /**
  * The blocks as the cluster has them, and had them a moment ago. Colleagues send whole blocks, often without having
@@ -59,17 +61,36 @@ export function createStoredCopies(clock = Date.now) {
       }
   }
 
+  /** The copy that brought the newest value of the field, and didn't only carry it along. */
+  function setterOf(guid: string, key: string): StoredCopy {
+    const all = copies.get(guid)!
+    return all[all.findLastIndex((one) => !isSameValue(one.complete[key], newestOf(guid)[key])) + 1]!
+  }
+
   /**
-   * The copies on which theirs may have been made, from the newest back to the last one of their own. They may have sent
-   * that by an earlier connection: if it came late, this is how they put it right.
+   * The copies on which their value of a field may have been made, from the newest back. Where they have set the newest
+   * value themselves, an older one is their own change: they take theirs back, or put right what an earlier connection
+   * of theirs has brought late.
    */
-  function possibleBases({ _meta: { guid }, modified_user: author }: Theirs, sender: unknown): ActionRecord[] {
+  function possibleBases(theirs: Theirs, sender: unknown) {
+    const { _meta, modified_user: author } = theirs
+    const { guid } = _meta
     const all = copies.get(guid)!
     const isTheirs = (one: StoredCopy) =>
       one.sender === sender || (!one.isOwn && author !== undefined && one.copy.modified_user === author)
-    const last = sender === undefined ? all.length - 1 : all.findLastIndex(isTheirs)
-    const possible = all.slice(Math.max(last, 0)).filter(mayBeBase)
-    return possible.toReversed().flatMap(({ copy, complete }) => [complete, copy])
+    const since = (first: number) => all.slice(Math.max(first, 0)).filter(mayBeBase).toReversed()
+    const both = ({ copy, complete }: StoredCopy) => [complete, copy]
+    if (sender === undefined) return () => since(all.length - 1).flatMap(both)
+    const every = since(0).flatMap(both)
+    // A copy that had not heard of their value is no base here, or their undo would be taken for it.
+    const sinceTheirs = since(all.findLastIndex(isTheirs)).map(({ complete }) => complete)
+    const isSwitchedBack = (key: string) =>
+      typeof (theirs[key] ?? newestOf(guid)[key]) === 'boolean' &&
+      clock() > setterOf(guid, key).since + SWITCHED_BACK_MS
+    return (key: string) => {
+      if (isSwitchedBack(key)) return []
+      return isTheirs(setterOf(guid, key)) ? sinceTheirs : every
+    }
   }
 
   /** Finds the base of their copy, and completes it. `givenUp` are writes from here on which it may have been made. */
@@ -78,7 +99,8 @@ export function createStoredCopies(clock = Date.now) {
     const newest = newestOf(guid)
     const isReturned = (key: string) =>
       returned.get(guid)?.some((change) => change.key === key && isSameValue(change.newValue, newest[key])) ?? false
-    const theirBase = findBase(theirs, [newest, ...possibleBases(theirs, sender), ...givenUp], isReturned)
+    const basesOf = possibleBases(theirs, sender)
+    const theirBase = findBase(theirs, newest, (key) => (isReturned(key) ? [] : [...basesOf(key), ...givenUp]))
     return { theirBase, complete: theirBase === newest ? theirs : joinEdits(theirBase, theirs, newest) }
   }
 
@@ -94,16 +116,9 @@ export function createStoredCopies(clock = Date.now) {
     return traced
   }
 
-  /** Whether the newest value of the field was set from here, and not only sent along. */
-  function isOwnValue(guid: string, key: string): boolean {
-    const all = copies.get(guid)!
-    const first = all.findLastIndex((one) => !isSameValue(one.complete[key], newestOf(guid)[key])) + 1
-    return all[first]!.isOwn
-  }
-
   /** Their copy with those fields of the complete one that were set from here. */
   function withOwnValues(theirs: Theirs, complete: Complete): ActionRecord {
-    const own = diffFields(theirs, complete).filter(({ key }) => isOwnValue(theirs._meta.guid, key))
+    const own = diffFields(theirs, complete).filter(({ key }) => setterOf(theirs._meta.guid, key).isOwn)
     return own.length ? { ...theirs, ...Object.fromEntries(own.map(({ key }) => [key, complete[key]])) } : theirs
   }
 
@@ -119,6 +134,13 @@ export function createStoredCopies(clock = Date.now) {
       const last = copies.get(guid)?.at(-1)
       if (!last || diffFields(last.copy, base).length) add(base)
       bases.set(guid, base)
+    },
+
+    /** A late write from here has taken the place of the newest copy, which is written again. */
+    beginOver(late: Own, newest: Shown): void {
+      add(newest)
+      add(late, newest, undefined, true)
+      bases.set(late._meta.guid, newest)
     },
 
     /** The cluster took a write from here. `joined` is what it wrote with what others did since. */
@@ -176,18 +198,13 @@ export function createStoredCopies(clock = Date.now) {
  * another. For each field the candidate counts from which the copy differs least, and the newest of those that are
  * equal.
  */
-function findBase(
-  theirs: Theirs,
-  [newest, ...older]: readonly ActionRecord[],
-  isReturned: (key: string) => boolean,
-): Base {
-  const fields = diffFields(newest!, theirs).flatMap(({ key }) => {
-    if (isReturned(key)) return []
+function findBase(theirs: Theirs, newest: Complete, olderOf: (key: string) => readonly ActionRecord[]): Base {
+  const fields = diffFields(newest, theirs).flatMap(({ key }) => {
     const distance = (one: ActionRecord) => distanceOf(one[key], theirs[key])
-    const nearest = older.reduce((best, one) => (distance(one) < distance(best) ? one : best), newest!)
+    const nearest = olderOf(key).reduce((best, one) => (distance(one) < distance(best) ? one : best), newest)
     return nearest === newest ? [] : [[key, nearest[key]] as const]
   })
-  return fields.length ? { ...newest!, ...Object.fromEntries(fields) } : newest!
+  return fields.length ? { ...newest, ...Object.fromEntries(fields) } : newest
 }
 
 /** Between two lists of pins, one that is missing counts twice: most often its author hadn't heard of it yet. */

@@ -33,6 +33,8 @@ const RESENDS = 2
 /** The pause after a failure of the cluster that isn't about the blocks. Doubled as long as it lasts. */
 const [RETRY_MS, LONGEST_RETRY_MS] = [5000, 60_000]
 
+type Change = Edit['changes'][number]
+
 const log = new Logger('BlueprintView')
 
 export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOnly' | 'shapes' | 'username'> {
@@ -98,15 +100,20 @@ export function createWrites(options: WritesOptions) {
   }
 
   /** Takes the operator's changes, which are on the canvas by then. */
-  function queueChanges(changes: Edit['changes']): void {
-    for (const { before, after } of changes) {
-      if (isPending(after._meta.guid)) continue
-      stored.begin(before)
-      news.end(before._meta.guid)
+  function queueChanges(changes: Edit['changes'], begin = ({ before }: Change) => stored.begin(before)): void {
+    for (const change of changes) {
+      const { guid } = change.after._meta
+      if (isPending(guid)) continue
+      begin(change)
+      news.end(guid)
     }
     kept.edited(changes)
     queue(changes.map(({ after }) => after))
   }
+
+  /** Writes the canvas over late writes from here. That is no edit: what others do to these blocks meanwhile counts. */
+  const writeOverLate = (changes: Edit['changes']): void =>
+    queueChanges(changes, ({ before, after }) => stored.beginOver(before, after))
 
   /** Writes what waits at once. Never fails: whoever needs the cluster up to date goes on after a refusal too. */
   function sendBulkUpdate(): Promise<void> {
@@ -256,18 +263,23 @@ export function createWrites(options: WritesOptions) {
   /** Finds late writes among the blocks that were read, and writes the newer edits from here over them. */
   function sendOverLate(rows: readonly unknown[]): void {
     if (isReadOnly.value || (late.isEmpty() && stored.isEmpty())) return
+    const overLate: Change[] = []
     const changes = rows.flatMap((row) => {
       const before = readBlock(row)
       const after = before && blocks.records.get(before._meta.guid)
       if (!after || isPending(after._meta.guid)) return []
       // Nobody signs a block that is as it was saved. Unless this window knows it so, somebody has saved it since.
       const isOwn = before.modified_user ? before.modified_user === username() : journal.isAsSaved(before)
-      if (isOwn && !isSameBlock(after, before) && late.cameAs(before)) return { before, after }
+      if (isOwn && !isSameBlock(after, before) && late.cameAs(before)) {
+        overLate.push({ before, after })
+        return []
+      }
       const mended = before.modified_user ? stored.withOwn(before) : before
       return mended === before ? [] : { before, after: signed(components.rebuilt(mended, before)) }
     })
     blocks.put(changes.map(({ after }) => after))
     queueChanges(changes)
+    writeOverLate(overLate)
   }
 
   /**
@@ -319,6 +331,7 @@ export function createWrites(options: WritesOptions) {
     isPending,
 
     queueChanges,
+    writeOverLate,
 
     /** Writes blocks as they stand on the canvas. */
     bulkUpdateAction: (guids: Iterable<string>): void =>
