@@ -42,6 +42,7 @@ beforeAll(async () => {
     recordOf: pages.recordOf,
     logger: createLogger,
   })
+  bridge.identifyBy(() => true)
   cards = createApprovalCards({
     runtime,
     createView: pages.createView,
