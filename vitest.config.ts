@@ -1,6 +1,9 @@
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 
+// These have a cluster at localhost itself, where only one at a time can listen.
+const AT_LOCALHOST = 'tests/{account-grants,hostile-pages,sign-in}.test.ts'
+
 // Unit tests stand beside their module; the end-to-end tests need the built product, and run after them.
 export default defineConfig({
   plugins: [vue()],
@@ -21,9 +24,21 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['tests/*.test.ts'],
+          exclude: [AT_LOCALHOST],
           // Each file has a browser, a cluster and often the host beside it.
           maxWorkers: '50%',
           sequence: { groupOrder: 1 },
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'e2e-localhost',
+          include: [AT_LOCALHOST],
+          fileParallelism: false,
+          sequence: { groupOrder: 2 },
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

@@ -18,6 +18,7 @@ const { status } = spawnSync(
     'run',
     '--project=unit',
     '--project=e2e',
+    '--project=e2e-localhost',
     '--reporter=default',
     '--reporter=json',
     `--outputFile.json=${results}`,
