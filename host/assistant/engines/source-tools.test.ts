@@ -59,13 +59,13 @@ it('follows nothing out of the folder, and says nothing of what it refuses', asy
 
 it('finds files by their names and lines by their words, up to a measure', async () => {
   const deep = (levels: number) => `${'d/'.repeat(levels)}deep.blueprint`
-  const { ask } = toolsOn({ 'a.txt': 'TODO\n'.repeat(101), 'b.blueprint': 'a todo', [deep(8)]: '', [deep(9)]: '' })
-  expect(await ask('source_search', { name: 'BLUE', text: 'todo' })).toBe('b.blueprint:1: a todo')
-  expect(await ask('source_search', { name: '.blueprint' })).toBe(`b.blueprint  6 bytes\n${join(deep(8))}  0 bytes`)
-  const lines = (await ask('source_search', { text: 'todo' })).split('\n')
+  const { ask } = toolsOn({ 'a.txt': 'VALVE\n'.repeat(101), 'b.blueprint': 'a valve', [deep(8)]: '', [deep(9)]: '' })
+  expect(await ask('source_search', { name: 'BLUE', text: 'valve' })).toBe('b.blueprint:1: a valve')
+  expect(await ask('source_search', { name: '.blueprint' })).toBe(`b.blueprint  7 bytes\n${join(deep(8))}  0 bytes`)
+  const lines = (await ask('source_search', { text: 'valve' })).split('\n')
   expect([lines.length, lines[99], lines[100]]).toEqual([
     101,
-    'a.txt:100: TODO',
+    'a.txt:100: VALVE',
     '(100 matches shown, more matches were left out. Narrow the search.)',
   ])
   expect(await ask('source_search', { text: 'nowhere' })).toBe('Nothing found.')
