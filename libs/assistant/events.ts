@@ -128,8 +128,14 @@ export type AssistantEventType = keyof AssistantEvents
 export type NewEvent<Type extends AssistantEventType = AssistantEventType> = {
   [T in Type]: { type: T } & AssistantEvents[T]
 }[Type]
-/** An event of a conversation's history. The one that closes a history read from the disk has no time. */
-export type StoredEvent<Type extends AssistantEventType = AssistantEventType> = NewEvent<Type> & { at?: number }
+/**
+ * An event of a conversation's history. The one that closes a history read from the disk has no time. `n` counts within
+ * the conversation: by it a page tells whether a history that it has read holds the event already.
+ */
+export type StoredEvent<Type extends AssistantEventType = AssistantEventType> = NewEvent<Type> & {
+  at?: number
+  n?: number
+}
 /** What pages hear: events, and that a conversation is gone. */
 export type AssistantEvent =
   | (StoredEvent & { conversation: string })

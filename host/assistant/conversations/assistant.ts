@@ -109,7 +109,7 @@ export function createAssistant(options: AssistantOptions) {
   const isHelper = (cluster: string, conversation: string): boolean => records.lane(cluster, conversation) !== null
 
   function emit(cluster: string, conversation: string, event: NewEvent): void {
-    const stamped = { ...event, at: now() }
+    const stamped = { ...event, at: now(), n: records.nextNumber(cluster, conversation) }
     records.append(cluster, conversation, stamped, PERSIST_ON.has(event.type))
     options.broadcast(cluster, { ...stamped, conversation })
   }

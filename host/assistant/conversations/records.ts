@@ -24,6 +24,8 @@ interface ConversationRecord {
   events: StoredEvent[]
   /** Characters of detail; null: not counted yet. */
   detail: number | null
+  /** The number of the newest event. */
+  newest: number
 }
 
 export interface StoredSummary {
@@ -93,6 +95,7 @@ export function createRecords({
   function read(cluster: string, id: string): ConversationRecord | null {
     const stored: unknown = JSON.parse(files.readFile(fileOf(cluster, id)))
     if (!isObject(stored) || stored.id !== id || !Array.isArray(stored.events)) return null
+    const events = stored.events.filter(isEvent)
     return {
       id,
       user: typeof stored.user === 'string' ? stored.user : userOf(cluster),
@@ -101,8 +104,9 @@ export function createRecords({
       updatedAt: numberIn(stored.updatedAt),
       lane: readLane(stored.lane),
       // No engine runs for it: the studio may have ended in the middle of a turn.
-      events: [...stored.events.filter(isEvent), { type: 'conversation-ended' }],
+      events: [...events, { type: 'conversation-ended' }],
       detail: null,
+      newest: Math.max(0, ...events.map(({ n }) => numberIn(n))),
     }
   }
 
@@ -122,7 +126,10 @@ export function createRecords({
     return store
   }
 
-  function save(cluster: string, { detail: _detail, lane, events, ...record }: ConversationRecord): void {
+  function save(
+    cluster: string,
+    { detail: _detail, newest: _newest, lane, events, ...record }: ConversationRecord,
+  ): void {
     try {
       files.mkdir(dirFor(cluster))
       files.writeFile(fileOf(cluster, record.id), JSON.stringify({ ...record, ...(lane && { lane }), events }))
@@ -177,6 +184,7 @@ export function createRecords({
     const last = record.events.at(-1)
     if (event.type === 'text' && last?.type === 'text') {
       last.text += event.text
+      last.n = event.n
       return
     }
     const stored = { ...event }
@@ -228,12 +236,18 @@ export function createRecords({
         lane,
         events: [],
         detail: null,
+        newest: 0,
       }
       store.set(id, record)
       if (lane) save(cluster, record)
       const own = [...store.values()].filter((other) => !other.lane || !store.has(other.lane.lead))
       for (const old of newestFirst(own).slice(MAX_KEPT)) drop(cluster, old.id)
       return id
+    },
+    /** For the next event of the conversation. */
+    nextNumber(cluster: string, id: string): number {
+      const record = storeOf(cluster).get(id)
+      return record ? ++record.newest : 1
     },
     /** `persist`: the file is written now, not with the next one. */
     append(cluster: string, id: string, event: NewEvent & { at?: number }, persist = false): void {

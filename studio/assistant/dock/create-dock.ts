@@ -1,0 +1,111 @@
+import { blueprintViewPath } from '#core/blueprints/embed-preview'
+import { eventhub } from '#core/events/eventhub'
+import { createLifetime } from '#core/events/lifetime'
+import { goTo } from '#core/window/navigation'
+import {
+  assistantCanvasReady,
+  onAssistantCanvasFlush,
+  onAssistantEvent,
+  onAssistantOverviewChanged,
+  onAssistantViewShown,
+  openCluster,
+} from '#core/window/desktop'
+import { shallowRef, type ComputedRef, type Ref } from 'vue'
+import type { AssistantEvent } from '#libs/assistant/events'
+import type { ClusterColor } from '#libs/cluster-color'
+import { createComposer } from './composer'
+import { createConversations } from './conversations'
+import type { Dock } from './dock'
+import { hear } from './hear'
+import { createLanes } from './lanes'
+import { createMessages } from './messages'
+import { createPageBehind } from './page-behind'
+import { createQuestion } from './question'
+import { createSetup } from './setup'
+import { createThread } from './thread'
+
+const TICK_MS = 1000
+const BLOCK = /^[A-Za-z0-9]{4,64}$/
+
+export interface DockPlace {
+  cluster: string
+  isWindowed: boolean
+  accent: ComputedRef<ClusterColor | null>
+  blueprint: ComputedRef<string | null>
+  isOpen: Ref<boolean>
+}
+
+/** The panel's state on one cluster, from its first drawing until `leave`. */
+export function createDock(place: DockPlace): Dock & { leave(): void } {
+  const { cluster, isWindowed } = place
+  const lifetime = createLifetime()
+  const now = shallowRef(Date.now())
+  const thread = createThread()
+  const setup = createSetup({ cluster, thread, lifetime })
+  const conversations = createConversations({ cluster, isWindowed, thread, lifetime })
+  const page = createPageBehind()
+  const messages = createMessages({ cluster, thread, conversations, page, setup })
+  const lanes = createLanes({ cluster, thread, conversations, lifetime })
+  const composer = createComposer()
+  const question = createQuestion()
+
+  function onEvent(event: AssistantEvent): void {
+    if (event.type === 'conversation-removed') {
+      // Whatever is half written stays: it was removed elsewhere, perhaps.
+      if (event.conversation === thread.talk.value.id) conversations.startNew()
+      void conversations.reload()
+      return
+    }
+    const { isShown, movesList } = hear(thread.talk.value, event)
+    if (isShown) thread.changed()
+    if (movesList) conversations.reloadSoon()
+    if (event.type === 'approval-settled') void setup.readPermission()
+  }
+
+  /** The Assistant is about to write to a blueprint: the open canvas sends its edits first. */
+  async function flush({ id, blueprint }: { id: string; blueprint: string }): Promise<void> {
+    const writes: Promise<unknown>[] = []
+    eventhub.emit('assistant:canvas-flush', { blueprint, wait: (write) => void writes.push(write) })
+    await Promise.all(writes).catch(() => {})
+    await assistantCanvasReady(cluster, id)
+  }
+
+  lifetime.own(onAssistantEvent(onEvent))
+  lifetime.own(onAssistantCanvasFlush((request) => void flush(request)))
+  lifetime.own(onAssistantOverviewChanged(() => void (isWindowed && conversations.reloadSoon())))
+  lifetime.own(
+    onAssistantViewShown(() => {
+      conversations.hasSwitched()
+      if (isWindowed && setup.state.value === 'ready') conversations.reloadSoon()
+    }),
+  )
+  const clock = setInterval(() => {
+    if (thread.talk.value.transcript.busy) now.value = Date.now()
+  }, TICK_MS)
+  lifetime.own(() => clearInterval(clock))
+
+  return {
+    ...place,
+    now,
+    lifetime,
+    thread,
+    setup,
+    conversations,
+    messages,
+    lanes,
+    composer,
+    page,
+    question,
+    async refresh() {
+      await Promise.all([setup.refresh(), conversations.reload()])
+    },
+    openBlueprint(guid, block) {
+      const path = blueprintViewPath(cluster, guid)
+      if (!path) return
+      const address = block && BLOCK.test(block) ? `${path}?a=${block}` : path
+      if (isWindowed) void openCluster(cluster, address)
+      else void goTo(address)
+    },
+    leave: lifetime.dispose,
+  }
+}

@@ -1,0 +1,70 @@
+import type { PublishOutcome } from '#libs/assistant/conversations'
+import type { Lifetime } from '#core/events/lifetime'
+import { assistantPublishLanes } from '#core/window/desktop'
+import { shallowRef } from 'vue'
+import type { Conversations } from './conversations'
+import { createTalk } from './talk'
+import type { Thread } from './thread'
+
+const NOTE_MS = 8000
+
+function noteOn(answer: PublishOutcome): string {
+  if (answer.ok) {
+    if (!answer.failed) return ''
+    const what = answer.published ? `${answer.published} published, ${answer.failed} not` : 'Nothing was published'
+    return `${what}. Open a helper to see why.`
+  }
+  if (answer.reason === 'nothing') return 'There is no draft to publish any more.'
+  if (answer.reason === 'working') return 'That helper is working again. Publish once it is done.'
+  return ''
+}
+
+/** The helpers of the conversation that is shown. */
+export function createLanes({
+  cluster,
+  thread,
+  conversations,
+  lifetime,
+}: {
+  cluster: string
+  thread: Thread
+  conversations: Pick<Conversations, 'open' | 'title'>
+  lifetime: Pick<Lifetime, 'after'>
+}) {
+  const note = shallowRef('')
+  let stopNote = () => {}
+
+  return {
+    /** A line about the last publish, for some seconds. */
+    note: note as Readonly<typeof note>,
+    /** Shows a helper's own conversation. It goes on growing with its events. */
+    open(id: string): void {
+      const talk = thread.talk.value
+      const reading = talk.lanes.get(id)
+      if (!reading || talk.id === null) return
+      const lanes = talk.transcript.items.flatMap((item) => (item.kind === 'lanes' ? item.lanes : []))
+      const laneTitle = lanes.find((lane) => lane.id === id)?.title ?? 'Helper'
+      thread.show(
+        createTalk(id, {
+          reading,
+          lanes: talk.lanes,
+          lead: { id: talk.id, title: conversations.title.value, laneTitle },
+        }),
+      )
+      thread.toEnd()
+    },
+    /** Goes back to the conversation that the helper works for. */
+    back(): void {
+      const { lead } = thread.talk.value
+      if (lead) void conversations.open(lead.id)
+    },
+    async publish(helpers: readonly string[]): Promise<void> {
+      const answer = await assistantPublishLanes(cluster, thread.talk.value.id ?? '', [...helpers])
+      stopNote()
+      note.value = noteOn(answer)
+      if (note.value) stopNote = lifetime.after(NOTE_MS, () => void (note.value = ''))
+    },
+  }
+}
+
+export type HelperLanes = ReturnType<typeof createLanes>

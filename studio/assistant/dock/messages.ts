@@ -1,0 +1,90 @@
+import type { AttachmentTicket } from '#libs/assistant/conversations'
+import { assistantSend, assistantStopTurn } from '#core/window/desktop'
+import { addUserMessage, applyAssistantEvent } from '../transcript/transcript'
+import type { Conversations } from './conversations'
+import type { PageBehind } from './page-behind'
+import type { Setup } from './setup'
+import type { Talk } from './talk'
+import type { Thread } from './thread'
+
+const SEE_FILE = 'See the attached file.'
+const SEE_FILES = 'See the attached files.'
+
+const messageId = (): string => `msg-${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`
+
+/** The operator's messages, as they go out, fail and go out again. */
+export function createMessages({
+  cluster,
+  thread,
+  conversations,
+  page,
+  setup,
+}: {
+  cluster: string
+  thread: Thread
+  conversations: Pick<Conversations, 'list' | 'reload'>
+  page: Pick<PageBehind, 'context'>
+  setup: Pick<Setup, 'refresh' | 'pick'>
+}) {
+  /** The text of the last message. */
+  let last = ''
+
+  function showRefusal(talk: Talk, id: string, code: string, wasBusy: boolean): void {
+    const { transcript } = talk
+    const item = transcript.items.find((item) => item.kind === 'user' && item.id === id)
+    if (item) Object.assign(item, { queued: false, cancelled: true })
+    applyAssistantEvent(transcript, { type: 'error', code, conversation: talk.id ?? '' })
+    if (talk.id === null || !wasBusy) Object.assign(transcript, { busy: false, activity: null })
+  }
+
+  async function send(said: string, files: readonly AttachmentTicket[] = []): Promise<void> {
+    const text = said.trim() || (files.length > 1 ? SEE_FILES : files.length ? SEE_FILE : '')
+    if (!text) return
+    const talk = thread.talk.value
+    const context = { ...page.context(), ...(files.length && { attachments: files.map(({ id }) => id) }) }
+    const wasBusy = talk.transcript.busy
+    const id = messageId()
+    const named = files.map(({ name, kind }) => ({ name, kind }))
+    addUserMessage(talk.transcript, text, wasBusy, id, named)
+    last = text
+    talk.isStarting = !conversations.list.value.find((entry) => entry.id === talk.id)?.live
+    thread.toEnd()
+
+    // The first message's answer names the conversation for the second.
+    const before = talk.sending
+    const sent = before.then(() => assistantSend(cluster, talk.id ?? '', text, context, id))
+    talk.sending = sent
+    const answer = await sent
+    const isShown = thread.talk.value === talk
+    if (answer.ok) {
+      talk.id = answer.conversation
+      if (isShown) void conversations.reload()
+    } else {
+      talk.unsentFiles.set(id, files)
+      talk.isStarting = false
+      showRefusal(talk, id, answer.state ?? answer.reason ?? 'engine', wasBusy)
+      if (isShown && answer.state && answer.state !== 'too-many') void setup.refresh()
+    }
+    if (isShown) thread.changed()
+  }
+
+  async function sendAgain(): Promise<void> {
+    const item = thread.talk.value.transcript.items.findLast((item) => item.kind === 'user' && !item.cancelled)
+    if (item?.kind === 'user') await send(item.text)
+  }
+
+  return {
+    send,
+    last: (): string => last,
+    /** Also stops the helpers of a conversation. The events that follow show what came of it. */
+    stop(conversation: string | null = thread.talk.value.id): void {
+      if (conversation) void assistantStopTurn(cluster, conversation)
+    },
+    sendAgain,
+    async sendAgainOn(engine: string): Promise<void> {
+      if (await setup.pick('engine', engine)) await sendAgain()
+    },
+  }
+}
+
+export type Messages = ReturnType<typeof createMessages>
