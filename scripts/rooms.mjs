@@ -27,7 +27,7 @@ const ROOMS = [
   ['studio/assistant', ['libs', 'studio/core', 'studio/components']],
   ['studio/admin', ['libs', 'studio/core', 'studio/components']],
   ['studio', ['libs']],
-  ['packages/dev-cluster', ['libs/records']],
+  ['packages/dev-cluster', ['libs/records', 'libs/time-zones']],
   ['packages/kelm-core-ai', ['libs']],
   ['packages/scripted-engines', ['libs']],
 ]

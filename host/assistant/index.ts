@@ -2,7 +2,7 @@ import type { AssistantEvent } from '#libs/assistant/events'
 import { messageOf } from '#libs/values'
 import type { DesktopRuntime, Page } from '#runtime/types'
 import { spawn } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
@@ -31,6 +31,8 @@ import { createCanvasFlush } from './gate/canvas-flush'
 import { registerAssistant } from './register'
 
 const LIST_REFRESH_MS = 60 * 60_000
+/** The AI core's skills, and those about tools that only the studio has. */
+const SKILLS = ['packages/kelm-core-ai/.claude/skills', 'build/assistant-plugin/skills']
 
 /** For a development host: engines where the product runs none, and what vouches for their programs there. */
 export interface EngineFacts {
@@ -104,7 +106,11 @@ export function createAssistantWing({
   const parentEnv = { ...operatorEnv(platform, env, home), ...facts.env }
   const pluginDir = app.packaged
     ? join(app.path('resources'), 'kelm-instructions/plugin')
-    : assemblePlugin(dataFile('assistant-plugin'), [join(appDir, 'packages/kelm-core-ai/.claude/skills')], log)
+    : assemblePlugin(
+        dataFile('assistant-plugin'),
+        SKILLS.map((folder) => join(appDir, folder)).filter((folder) => existsSync(folder)),
+        log,
+      )
   const probeDir = dataFile('assistant-probe')
   mkdirSync(probeDir, { recursive: true, mode: 0o700 })
 

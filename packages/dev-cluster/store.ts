@@ -29,6 +29,8 @@ export interface Meta {
   created: number
   updated: number
   removed: number
+  /** From when on the cluster may clear the record away. */
+  expiry?: number
   /** New at every write. */
   update_hash: string
   entity: number
@@ -183,7 +185,8 @@ function createCollection<T extends object>(name: string, options: CollectionOpt
 
   function addRevision(guid: string, revision: Omit<Revision, '_meta'>): void {
     const created = Math.floor(revision.executed / 1000)
-    const all = [...(revisions.get(guid) ?? []), { _meta: { guid: fresh.guid(), created }, ...revision }]
+    // Of two at the same time the later one stays first.
+    const all = [{ _meta: { guid: fresh.guid(), created }, ...revision }, ...(revisions.get(guid) ?? [])]
     revisions.set(
       guid,
       all.toSorted((a, b) => b.executed - a.executed),

@@ -52,6 +52,7 @@ export const records = one<Record<string, unknown>[]>({ type: 'array', items: { 
 export const textOrTexts = one<string | string[]>({
   anyOf: [{ type: 'string' }, { type: 'array', items: { type: 'string' } }],
 })
+export const textOrNumber = one<string | number>({ anyOf: [{ type: 'string' }, { type: 'integer' }] })
 export const oneOf = <const T extends string>(values: readonly T[], description: string): Maybe<T> => ({
   schema: { type: 'string', enum: values, description },
 })

@@ -28,6 +28,7 @@ const SENTENCES: Record<string, string> = {
   BLOCKS_CHANGED: 'These blocks were removed since the pull, so nothing was staged. Pull again and repeat your edit.',
   START_BLOCK_NOT_FOUND: 'A flow starts at a block that is not there (any more), or that was never published.',
   STORAGE_ALREADY_EXISTS: 'There is a storage of this name already.',
+  REVISIONS_DISABLED: 'This storage keeps no history of its documents.',
   BLUEPRINT_HAS_NO_ACTIONS: 'This blueprint has no blocks yet.',
 }
 
@@ -37,6 +38,9 @@ const RIGHTS: Record<string, string> = {
   setting_save_blueprints: 'publish drafts or restore snapshots',
   blueprints_allow_run_prod_button: 'run blueprints in production',
   setting_system_storages: 'make storages',
+  protect_developer_read: 'read the documents of this storage',
+  system_cluster_stats: 'read statistics',
+  setting_user_activity_view: 'see what users do',
 }
 
 interface Fault {
@@ -81,6 +85,7 @@ export function refusalOf(error: unknown): Refusal {
   }
   const faults = faultLines(fields.items ?? fields.validation_errors)
   if (faults.length > 0) return new Refusal('The cluster refused these blocks.', { errors: faults.slice(0, 50) })
+  if (code === 'INVALID_SEARCH') return new Refusal(`The cluster can't answer this question: ${String(fields.reason)}.`)
   const { guids } = fields
   const sentence =
     SENTENCES[code] ?? `The cluster refused this: ${code}${fields.reason ? `, ${String(fields.reason)}` : ''}.`

@@ -6,10 +6,12 @@ import { createMemory } from './memory'
 import type { Tool, ToolMaker } from './tool'
 import { readBatch } from './tools/batch'
 import { blockTypeTools } from './tools/block-types'
+import { dataTools } from './tools/data'
 import { docTools } from './tools/docs'
 import { draftTools } from './tools/drafts'
 import { findTools } from './tools/find'
 import { flowTools } from './tools/flows'
+import { healthTools } from './tools/health'
 import { liveTools } from './tools/live'
 import { runTools } from './tools/runs'
 import { snapshotTools } from './tools/snapshots'
@@ -33,6 +35,8 @@ const MAKERS: readonly ToolMaker[] = [
   ...flowTools,
   ...blockTypeTools,
   ...docTools,
+  ...dataTools,
+  ...healthTools,
   readBatch,
   ...sourceTools,
   ...draftTools,

@@ -1,4 +1,5 @@
 import { beginOf } from '#libs/letters'
+import { isCredential } from '#libs/secrets'
 import { isObject } from '#libs/values'
 
 // What a window may show of a call that a model made: a subject for its line, and behind that what went in, what came
@@ -31,7 +32,6 @@ const BLUEPRINT_KEYS = ['blueprintGuid', 'guid', 'bpGuid', 'blueprint_guid', 'bl
 
 const HIDDEN = '[hidden]'
 const BEARER = /Bearer\s+[\w.~+/=-]{16,}/g
-const SECRET_NAME = /token|secret|password|passwd|authorization|cookie|credential|api[_-]?key/i
 /** As a record is named anywhere, also where its guid was cut or written in capitals. Only good for what is shown. */
 const GUID_LIKE = /^[0-9a-f]{64}[0-9a-z]{0,8}$/i
 /** All but tabs and the ends of lines. */
@@ -55,7 +55,7 @@ function withoutSecrets(value: unknown, depth = 0): unknown {
   return Object.fromEntries(
     Object.entries(value).map(([name, entry]) => [
       name,
-      SECRET_NAME.test(name) ? HIDDEN : withoutSecrets(entry, depth + 1),
+      isCredential(name) ? HIDDEN : withoutSecrets(entry, depth + 1),
     ]),
   )
 }

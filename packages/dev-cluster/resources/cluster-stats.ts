@@ -1,5 +1,6 @@
 import dayjs, { type Dayjs } from 'dayjs'
 import { ApiError } from '../errors'
+import { hasFailed } from '../history/log'
 import { createPastRuns } from '../history/runs'
 import { requirePermission } from '../rights'
 import { recordIn, type Answer, type Call, type Resource } from '../routes'
@@ -111,15 +112,16 @@ export const clusterStats: Resource = ({ store }) => {
       .reduce(joined, NOTHING)
   }
 
-  /** Which blocks ran most this month, as far as the log goes back. */
-  function ranking({ body }: Query) {
+  /** Which blocks ran most in the window, as far as the log goes back. One without length means this month. */
+  function ranking({ from, to, body }: Query) {
     const now = store.seconds()
-    const month = dayjs.unix(now).startOf('month').unix()
+    const [begin, end] = from < to ? [from, to] : [dayjs.unix(now).startOf('month').unix(), now]
     return past
       .starts()
       .map((start) => {
-        const { length: count } = past.of(start, month, now)
-        return { labels: { action_guid: start.block._meta.guid }, count }
+        const runs = past.of(start, begin, end)
+        const errors = runs.filter(({ request }) => request && hasFailed(request)).length
+        return { labels: { action_guid: start.block._meta.guid }, count: runs.length, errors }
       })
       .filter((entry) => entry.count > 0)
       .toSorted((a, b) => b.count - a.count)

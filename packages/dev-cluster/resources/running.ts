@@ -2,7 +2,7 @@ import { createBlocks } from '../blueprints/blocks'
 import type { Block } from '../blueprints/records'
 import { ApiError } from '../errors'
 import { SERVING_NODE } from '../logs'
-import { hasPermission, requirePermission, type UserRecord } from '../rights'
+import { requirePermission, type UserRecord } from '../rights'
 import { collection, recordIn, type Call, type Resource } from '../routes'
 import type { Capture } from '../running/captures'
 import { listOf, objectOf } from '../running/convert'
@@ -13,7 +13,7 @@ import { keepAsking } from '../history/live'
 import { captureOf, createPastRuns } from '../history/runs'
 import { BASELINES } from '../seed/baselines'
 import { HOUR, type Stored } from '../store'
-import type { Storage } from './storages'
+import { documentRoutes } from './documents'
 
 const CAPTURES_KEPT = 500
 
@@ -26,7 +26,6 @@ export const running: Resource = (cluster) => {
   const blocks = store.collection<Block>('blueprintactions')
   const captures = store.collection<Capture>('blueprintreplays')
   const requests = store.collection('apihistory')
-  const storages = store.collection<Storage>('storages')
   const past = createPastRuns(store)
   const nameOf = (guid: string) => users.find(guid)?.username ?? ''
 
@@ -139,14 +138,7 @@ export const running: Resource = (cluster) => {
       return (await run(call, path, { starts: [start], production: false, user })).result
     },
 
-    'POST _system/storages/:name/documents/search': ({ user, params, body }) => {
-      const storage = storages.all().find(({ name }) => name === params.name)
-      if (!storage) throw new ApiError('DOCUMENT_NOT_FOUND')
-      if (storage.options?.protect_developer_read && !hasPermission(user, 'is_root_user')) {
-        throw new ApiError('INSUFFICIENT_PERMISSIONS', { reason: 'protect_developer_read' })
-      }
-      return documents.search(storage.name, body)
-    },
+    ...documentRoutes(store, documents),
     ...collection({ path: 'apihistory', records: requests, calls: ['search', 'get'] }),
   }
 }

@@ -1,6 +1,7 @@
 import { ApiError } from '../errors'
 import { personOf, requirePermission, type Permission } from '../rights'
 import { collection, recordIn, type Answer, type Call, type Resource } from '../routes'
+import { createMapping } from '../running/mapping'
 import type { Stored } from '../store'
 import { audit } from './audit'
 
@@ -16,9 +17,10 @@ export interface Storage {
 const PATH = '_system/storages'
 const WRITES = 'setting_system_storages'
 
-/** The places where blueprints keep their documents. The documents themselves are not here, only their number. */
+/** The places where blueprints keep their documents. The documents themselves are not here, only what is in them. */
 export const storages: Resource = ({ store }) => {
   const records = store.collection<Storage>('storages')
+  const fieldsOf = createMapping(store)
 
   const about =
     (answer: (storage: Stored<Storage>) => unknown): Answer =>
@@ -53,6 +55,7 @@ export const storages: Resource = ({ store }) => {
       writes: WRITES,
       calls: ['search', 'get', 'post', 'delete'],
       unique: { field: 'name', code: 'STORAGE_ALREADY_EXISTS' },
+      show: (storage) => ({ ...storage, fields: fieldsOf(storage.name) }),
       accept({ name, ...more }) {
         if (!name) throw new ApiError('INVALID_BODY', { fields: ['name'] })
         return { dynamic: true, options: {}, doc_count: 0, cache_hit_count: 0, ...more, name }

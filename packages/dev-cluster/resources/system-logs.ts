@@ -36,7 +36,12 @@ export const systemLogs: Resource = ({ store }) => {
   }
 
   return {
-    ...collection({ path: '_system/systemlogs', records: store.collection<SystemLog>('systemlogs'), calls }),
+    ...collection<SystemLog>({
+      path: '_system/systemlogs',
+      records: store.collection('systemlogs'),
+      show: (log) => ({ ...log, timestamp: log._meta.created }),
+      calls,
+    }),
     ...collection({ path: 'systemthreads', records: store.collection<SystemThread>('systemthreads'), calls }),
     ...collection<Block>({
       path: '_system/storage_events',

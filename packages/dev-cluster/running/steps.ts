@@ -13,7 +13,7 @@ const storageOf = ({ read, unit }: StepView): string => {
 function keep(block: StepView, fields: Record<string, unknown>): Outputs {
   const { documents, live, did } = block.world
   const object = documents.draft(storageOf(block), fields)
-  if (live) documents.store(object)
+  if (live) documents.store(object, block.unit.blueprint)
   did('stored')
   return { object }
 }
@@ -110,7 +110,7 @@ export const STEPS: Record<string, Step> = {
   function_remove_document(block) {
     const { documents, live, did } = block.world
     const document = documents.find(storageOf(block), textOf(block.read('guid')))
-    if (document && live) documents.remove(document)
+    if (document && live) documents.remove(document, block.unit.blueprint)
     if (document) did('removed')
   },
 

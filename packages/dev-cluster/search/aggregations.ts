@@ -1,11 +1,6 @@
-import dayjs from 'dayjs'
-import isoWeek from 'dayjs/plugin/isoWeek.js'
-import utc from 'dayjs/plugin/utc.js'
+import { isSpan, isTimeZone, nextSpan, spanStart } from '#libs/time-zones'
 import { numberOf, objectOf, optionsOf, refuse } from './body'
 import { fieldOf, textOf, type Field } from './fields'
-
-dayjs.extend(utc)
-dayjs.extend(isoWeek)
 
 type Aggregation = (records: readonly object[]) => Record<string, unknown>
 type Aggregations = Record<string, Aggregation>
@@ -69,23 +64,28 @@ function byTerm(input: unknown, inner: Aggregations): Aggregation {
   }
 }
 
-const INTERVALS = { minute: 'minute', hour: 'hour', day: 'day', week: 'isoWeek', month: 'month', year: 'year' } as const
-
-/** Buckets by calendar time in UTC, their keys in milliseconds; empty ones between them too, unless told otherwise. */
+/**
+ * Buckets by the calendar of a time zone, else of UTC, their keys in milliseconds; empty ones between them too, unless
+ * told otherwise.
+ */
 function byTime(input: unknown, inner: Aggregations): Aggregation {
-  const options = optionsOf(input, 'date_histogram', ['field', 'calendar_interval', 'min_doc_count'])
+  const options = optionsOf(input, 'date_histogram', ['field', 'calendar_interval', 'min_doc_count', 'time_zone'])
   const field = fieldIn(options, 'date_histogram')
   const least = numberOf(options.min_doc_count, 'min_doc_count', 0)
-  const interval = options.calendar_interval as keyof typeof INTERVALS
-  if (!Object.hasOwn(INTERVALS, interval)) refuse(`Unknown calendar_interval: ${String(interval)}`)
-  const startOf = (value: Value) => dayjs.utc(millisecondsOf(value)).startOf(INTERVALS[interval]).valueOf()
+  const { calendar_interval: span, time_zone: zone = 'UTC' } = options
+  if (!isSpan(span)) refuse(`Unknown calendar_interval: ${String(span)}`)
+  if (!isTimeZone(zone)) refuse(`Unknown time_zone: ${String(zone)}`)
+  const startsIn = (record: object) => {
+    const times = valuesIn(field, record).map(millisecondsOf).filter(Number.isFinite)
+    return new Set(times.map((time) => spanStart(time, span, zone)))
+  }
 
   return (records) => {
-    const groups = grouped(records, (record) => new Set(valuesIn(field, record).map(startOf)))
-    const starts = [...groups.keys()].filter(Number.isFinite).toSorted((a, b) => a - b)
+    const groups = grouped(records, startsIn)
+    const starts = [...groups.keys()].toSorted((a, b) => a - b)
     const buckets: Bucket[] = []
     const last = starts.at(-1) ?? -Infinity
-    for (let key = starts[0] ?? Infinity; key <= last; key = dayjs.utc(key).add(1, interval).valueOf()) {
+    for (let key = starts[0] ?? Infinity; key <= last; key = nextSpan(key, span, zone)) {
       const members = groups.get(key) ?? []
       if (members.length < least) continue
       buckets.push(bucketOf({ key, key_as_string: new Date(key).toISOString() }, members, inner))

@@ -1,5 +1,6 @@
-import { DAY, HOUR, type Fields, type Store, type Stored } from '../store'
+import { DAY, HOUR, MINUTE, type Fields, type Meta, type Store, type Stored } from '../store'
 import type { Random } from '../store/random'
+import { hasHistory } from './document-history'
 
 interface One {
   i: number
@@ -38,10 +39,10 @@ const orderLine = ({ random }: One) => ({
   price: euros(random, 60),
 })
 
-/** How many documents a storage has to show, and what they hold. Large storages say that they hold more. */
+/** How many documents a storage begins with, and what they hold. */
 const CONTENTS: Record<string, [count: number, make: (one: One) => Fields]> = {
   orders: [
-    5_000,
+    18_240,
     (one) => {
       const lines = Array.from({ length: one.random.int(1, 4) }, () => orderLine(one))
       const total = lines.reduce((sum, line) => sum + line.quantity * line.price, 0)
@@ -61,15 +62,21 @@ const CONTENTS: Record<string, [count: number, make: (one: One) => Fields]> = {
       }
     },
   ],
-  order_lines: [5_000, (one) => ({ number: order(one.i >> 1), ...orderLine(one) })],
+  order_lines: [61_005, (one) => ({ number: order(one.i >> 1), ...orderLine(one) })],
   customers: [4_310, (one) => ({ ...customer(one), name: `Customer ${one.i + 1}`, language: 'nl' })],
   products: [
     2_764,
-    ({ i, random }) => ({ sku: sku(i), name: TOOLS[i % 12], brand: random.pick(BRANDS), price: euros(random, 60) }),
+    ({ i, random }) => ({
+      sku: sku(i),
+      name: TOOLS[i % 12],
+      brand: random.pick(BRANDS),
+      price: euros(random, 60),
+      labels: ['new', 'ash wood'],
+    }),
   ],
   stock: [2_764, ({ i, random }) => ({ sku: sku(i), stock: random.int(0, 240) })],
   invoices: [
-    5_000,
+    17_902,
     (one) => ({
       number: `F-${20_000 + one.i}`,
       invoice: { number: order(one.i) },
@@ -82,7 +89,7 @@ const CONTENTS: Record<string, [count: number, make: (one: One) => Fields]> = {
   ],
   returns: [812, (one) => ({ number: order(one.i * 6), ...customer(one), note: one.random.pick(REASONS) })],
   parcels: [
-    5_000,
+    16_450,
     ({ i, at, random }) => ({
       number: order(i),
       carrier: random.pick(CARRIERS),
@@ -92,21 +99,31 @@ const CONTENTS: Record<string, [count: number, make: (one: One) => Fields]> = {
     }),
   ],
   suppliers: [96, ({ i }) => ({ name: `Supplier ${i + 1}`, brand: BRANDS[i % 3] })],
-  scans: [5_000, ({ random }) => ({ sku: sku(random.int(0, 400)), quantity: random.int(1, 40) })],
+  scans: [20_480, ({ random }) => ({ sku: sku(random.int(0, 400)), quantity: random.int(1, 40) })],
   price_rules: [143, ({ i, random }) => ({ brand: BRANDS[i % 3], discount: random.int(1, 25) })],
   users: [12, ({ i }) => ({ name: `User ${i + 1}` })],
-  old_catalogue: [5_000, ({ i, random }) => ({ sku: sku(i), price: euros(random, 40) })],
+  old_catalogue: [5_120, ({ i, random }) => ({ sku: sku(i), price: euros(random, 40) })],
 }
+
+export const countAtFirst = (storage: string): number => CONTENTS[storage]?.[0] ?? 0
+
+/** Beside these documents a storage with a history has some that are gone: two were removed, and one has expired. */
+const GONE = ['removed', 'removed', 'expiry'] as const
 
 /** The documents that a storage begins with, the same ones at every start. They grew in number over 18 months. */
 export function firstDocuments(store: Store, storage: string, most = Infinity): Stored[] {
   const [all, make] = CONTENTS[storage] ?? [0, () => ({})]
   const count = Math.min(all, most)
   const random = store.random(`documents ${storage}`)
-  return Array.from({ length: count }, (_, i) => {
-    const at = store.ago(Math.round(MONTHS_18 * (1 - Math.sqrt((i + 1) / count))) + HOUR)
+  const now = store.seconds()
+  const isTold = hasHistory(storage)
+  return Array.from({ length: count + (isTold ? GONE.length : 0) }, (_, i) => {
+    const at = now - Math.round(MONTHS_18 * (1 - Math.sqrt(((i % count) + 1) / count))) - HOUR
     const [guid, update_hash] = [random.guid(), random.hex(32)]
-    const _meta = { guid, created: at, updated: at, removed: 0, update_hash, entity: 1, storage }
-    return { ...make({ i, at, random }), _meta }
+    const updated = isTold ? Math.min(at + (1 + (i % 30)) * DAY, now - MINUTE) : at
+    const _meta: Meta = { guid, created: at, updated, removed: 0, update_hash, entity: 1, storage }
+    if (i >= count) _meta[GONE[i - count]!] = updated
+    // There are tens of thousands: a copy of each would take as long again.
+    return Object.assign(make({ i, at, random }), { _meta })
   })
 }

@@ -36,9 +36,9 @@ export function createRandom(seed: string): Random {
     return list[int(0, list.length - 1)] as T
   }
   function hex(length: number): string {
-    let text = ''
-    while (text.length < length) text += word().toString(16).padStart(8, '0')
-    return text.slice(0, length)
+    const bytes = Buffer.allocUnsafe(Math.ceil(length / 8) * 4)
+    for (let at = 0; at < bytes.length; at += 4) bytes.writeUInt32BE(word(), at)
+    return bytes.toString('hex').slice(0, length)
   }
   const guid = () => hex(64) + pick(LETTERS) + String(int(0, 99)).padStart(2, '0')
   return Object.assign(next, { int, pick, hex, guid })

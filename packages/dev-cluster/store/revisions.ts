@@ -4,6 +4,8 @@ export interface Revision {
   executed: number
   /** A change made by a blueprint has the first name "BLUEPRINT" and the blueprint's guid as last name. */
   user?: unknown
+  /** Said of documents alone. */
+  action?: 'created' | 'updated' | 'removed' | 'restored'
   changes_count?: number
   /** JSON text of {field: {old, new}}. */
   changes_json?: string

@@ -4,6 +4,7 @@ import { keyPins, type CacheKey, type Field } from '../../resources/blueprint-li
 import { PROVIDER } from '../../resources/oauth'
 import type { Storage } from '../../resources/storages'
 import { DAY, type Stored } from '../../store'
+import { countAtFirst } from '../documents'
 import { seedTemplates } from '../templates'
 import { COMPONENT_TYPES } from './component-types'
 import type { FieldRef, Library } from './generator'
@@ -31,22 +32,22 @@ place:geo_point`
 
 const PROTECTED = { protect_developer_read: true }
 const MEGABYTE = 1024 * 1024
-/** The storages with their numbers of documents. The last one is no longer used by anything. */
-const STORAGES: readonly [name: string, documents: number, more?: object][] = [
-  ['orders', 18_240],
-  ['order_lines', 61_005],
-  ['customers', 4_310, { options: { revisions: true, revisions_expiry_time: '8 years', ...PROTECTED } }],
-  ['products', 2_764, { options: { revisions: true, elasticsearch_enabled: true } }],
-  ['stock', 2_764],
-  ['invoices', 17_902, { options: { revisions: true, revisions_expiry_time: '6 years' } }],
-  ['returns', 812],
-  ['parcels', 16_450],
-  ['suppliers', 96],
-  ['scans', 1_234_567, { options: { time_series: true } }],
-  ['price_rules', 143],
-  ['carts', 0],
-  ['users', 12, { options: { system: true, hard_delete: true } }],
-  ['old_catalogue', 5_120, { options: undefined }],
+/** The last one is no longer used by anything. */
+const STORAGES: readonly [name: string, more?: object][] = [
+  ['orders'],
+  ['order_lines'],
+  ['customers', { options: { revisions: true, revisions_expiry_time: '8 years', ...PROTECTED } }],
+  ['products', { options: { revisions: true, elasticsearch_enabled: true } }],
+  ['stock'],
+  ['invoices', { options: { revisions: true, revisions_expiry_time: '6 years' } }],
+  ['returns'],
+  ['parcels'],
+  ['suppliers'],
+  ['scans', { options: { time_series: true } }],
+  ['price_rules'],
+  ['carts'],
+  ['users', { options: { system: true, hard_delete: true } }],
+  ['old_catalogue', { options: undefined }],
 ]
 
 const KEYS = {
@@ -80,7 +81,8 @@ export function seedLibrary(
 
   const storages = store.collection<Storage>('storages')
   const random = store.random('storages')
-  for (const [i, [name, doc_count, more]] of STORAGES.entries()) {
+  for (const [i, [name, more]] of STORAGES.entries()) {
+    const doc_count = countAtFirst(name)
     const statistics = {
       doc_size_in_bytes: doc_count * random.int(400, 2_400),
       memory_total_in_bytes: random.int(1, 40) * MEGABYTE,
