@@ -1,6 +1,7 @@
 import '#core/cluster/cluster-socket'
 import { askFirst, resumeSession } from './frame/sign-in/resume'
-import { ensureStorage } from '#core/window/window-storage'
+import { isEmbedPreview } from '#core/blueprints/embed-preview'
+import { ensureStorage, keepSessionApart } from '#core/window/window-storage'
 import { askAhead } from './editor/canvas/loading/ahead'
 
 /*
@@ -9,6 +10,7 @@ import { askAhead } from './editor/canvas/loading/ahead'
  */
 
 ensureStorage()
+if (isEmbedPreview()) keepSessionApart()
 // The router reads this entry when it is loaded. Without it an error is caught there, for which the browser reads the
 // router's whole file once more.
 sessionStorage['vue-router:scroll'] ??= '{}'

@@ -8,6 +8,7 @@ import {
   assistantSwitch,
 } from '#core/window/desktop'
 import { computed, shallowRef } from 'vue'
+import { change } from '../transcript/items'
 import { createTalk, type Talk } from './talk'
 import { hear } from './hear'
 import { createReading } from './reading'
@@ -52,7 +53,7 @@ export function createConversations({
     if (entry?.busy) return
     for (const item of transcript.items)
       if (item.kind === 'work' && item.running)
-        Object.assign(item, { running: false, outcome: 'stopped', endedAt: lastAt ?? item.startedAt })
+        change(item, { running: false, outcome: 'stopped', endedAt: lastAt ?? item.startedAt })
   }
 
   async function load(talk: Talk, id: string): Promise<void> {

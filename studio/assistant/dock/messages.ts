@@ -1,5 +1,6 @@
 import type { AttachmentTicket } from '#libs/assistant/conversations'
 import { assistantSend, assistantStopTurn } from '#core/window/desktop'
+import { change } from '../transcript/items'
 import { addUserMessage, applyAssistantEvent } from '../transcript/transcript'
 import type { Conversations } from './conversations'
 import type { PageBehind } from './page-behind'
@@ -32,7 +33,7 @@ export function createMessages({
   function showRefusal(talk: Talk, id: string, code: string, wasBusy: boolean): void {
     const { transcript } = talk
     const item = transcript.items.find((item) => item.kind === 'user' && item.id === id)
-    if (item) Object.assign(item, { queued: false, cancelled: true })
+    if (item?.kind === 'user') change(item, { queued: false, cancelled: true })
     applyAssistantEvent(transcript, { type: 'error', code, conversation: talk.id ?? '' })
     if (talk.id === null || !wasBusy) Object.assign(transcript, { busy: false, activity: null })
   }

@@ -1,6 +1,7 @@
 import { Auth } from '../session/auth'
 import { ClusterRest, isNoAnswer } from '../cluster/cluster-rest'
 import { within } from '../cluster/cluster-socket'
+import { textOf } from '#libs/values'
 import { isFramed } from './embed-preview'
 import { eventhub } from '../events/eventhub'
 import { isPreviewOrigin } from './preview-origin'
@@ -89,8 +90,32 @@ async function signInAlone(): Promise<boolean> {
   return true
 }
 
-/** An embedded preview shares its window's token. It never asks to sign in: the page around it says what failed. */
+/** Answers a preview that asks for the token of the page around it: the host process hears only a window's own page. */
+export function handToken(preview: Window): void {
+  preview.postMessage({ type: 'kelm-embed-token', token: Auth.getAccesstoken() || '' }, location.origin)
+}
+
+/** Asks the page around a preview for its token; empty when it has none, or doesn't answer. */
+const askForToken = (): Promise<string> =>
+  new Promise((resolve) => {
+    const answer = (token: unknown) => {
+      clearTimeout(timer)
+      window.removeEventListener('message', receive)
+      resolve(textOf(token))
+    }
+    const receive = ({ source, origin, data }: MessageEvent) => {
+      const isAnswer = source === window.parent && origin === location.origin && data?.type === 'kelm-embed-token'
+      if (isAnswer) answer(data.token)
+    }
+    window.addEventListener('message', receive)
+    const timer = setTimeout(answer, TOKEN_WAIT_MS)
+    window.parent.postMessage({ type: 'kelm-embed-ready' }, location.origin)
+  })
+
+/** An embedded preview never asks the operator to sign in: the page around it says what failed. */
 export async function signInEmbedded(settled: () => void): Promise<void> {
+  const token = await askForToken()
+  if (token) Auth.setAccesstoken(token)
   if (await Auth.checkLoggedIn().catch(() => false)) settled()
   else window.parent.postMessage({ type: 'kelm-embed-failed' }, window.location.origin)
 }

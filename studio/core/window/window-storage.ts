@@ -20,12 +20,21 @@ const inMemory = {
   },
 }
 
+const replace = (page: Window, name: 'localStorage' | 'sessionStorage') =>
+  Object.defineProperty(page, name, { value: Object.create(inMemory) })
+
 /** Replaces a storage that the browser refuses by one in memory: merely reading the property would throw. */
 export function ensureStorage(page: Window = window): void {
   for (const name of ['localStorage', 'sessionStorage'] as const)
     try {
       void page[name].length
     } catch {
-      Object.defineProperty(page, name, { value: Object.create(inMemory) })
+      replace(page, name)
     }
 }
+
+/**
+ * Gives a page in a frame a session of its own. It would share that of the window around it, and take away the sign-in
+ * that the window's next page needs.
+ */
+export const keepSessionApart = (page: Window = window): void => void replace(page, 'sessionStorage')

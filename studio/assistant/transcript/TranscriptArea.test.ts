@@ -1,0 +1,104 @@
+// @vitest-environment happy-dom
+import type { NewEvent } from '#libs/assistant/events'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { computed, createApp, h, provide, ref, type App } from 'vue'
+import { createDock } from '../dock/create-dock'
+import { DOCK, type Dock } from '../dock/dock'
+import type { Item } from './items'
+import TranscriptArea from './TranscriptArea.vue'
+
+let app: App
+let dock: Dock & { leave(): void }
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  document.body.innerHTML = '<div></div>'
+  app = createApp({
+    setup() {
+      const none = computed(() => null)
+      dock = createDock({ cluster: 'a.example', isWindowed: false, accent: none, blueprint: none, isOpen: ref(true) })
+      provide(DOCK, dock)
+      return () => h(TranscriptArea)
+    },
+  })
+  app.mount('div')
+})
+afterEach(() => {
+  app.unmount()
+  dock.leave()
+  vi.useRealTimers()
+})
+
+async function hear(...events: NewEvent[]): Promise<void> {
+  for (const event of events) dock.thread.talk.value.reading.hear(event)
+  dock.thread.changed()
+  await vi.advanceTimersByTimeAsync(50)
+}
+const user = (text: string): NewEvent => ({ type: 'user-message', id: null, text, queued: false })
+const rows = () => Array.from(document.querySelectorAll<HTMLElement>('.entry'), (row) => row.innerText.trim())
+
+test('begins with what can be asked, and sends it at once', async () => {
+  const send = vi.spyOn(dock.messages, 'send').mockResolvedValue()
+  const starters = Array.from(document.querySelectorAll('button'))
+  expect(starters.map((button) => button.textContent)).toContain('Build a new flow')
+  starters[0]!.click()
+  expect(send).toHaveBeenCalledWith('Show me what is on this cluster')
+})
+
+test('only the row whose item has changed is drawn again', async () => {
+  await hear(user('one'), { type: 'text', text: 'First.' }, user('two'), { type: 'text', text: 'Sec' })
+  const changed = new Set<string>()
+  const observer = new MutationObserver((records) => {
+    for (const { target } of records)
+      changed.add(
+        (target instanceof Element ? target : target.parentElement!).closest<HTMLElement>('.entry')!.dataset.key!,
+      )
+  })
+  observer.observe(document.querySelector('.thread')!, { subtree: true, childList: true, characterData: true })
+  await hear({ type: 'text', text: 'ond.' })
+  expect([rows(), [...changed]]).toEqual([['one', 'First.', 'two', 'Second.'], ['3']])
+})
+
+test("a row that can't be drawn says so and leaves the others alone", async () => {
+  await hear(user('one'), { type: 'text', text: 'Answer' })
+  const broken = { kind: 'work', key: 'x', revision: 0 } as Item
+  dock.thread.talk.value.transcript.items.splice(1, 0, broken)
+  await hear({ type: 'text', text: ' goes on' })
+  expect(rows()).toEqual(['one', "This part of the conversation can't be shown.", 'Answer goes on'])
+})
+
+test('an answer adds nothing but text, and links lead to this cluster only', async () => {
+  const open = vi.spyOn(dock, 'openBlueprint').mockReturnValue()
+  const path = `blueprints/view/${'a'.repeat(64)}b01`
+  await hear({
+    type: 'text',
+    text: `<img src=x onerror=alert(1)> [here](/a.example/${path}?a=abcd) [there](/b.example/${path})`,
+  })
+  expect(rows()[0]).toMatch(/^<img src=x onerror=alert\(1\)> here \[there\]/)
+  document.querySelector<HTMLElement>('.entry button')!.click()
+  expect(open.mock.calls).toEqual([[`${'a'.repeat(64)}b01`, 'abcd']])
+})
+
+test('a message that was not sent goes back to the box with its files', async () => {
+  const files = [{ id: 'att-1', name: 'a.pdf', size: 1, kind: 'pdf' as const }]
+  dock.thread.talk.value.unsentFiles.set('m', files)
+  const add = vi.spyOn(dock.composer, 'add')
+  await hear({ ...user('again'), id: 'm', queued: true } as NewEvent, { type: 'queue-cleared', ids: ['m'] })
+  document.querySelector<HTMLElement>('.entry button')!.click()
+  expect(add.mock.calls).toEqual([['again', files]])
+})
+
+test('tells what is going on, when that takes long, and offers to stop it', async () => {
+  vi.spyOn(dock.messages, 'stop').mockReturnValue()
+  const line = () => document.querySelector<HTMLElement>('.doing')?.innerText ?? ''
+  await hear(user('one'))
+  expect(line()).toBe('Thinking')
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(line()).toBe('Thinking, this is taking a while')
+  await vi.advanceTimersByTimeAsync(21_000)
+  document.querySelector<HTMLElement>('.doing button')!.click()
+  expect(dock.messages.stop).toHaveBeenCalled()
+  // Work tells it on its own row.
+  await hear({ type: 'tool-started', id: '1', tool: 'get_flow' })
+  expect([line(), rows().at(-1)]).toEqual(['', expect.stringContaining('Reading the flow')])
+})

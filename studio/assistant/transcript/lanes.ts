@@ -1,0 +1,81 @@
+import type { AssistantEvents, ChangedBlueprint, LaneState } from '#libs/assistant/events'
+import { isGuid } from '#libs/blueprint-guid'
+import { isObject, textOf } from '#libs/values'
+import { conversationIn, listIn, numberIn, textIn } from './fields'
+import { change } from './items'
+import type { Item, Lane, NewItem, Transcript } from './items'
+
+const MOST_LANES = 5
+const STATES: readonly unknown[] = ['changed', 'published', 'question', 'stopped', 'failed'] satisfies LaneState[]
+
+/** The helpers that have started together; null where the event names none. */
+export function lanesItem(event: AssistantEvents['helpers-started']): NewItem<'lanes'> | null {
+  const lanes = listIn(event.lanes)
+    .filter(isObject)
+    .filter(({ id }) => conversationIn(id))
+    .slice(0, MOST_LANES)
+    .map(({ id, title, badge, shared, blueprints }): Lane => ({
+      id: id as string,
+      title: textIn(textOf(title), 120)!,
+      badge: textIn(badge, 30) ?? '',
+      shared: shared === true,
+      blueprints: listIn(blueprints).filter(isGuid),
+      result: null,
+      published: [],
+    }))
+  return lanes.length ? { kind: 'lanes', batch: textIn(event.batch, 60) ?? '', lanes, summary: null } : null
+}
+
+function changeLane({ items }: Transcript, id: unknown, changeIt: (lane: Lane) => void): void {
+  const item = items.findLast(
+    (other): other is Item<'lanes'> => other.kind === 'lanes' && other.lanes.some((lane) => lane.id === id),
+  )
+  if (!item) return
+  changeIt(item.lanes.find((lane) => lane.id === id)!)
+  change(item)
+}
+
+const changedIn = (value: unknown): ChangedBlueprint[] =>
+  listIn(value)
+    .filter(isObject)
+    .filter(({ guid }) => isGuid(guid))
+    .map(({ guid, created, updated, removed }) => ({
+      guid: guid as string,
+      created: numberIn(created) ?? 0,
+      updated: numberIn(updated) ?? 0,
+      removed: numberIn(removed) ?? 0,
+    }))
+
+/** A lane that has changed a blueprint again has not published that yet. */
+export function endLane(transcript: Transcript, event: AssistantEvents['lane-ended']): void {
+  if (!STATES.includes(event.state)) return
+  const changed = changedIn(event.changed)
+  const again = new Set(changed.map(({ guid }) => guid))
+  changeLane(transcript, event.helper, (lane) => {
+    lane.result = {
+      state: event.state,
+      changed,
+      tested: event.tested === true,
+      answer: textIn(event.answer, 1000) ?? '',
+    }
+    const before = lane.published.filter((guid) => !again.has(guid))
+    lane.published = [...new Set([...before, ...listIn(event.published).filter(isGuid)])]
+  })
+}
+
+export function publishLanes(transcript: Transcript, event: AssistantEvents['lanes-published']): void {
+  for (const result of listIn(event.results)) {
+    if (!isObject(result) || result.ok !== true || !isGuid(result.blueprint)) continue
+    const { helper, blueprint } = result
+    changeLane(transcript, helper, (lane) => (lane.published = [...new Set([...lane.published, blueprint])]))
+  }
+}
+
+/** The blueprints of the lane's drafts that nobody has published. */
+export const laneUnpublished = ({ result, published }: Lane): string[] =>
+  (result?.changed ?? []).map(({ guid }) => guid).filter((guid) => !published.includes(guid))
+
+export const lanesToPublish = ({ lanes }: Pick<Item<'lanes'>, 'lanes'>, excluded?: (id: string) => boolean): string[] =>
+  lanes
+    .filter((lane) => lane.result?.state === 'changed' && laneUnpublished(lane).length && !excluded?.(lane.id))
+    .map(({ id }) => id)

@@ -1,0 +1,250 @@
+import type { AssistantEvent, NewEvent, Plan, StoredEvent } from '#libs/assistant/events'
+import { expect, test } from 'vitest'
+import { contextPercent } from './engine-words'
+import type { Item, Transcript } from './items'
+import { laneUnpublished, lanesToPublish } from './lanes'
+import { endsDraft, publishes, stagesDraft } from './tool-sentences'
+import { addUserMessage, applyAssistantEvent, newTranscript, rowsWithCards } from './transcript'
+import { lastTurnDrafts, planRows, workDuration, workNow, workSummary } from './work'
+
+const guid = (letter: string) => `${letter.repeat(64)}a01`
+const [A, B] = [guid('a'), guid('b')]
+
+const user = (id: string, queued = false): NewEvent => ({ type: 'user-message', id, text: id, queued })
+const text = (said: string): NewEvent => ({ type: 'text', text: said })
+const start = (id: string, tool = 'get_flow', blueprint?: string): NewEvent => ({
+  type: 'tool-started',
+  id,
+  tool,
+  blueprint,
+})
+const finish = (id: string, tool = 'get_flow', ok = true): NewEvent => ({ type: 'tool-finished', id, tool, ok })
+const done: NewEvent = { type: 'turn-done', ok: true, stopped: false }
+const plan = (approved: boolean): Plan => ({
+  summary: 'All',
+  steps: [{ title: 'one' }, { title: 'two' }, { title: 'three' }],
+  blueprints: [],
+  create: [],
+  storages: [],
+  tests: 'none',
+  publish: false,
+  approved,
+  created: [],
+  publishGranted: false,
+})
+
+/** Events happen a second apart. */
+const play = (events: readonly NewEvent[], transcript = newTranscript()): Transcript =>
+  events.reduce((before, event, at) => applyAssistantEvent(before, { ...event, at: (at + 1) * 1000 }), transcript)
+
+/** Each row in a word or two. */
+const rows = (transcript: Transcript): string[] =>
+  rowsWithCards(transcript).map((item) => {
+    if (item.kind === 'user') return `${item.text}${item.queued ? ' waits' : ''}${item.cancelled ? ' unsent' : ''}`
+    if (item.kind === 'assistant') return `"${item.text}"`
+    if (item.kind === 'work')
+      return `${item.outcome ?? 'works'}: ${item.log.map((entry) => (entry.type === 'note' ? `"${entry.text}"` : entry.id)).join(' ')}`
+    return item.kind === 'blueprint' ? `card ${item.guid[0]}` : item.kind
+  })
+
+const lanes = (...ids: string[]): NewEvent => ({
+  type: 'helpers-started',
+  batch: 'batch-1',
+  lanes: ids.map((id) => ({ id: `conv-${id}`, title: id, badge: '', shared: false, blueprints: [A] })),
+})
+
+test.each<[string, NewEvent[], string[]]>([
+  ['text grows', [user('q'), text('Hel'), text('lo')], ['q', '"Hello"']],
+  [
+    'words between steps become notes, the last ones stay the answer',
+    [user('q'), text(' Let me see. '), start('1'), text(' \n'), start('2'), finish('2'), text('Done.'), done],
+    ['q', 'done: "Let me see." 1 2', '"Done."'],
+  ],
+  [
+    'whatever a turn makes stands above the messages that wait',
+    [user('q'), start('1'), user('r', true), user('s', true), text('a'), { type: 'error', code: 'busy' }],
+    ['q', 'works: 1', '"a"', 'error', 'r waits', 's waits'],
+  ],
+  [
+    'the next message begins its turn above those that still wait',
+    [user('q'), user('r', true), user('s', true), done, { type: 'message-started', id: 's' }, text('to s')],
+    ['q', 's', '"to s"', 'r waits'],
+  ],
+  [
+    'without an id the first message starts',
+    [user('q'), user('r', true), user('s', true), done, { type: 'message-started', id: null }, text('to r')],
+    ['q', 'r', '"to r"', 's waits'],
+  ],
+  [
+    'a card stands below the last turn that has touched its blueprint',
+    [user('q'), start('1', 'get_flow', A), start('2', 'get_flow', B), done, user('r'), start('3', 'get_flow', A)],
+    ['q', 'done: 1 2', 'card b', 'r', 'works: 3', 'card a'],
+  ],
+  [
+    'a stopped turn says so before its cards',
+    [
+      user('q'),
+      start('1', 'get_flow', A),
+      user('r', true),
+      { type: 'queue-cleared', ids: ['r'] },
+      { ...done, stopped: true } as NewEvent,
+    ],
+    ['q', 'stopped: 1', 'r unsent', 'stopped', 'card a'],
+  ],
+  [
+    'helpers stay last in their turn',
+    [
+      user('q'),
+      start('1', 'helpers_start'),
+      finish('1', 'helpers_start'),
+      lanes('aaaaaaaa'),
+      text('They'),
+      text(' work.'),
+    ],
+    ['q', 'works: 1', '"They work."', 'lanes'],
+  ],
+  [
+    'an ended conversation sends nothing more',
+    [user('q'), user('r', true), { type: 'conversation-ended' }],
+    ['q', 'r unsent'],
+  ],
+  ['what is no event of a conversation changes nothing', [{ type: 'toString' } as never, null as never], []],
+])('%s', (_name, events, expected) => {
+  expect(rows(play(events))).toEqual(expected)
+})
+
+test('a message refused in the middle of a turn neither cuts its answer nor its work in two', () => {
+  const transcript = play([user('q'), start('1'), finish('1'), text('Half a sen')])
+  addUserMessage(transcript, 'one too many', true, 'late')
+  Object.assign(transcript.items.at(-1)!, { queued: false, cancelled: true })
+  play([{ type: 'error', code: 'queue-full' }, text('tence')], transcript)
+  expect(rows(transcript)).toEqual(['q', 'works: 1', '"Half a sentence"', 'one too many unsent', 'error'])
+  play([start('2')], transcript)
+  expect(rows(transcript)).toEqual(['q', 'works: 1 "Half a sentence" 2', 'one too many unsent', 'error'])
+})
+
+test("the host's answer to a message changes the one that is shown already", () => {
+  const transcript = addUserMessage(newTranscript(), 'a\u200bb', true, 'm', [{ name: 'x.pdf', kind: 'pdf' }])
+  applyAssistantEvent(transcript, { type: 'user-message', id: 'm', text: 'ab', queued: false, hidden: 1 })
+  expect(transcript.items).toMatchObject([{ text: 'ab', queued: false, hidden: 1, attachments: [{ name: 'x.pdf' }] }])
+})
+
+test('steps are numbered anew in each run of the studio, so an old one keeps its answer', () => {
+  const { items } = play([
+    user('q'),
+    start('call-0'),
+    { ...finish('call-0'), output: 'old' } as NewEvent,
+    done,
+    user('r'),
+    start('call-0'),
+    { ...finish('call-0', 'get_flow', false), output: 'new' } as NewEvent,
+  ])
+  const steps = items.flatMap((item) => (item.kind === 'work' ? item.log : []))
+  expect(steps).toMatchObject([
+    { output: 'old', ok: true },
+    { output: 'new', ok: false },
+  ])
+})
+
+test('a stored history that breaks off in the middle of a turn ended when its last event came', () => {
+  const history: StoredEvent[] = [
+    { ...user('q'), at: 1000 },
+    { ...start('1'), at: 4000 },
+    { type: 'conversation-ended' },
+  ]
+  const transcript = history.reduce((before, event) => applyAssistantEvent(before, event), newTranscript())
+  expect(workDuration(transcript.items[1] as Item<'work'>, Date.now())).toBe(3000)
+  expect(transcript).toMatchObject({ busy: false, activity: null, ended: true, engine: null })
+})
+
+test('a plan goes forward only, and is declined by any answer but a yes', () => {
+  const approval = { type: 'approval-needed', approval: { id: 'x', kind: 'plan' } } as NewEvent
+  const transcript = play([user('q'), { type: 'plan-ready', plan: plan(false), autoStarted: false }, approval])
+  const work = transcript.items[1] as Item<'work'>
+  const states = () => planRows(work).map(({ state }) => state)
+  expect(states()).toEqual(['waiting', 'waiting', 'waiting'])
+
+  play([{ type: 'approval-settled', id: 'another', decision: 'declined' }], transcript)
+  expect([work.declined, transcript.waitingFor?.id]).toEqual([false, 'x'])
+  play([{ type: 'approval-settled', id: 'x', decision: 'expired' }], transcript)
+  expect([work.declined, transcript.waitingFor]).toEqual([true, null])
+
+  play([{ type: 'plan-ready', plan: plan(true), autoStarted: false }], transcript)
+  expect(states()).toEqual(['running', 'waiting', 'waiting'])
+  for (const index of [1, 0, 3, -1, 0.5]) play([{ type: 'plan-step', index }], transcript)
+  expect(states()).toEqual(['done', 'running', 'waiting'])
+  play([{ ...done, ok: false } as NewEvent], transcript)
+  expect(states()).toEqual(['done', 'stopped', 'waiting'])
+})
+
+test('tells what work is at, and what it came to', () => {
+  const transcript = play([user('q'), start('1'), finish('1'), start('2', 'stage_flow')])
+  const work = transcript.items[1] as Item<'work'>
+  expect(workNow(work)).toEqual({ tool: 'stage_flow' })
+  play([{ ...done, stopped: true } as NewEvent], transcript)
+  expect([workNow(work), workSummary(work)]).toEqual([
+    null,
+    { tools: ['get_flow', 'stage_flow'], steps: 2, failed: 1, notes: 0 },
+  ])
+})
+
+const publish = (id: string, blueprint: string): NewEvent[] => [
+  start(id, 'publish_staged', blueprint),
+  { ...finish(id, 'publish_staged'), unchecked: true } as NewEvent,
+]
+const stage = (id: string, blueprint: string, ok = true): NewEvent[] => [
+  start(id, 'stage_flow', blueprint),
+  finish(id, 'stage_flow', ok),
+]
+test.each<[string, NewEvent[], object]>([
+  ['published', [...stage('1', A), ...publish('2', A)], { draft: null, published: A, unchecked: true }],
+  ['changed again', [...publish('1', A), ...stage('2', A)], { draft: A, published: null, unchecked: false }],
+  ['refused', stage('1', A, false), { draft: null, published: null, unchecked: false }],
+  ['asked on', [...stage('1', A), done, user('r')], { draft: null, published: null, unchecked: false }],
+])('what the last turn has left: %s', (_name, events, expected) => {
+  const transcript = play([user('q'), ...events])
+  expect(lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes })).toEqual(expected)
+})
+
+test('a helper that changes a blueprint again has not published it', () => {
+  const ended = (published: string[]): NewEvent => ({
+    type: 'lane-ended',
+    helper: 'conv-aaaaaaaa',
+    state: 'changed',
+    changed: [{ guid: A, created: 1, updated: 0, removed: 0 }],
+    tested: true,
+    published,
+    answer: '',
+  })
+  const transcript = play([user('q'), lanes('aaaaaaaa', 'no'), ended([])])
+  const item = transcript.items[1] as Item<'lanes'>
+  expect([item.key, item.lanes.length, lanesToPublish(item)]).toEqual(['lanes-batch-1', 1, ['conv-aaaaaaaa']])
+  play([{ type: 'lanes-published', results: [{ helper: 'conv-aaaaaaaa', blueprint: A, ok: true }] }], transcript)
+  expect([laneUnpublished(item.lanes[0]!), lanesToPublish(item)]).toEqual([[], []])
+  play([ended([])], transcript)
+  expect(lanesToPublish(item)).toEqual(['conv-aaaaaaaa'])
+})
+
+test('figures are kept within their bounds, and a context needs its engine', () => {
+  const context: NewEvent = { type: 'context', used: 50, window: 200 }
+  const transcript = play([context, { type: 'limit', percent: 123.6 }, { type: 'limit', percent: NaN }])
+  expect([transcript.engine, transcript.limit?.percent]).toEqual([null, 100])
+  play([{ type: 'engine', engine: 'claude', model: 'm'.repeat(99), effort: null }, context], transcript)
+  expect([transcript.engine?.model.length, contextPercent(transcript)]).toEqual([40, 25])
+})
+
+test('a chart without the form of one adds nothing', () => {
+  const chart = { v: 1, form: 'pie', title: 'Sales', table: { columns: [], rows: [] }, plot: {} }
+  const events = [
+    { chart },
+    { chart: { ...chart, v: 2 } },
+    { chart: { ...chart, table: { columns: [] } } },
+    { trimmed: true, form: 'pie', title: 'Gone' },
+    { trimmed: true, form: 'cube' },
+  ].map((fields) => ({ type: 'chart', ...fields }) as unknown as AssistantEvent)
+  const { items } = events.reduce((before, event) => applyAssistantEvent(before, event), newTranscript())
+  expect(items).toMatchObject([
+    { chart, title: 'Sales' },
+    { chart: null, title: 'Gone', form: 'pie' },
+  ])
+})

@@ -1,0 +1,303 @@
+import { CHART_FORMS } from '#libs/assistant/charts'
+import type { ChartForm, ChartRecord } from '#libs/assistant/charts'
+import type {
+  AssistantEvent,
+  AssistantEvents,
+  AssistantEventType,
+  NamedFile,
+  StoredEvent,
+} from '#libs/assistant/events'
+import { isGuid } from '#libs/blueprint-guid'
+import { isObject, textOf } from '#libs/values'
+import { countIn, engineIn, itemNameIn, listIn, numberIn, textIn, versionIn } from './fields'
+import { change } from './items'
+import type { Item, NewItem, Transcript } from './items'
+import { endLane, lanesItem, publishLanes } from './lanes'
+import { endOfShown, endOfTurn, insertAt, insertItem, sendQueued } from './places'
+import { changeStep, detailIn, endWork, lastPlanned, runningWork, workFor } from './work'
+
+export type { Transcript } from './items'
+
+export const newTranscript = (): Transcript => ({
+  items: [],
+  activity: null,
+  busy: false,
+  waitingFor: null,
+  ended: false,
+  cards: [],
+  engine: null,
+  limit: null,
+  turnAt: null,
+  lastAt: null,
+  nextKey: 0,
+})
+
+const MOST_FILES = 8
+
+const filesIn = (value: unknown): NamedFile[] =>
+  listIn(value)
+    .filter(isObject)
+    .flatMap(({ name, kind }) => {
+      const shown = textIn(name, 80)
+      return shown === null ? [] : { name: shown, kind: (textIn(kind, 10) ?? 'text') as NamedFile['kind'] }
+    })
+    .slice(0, MOST_FILES)
+
+/** Shows a message of the operator's at once, before the host process has taken it. */
+export function addUserMessage(
+  transcript: Transcript,
+  text: string,
+  queued = false,
+  id: string | null = null,
+  attachments: readonly NamedFile[] = [],
+  now = Date.now(),
+): Transcript {
+  insertItem(transcript, { kind: 'user', text, queued, id, attachments: filesIn(attachments) })
+  transcript.busy = true
+  if (!queued) transcript.turnAt = now
+  transcript.activity ??= thinking(now)
+  return transcript
+}
+
+const thinking = (since: number) => ({ tool: null, blueprint: null, since })
+
+const findMessage = ({ items }: Transcript, test: (message: Item<'user'>) => boolean): Item<'user'> | undefined =>
+  items.findLast((item): item is Item<'user'> => item.kind === 'user' && test(item))
+
+/** A blueprint has one card, below the last turn that has touched it. */
+function moveCard({ items, cards }: Transcript, guid: unknown): void {
+  if (!isGuid(guid)) return
+  const old = items.findIndex((item) => item.kind === 'blueprint' && item.guid === guid)
+  if (old >= 0) items.splice(old, 1)
+  if (!cards.includes(guid)) cards.push(guid)
+}
+
+const cardOf = (guid: string) => ({ kind: 'blueprint' as const, guid })
+const cardKey = (guid: string) => `bp-${guid}`
+
+function placeCards(transcript: Transcript): void {
+  for (const guid of transcript.cards) insertItem(transcript, cardOf(guid), cardKey(guid))
+  transcript.cards = []
+}
+
+/** The rows to draw: the running turn's cards stand at its end already. */
+export function rowsWithCards({ items, cards }: Transcript): readonly Item[] {
+  if (!cards.length) return items
+  const rows = cards.map((guid) => ({ ...cardOf(guid), key: cardKey(guid), revision: 0 }))
+  return items.toSpliced(endOfShown(items), 0, ...rows)
+}
+
+const isForm = (value: unknown): value is ChartForm => (CHART_FORMS as readonly unknown[]).includes(value)
+
+const isChart = (value: unknown): value is ChartRecord =>
+  isObject(value) &&
+  value.v === 1 &&
+  isForm(value.form) &&
+  isObject(value.table) &&
+  Array.isArray(value.table.columns) &&
+  Array.isArray(value.table.rows) &&
+  isObject(value.plot)
+
+function chartItem({ form, title, chart, trimmed }: AssistantEvents['chart']): NewItem<'chart'> | null {
+  const name = textIn(title, 80) ?? ''
+  if (trimmed === true) return isForm(form) ? { kind: 'chart', chart: null, trimmed, title: name, form } : null
+  if (!isChart(chart)) return null
+  return { kind: 'chart', chart, trimmed: false, title: name || textOf(chart.title), form: chart.form }
+}
+
+const REST = { busy: false, activity: null } as const
+
+interface Moment {
+  /** The event's own time. */
+  at: number
+  /** The clock of this page. */
+  now: number
+}
+
+/** How each event changes a transcript. */
+const CHANGES: {
+  [Type in AssistantEventType]: (transcript: Transcript, event: AssistantEvents[Type], moment: Moment) => void
+} = {
+  'user-message'(transcript, event, { at, now }) {
+    const queued = event.queued === true
+    const hidden = countIn(event.hidden)
+    const text = textOf(event.text)
+    const known = typeof event.id === 'string' && findMessage(transcript, ({ id }) => id === event.id)
+    if (known) {
+      if (known.queued && !queued) sendQueued(transcript, known)
+      change(known, hidden ? { queued, hidden, text } : { queued })
+    } else {
+      addUserMessage(transcript, text, queued, textIn(event.id, 40), event.attachments, now)
+      const { by } = event
+      Object.assign(transcript.items.at(-1)!, hidden && { hidden }, (by === 'operator' || by === 'assistant') && { by })
+    }
+    if (!queued) transcript.turnAt = at
+  },
+  'message-started'(transcript, { id }, { at, now }) {
+    const message = transcript.items.find(
+      (item): item is Item<'user'> => item.kind === 'user' && item.queued && (id === null || item.id === id),
+    )
+    if (message) {
+      sendQueued(transcript, message)
+      change(message, { queued: false })
+    }
+    Object.assign(transcript, { busy: true, ended: false, turnAt: at, activity: thinking(now) })
+  },
+  'queue-cleared'(transcript, event) {
+    const ids = new Set(listIn(event.ids))
+    cancelQueued(transcript, ({ id }) => ids.has(id))
+  },
+  text(transcript, event) {
+    const { lanesAt, answer } = endOfTurn(transcript.items)
+    const text = textOf(event.text)
+    if (answer) change(answer, { text: answer.text + text })
+    else if (lanesAt === null) insertItem(transcript, { kind: 'assistant', text })
+    else insertAt(transcript, lanesAt, { kind: 'assistant', text })
+    Object.assign(transcript, { busy: true, activity: null })
+  },
+  'tool-started'(transcript, event, { at, now }) {
+    const { id, tool, blueprint = null } = event
+    const work = workFor(transcript, at)
+    const empty = { subject: null, input: null, output: null, diff: null, trimmed: false }
+    work.log.push({
+      type: 'step',
+      id,
+      tool,
+      blueprint,
+      done: false,
+      ok: true,
+      ...empty,
+      ...detailIn(event),
+      open: false,
+    })
+    change(work)
+    Object.assign(transcript, { busy: true, activity: { tool, blueprint, since: now } })
+    moveCard(transcript, blueprint)
+  },
+  'tool-input'(transcript, event) {
+    changeStep(transcript, event.id, detailIn(event))
+  },
+  'tool-finished'(transcript, event, { now }) {
+    const unchecked = event.unchecked === true && { unchecked: true as const }
+    changeStep(transcript, event.id, { done: true, ok: event.ok !== false, ...unchecked, ...detailIn(event) })
+    if (transcript.activity?.tool === event.tool) transcript.activity = thinking(now)
+  },
+  'plan-ready'(transcript, { plan, autoStarted }, { at }) {
+    const work = workFor(transcript, at)
+    const isProposed = isObject(plan) && !plan.approved
+    change(work, {
+      plan: isObject(plan) ? plan : null,
+      autoStarted: autoStarted === true,
+      ...(isProposed && { planStep: -1, declined: false }),
+    })
+  },
+  'plan-step'(transcript, { index }) {
+    const work = runningWork(transcript) ?? lastPlanned(transcript)
+    const steps = listIn(work?.plan?.steps)
+    if (work && index in steps) change(work, { planStep: Math.max(work.planStep, index) })
+  },
+  'approval-needed'(transcript, { approval: { id, kind } }) {
+    Object.assign(transcript, { waitingFor: { id, kind }, activity: null })
+  },
+  'approval-settled'(transcript, { id, decision }) {
+    if (transcript.waitingFor?.id !== id) return
+    const work = transcript.waitingFor.kind === 'plan' && decision !== 'approved' && lastPlanned(transcript)
+    if (work && !work.plan!.approved) change(work, { declined: true })
+    transcript.waitingFor = null
+  },
+  engine(transcript, { engine, model, effort }) {
+    transcript.engine = {
+      engine: engineIn(engine),
+      model: textIn(model, 40) ?? 'Claude',
+      effort: textIn(effort, 12),
+      used: 0,
+      window: 0,
+    }
+  },
+  context({ engine }, { used, window }) {
+    if (!engine || numberIn(used) === null || !(numberIn(window)! > 0)) return
+    Object.assign(engine, { used: Math.max(0, used), window })
+  },
+  limit(transcript, { percent, resetsAt, windowMins }) {
+    if (numberIn(percent) === null) return
+    transcript.limit = {
+      percent: Math.min(100, Math.max(0, Math.round(percent))),
+      resetsAt: numberIn(resetsAt),
+      windowMins: numberIn(windowMins),
+    }
+  },
+  chart(transcript, event) {
+    const item = chartItem(event)
+    if (item) insertItem(transcript, item)
+  },
+  error(transcript, { code, resetsAt, version, item, soon }) {
+    insertItem(transcript, {
+      kind: 'error',
+      code,
+      resetsAt: numberIn(resetsAt),
+      version: versionIn(version),
+      item: itemNameIn(item),
+      soon: soon === true,
+    })
+  },
+  'new-features'(transcript, { count, version, state }) {
+    const whole = countIn(count)
+    if (state === 'kept' || state === 'dismissed') {
+      const notice = transcript.items.findLast((item): item is Item<'new-features'> => item.kind === 'new-features')
+      if (notice) change(notice, { state, kept: state === 'kept' ? whole : 0 })
+    } else if (whole) {
+      insertItem(transcript, { kind: 'new-features', count: whole, version: versionIn(version), state: 'off', kept: 0 })
+    }
+  },
+  'turn-done'(transcript, { ok, stopped }, { at }) {
+    Object.assign(transcript, REST, { waitingFor: null, turnAt: null })
+    endWork(transcript, at, stopped === true ? 'stopped' : ok === false ? 'failed' : 'done')
+    if (stopped === true) insertItem(transcript, { kind: 'stopped' })
+    placeCards(transcript)
+  },
+  'helpers-started'(transcript, event) {
+    const item = lanesItem(event)
+    if (item) insertItem(transcript, item, `lanes-${item.batch}`)
+  },
+  'lane-ended': endLane,
+  'lanes-published': publishLanes,
+  'helpers-done'(transcript, { batch, text }) {
+    const summary = textIn(text, 2000)
+    const item = transcript.items.findLast((other) => other.kind === 'lanes' && other.batch === batch)
+    if (item?.kind === 'lanes' && summary !== null) change(item, { summary })
+  },
+  'studio-run-done'(transcript, _event, { at }) {
+    endWork(transcript, at, 'done')
+    placeCards(transcript)
+    Object.assign(transcript, REST)
+  },
+  'conversation-ended'(transcript, _event, { at }) {
+    placeCards(transcript)
+    endWork(transcript, at, 'stopped')
+    cancelQueued(transcript)
+    Object.assign(transcript, REST, { ended: true, engine: null, waitingFor: null, turnAt: null })
+  },
+}
+
+function cancelQueued({ items }: Transcript, test: (message: Item<'user'>) => boolean = () => true): void {
+  for (const item of items)
+    if (item.kind === 'user' && item.queued && test(item)) change(item, { queued: false, cancelled: true })
+}
+
+/** Changes the transcript in place by what has happened. `now` is this page's clock. */
+export function applyAssistantEvent(
+  transcript: Transcript,
+  event: AssistantEvent | StoredEvent,
+  now = Date.now(),
+): Transcript {
+  if (!isObject(event) || !Object.hasOwn(CHANGES, event.type)) return transcript
+  const at = ('at' in event ? numberIn(event.at) : null) ?? transcript.lastAt ?? now
+  transcript.lastAt = Math.max(transcript.lastAt ?? 0, at)
+  const apply = CHANGES[event.type as AssistantEventType] as (
+    transcript: Transcript,
+    event: object,
+    moment: Moment,
+  ) => void
+  apply(transcript, event, { at, now })
+  return transcript
+}

@@ -1,0 +1,54 @@
+import type { Item } from './items'
+import { workDurationText } from './engine-words'
+import { doingSentence, doneSummary } from './tool-sentences'
+import { workDuration, workNow, workSummary } from './work'
+
+type Work = Item<'work'>
+export type WorkState = 'proposed' | 'declined' | 'running' | 'done' | 'failed' | 'stopped'
+
+/** Shorter work tells no time. */
+const SHORTEST_MS = 1000
+
+export function workState({ plan, declined, running, outcome }: Work): WorkState {
+  if (plan && !plan.approved) return running && !declined ? 'proposed' : 'declined'
+  return running ? 'running' : (outcome ?? 'done')
+}
+
+export function durationText(work: Work, now: number): string {
+  const duration = workDuration(work, now)
+  return duration !== null && duration >= SHORTEST_MS ? workDurationText(duration) : ''
+}
+
+/** Without a time, and what comes before one. */
+const TITLES: Readonly<Record<WorkState, [title: string, withTime?: string]>> = {
+  proposed: ['Proposed plan'],
+  declined: ['Plan not started'],
+  running: ['Working', 'Working, '],
+  stopped: ['Stopped', 'Stopped after '],
+  failed: ['Did not finish', 'Did not finish, '],
+  done: ['Done', 'Done in '],
+}
+
+export function workTitle(work: Work, now: number): string {
+  const [title, withTime] = TITLES[workState(work)]
+  const time = withTime && durationText(work, now)
+  return time ? withTime + time : title
+}
+
+export function stepCount(work: Work): string {
+  const { steps, failed } = workSummary(work)
+  if (!steps || workState(work) === 'proposed') return ''
+  return `${steps} step${steps === 1 ? '' : 's'}${failed ? `, ${failed} did not work` : ''}`
+}
+
+/** What running work is at. */
+export function workLine(work: Work): string {
+  const doing = workNow(work)
+  if (!doing) return 'Thinking'
+  return 'note' in doing ? doing.note : doingSentence(doing.tool)
+}
+
+export function doneLine(work: Work): string {
+  const { tools, failed } = workSummary(work)
+  return doneSummary(tools) + (failed ? ` (${failed} did not work)` : '')
+}

@@ -1,0 +1,163 @@
+import { isObject } from '#libs/values'
+import { listIn, textIn } from './fields'
+import { change } from './items'
+import type { Item, NewItem, Step, Transcript, WorkOutcome } from './items'
+import { endOfTurn, insertAt, insertItem, turnStart } from './places'
+
+type Work = Item<'work'>
+
+const isWork = (item: Item): item is Work => item.kind === 'work'
+
+const newWork = (startedAt: number): NewItem<'work'> => ({
+  kind: 'work',
+  log: [],
+  plan: null,
+  declined: false,
+  autoStarted: false,
+  planStep: -1,
+  startedAt,
+  endedAt: null,
+  running: true,
+  outcome: null,
+  open: false,
+})
+
+export const runningWork = ({ items }: Transcript): Work | undefined =>
+  items.slice(turnStart(items)).find((item): item is Work => isWork(item) && item.running)
+
+export const lastPlanned = ({ items }: Transcript): Work | undefined =>
+  items.findLast((item): item is Work => isWork(item) && item.plan !== null)
+
+/** The work that a step or a plan belongs to. What was said before it becomes a note of its log. */
+export function workFor(transcript: Transcript, at: number): Work {
+  const { items } = transcript
+  const { answer } = endOfTurn(items)
+  const fresh = () => newWork(transcript.turnAt ?? at)
+  const work =
+    runningWork(transcript) ??
+    (answer ? insertAt(transcript, items.lastIndexOf(answer), fresh()) : insertItem(transcript, fresh()))
+  if (!answer) return work
+  items.splice(items.lastIndexOf(answer), 1)
+  const text = answer.text.trim()
+  if (text) work.log.push({ type: 'note', text })
+  return work
+}
+
+export function endWork({ items }: Transcript, endedAt: number, outcome: WorkOutcome): void {
+  for (const work of items.filter(isWork)) {
+    if (!work.running) continue
+    for (const entry of work.log)
+      if (entry.type === 'step' && !entry.done) Object.assign(entry, { done: true, ok: false })
+    change(work, { running: false, endedAt, outcome })
+  }
+}
+
+/** Steps are numbered anew in each run of the studio, so the last one of that id is meant. */
+export function changeStep({ items }: Transcript, id: string, fields: Partial<Step>): void {
+  for (let index = items.length - 1; index >= 0; index--) {
+    const item = items[index]!
+    const step = isWork(item) && item.log.findLast((entry): entry is Step => entry.type === 'step' && entry.id === id)
+    if (!step) continue
+    Object.assign(step, fields)
+    return change(item)
+  }
+}
+
+const MOST = { subject: 80, input: 4100, output: 8100, file: 200, diff: 12_100, files: 20 }
+
+/** The details that an event brings. What it lacks is left out, so a step keeps what it has. */
+export function detailIn(event: object): Partial<Step> {
+  const { subject, input, output, diff, trimmed } = event as Record<string, unknown>
+  const files = listIn(diff).flatMap((part) => {
+    const [file, text] = isObject(part) ? [textIn(part.file, MOST.file), textIn(part.text, MOST.diff)] : []
+    return typeof file === 'string' && typeof text === 'string' ? { file, text } : []
+  })
+  const texts = {
+    subject: textIn(subject, MOST.subject),
+    input: textIn(input, MOST.input),
+    output: textIn(output, MOST.output),
+  }
+  return {
+    ...Object.fromEntries(Object.entries(texts).filter(([, text]) => text)),
+    ...(files.length && { diff: files.slice(0, MOST.files) }),
+    ...(trimmed === true && { trimmed }),
+  }
+}
+
+/** Whether a step has anything to open. */
+export const hasDetail = (step: unknown): boolean =>
+  isObject(step) && Boolean(step.input || step.output || listIn(step.diff).length || step.trimmed)
+
+export type PlanStepState = 'waiting' | 'running' | 'done' | 'stopped'
+
+/** A started plan is at its first step before any was reported. */
+export function planRows({ plan, planStep, running, outcome }: Work): { title: string; state: PlanStepState }[] {
+  const reached = Math.max(0, planStep)
+  const stateOf = (index: number): PlanStepState => {
+    if (!plan!.approved) return 'waiting'
+    if (!running && outcome === 'done') return 'done'
+    if (index !== reached) return index < reached ? 'done' : 'waiting'
+    return running ? 'running' : 'stopped'
+  }
+  return (listIn(plan?.steps) as { title: string }[]).map(({ title }, index) => ({ title, state: stateOf(index) }))
+}
+
+const stepsOf = ({ log }: Work): Step[] => log.filter((entry) => entry.type === 'step')
+
+export function workSummary(work: Work): { tools: string[]; steps: number; failed: number; notes: number } {
+  const steps = stepsOf(work)
+  const finished = steps.filter(({ done }) => done)
+  return {
+    tools: finished.map(({ tool }) => tool),
+    steps: steps.length,
+    failed: finished.filter(({ ok }) => !ok).length,
+    notes: work.log.length - steps.length,
+  }
+}
+
+/** What running work is at; null: thinking, or it has ended. */
+export function workNow({ running, log }: Work): { note: string } | { tool: string } | null {
+  const last = running && log.at(-1)
+  if (!last) return null
+  if (last.type === 'note') return { note: last.text }
+  return last.done ? null : { tool: last.tool }
+}
+
+/** In milliseconds; null: unknown. */
+export function workDuration({ startedAt, endedAt, running }: Work, now: number): number | null {
+  const end = running ? now : endedAt
+  return Number.isFinite(startedAt) && end !== null && end >= startedAt ? end - startedAt : null
+}
+
+export interface LastTurn {
+  draft: string | null
+  published: string | null
+  /** The cluster couldn't check the published draft itself. */
+  unchecked: boolean
+}
+type ToolTest = (tool: string) => boolean
+
+/** The draft that the last turn has left, or the blueprint that it has published. */
+export function lastTurnDrafts(
+  { items }: Transcript,
+  { stagesDraft, endsDraft, publishes }: { stagesDraft: ToolTest; endsDraft: ToolTest; publishes: ToolTest },
+): LastTurn {
+  let left: LastTurn = { draft: null, published: null, unchecked: false }
+  const asked = items.findLastIndex(({ kind }) => kind === 'user')
+  const message = items[asked]
+  const work = items.slice(asked).find(isWork)
+  if (message?.kind !== 'user' || message.cancelled || !work) return left
+  for (const { tool, blueprint, done, ok, unchecked } of stepsOf(work)) {
+    if (!done || !ok) continue
+    if (blueprint && stagesDraft(tool)) {
+      left =
+        left.published === blueprint
+          ? { draft: blueprint, published: null, unchecked: false }
+          : { ...left, draft: blueprint }
+    } else if (endsDraft(tool)) {
+      const published = publishes(tool) ? blueprint : null
+      left = { draft: null, published, unchecked: published !== null && unchecked === true }
+    }
+  }
+  return left
+}
