@@ -16,6 +16,7 @@ import type { Settings } from '../lib/settings'
 import type { HostBridge, PageRecord } from '../lib/types'
 import { createApprovalCards, type ApprovalCards, type ApprovalCardsOptions } from './approvals'
 import { createAssistant } from './conversations/assistant'
+import { createAttachments, FILE_EXTENSIONS } from './conversations/attachments'
 import type { EngineEntry } from './conversations/engine-choice'
 import { createSetup } from './engines/setup'
 import { ENGINES, engineById } from './engines'
@@ -166,6 +167,18 @@ export function createAssistantWing({
   const blueprintTitle = async (cluster: string, guid: string): Promise<string | null> =>
     (await cache.get(cluster, guid).catch(() => null))?.title || null
 
+  const attachments = createAttachments({ dir: dataFile('assistant-attachments'), log })
+  const pickFiles = (page: Page): Promise<string[]> =>
+    dialogs.open(
+      {
+        title: 'Attach files',
+        button: 'Attach',
+        multiple: true,
+        filters: [{ name: 'Images, PDFs and text', extensions: FILE_EXTENSIONS }],
+      },
+      windows.of(page) ?? undefined,
+    )
+
   /** Where the operator is asked. They come after the Assistant, which takes the answers. */
   const surfaces: ApprovalCards[] = []
   const assistant = createAssistant({
@@ -189,6 +202,7 @@ export function createAssistantWing({
     refreshToolList: toolFeed.refresh,
     listUpdates: PUBLIC_KEY !== null,
     beforeWrite: canvases.flush,
+    attachments,
     blueprintTitle,
     recordFiles: {
       mkdir: (path) => void mkdirSync(path, { recursive: true, mode: 0o700 }),
@@ -214,7 +228,7 @@ export function createAssistantWing({
     startWithoutAsking: (cluster) => assistant.setAutoStart(cluster, true),
     planOf: assistant.planOf,
     titleOf: assistant.titleOf,
-    leadOf: () => null,
+    leadOf: assistant.leadOf,
     blueprintTitle,
     log,
   })
@@ -241,7 +255,7 @@ export function createAssistantWing({
     return true
   }
 
-  registerAssistant(bridge, { assistant, canvases, setUp, offerSlot: cards.slot })
+  registerAssistant(bridge, { assistant, canvases, setUp, offerSlot: cards.slot, attachments, pickFiles })
   sessionFollowers.push({
     saved: (host) => void assistant.teardown(host),
     removed: (host) => void assistant.teardown(host),

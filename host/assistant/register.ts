@@ -1,16 +1,18 @@
 import type { ApprovalSlot, SlotAnswer } from '#libs/assistant/approvals'
-import type { Outcome, PageContext, SendResult } from '#libs/assistant/conversations'
+import type { AttachAnswer, Outcome, PageContext, SendResult } from '#libs/assistant/conversations'
 import { isGuid } from '#libs/blueprint-guid'
 import { UNAVAILABLE } from '#libs/bridge'
 import { isObject } from '#libs/values'
 import type { Page } from '#runtime/types'
 import type { HostBridge } from '../lib/types'
 import type { Assistant } from './conversations/assistant'
+import { MAX_FILES, type Attachments } from './conversations/attachments'
 import { isConversationId } from './conversations/lane'
 import type { CanvasFlush } from './gate/canvas-flush'
 
 const MAX_SELECTION = 50
-const MAX_FILES = 8
+/** A lead has no more helpers at once. */
+const MAX_LANES = 5
 /** No page is larger, in its own pixels. */
 const MAX_PAGE = 20_000
 
@@ -71,22 +73,32 @@ export function registerAssistant(
     canvases,
     setUp,
     offerSlot,
+    attachments,
+    pickFiles,
   }: {
     assistant: Assistant
     canvases: Pick<CanvasFlush<Page>, 'ready'>
     /** Asks in a box of the host's own, whose words and command no page chooses. */
     setUp(action: 'install' | 'sign-in', engine: string): Promise<boolean>
     offerSlot(page: Page, request: SlotRequest): SlotAnswer
+    attachments: Pick<Attachments, 'stagePicked' | 'stageBytes' | 'remove'>
+    /** The paths that the operator chooses in the system's own dialog. No page gets them. */
+    pickFiles(page: Page): Promise<string[]>
   },
 ): void {
   const knownId = (conversation: unknown): string | null => (isConversationId(conversation) ? conversation : null)
 
   bridge.handle('assistantStatus', (_, host) => assistant.status(host))
   bridge.handle('assistantList', (_, host) => assistant.list(host))
-  bridge.handle('assistantSend', async (_, host, conversation, text, context, id): Promise<SendResult> => {
+  bridge.handle('assistantSend', async ({ page }, host, conversation, text, context, id): Promise<SendResult> => {
     if (typeof text !== 'string') return { ok: false, reason: 'unavailable' }
     if (conversation && !isConversationId(conversation)) return { ok: false, reason: 'no-conversation' }
-    return assistant.send(host, conversation || null, text, cleanContext(context), isMessageId(id) ? id : null)
+    return assistant.send(host, conversation || null, {
+      text,
+      context: cleanContext(context),
+      id: isMessageId(id) ? id : null,
+      page,
+    })
   })
   bridge.handle('assistantHistory', (_, host, conversation) =>
     isConversationId(conversation) ? assistant.history(host, conversation) : [],
@@ -101,6 +113,26 @@ export function registerAssistant(
   bridge.handle(
     'assistantRemove',
     (_, host, conversation) => isConversationId(conversation) && assistant.remove(host, conversation),
+  )
+  bridge.handle('assistantPublishLanes', (_, host, lead, helpers) => {
+    const wanted = [...new Set(helpers.filter(isConversationId))].slice(0, MAX_LANES)
+    return isConversationId(lead) && wanted.length ? assistant.publishLanes(host, lead, wanted) : UNAVAILABLE
+  })
+  bridge.handle('assistantAttachPick', async ({ page }, cluster) => {
+    const paths = (await pickFiles(page)).slice(0, MAX_FILES)
+    const answers: AttachAnswer[] = []
+    for (const path of paths) answers.push(await attachments.stagePicked({ cluster, page }, path))
+    return {
+      added: answers.flatMap((answer) => (answer.ok ? answer.ticket : [])),
+      refused: answers.flatMap((answer) => (answer.ok ? [] : { name: answer.name ?? '', reason: answer.reason })),
+    }
+  })
+  bridge.handle('assistantAttachData', async ({ page }, cluster, name, bytes) =>
+    typeof name === 'string' ? attachments.stageBytes({ cluster, page }, name, bytes) : UNAVAILABLE,
+  )
+  bridge.handle(
+    'assistantAttachRemove',
+    ({ page }, cluster, id) => isTicket(id) && attachments.remove({ cluster, page }, id),
   )
   bridge.handle('assistantSetEngine', (_, host, conversation, model, effort, engine) =>
     assistant.setEngine(host, knownId(conversation), {

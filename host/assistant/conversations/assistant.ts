@@ -1,6 +1,6 @@
 import type { AssistantStatus, EngineAnswer } from '#libs/assistant/engines'
 import type { AssistantEvent, AssistantEventType, NewEvent, Plan, StoredEvent } from '#libs/assistant/events'
-import type { ConversationSummary, Outcome, PageContext, SendResult } from '#libs/assistant/conversations'
+import type { ConversationSummary, Outcome, PublishOutcome, SendResult } from '#libs/assistant/conversations'
 import { messageOf } from '#libs/values'
 import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
@@ -11,22 +11,28 @@ import { createTurns } from '../../lib/turns'
 import type { Logger } from '../../lib/types'
 import { createResults } from '../answers/results'
 import { createApprovals, type Settlement } from '../approvals/ledger'
-import type { EngineTools, Environment, Spawn, TurnContext } from '../engines/contract'
+import type { EngineTools, Environment, Spawn } from '../engines/contract'
 import { createSourceTools } from '../engines/source-tools'
 import { createGate } from '../gate/gate'
 import { createGrants } from '../gate/grants'
-import { scrubHidden } from '../gate/hidden-text'
 import { createPlans } from '../gate/plans'
+import { joinTools } from '../gate/tool-sets'
 import { createClusterReads } from '../gate/cluster-reads'
 import { STOPPED } from '../gate/runs'
+import type { Attachments } from './attachments'
+import { createBlueprintTitles } from './blueprint-titles'
+import { createEarlierTools } from './earlier-tools'
 import { createEngineChoice, type EngineEntry, type WantedChoice } from './engine-choice'
 import { createEngineQuestions } from './engine-questions'
+import { createHelperStart, type HelperTools } from './helper-start'
+import { createHelpers, type Helpers } from './helpers'
+import { writableIn } from './lane'
+import { createLanes, type Lanes } from './lanes'
+import { createMessages, type SaidByPage } from './messages'
 import { engineLines, preambleFor } from './preamble'
 import { createRecords, type RecordFiles } from './records'
 import { createRoute } from './route'
-import { createRunner, type HandOver, type Runner, type RunnerOptions } from './runner'
-
-type NotStarted = Extract<SendResult, { state: string }>
+import { createRunner, type Runner, type RunnerOptions } from './runner'
 
 /** How long a conversation that nobody uses keeps its folder. */
 const KEPT_MS = 14 * 24 * 60 * 60_000
@@ -70,6 +76,7 @@ export interface AssistantOptions {
   /** A new tool may be cleared without a new studio. */
   listUpdates: boolean
   beforeWrite(cluster: string, blueprint: string): Promise<void>
+  attachments: Pick<Attachments, 'place'>
   blueprintTitle(cluster: string, blueprint: string): Promise<string | null>
   recordFiles: RecordFiles
   files: RunnerOptions['files']
@@ -101,6 +108,7 @@ export function createAssistant(options: AssistantOptions) {
     },
     onDrop(cluster, conversation) {
       results.forget(conversation)
+      lanes.forget(conversation)
       void runner.forgetFiles(cluster, conversation)
     },
     now,
@@ -112,16 +120,28 @@ export function createAssistant(options: AssistantOptions) {
     const stamped = { ...event, at: now(), n: records.nextNumber(cluster, conversation) }
     records.append(cluster, conversation, stamped, PERSIST_ON.has(event.type))
     options.broadcast(cluster, { ...stamped, conversation })
+    lanes.observe(cluster, conversation, event)
   }
+  /** Also where no engine runs: helpers' drafts are published when their work is over. */
+  const clusterOf = (conversation: string): string | null =>
+    runner.clusterOf(conversation) ?? records.clusterOf(conversation)
   const emitHere = (conversation: string, event: NewEvent): void => {
-    const cluster = runner.clusterOf(conversation)
+    const cluster = clusterOf(conversation)
     if (cluster) emit(cluster, conversation, event)
   }
 
   const workspaceFor = (conversation: string): string => runner.workspaceFor(conversation) ?? ''
+  const hasPending = (conversation: string): boolean => approvals.pendingFor(conversation).length > 0
   const autoStart = (cluster: string): boolean => hostsIn('assistantAutoStart').includes(cluster)
   const choices = createEngineChoice({ entries: options.engines, settings, runner: () => runner, isHelper })
   const questions = createEngineQuestions({ approvals, runner: () => runner, emit, freshNext })
+
+  const { draftCounts, ...clusterReads } = createClusterReads({
+    agentHost,
+    workspaceFor,
+    usernameOf: (cluster) => options.userOf(cluster).username || null,
+    now,
+  })
 
   const gate = createGate({
     agentHost,
@@ -129,24 +149,22 @@ export function createAssistant(options: AssistantOptions) {
     approvals,
     results,
     workspaceFor,
-    ...createClusterReads({
-      agentHost,
-      workspaceFor,
-      usernameOf: (cluster) => options.userOf(cluster).username || null,
-      now,
-    }),
+    ...clusterReads,
     autoStart,
     beforeWrite: options.beforeWrite,
     blueprintTitle: options.blueprintTitle,
-    studioTools: () => null,
+    studioTools: (grant) => joinTools(createEarlierTools(records, grant), helperTools(grant)),
     engineTools({ conversation }) {
       const reads = choices.entryFor(runner.engineOf(conversation))?.engine.fileTools
       const workspace = runner.workspaceFor(conversation)
       return reads === 'studio' && workspace ? createSourceTools({ workspace, pluginDir: options.pluginDir }) : null
     },
-    helperRules: () => null,
-    laneOn: () => null,
-    onCreated: () => {},
+    helperRules({ cluster, conversation }) {
+      const lane = records.lane(cluster, conversation)
+      return lane && { share: writableIn(lane) }
+    },
+    laneOn: ({ cluster, conversation }, blueprint) => lanes.laneOn(cluster, blueprint, conversation),
+    onCreated: ({ cluster, conversation }, guid) => lanes.created(cluster, conversation, guid),
     home: options.parentEnv.HOME ?? null,
     emit: emitHere,
     files: { exists: existsSync, readFile: (path) => readFileSync(path, 'utf8') },
@@ -195,10 +213,14 @@ export function createAssistant(options: AssistantOptions) {
     sessionFor: (cluster, engine, conversation) => ({
       tools: options.toolListFor(engine.id),
       ...questions.allowedIn(conversation),
-      preamble: preambleFor(cluster, options.instructionNotes, engineLines(engine, options.pluginDir)),
+      preamble: preambleFor(cluster, [
+        options.instructionNotes,
+        engineLines(engine, options.pluginDir).join('\n'),
+        helpers.linesFor(cluster, conversation).join('\n'),
+      ]),
     }),
     choiceFor: ({ id }) => choices.choiceFor(choices.entryFor(id)!),
-    hasPending: (conversation) => approvals.pendingFor(conversation).length > 0,
+    hasPending,
     grants,
     route,
     gate,
@@ -213,6 +235,24 @@ export function createAssistant(options: AssistantOptions) {
     log,
   })
 
+  const lanes: Lanes = createLanes({ records, runner, hasPending, draftCounts, emit, log })
+  const titles = createBlueprintTitles(options.blueprintTitle)
+  const helpers: Helpers = createHelpers({ records, lanes, runner, plans, gate, titles, emit })
+  const helperTools: HelperTools = createHelperStart({
+    records,
+    lanes,
+    runner,
+    plans,
+    gate,
+    questions,
+    titles,
+    inTurn,
+    autoStart,
+    randomId,
+    emit,
+    log,
+  })
+
   function hostsIn(key: string): string[] {
     const stored = settings.get(key)
     return Array.isArray(stored) ? stored.filter((host) => typeof host === 'string') : []
@@ -223,58 +263,44 @@ export function createAssistant(options: AssistantOptions) {
   }
   const isOff = (cluster: string): boolean => hostsIn('assistantOff').includes(cluster)
 
-  /** Once in a run for each cluster. */
+  /** Without its files a helper can't publish what it has left: that is an earlier draft now, for anybody to finish. */
   function letGoOfOld(cluster: string): void {
-    if (seenClusters.has(cluster)) return
-    seenClusters.add(cluster)
-    for (const { id, updatedAt } of records.list(cluster))
-      if (now() - updatedAt > KEPT_MS && !runner.isLive(id)) void runner.forgetFiles(cluster, id)
+    for (const { id, updatedAt } of records.list(cluster)) {
+      if (now() - updatedAt <= KEPT_MS || runner.isLive(id)) continue
+      lanes.letGo(cluster, id, records.lane(cluster, id)?.drafts ?? [])
+      void runner.forgetFiles(cluster, id)
+    }
   }
 
+  /** Once for each session. */
+  function tidyUp(cluster: string): void {
+    if (seenClusters.has(cluster)) return
+    seenClusters.add(cluster)
+    letGoOfOld(cluster)
+    lanes.recover(cluster).catch((error: unknown) => log.warn("could not settle the helpers' lanes:", messageOf(error)))
+  }
+
+  const withHelpers = (cluster: string, lead: string): string[] => [lead, ...records.helpersOf(cluster, lead)]
   const isOurs = (cluster: string, conversation: string): boolean =>
     runner.isLive(conversation) && runner.clusterOf(conversation) === cluster
 
-  /** Ends a process that may not take the next message. */
-  async function makeWay(conversation: string): Promise<void> {
-    if (runner.busy(conversation)) return
-    const chosen = choices.storedEntry()?.engine.id
-    const isOther = runner.isLive(conversation) && chosen !== undefined && runner.engineOf(conversation) !== chosen
-    const isStale = freshNext.delete(conversation)
-    if (isStale) await options.refreshToolList()
-    if ((isOther || isStale) && !runner.busy(conversation)) runner.stop(conversation)
-  }
-
-  async function startEngine(cluster: string, conversation: string, context: TurnContext): Promise<NotStarted | null> {
-    await runner.whenEnded(conversation)
-    const hasPast = !records.isEmpty(cluster, conversation)
-    const started = await runner.start(cluster, conversation)
-    if (!started.ok) return { ok: false, state: started.state as Exclude<typeof started.state, 'ready'> }
-    if (!choices.storedEntry()) choices.settleOn(runner.engineOf(conversation)!)
-    if (hasPast) context.recap = records.recap(cluster, conversation)
-    return null
-  }
-
-  /** Starts the engine where none runs, and hands it the message. */
-  async function handOver(
-    cluster: string,
-    conversation: string,
-    { text, turn, messageId }: { text: string; turn: TurnContext; messageId: string | null },
-  ): Promise<HandOver | NotStarted> {
-    if (!choices.storedEntry() && !choices.hasLooked()) await choices.states()
-    await makeWay(conversation)
-    // So that a stored model is on the list before the choice is read.
-    await (choices.entryFor(runner.engineOf(conversation)) ?? choices.chosenEntry()).catalog.list()
-    const refused = runner.isLive(conversation) ? null : await startEngine(cluster, conversation, turn)
-    if (refused) return refused
-    if (records.has(cluster, conversation)) return runner.send(conversation, text, turn, messageId)
-    // It was removed meanwhile, or somebody else has signed in.
-    runner.stop(conversation)
-    return { ok: false, reason: 'no-conversation' }
-  }
+  const send = createMessages({
+    records,
+    runner,
+    choices,
+    helpers,
+    attachments: options.attachments,
+    freshNext,
+    refreshToolList: options.refreshToolList,
+    inTurn,
+    randomId,
+    emit,
+    log,
+  })
 
   return {
     async status(cluster: string): Promise<AssistantStatus> {
-      letGoOfOld(cluster)
+      tidyUp(cluster)
       const engines = await choices.states()
       const engine = await choices.engineChoice()
       const { state, reason } = engines.find(({ id }) => id === engine.id)!
@@ -291,65 +317,51 @@ export function createAssistant(options: AssistantOptions) {
         .map((summary) => ({
           ...summary,
           live: runner.isLive(summary.id),
-          busy: runner.busy(summary.id),
-          waiting: approvals.pendingFor(summary.id).length > 0,
+          busy: withHelpers(cluster, summary.id).some(runner.busy),
+          waiting: withHelpers(cluster, summary.id).some(hasPending),
         })),
 
     /** Without a conversation it begins one. */
-    async send(
-      cluster: string,
-      wanted: string | null,
-      said: string,
-      page: PageContext = {},
-      messageId: string | null = null,
-    ): Promise<SendResult> {
-      if (isOff(cluster)) return { ok: false, state: 'off' }
-      if (wanted && !records.has(cluster, wanted)) return { ok: false, reason: 'no-conversation' }
-      const { text, removed } = scrubHidden(said)
-      if (!text.trim()) return { ok: false, reason: 'empty', ...(wanted && { conversation: wanted }) }
-      const conversation = wanted ?? records.create(cluster, `conv-${randomId()}`)
-      const { attachments: _attachments, ...context }: PageContext = page
-      const message = { text, turn: context as TurnContext, messageId }
-      // One after the other: those that come while an engine starts wait for it.
-      const taken = await inTurn(() => handOver(cluster, conversation, message), conversation)
-      if (!taken.ok) {
-        if (!('state' in taken)) return { ...taken, conversation }
-        if (!wanted) records.remove(cluster, conversation)
-        return taken
-      }
-
-      if (removed) log.warn('took', removed, 'hidden characters out of a message for', cluster)
-      const { queued } = taken
-      emit(cluster, conversation, {
-        type: 'user-message',
-        id: messageId,
-        text,
-        queued,
-        ...(removed > 0 && { hidden: removed }),
-      })
-      return { ok: true, queued, conversation }
-    },
+    send: async (cluster: string, conversation: string | null, said: SaidByPage): Promise<SendResult> =>
+      isOff(cluster) ? { ok: false, state: 'off' } : send(cluster, conversation, said),
 
     history: (cluster: string, conversation: string): StoredEvent[] => records.events(cluster, conversation),
 
     /** False: there was nothing to stop. */
     stopTurn(cluster: string, conversation: string): boolean {
       if (!records.has(cluster, conversation)) return false
-      if (isOurs(cluster, conversation) && runner.interrupt(conversation)) return true
-      // An engine can ask after its turn has ended.
-      return gate.stopTurn(conversation) > 0
+      if (isHelper(cluster, conversation)) return helpers.stop(cluster, conversation)
+      // Asks after its turn has ended, too, and starts of helpers.
+      const isStopped =
+        (isOurs(cluster, conversation) && runner.interrupt(conversation)) || gate.stopTurn(conversation) > 0
+      return helpers.stop(cluster, conversation) || isStopped
+    },
+
+    /** The operator asks for it, and is asked once more in the lead's conversation. */
+    async publishLanes(cluster: string, lead: string, wanted: readonly string[]): Promise<PublishOutcome> {
+      if (!records.has(cluster, lead) || isHelper(cluster, lead)) return { ok: false, reason: 'no-conversation' }
+      try {
+        const answer = await helpers.publish(cluster, lead, wanted)
+        if (!answer.ok) return answer
+        const published = answer.results.filter(({ ok }) => ok).length
+        return { ok: true, published, failed: answer.results.length - published }
+      } catch (error) {
+        log.warn("could not publish the helpers' drafts on", cluster, ':', messageOf(error))
+        return { ok: false, reason: 'failed' }
+      }
     },
 
     remove(cluster: string, conversation: string): boolean {
       if (!records.has(cluster, conversation) || isHelper(cluster, conversation)) return false
-      if (isOurs(cluster, conversation)) runner.stop(conversation)
+      for (const id of withHelpers(cluster, conversation)) if (isOurs(cluster, id)) runner.stop(id)
       records.remove(cluster, conversation)
       options.broadcast(cluster, { type: 'conversation-removed', conversation })
       return true
     },
 
     planOf: (conversation: string): Plan | null => plans.current(conversation),
-    clusterOf: runner.clusterOf,
+    clusterOf,
+    leadOf: (cluster: string, conversation: string): string | null => records.lane(cluster, conversation)?.lead ?? null,
     titleOf: (cluster: string, conversation: string): string =>
       records.list(cluster).find(({ id }) => id === conversation)?.title ?? '',
 
@@ -378,6 +390,7 @@ export function createAssistant(options: AssistantOptions) {
 
     /** The cluster's session has changed or ended: whatever worked with it stops at once. */
     teardown(cluster: string): boolean {
+      seenClusters.delete(cluster)
       grants.revokeCluster(cluster)
       return runner.stopCluster(cluster)
     },
@@ -386,6 +399,7 @@ export function createAssistant(options: AssistantOptions) {
 
     /** Answers when no engine runs any more. */
     async stopAll(): Promise<void> {
+      lanes.close()
       await runner.stopAll()
       await route.stop()
     },

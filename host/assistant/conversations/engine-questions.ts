@@ -4,6 +4,12 @@ import { digestOf, type Approvals } from '../approvals/ledger'
 import type { Engine, EngineAnswer, EngineFeature, EngineQuestion } from '../engines/contract'
 import { NO_ANSWER, type Runner } from './runner'
 
+/** New features that stay on, and kinds of steps that may run. */
+export interface Allowed {
+  keepFeatures: readonly string[]
+  allowItems: readonly string[]
+}
+
 /** What the operator allowed an engine, by conversation, until the studio ends. */
 export function createEngineQuestions({
   approvals,
@@ -65,10 +71,15 @@ export function createEngineQuestions({
   return {
     ask,
     /** For each engine that the conversation starts. */
-    allowedIn: (conversation: string) => ({
+    allowedIn: (conversation: string): Allowed => ({
       keepFeatures: keptFeatures.get(conversation) ?? [],
       allowItems: allowedItems.get(conversation) ?? [],
     }),
+    /** A helper may do what its lead may. */
+    inherit(helper: string, { keepFeatures, allowItems }: Allowed): void {
+      add(keptFeatures, helper, keepFeatures)
+      add(allowedItems, helper, allowItems)
+    },
     offeredIn: (conversation: string, { newFeatures }: Engine): EngineFeature[] =>
       (newFeatures?.() ?? []).filter(({ name }) => !keptFeatures.get(conversation)?.includes(name)),
 
@@ -93,3 +104,5 @@ export function createEngineQuestions({
     forgetTicks: (id: string): void => void ticked.delete(id),
   }
 }
+
+export type EngineQuestions = ReturnType<typeof createEngineQuestions>

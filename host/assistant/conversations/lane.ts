@@ -33,13 +33,19 @@ export interface Lane {
   drafts: string[]
 }
 
+/** The blueprints that its helper may change. */
+export const writableIn = ({ share, created }: Lane): string[] => [...share, ...created]
+
 const STATES: readonly unknown[] = ['changed', 'published', 'question', 'stopped', 'failed'] satisfies LaneState[]
 
-/** The text as one line; what is cut ends in a sign that it goes on. */
-export function shortLine(value: unknown, longest: number): string {
-  const text = typeof value === 'string' ? value : ''
+/** The text as one line; of anything else an empty one. */
+export const asLine = (value: unknown): string =>
   // oxlint-disable-next-line no-control-regex
-  const line = text.replace(/[\u0000-\u001f\u007f\s]+/g, ' ').trim()
+  typeof value === 'string' ? value.replace(/[\u0000-\u001f\u007f\s]+/g, ' ').trim() : ''
+
+/** The same; what is cut ends in a sign that it goes on. */
+export function shortLine(value: unknown, longest: number): string {
+  const line = asLine(value)
   return line.length > longest ? `${line.slice(0, longest - 1).trimEnd()}…` : line
 }
 

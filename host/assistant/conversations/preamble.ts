@@ -28,15 +28,14 @@ const WRITING = `How to write to the operator:
 - What you write between steps is shown as a small note while the work runs. Write few of them, each one short plain sentence about what you are doing for the operator, such as "Making the function private". Never name a tool, a field or an internal check, and never quote a tool's message.
 - The last message of a turn is the answer: what now exists or what you found, and what the operator can do next, in plain words.`
 
-/** The studio's own instructions, ahead of what the engine's maker says. */
-export function preambleFor(cluster: string, notes: string, lines: readonly string[]): string {
+/** The studio's own instructions, ahead of what the engine's maker says; `more` holds for this conversation. */
+export function preambleFor(cluster: string, more: readonly string[]): string {
   const parts = [
     `You are the assistant inside Kelm Studio, working with an operator on the Kelm cluster ${cluster}.\nThe cluster is fixed for this conversation: you cannot switch to another one, and there is nothing to sign in to.`,
     HOW_TO_WORK,
     INSTRUCTIONS,
     WRITING,
-    notes.trimEnd(),
-    lines.join('\n'),
+    ...more.map((part) => part.trimEnd()),
   ]
   return parts.filter(Boolean).join('\n\n')
 }

@@ -222,6 +222,11 @@ export function createRecords({
     },
 
     has: (cluster: string, id: string): boolean => storeOf(cluster).has(id),
+    /** Of a conversation of who is signed in there, as far as it was read. */
+    clusterOf(id: string): string | null {
+      const clusters = [...stores.keys()].map((key) => key.split('\n')[0]!)
+      return clusters.find((cluster) => stores.get(keyOf(cluster))?.has(id)) ?? null
+    },
     /** With a lane it is a helper's. The oldest conversations may give way to it. */
     create(cluster: string, id: string, job: unknown = null): string {
       const store = storeOf(cluster)

@@ -115,17 +115,19 @@ test('an engine that started otherwise is ended, and one that dies ends its turn
 
 test('a cluster has four conversations and five helpers at work; an idle helper gives way', async () => {
   const pending = new Set<string>()
-  const { runner, sessions } = startRunner({ hasPending: (conversation) => pending.has(conversation) })
+  const { runner, sessions, done } = startRunner({ hasPending: (conversation) => pending.has(conversation) })
   for (const id of '1234') await runner.start('a', `conv-0000000${id}`)
   expect(await runner.start('a', 'conv-00000005')).toEqual({ ok: false, state: 'too-many' })
   expect(await runner.start('b', 'conv-00000005')).toMatchObject({ ok: true })
   expect(await runner.start('b', 'conv-00000001')).toEqual({ ok: false, state: 'failed' })
   for (const id of '12345') {
     await runner.start('a', `help-0000000${id}`, { helper: true })
-    if (id !== '3') runner.send(`help-0000000${id}`, 'work')
+    // One that waits for its job isn't idle.
+    if (id !== '2') runner.send(`help-0000000${id}`, 'work')
+    if (id === '3') sessions.at(-1)!.on.events([done])
   }
   expect(await runner.start('a', 'help-00000006', { helper: true })).toMatchObject({ ok: true })
-  expect(sessions.filter(({ killed }) => killed)).toHaveLength(1)
+  expect(sessions.flatMap(({ killed, dir }) => (killed ? dir : []))).toEqual(['/data/a/assistant/help-00000003'])
   pending.add('help-00000006')
   expect(await runner.start('a', 'help-00000007', { helper: true })).toEqual({ ok: false, state: 'too-many' })
 })

@@ -47,6 +47,8 @@ interface Live {
   /** The engine has proved what it started with. */
   verified: boolean
   turnOpen: boolean
+  /** It has got a message. */
+  hasWorked: boolean
   /** The operator has stopped the turn, which the engine may not have heard yet, or not heeded. */
   turnStopped: boolean
   queue: Message[]
@@ -95,6 +97,7 @@ export function createRunner(options: RunnerOptions) {
   const { grants, route, gate, agentHost, files, emit, log } = options
   /** In the order of their starts. */
   const all = new Map<string, Live>()
+  let isClosed = false
 
   const dirOf = (cluster: string, conversation: string) => join(options.conversationsDir(cluster), conversation)
   const isHeld = (live: Live): boolean => all.get(live.conversation) === live
@@ -130,6 +133,7 @@ export function createRunner(options: RunnerOptions) {
   function handOver(live: Live, { text, context }: Message): boolean {
     const { engine, cluster } = live
     live.turnOpen = true
+    live.hasWorked = true
     live.turnStopped = false
     const choice = engine.perTurnChoice ? options.choiceFor(engine) : null
     if (live.session?.send(text, context, choice)) return true
@@ -200,7 +204,9 @@ export function createRunner(options: RunnerOptions) {
   function hasRoom(cluster: string, isHelper: boolean): boolean {
     const most = isHelper ? MAX_LIVE.helpers : MAX_LIVE.conversations
     if (isHelper && working(cluster, true).length >= most) {
-      const idle = working(cluster, true).find((live) => !live.turnOpen && !options.hasPending(live.conversation))
+      const idle = working(cluster, true).find(
+        ({ hasWorked, turnOpen, conversation }) => hasWorked && !turnOpen && !options.hasPending(conversation),
+      )
       if (idle) stop(idle.conversation)
     }
     return working(cluster, isHelper).length < most
@@ -218,6 +224,7 @@ export function createRunner(options: RunnerOptions) {
       session: null,
       verified: false,
       turnOpen: false,
+      hasWorked: false,
       turnStopped: false,
       queue: [],
       stopping: false,
@@ -288,6 +295,7 @@ export function createRunner(options: RunnerOptions) {
       // Somebody else may have started it meanwhile.
       const other = all.get(conversation)
       if (other) return joined(other, cluster)
+      if (isClosed) return { ok: false, state: 'failed' }
       if (!hasRoom(cluster, helper)) return { ok: false, state: 'too-many' }
 
       const live = hold(cluster, conversation, engine, helper)
@@ -335,8 +343,9 @@ export function createRunner(options: RunnerOptions) {
       for (const { conversation } of own) stop(conversation)
       return own.length > 0
     },
-    /** Answers when none of them lives any more. */
+    /** Answers when none of them lives any more. None starts after that. */
     async stopAll(): Promise<void> {
+      isClosed = true
       const ends = [...all.values()].map(({ ended }) => ended)
       for (const conversation of Array.from(all.keys())) stop(conversation)
       await Promise.all(ends)

@@ -6,6 +6,7 @@ import {
   draftFingerprint,
   ownAgentTag,
   publishCounts,
+  type PublishCounts,
   revisionsOf,
   stagedGuids,
 } from './draft-fingerprint'
@@ -14,7 +15,10 @@ import type { Grant } from './grants'
 import { graphTypes } from './outbound'
 import { jsonOf } from './runs'
 
-type Reads = Pick<GateOptions, 'graphOf' | 'draftOf' | 'publishFacts' | 'adoptable'>
+interface Reads extends Pick<GateOptions, 'graphOf' | 'draftOf' | 'publishFacts' | 'laneFacts' | 'adoptable'> {
+  /** What this very conversation has staged; null: that can't be read. */
+  draftCounts(grant: Grant, blueprint: string): Promise<PublishCounts | null>
+}
 
 /** What the gate decides by is read from the cluster, as the conversation itself sees it, and never told by a model. */
 export function createClusterReads({
@@ -39,6 +43,12 @@ export function createClusterReads({
     const { staged } = await ask(grant, 'staged_status', { blueprintGuid })
     return Array.isArray(staged) ? staged : null
   }
+  async function ownCounts(grant: Grant, blueprint: string): Promise<PublishCounts | null> {
+    const staged = await stagedOn(grant, blueprint)
+    if (!staged) return null
+    const own = staged.filter((row) => isObject(row) && row.mine === true)
+    return { ...publishCounts(own), byOthers: staged.length - own.length }
+  }
   const tagOn = ({ cluster }: Grant) => ownAgentTag(usernameOf(cluster))
 
   return {
@@ -61,6 +71,9 @@ export function createClusterReads({
       const staged = await stagedOn(grant, blueprint)
       return staged ? publishCounts(staged, tagOn(grant)) : { readable: false }
     },
+
+    draftCounts: ownCounts,
+    laneFacts: async (grant, blueprint) => (await ownCounts(grant, blueprint)) ?? { readable: false },
 
     async adoptable(grant, blueprint) {
       const staged = await stagedOn(grant, blueprint)

@@ -12,6 +12,7 @@ import type { Revisions } from './draft-fingerprint'
 import type { Grant } from './grants'
 import { createPlanTools, PLAN_TOOLS } from './plan-tools'
 import type { Plans } from './plans'
+import { createDraftPublishing } from './publish-drafts'
 import { createQuestions } from './questions'
 import { createRuns } from './runs'
 import { offeredArguments } from './studio-arguments'
@@ -32,6 +33,8 @@ export interface GateOptions {
   ): Promise<{ types: unknown[] | null; revisions: Revisions | null } | null>
   draftOf(grant: Grant, blueprint: string): Promise<Draft>
   publishFacts(grant: Grant, blueprint: string): Promise<object>
+  /** The same of what a helper itself has staged. */
+  laneFacts(grant: Grant, blueprint: string): Promise<object>
   /** The blocks of an earlier draft that this conversation may finish. */
   adoptable(grant: Grant, blueprint: string): Promise<readonly string[] | null>
   /** Plans start without a question on this cluster. */
@@ -134,6 +137,7 @@ export function createGate(options: GateOptions) {
 
     answer: questions.answer,
     ask: questions.ask,
+    publishDrafts: createDraftPublishing({ ...options, questions, runs, argumentsFor }),
     stopCount: runs.stopCount,
 
     /** Nothing that the turn was allowed outlives it. Answers how many questions were open. */

@@ -47,7 +47,7 @@ export function jsonOf(result: ToolResult): unknown {
 }
 
 /** An answer without the mark of an error may still say that nothing was done. */
-function hasWorked(result: ToolResult): boolean {
+export function hasWorked(result: ToolResult): boolean {
   if (result?.isError === true) return false
   const said = jsonOf(result)
   if (!isObject(said)) return true

@@ -69,6 +69,7 @@ export function startGate(changed: Partial<GateOptions> = {}) {
     graphOf: async () => cluster.graph,
     draftOf: async () => cluster.draft,
     publishFacts: async () => ({ readable: true }),
+    laneFacts: async () => ({ readable: true, created: 1 }),
     adoptable: async () => null,
     autoStart: () => false,
     beforeWrite: async () => {},

@@ -1,0 +1,136 @@
+import { isObject, messageOf } from '#libs/values'
+import { LIVE } from '../../agents/tools/tool-classes'
+import type { Logger } from '../../lib/types'
+import { digestOf } from '../approvals/ledger'
+import type { Draft } from './asked-calls'
+import { createCall, rewrite, withRevisions } from './call'
+import type { CheckOptions } from './checks'
+import type { Grant } from './grants'
+import type { Questions } from './questions'
+import { hasWorked, type Runs } from './runs'
+
+const PUBLISH = 'publish_staged'
+
+/** What a helper has left on a blueprint. */
+export interface HelperDraft {
+  grant: Grant
+  blueprint: string
+  /** Of its job. */
+  title: string
+}
+
+export interface PublishedDraft {
+  /** The helper's. */
+  conversation: string
+  blueprint: string
+  ok: boolean
+  error?: string
+}
+export type PublishAnswer = { ok: true; results: PublishedDraft[] } | { ok: false; reason: 'nothing' | 'declined' }
+
+interface Item extends HelperDraft, Draft {
+  facts: object
+  /** The helper's count of stops when its draft was read. */
+  epoch: number
+}
+
+/** Publishes the drafts of several helpers after one question, each from the conversation that has staged it. */
+export function createDraftPublishing({
+  questions,
+  runs,
+  draftOf,
+  laneFacts,
+  argumentsFor,
+  log,
+}: {
+  questions: Pick<Questions, 'ask'>
+  runs: Runs
+  draftOf(grant: Grant, blueprint: string): Promise<Draft>
+  /** What the question says of one draft. */
+  laneFacts(grant: Grant, blueprint: string): Promise<object>
+  argumentsFor: CheckOptions['argumentsFor']
+  log: Logger
+}) {
+  const running = new Map<string, Promise<PublishAnswer>>()
+
+  async function read(draft: HelperDraft): Promise<Item | null> {
+    const { grant, blueprint } = draft
+    await runs.flush(grant.cluster, blueprint)
+    const found = await draftOf(grant, blueprint)
+    if (!found.prints.length) return null
+    const facts = await laneFacts(grant, blueprint)
+    return { ...draft, ...found, facts, epoch: runs.stopCount(grant.conversation) }
+  }
+
+  function factsOf({ grant, blueprint, title, facts }: Item): object {
+    const said: Record<string, unknown> = isObject(facts) ? facts : {}
+    const count = (name: string) => (typeof said[name] === 'number' ? said[name] : 0)
+    return {
+      conversation: grant.conversation,
+      title,
+      blueprint,
+      readable: said.readable !== false,
+      created: count('created'),
+      updated: count('updated'),
+      removed: count('removed'),
+      byOthers: count('byOthers'),
+    }
+  }
+
+  async function publish(item: Item): Promise<PublishedDraft> {
+    const { grant, blueprint, epoch } = item
+    const published = { conversation: grant.conversation, blueprint }
+    const printsOf = ({ prints }: Draft) => digestOf({ name: PUBLISH, staged: prints })
+    try {
+      const call = createCall(grant, PUBLISH, { blueprintGuid: blueprint }, epoch)
+      call.argumentsOf = await argumentsFor(grant.cluster, PUBLISH)
+      call.cls = LIVE
+      call.blueprint = blueprint
+      const args = withRevisions(call, rewrite(call, call.asked, true), item.revisions)
+      const sameDraft = async () => {
+        if (printsOf(await draftOf(grant, blueprint)) !== printsOf(item))
+          throw new Error('The draft changed while the operator was looking at it, so it was not published.')
+      }
+      const result = await runs.run(grant, call.requestWith(args, sameDraft))
+      return { ...published, ok: hasWorked(result) }
+    } catch (error) {
+      log.warn("a helper's draft was not published on", grant.cluster, ':', messageOf(error))
+      return { ...published, ok: false, error: messageOf(error) }
+    }
+  }
+
+  async function askAndPublish(asker: Grant, digest: string, items: Item[]): Promise<PublishAnswer> {
+    const question = { kind: 'publish-lanes', digest, facts: { drafts: items.map(factsOf) } } as const
+    const isApproved = await questions.ask(asker, question).then(
+      () => true,
+      () => false,
+    )
+    if (!isApproved) return { ok: false, reason: 'declined' }
+    const results: PublishedDraft[] = []
+    for (const item of items) results.push(await publish(item))
+    return { ok: true, results }
+  }
+
+  /** Fails when a draft can't be read before the question. The same request again shares the first one's question. */
+  return async (asker: Grant, drafts: readonly HelperDraft[]): Promise<PublishAnswer> => {
+    const items: Item[] = []
+    for (const draft of drafts) {
+      const item = await read(draft)
+      if (item) items.push(item)
+    }
+    if (!items.length) return { ok: false, reason: 'nothing' }
+    const digest = digestOf({
+      name: PUBLISH,
+      args: { drafts: items.map(({ grant, blueprint }) => [grant.conversation, blueprint]) },
+      staged: items.flatMap(({ grant, blueprint, prints }) =>
+        prints.map((print) => JSON.stringify([grant.conversation, blueprint, print])),
+      ),
+    })
+    const key = `${asker.conversation}\n${digest}`
+    const known = running.get(key)
+    if (known) return known
+    const publishing = askAndPublish(asker, digest, items).finally(() => running.delete(key))
+    running.set(key, publishing)
+    return publishing
+  }
+}
