@@ -11,6 +11,7 @@ import {
   openCluster,
 } from '#core/window/desktop'
 import { shallowRef, type ComputedRef, type Ref } from 'vue'
+import { useRoute } from 'vue-router'
 import type { AssistantEvent } from '#libs/assistant/events'
 import type { ClusterColor } from '#libs/cluster-color'
 import { createComposer } from './composer'
@@ -43,16 +44,17 @@ export function createDock(place: DockPlace): Dock & { leave(): void } {
   const thread = createThread()
   const setup = createSetup({ cluster, thread, lifetime })
   const conversations = createConversations({ cluster, isWindowed, thread, lifetime })
-  const page = createPageBehind()
+  const page = createPageBehind({ ...place, route: useRoute(), lifetime })
   const messages = createMessages({ cluster, thread, conversations, page, setup })
   const lanes = createLanes({ cluster, thread, conversations, lifetime })
-  const composer = createComposer()
-  const question = createQuestion()
+  const composer = createComposer({ cluster, thread, messages, lifetime })
+  const question = createQuestion({ ...place, thread, setup, composer, lifetime })
 
   function onEvent(event: AssistantEvent): void {
     if (event.type === 'conversation-removed') {
       // Whatever is half written stays: it was removed elsewhere, perhaps.
       if (event.conversation === thread.talk.value.id) conversations.startNew()
+      composer.forget(event.conversation)
       void conversations.reload()
       return
     }
