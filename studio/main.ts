@@ -4,7 +4,8 @@ import '@fontsource/ibm-plex-mono/400.css'
 import '@fontsource/ibm-plex-mono/500.css'
 import './letters.css'
 import App from './frame/App.vue'
-import { onSyncProgress } from '#core/window/desktop'
+import { isFramed } from '#core/blueprints/embed-preview'
+import { isDesktop, onSyncProgress } from '#core/window/desktop'
 import { showCutTexts } from '#core/keys-and-pointer/cut-texts'
 import { takeDecimalCommas } from '#core/keys-and-pointer/decimal-comma'
 import { directives } from '#core/keys-and-pointer/directives'
@@ -26,7 +27,9 @@ function start(): void {
   const router = createStudioRouter(pages)
   // Loads the page's own code while everything around it starts.
   loadRouteLocation(router.resolve(location.pathname)).catch(() => {})
-  const app = createApp(App)
+  // A page that another one shows, as in a preview, has none.
+  const panel = isDesktop() && !isFramed() ? () => import('./assistant/dock/AssistantDock.vue') : undefined
+  const app = createApp(App, { panel })
   app.use(router)
   for (const [name, directive] of Object.entries(directives)) app.directive(name, directive as Directive)
   app.mount('#app')

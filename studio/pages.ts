@@ -2,6 +2,7 @@ import type { Pages } from './frame/routes'
 
 /** The loader of each page in the route table. A page that isn't listed shows that it is not built yet. */
 export const pages: Pages = {
+  AssistantWindow: () => import('./assistant/AssistantWindow.vue'),
   AgentAccess: () => import('./admin/agents/access/AgentAccess.vue'),
   IntelOverview: () => import('./admin/agents/intel/IntelOverview.vue'),
   IntelLibrary: () => import('./admin/agents/intel/IntelLibrary.vue'),

@@ -124,26 +124,35 @@ it('shows a page that stands alone without the frame, and the editor and its win
   }
 })
 
-it('has a panel beside all pages once somebody has signed in, also where no side menu stands', async () => {
+it('fetches the panel as it is first asked for, and at once for a window of its own', async () => {
   app.unmount()
-  vi.stubGlobal('requestIdleCallback', (work: IdleRequestCallback) => setTimeout(work, 0, { timeRemaining: () => 50 }))
-  const panel = async () => ({ __esModule: true, default: { render: () => h('aside', 'the panel') } })
+  const panel = async () => ({
+    __esModule: true,
+    default: {
+      props: ['windowed'],
+      render: ({ windowed }: { windowed?: '' }) => h('aside', `[the panel: ${windowed}]`),
+    },
+  })
   app = createApp(App, { panel }).use(router).directive('keys', directives.keys)
   app.mount(box)
-  const isThere = () => document.body.textContent.includes('the panel')
-  await vi.dynamicImportSettled()
-  expect(isThere()).toBe(false)
+  const shown = () => /\[the panel.*?\]/.exec(document.body.textContent + box.textContent)?.[0]
+  await emit('assistant:toggle')
   await signIn()
-  await vi.waitFor(() => expect(isThere()).toBe(true))
+  await vi.dynamicImportSettled()
+  expect(shown()).toBeUndefined()
+  await emit('assistant:toggle')
+  await vi.waitFor(() => expect(shown()).toBe('[the panel: undefined]'))
   await router.push('/prod.example/blueprints/view/g1')
-  expect([shows(), isThere()]).toEqual(['nothing', true])
+  expect([shows(), shown()]).toEqual(['nothing', '[the panel: undefined]'])
+  await router.push('/prod.example/assistant')
+  await vi.waitFor(() => expect(shown()).toBe('[the panel: ]'))
 })
 
 it('looks as the operator has chosen, here or in another window', async () => {
   const looks = async () => {
     await nextTick()
     const page = document.documentElement.className.match(/theme-\S+/g)?.join(' ')
-    return [page, box.querySelector('.app-cluster-accent')!.className.match(/size-\S+/)![0]]
+    return [page, document.querySelector('.app-cluster-accent')!.className.match(/size-\S+/)![0]]
   }
   const chooseElsewhere = (key: string, newValue: string | null) =>
     window.dispatchEvent(new StorageEvent('storage', { key, newValue }))

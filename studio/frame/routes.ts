@@ -168,6 +168,7 @@ declare module 'vue-router' {
 
 const META: Partial<Record<PageName, RouteMeta>> = {
   AccessTokenHandler: { notfound: true, secret: true },
+  AssistantWindow: { hidesidebar: true },
   BlueprintView: { hidesidebar: true },
   BlueprintoAuth: { secret: true, resumes: true, hidesidebar: true },
   ConsoleStandalone: { hidesidebar: true },

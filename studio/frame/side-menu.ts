@@ -52,9 +52,6 @@ import {
   Zap,
 } from '@lucide/vue'
 
-/** The parts that are built already. An entry that leads to another one is not drawn. */
-export const BUILT = { assistant: false }
-
 export interface MenuItem {
   link: string
   icon: Component

@@ -59,6 +59,7 @@ export function createRemote(options: RemoteOptions) {
   return {
     canvasFit,
     canvasSelectedGuids,
+    assistantDockOpen: assistant.assistantDockOpen,
     /** Classes for a block's element. */
     marksOf: (guid: string) => ({ ...marks.marksOf(guid), ...drafts.playedBy(guid) }),
     /** Shows the bar for drafts. Other bars have the same place, so the caller tells when that is free. */

@@ -1,0 +1,68 @@
+import { isPanelKey } from '#core/keys-and-pointer/panel-key'
+import { eventhub } from '#core/events/eventhub'
+import { holdKeyboard } from '#core/window/desktop'
+import { nextTick, onMounted, watch, type Ref } from 'vue'
+import type { Dock } from './dock'
+
+/** Opens and closes the panel, by event and by key, and leads the keyboard into it and back. */
+export function useOpening(
+  { composer, isOpen, isWindowed, lifetime, setup }: Dock,
+  panel: Readonly<Ref<HTMLElement | null>>,
+) {
+  const hasKeyboard = () => Boolean(panel.value?.contains(document.activeElement))
+  let before: Element | null = null
+  let release = () => {}
+
+  /** Until there is something to write in, the panel itself holds the keyboard, and passes it on. */
+  async function takeKeyboard(): Promise<void> {
+    await nextTick()
+    if (setup.state.value === 'ready') composer.focus()
+    else panel.value?.focus()
+  }
+
+  function toggle(): void {
+    if (isWindowed) return
+    if (!isOpen.value) before = document.activeElement
+    isOpen.value = !isOpen.value
+  }
+
+  watch(isOpen, (opens) => {
+    eventhub.emit('assistant:dock', opens && !isWindowed)
+    if (opens) return void takeKeyboard()
+    if (hasKeyboard()) {
+      ;(document.activeElement as HTMLElement).blur()
+      if (before instanceof HTMLElement) before.focus()
+    }
+    release()
+  })
+  // What has the keyboard may go with its screen.
+  watch(setup.state, () => void (hasKeyboard() && takeKeyboard()))
+  if (isWindowed) onMounted(takeKeyboard)
+
+  lifetime.follow(eventhub, 'assistant:toggle', toggle)
+  lifetime.listen<KeyboardEvent>(
+    window,
+    'keydown',
+    (event) => {
+      if (isWindowed || !isPanelKey(event)) return
+      event.preventDefault()
+      event.stopPropagation()
+      if (!event.repeat) toggle()
+    },
+    { capture: true },
+  )
+  lifetime.own(() => release())
+
+  return {
+    hasKeyboard,
+    takeKeyboard,
+    /** While somebody types here, the canvas leaves its shortcuts alone. */
+    enter(): void {
+      release()
+      release = holdKeyboard('assistant')
+    },
+    leave({ relatedTarget }: FocusEvent): void {
+      if (!panel.value?.contains(relatedTarget as Node | null)) release()
+    },
+  }
+}

@@ -1,0 +1,77 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { scriptBridge, type BridgeScript } from './support/scripted-bridge'
+import { useWindows } from './support/windows'
+
+const { cluster, openWindow } = useWindows()
+
+const talk = (id: string, title: string) => ({
+  id,
+  title,
+  createdAt: 0,
+  updatedAt: 0,
+  live: false,
+  busy: false,
+  waiting: false,
+  history: [{ type: 'text' as const, text: `All about ${title}`, at: 1, n: 1 }],
+})
+
+async function show(route: string, script: Partial<BridgeScript> = {}): Promise<Page> {
+  const page = await openWindow('demo', 'home')
+  await scriptBridge(page, script)
+  const go = (route: string) => page.goto(new URL(`/${cluster.host}/${route}`, page.url()).href)
+  // On the desktop the page keeps its token elsewhere.
+  await go(`access_token/${await cluster.token()}`)
+  await page.waitForURL((url) => !url.pathname.includes('access_token'))
+  await go(route)
+  return page
+}
+const calls = (page: Page, name: string) =>
+  page.evaluate((name) => scripted.calls.filter((call) => call.name === name).map(({ args }) => args), name)
+const box = (page: Page) => page.getByRole('textbox', { name: 'Message the assistant' })
+const hasKeyboard = (page: Page) => box(page).evaluate((field) => field === document.activeElement)
+
+test('the keyboard goes into the panel and back to the canvas, which keeps out of it meanwhile', async () => {
+  const page = await show(`blueprints/view/${await cluster.guidOf('Order intake')}`)
+  const menu = page.getByRole('button', { name: 'Menu', exact: true })
+  const isMenuOpen = () => menu.getAttribute('aria-expanded')
+  await page.locator('.bp-minimap canvas').waitFor()
+
+  await page.keyboard.press('Control+j')
+  await expect.poll(() => hasKeyboard(page)).toBe(true)
+  await page.keyboard.type('mm')
+  expect([await box(page).inputValue(), await isMenuOpen()]).toEqual(['mm', 'false'])
+
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('m')
+  await expect.poll(isMenuOpen).toBe('true')
+})
+
+test('a model is picked by its number, which the box doesn’t get', async () => {
+  const page = await show('home')
+  await page.locator('#app h1').first().waitFor()
+  await page.keyboard.press('Control+j')
+  await page.getByRole('button', { name: 'Model: Large' }).click()
+  await page.keyboard.press('2')
+  await page.getByRole('button', { name: 'Model: Medium' }).waitFor()
+  await expect.poll(() => hasKeyboard(page)).toBe(true)
+  expect(await box(page).inputValue()).toBe('')
+})
+
+test('a window of its own shows what its address asks for, and leaves other clusters to their own pages', async () => {
+  const { history: _, ...elsewhere } = talk('b', 'Other orders')
+  const page = await show('assistant?hidesidebar=true&c=a', {
+    conversations: [talk('a', 'Large orders'), talk('c', 'Labels')],
+    answers: { assistantOverview: [{ host: 'b.example', name: 'B', color: '', conversations: [elsewhere] }] },
+  })
+  await page.getByText('All about Large orders').waitFor()
+  await expect.poll(() => calls(page, 'assistantViewReady')).toHaveLength(1)
+
+  await page.getByRole('button', { name: /^Other orders/ }).click()
+  await expect.poll(() => calls(page, 'assistantSwitch')).toEqual([['b.example', 'b']])
+  await page.getByText('All about Large orders').waitFor()
+
+  const route = `/${cluster.host}/assistant?hidesidebar=true&c=c`
+  await page.evaluate((route) => scripted.push('onWindowNavigate', { route }), route)
+  await page.getByText('All about Labels').waitFor()
+})
