@@ -8,7 +8,11 @@ const isPlain = (text: string): boolean => /^[ -\u02ff\u2010-\u2027]*$/.test(tex
 
 /** As much of the text as `most` characters hold, without a part of a letter at its end. */
 export const beginOf = (text: string, most: number): string =>
-  text.slice(0, isPlain(text.slice(0, most + 1)) ? most : lettersOf(text).containing(most)?.index)
+  text.slice(
+    0,
+    // Of a text of millions only the begin is looked at, with the character after it in full.
+    isPlain(text.slice(0, most + 1)) ? most : lettersOf(text.slice(0, most + 2)).containing(most)?.index,
+  )
 
 export const firstLetters = (text: string, count = 1): string =>
   isPlain(text.slice(0, count + 1))

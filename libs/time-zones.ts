@@ -42,6 +42,9 @@ function clockOf(zone: string): Clock {
   return clock
 }
 
+/** What the clocks of the zone show at a time. */
+export const shownAt = (time: number, zone: string): number => time + clockOf(zone)(time)
+
 /**
  * The time at which the clocks of the zone show this: the first one where they show it twice, and where they leave it
  * out, as much later as they jump.

@@ -1,3 +1,5 @@
+import { setTimeout as wait } from 'node:timers/promises'
+
 // How a stand-in talks with a server of tools.
 
 export interface ToolAnswer {
@@ -5,6 +7,12 @@ export interface ToolAnswer {
   content: { text: string }[]
   isError?: boolean
 }
+
+/** The ids with which data answers began, the newest first. */
+const results: string[] = []
+/** "$1" in a call stands for the newest of them, "$2" for the one before: a script can't know them. */
+const withResults = (call: string): string =>
+  call.replace(/(?<=")\$[1-9](?=")/g, (name) => results[Number(name[1]) - 1] ?? name)
 
 export async function askServer(
   url: string,
@@ -15,7 +23,16 @@ export async function askServer(
   const response = await fetch(url, {
     method: 'POST',
     headers: { 'content-type': 'application/json', ...headers },
-    body: JSON.stringify({ jsonrpc: '2.0', id: 1, method, params }),
+    body: withResults(JSON.stringify({ jsonrpc: '2.0', id: 1, method, params })),
   })
-  return ((await response.json()) as { result: ToolAnswer }).result
+  const { result } = (await response.json()) as { result: ToolAnswer }
+  const { text = '' } = result.content?.[0] ?? {}
+  // A model takes longer for its first call than the studio for the report of the start.
+  if (result.isError && text.includes('is still starting')) {
+    await wait(50)
+    return askServer(url, headers, method, params)
+  }
+  const [, id] = /^\{"result_id":"(\w+)"/.exec(text) ?? []
+  if (id) results.unshift(id)
+  return result
 }

@@ -9,7 +9,7 @@ const RESULT_TOOLS = new Set([
   'engine_errors',
   'storage_info',
 ])
-const ID = /^r[a-z]{0,4}[1-9][0-9]{0,6}$/
+export const RESULT_ID = /^r[a-z]{0,4}[1-9][0-9]{0,6}$/
 
 export interface KeptResult {
   id: string
@@ -55,7 +55,7 @@ export function createResults({
     },
 
     get(conversation: string, id: unknown): KeptResult | null {
-      if (typeof id !== 'string' || !ID.test(id)) return null
+      if (typeof id !== 'string' || !RESULT_ID.test(id)) return null
       const found = ownOf(conversation).find((entry) => entry.id === id)
       return found ? { id, tool: found.tool, args: found.args, answer: found.answer } : null
     },

@@ -9,6 +9,7 @@ import type { AgentHost } from '../../agents/process/types'
 import type { Settings } from '../../lib/settings'
 import { createTurns } from '../../lib/turns'
 import type { Logger } from '../../lib/types'
+import { createPresentTools } from '../answers/present'
 import { createResults } from '../answers/results'
 import { createApprovals, type Settlement } from '../approvals/ledger'
 import type { EngineTools, Environment, Spawn } from '../engines/contract'
@@ -153,7 +154,15 @@ export function createAssistant(options: AssistantOptions) {
     autoStart,
     beforeWrite: options.beforeWrite,
     blueprintTitle: options.blueprintTitle,
-    studioTools: (grant) => joinTools(createEarlierTools(records, grant), helperTools(grant)),
+    studioTools(grant) {
+      const { cluster, conversation } = grant
+      const present = createPresentTools({
+        results,
+        conversation,
+        emit: (event) => emit(cluster, conversation, event),
+      })
+      return joinTools(createEarlierTools(records, grant), present, helperTools(grant))
+    },
     engineTools({ conversation }) {
       const reads = choices.entryFor(runner.engineOf(conversation))?.engine.fileTools
       const workspace = runner.workspaceFor(conversation)

@@ -169,17 +169,15 @@ export function createRuns(options: RunOptions) {
   }
 
   /** A data answer is kept, so that a chart can be drawn of it: the model gets it with the id to name it by. */
-  function stamped({ conversation, cluster }: Grant, tool: string, args: Arguments, result: ToolResult): ToolResult {
-    const said = results.keeps(tool) ? jsonOf(result) : null
-    if (!isObject(said)) return result
+  function stamped({ conversation, cluster }: Grant, tool: string, args: Arguments, said: unknown): ToolResult | null {
+    if (!results.keeps(tool) || !isObject(said)) return null
     const { result_id: foreign, ...answer } = said
     if (foreign !== undefined)
       log.warn('a', tool, 'answer on', cluster, 'carried a result_id of its own; it was dropped')
     return textResult(JSON.stringify({ result_id: results.keep(conversation, { tool, args, answer }), ...answer }))
   }
 
-  function noteSuccess(grant: Grant, { name, cls }: RunRequest, result: ToolResult): void {
-    const said = jsonOf(result)
+  function noteSuccess(grant: Grant, { name, cls }: RunRequest, said: unknown): void {
     if (name === 'create_blueprint' && cls === LIVE && isObject(said) && said.created === true) {
       plans.noteCreated(grant.conversation, said.guid)
       options.onCreated(grant, said.guid as string)
@@ -210,8 +208,8 @@ export function createRuns(options: RunOptions) {
       const clean = scrubbed(answer, name, cluster)
       if (!hasWorked(clean)) return { result: clean, ok: false }
 
-      const result = stamped(grant, name, args, clean)
-      const said = jsonOf(result)
+      const said = jsonOf(clean)
+      const result = stamped(grant, name, args, said) ?? clean
       const unchecked =
         name === 'publish_staged' &&
         args[EXPECTED_HASHES] !== undefined &&
@@ -219,7 +217,7 @@ export function createRuns(options: RunOptions) {
         said.draft_checked === false
       if (unchecked)
         log.info('published on', cluster, 'without the core checking the draft: its Kelm Core is from before the check')
-      noteSuccess(grant, request, result)
+      noteSuccess(grant, request, said)
       return { result, unchecked }
     })
   }
