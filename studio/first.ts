@@ -10,7 +10,11 @@ import { askAhead } from './editor/canvas/loading/ahead'
  */
 
 ensureStorage()
-if (isEmbedPreview()) keepSessionApart()
+if (isEmbedPreview()) {
+  keepSessionApart()
+  // The page around it says that the preview is on its way.
+  document.getElementById('splash')?.remove()
+}
 // The router reads this entry when it is loaded. Without it an error is caught there, for which the browser reads the
 // router's whole file once more.
 sessionStorage['vue-router:scroll'] ??= '{}'

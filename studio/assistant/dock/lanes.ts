@@ -2,13 +2,14 @@ import type { PublishOutcome } from '#libs/assistant/conversations'
 import type { Lifetime } from '#core/events/lifetime'
 import { assistantPublishLanes } from '#core/window/desktop'
 import { shallowRef } from 'vue'
+import type { Item } from '../transcript/items'
 import type { Conversations } from './conversations'
 import { createTalk } from './talk'
 import type { Thread } from './thread'
 
 const NOTE_MS = 8000
 
-function noteOn(answer: PublishOutcome): string {
+function outcomeOf(answer: PublishOutcome): string {
   if (answer.ok) {
     if (!answer.failed) return ''
     const what = answer.published ? `${answer.published} published, ${answer.failed} not` : 'Nothing was published'
@@ -31,12 +32,13 @@ export function createLanes({
   conversations: Pick<Conversations, 'open' | 'title'>
   lifetime: Pick<Lifetime, 'after'>
 }) {
-  const note = shallowRef('')
+  const note = shallowRef({ text: '', helpers: [] as readonly string[] })
   let stopNote = () => {}
 
   return {
-    /** A line about the last publish, for some seconds. */
-    note: note as Readonly<typeof note>,
+    /** A line about the last publish, for some seconds, where its helpers are shown. */
+    noteOn: ({ lanes }: Pick<Item<'lanes'>, 'lanes'>): string =>
+      lanes.some(({ id }) => note.value.helpers.includes(id)) ? note.value.text : '',
     /** Shows a helper's own conversation. It goes on growing with its events. */
     open(id: string): void {
       const talk = thread.talk.value
@@ -61,8 +63,8 @@ export function createLanes({
     async publish(helpers: readonly string[]): Promise<void> {
       const answer = await assistantPublishLanes(cluster, thread.talk.value.id ?? '', [...helpers])
       stopNote()
-      note.value = noteOn(answer)
-      if (note.value) stopNote = lifetime.after(NOTE_MS, () => void (note.value = ''))
+      note.value = { text: outcomeOf(answer), helpers }
+      stopNote = lifetime.after(NOTE_MS, () => void (note.value = { text: '', helpers: [] }))
     },
   }
 }

@@ -1,0 +1,118 @@
+// @vitest-environment happy-dom
+import type { AssistantEvents, LaneState, NewEvent } from '#libs/assistant/events'
+import { expect, test, vi } from 'vitest'
+import { createApp, nextTick } from 'vue'
+import type { Item } from '../transcript/items'
+import { applyAssistantEvent, newTranscript } from '../transcript/transcript'
+import AssistantLanes from './AssistantLanes.vue'
+
+const [A, B] = ['a', 'b'].map((letter) => `${letter.repeat(64)}b01`) as [string, string]
+
+const play = (events: readonly NewEvent[]) => {
+  const transcript = newTranscript()
+  for (const event of events) applyAssistantEvent(transcript, { ...event, conversation: '' }, 0)
+  return transcript
+}
+
+const asked: NewEvent = { type: 'user-message', id: null, text: 'The job', queued: false }
+const tool = (name: string): NewEvent => ({ type: 'tool-started', id: name, tool: name })
+const done: NewEvent = { type: 'turn-done', ok: true, stopped: false }
+const ended: NewEvent = { type: 'conversation-ended' }
+const question = { type: 'approval-needed', approval: { id: 'q', kind: 'call' } } as NewEvent
+
+type End = Partial<AssistantEvents['lane-ended']> & { state: LaneState }
+interface Helper {
+  /** Of its own conversation; none: it has not started yet. */
+  events?: readonly NewEvent[]
+  end?: End
+  badge?: string
+}
+const changed = (...guids: string[]): End => ({
+  state: 'changed',
+  changed: guids.map((guid) => ({ guid, created: 0, updated: 1, removed: 0 })),
+})
+
+/** Draws the helpers of one batch, "conv-helper-0" and so on, as their events leave them. */
+async function draw(...helpers: Helper[]) {
+  const idOf = (at: number) => `conv-helper00${at}`
+  const lead = play([
+    {
+      type: 'helpers-started',
+      batch: 'one',
+      lanes: helpers.map(({ badge = '1' }, at) => {
+        return { id: idOf(at), title: `Job ${at}`, badge, shared: badge.includes('+'), blueprints: [] }
+      }),
+    },
+    ...helpers.flatMap(({ end }, at): NewEvent[] =>
+      end
+        ? [{ type: 'lane-ended', helper: idOf(at), changed: [], tested: false, published: [], answer: '', ...end }]
+        : [],
+    ),
+  ])
+  const transcripts = new Map(helpers.flatMap(({ events }, at) => (events ? [[idOf(at), play(events)] as const] : [])))
+  const heard = { onStop: vi.fn(), onPublish: vi.fn(), onOpen: vi.fn(), onView: vi.fn() }
+  document.body.innerHTML = '<div></div>'
+  createApp(AssistantLanes, { block: lead.items[0] as Item<'lanes'>, transcripts, ...heard }).mount('div')
+  await nextTick()
+  const textsOf = (selector: string) =>
+    Array.from(document.querySelectorAll<HTMLElement>(selector), (found) => found.textContent.trim() || found.title)
+  return { ...heard, textsOf }
+}
+
+const STOP = 'Stop this helper'
+test.each<[string, Helper, line: string, buttons: string[], chips?: string[]]>([
+  ['its engine still starts', {}, 'Starting', [STOP]],
+  ['it has only got its job', { events: [asked] }, 'Starting', [STOP]],
+  ['it uses a tool', { events: [asked, tool('stage_flow')] }, 'Staging the change', [STOP]],
+  ['it is done, and its result on the way', { events: [asked, tool('get_flow'), done] }, 'Thinking', [STOP]],
+  [
+    'it asks in the middle of its work',
+    { events: [asked, tool('get_flow'), question], badge: '1+2' },
+    'Asking you before its next step',
+    [STOP],
+    ['shared', 'waiting for you'],
+  ],
+  [
+    'it has got another message since its result',
+    { events: [asked, done, asked], end: changed(A) },
+    'Starting',
+    [STOP],
+  ],
+  ['it ended without a result', { events: [asked, ended] }, 'Stopped', ['Open']],
+  [
+    'it failed with a draft',
+    { events: [asked, ended], end: { ...changed(A), state: 'failed' } },
+    'Did not finish',
+    ['Open'],
+  ],
+  ['it changed two', { end: changed(A, B) }, '2 blueprints changed', ['View draft', 'Publish'], ['ready']],
+  [
+    'it did three jobs in one draft',
+    { end: { ...changed(A), tested: true }, badge: '3+4+7' },
+    '1 blueprint, all three fixes in one draft, tested',
+    ['View draft', 'Publish'],
+    ['shared', 'ready'],
+  ],
+  ['all is published', { end: { ...changed(), published: [A] } }, 'Published', ['Open'], ['published']],
+  ['it asks instead', { end: { state: 'question', answer: 'Now?' } }, 'No change made. Question for you.', ['Open']],
+  ['it had nothing to do', { end: { state: 'question', answer: 'Fine.' } }, 'No change made.', ['Open']],
+])('says where a helper is, and offers what fits: %s', async (_name, helper, line, buttons, chips = []) => {
+  const { textsOf } = await draw(helper)
+  const found = [textsOf('.lane-head small')[0], textsOf('li .btn'), textsOf('.badge')]
+  expect(found).toEqual([line, buttons, chips])
+})
+
+test('offers to stop all while one works, then to publish all that are ready', async () => {
+  const ready = { end: changed(A) }
+  const busy = await draw(ready, ready, { events: [asked] })
+  expect(busy.textsOf('footer button')).toEqual(['Stop all'])
+  document.querySelector<HTMLElement>('footer button')!.click()
+  expect(busy.onStop.mock.calls).toEqual([[]])
+
+  const rested = await draw(ready, { end: { state: 'stopped' } }, ready)
+  expect(rested.textsOf('footer button')).toEqual(['Publish all two'])
+  document.querySelector<HTMLElement>('footer button')!.click()
+  expect(rested.onPublish.mock.calls).toEqual([[['conv-helper000', 'conv-helper002']]])
+
+  expect((await draw(ready)).textsOf('footer')).toEqual([])
+})
