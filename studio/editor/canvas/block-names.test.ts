@@ -107,6 +107,13 @@ it('a name of two words stands on two lines, if these leave the pins free', () =
   expect(shown([block(0, 0, 'notify_warehouse')], 0.4)).toEqual(['notify_ 64', 'warehouse 64'])
 })
 
+it('a block whose title would be cut says what was chosen in it instead', () => {
+  const run = block(0, 0, 'Run function', { settings: [{ text: 'reserve_stock' }] })
+  const named = (next: number) => labelsOf([run, block(next, 0, 'Log')], 0.2, widthOf).map(({ text }) => text)
+  expect(named(600)).toEqual(['Run function', 'reserve_stock', 'Log'])
+  expect(named(250)).toEqual(['reserve_', 'stock', 'Log'])
+})
+
 it('a block is as large as what stands in it, until its pins show where it ends', () => {
   const storage = block(0, 0, 'Storage', { settings: [{ text: 'customers-of-old' }] })
   const sizeIn = (zoom: number) => {

@@ -260,9 +260,22 @@ export function labelsOf(
     return true
   }
 
+  /**
+   * The lines that are written. Where a block's title would be cut, what was chosen in it stands there instead: which
+   * function it runs, and not that it runs one.
+   */
+  function saidOf(block: DrawnBlock): string[] {
+    const lines = linesOf(block)
+    const [title = '', ...chosen] = lines
+    if (!chosen.length || isNote(block) || starts.has(block)) return lines
+    const [left, top] = [block.x * zoom, block.y * zoom]
+    const isCut = widthOf(title) + inset + INSET > cardOf(block, { left, top, bottom: top + LINE })
+    return isCut && titleOf(block, title, chosen.length).length === 1 ? chosen : lines
+  }
+
   let hanging: Parameters<typeof write>[] = []
   function put(block: DrawnBlock): void {
-    const [name, ...more] = linesOf(block)
+    const [name, ...more] = saidOf(block)
     if (name === undefined) return
     const title = titleOf(block, name, more.length)
     const texts = [...title, ...more]

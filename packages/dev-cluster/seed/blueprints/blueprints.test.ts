@@ -25,9 +25,9 @@ describe('the first blueprints', () => {
     expect(Object.fromEntries(sizes)).toMatchObject({
       'Order intake': 34,
       'Invoice mail': 9,
-      'Return labels': 14,
+      'Return labels': 15,
       'Stock sync': 28,
-      'Price rules': 61,
+      'Price rules': 62,
       'Customer portal': 51,
       'Shared functions': 40,
       'Warehouse scanner': 150,

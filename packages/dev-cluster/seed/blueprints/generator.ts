@@ -36,6 +36,8 @@ export interface Part {
   frame?: string
   steps?: readonly Step[]
   parts?: readonly Part[]
+  /** It stands before the parts whose functions it calls. */
+  isFirst?: boolean
   /** How many of its parts stand side by side. */
   across?: number
 }
@@ -115,7 +117,8 @@ export function blueprintOf(plan: Part, home: Home, library: Library, random: Ra
     }
     const members = [...local.values()]
     offerFunctions(members)
-    const inner = part.parts?.map(draw) ?? []
+    const drawn = (part.parts ?? []).map((one) => ({ ...one, placed: draw(one) }))
+    const inner = drawn.toSorted((a, b) => Number(b.isFirst ?? 0) - Number(a.isFirst ?? 0)).map(({ placed }) => placed)
     const own = members.length > 0 ? [byGuid(inColumns(members))] : []
     const all = inRows([...own, ...inner], part.across ?? 1)
     return part.frame === undefined ? all : framed(part.frame, all)

@@ -2,7 +2,25 @@
 
 import type { Part, Step } from './generator'
 
-type Pattern = (noun: string, storages: string[], name: string) => readonly Step[]
+/** Addresses and functions are named after the noun, and after where they belong if several have the same. */
+type Pattern = (noun: string, storages: string[], name?: string) => readonly Step[]
+
+const addressOf = (noun: string, name?: string): string => (name ? `${name}/${noun}` : noun)
+
+/** An endpoint that takes something in, unless it is too small. */
+const take: Pattern = (noun, storages, name) => [
+  ['request', 'on_startup_register_uri_post', {}, { event: addressOf(noun, name), version: 'v1' }],
+  ['body', 'httpconnection_get_body', { connection: 'request' }],
+  ['details', 'object_field_getter_multiple', { object: 'body' }, { fields: 'number, customer, total' }],
+  ['least', 'number_default', {}, { default_value: '1' }],
+  ['enough', 'condition_higher', { first: 'details.total', second: 'least' }],
+  ['check', 'elseif', { flow: 'request', condition: 'enough' }],
+  ['now', 'date_currentdate'],
+  ['entry', 'object_update_fields', { object: 'body', ordered_at: 'now' }, { fields: 'ordered_at' }],
+  ['place', 'storage', {}, { storages }],
+  ['store', 'function_create_document', { flow: 'check', storage: 'place', object: 'entry' }, { storages }],
+  ['answer', 'httpconnection_respond', { flow: 'store', connection: 'request', object: 'store', status: 201 }],
+]
 
 /** A function that keeps a document, and marks the large ones. */
 const keep: Pattern = (noun, storages, name) => [
@@ -31,7 +49,7 @@ const keep: Pattern = (noun, storages, name) => [
 
 /** An endpoint that finds what came in lately. */
 const find: Pattern = (noun, storages, name) => [
-  ['request', 'on_startup_register_uri_get', {}, { event: `${noun}/${name}`, version: 'v1' }],
+  ['request', 'on_startup_register_uri_get', {}, { event: addressOf(noun, name), version: 'v1' }],
   ['number', 'httpconnection_get_parameter', { connection: 'request', name: '=number' }],
   ['same', 'query_bool_term', { value: 'number' }, { fields: 'number' }],
   ['now', 'date_currentdate'],
@@ -95,10 +113,20 @@ const pass: Pattern = (noun, storages) => [
 const PATTERNS = [keep, pass, find, pass, keep, report, keep, pass, pass]
 const NOUNS = { order: 'orders', invoice: 'invoices', parcel: 'parcels', return: 'returns', customer: 'customers' }
 
-/** Makes so many flows, different ones next to each other; `from` goes on where others ended. */
-export function flows(count: number, from: number): Part[] {
+/** Makes so many flows, different ones next to each other. `name` is part of their functions and addresses. */
+export function flows(count: number, from: number, name: string): Part[] {
   return Array.from({ length: count }, (_, i) => {
     const [noun, storage] = Object.entries(NOUNS)[(from + i) % 5]!
-    return { steps: PATTERNS[(from + i) % PATTERNS.length]!(noun, [storage], String(from + i + 1)) }
+    return { steps: PATTERNS[(from + i) % PATTERNS.length]!(noun, [storage], name) }
   })
 }
+
+const JOBS = { 'take in': take, find, 'pass on': pass, report }
+
+/** A frame for each kind of thing, by its storage, with a flow for each of these jobs. It is named after both. */
+export const jobsOn = (things: Record<string, string>, jobs: readonly (keyof typeof JOBS)[]): Part[] =>
+  Object.entries(things).map(([noun, storage]) => ({
+    frame: `${noun[0]!.toUpperCase()}${noun.slice(1)}: ${jobs.join(', ')}`,
+    across: 2,
+    parts: jobs.map((job) => ({ steps: JOBS[job](noun, [storage]) })),
+  }))

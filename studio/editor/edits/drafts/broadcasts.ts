@@ -16,13 +16,13 @@ import { createFitWires } from './fit-wires'
 import type { Base, Shown, Source, Theirs } from './glossary'
 import { createHeardCases, readChange, type HeardChange } from './heard-changes'
 import type { HeldBlocks } from './held-blocks'
-import { joinEdits } from './join-edits'
+import { joinEdits, replacedValues } from './join-edits'
 import { isSameBlock, LATE_MS, type LateWrites } from './late-writes'
 import type { Writes } from './writes'
 
 export type BroadcastsOptions = Pick<
   Foundation,
-  'blocks' | 'cluster' | 'isReadOnly' | 'state' | 'types' | 'username'
+  'blocks' | 'cluster' | 'isReadOnly' | 'mayEdit' | 'state' | 'types' | 'username'
 > & {
   journal: Pick<Journal, 'isAsSaved' | 'savePoint'>
   writes: Pick<
@@ -35,13 +35,15 @@ export type BroadcastsOptions = Pick<
     | 'lostTo'
     | 'queueChanges'
     | 'stateOf'
+    | 'storedCopy'
     | 'writeOf'
     | 'writeOverLate'
   >
   late: Pick<LateWrites, 'copiesOf' | 'giveUp' | 'hasSent' | 'noteCome'>
-  authors: Pick<Authors, 'authorOf' | 'hasOwnWork' | 'hasRemoved' | 'noteGivenBack' | 'noteReset'>
+  authors: Pick<Authors, 'authorOf' | 'giverOf' | 'hasOwnWork' | 'hasRemoved' | 'noteGivenBack' | 'noteReset'>
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll'>
   updateActions: Edits['updateActions']
+  signed: Edits['signed']
   askedBlocks: Pick<AskedBlocks, 'isAskingMany' | 'noteGone' | 'putOff'>
   resetHeldBlocks: HeldBlocks['resetHeldBlocks']
   lifetime: Pick<Lifetime, 'after'>
@@ -75,7 +77,7 @@ interface Arrival {
 /** Takes in what others, and the cluster itself, do to the blocks on this canvas. */
 export function createBroadcasts(options: BroadcastsOptions) {
   const { blocks, cluster, state, types, username, writes, authors, news, changedElsewhere } = options
-  const { askedBlocks, journal, late, lifetime, resetHeldBlocks, updateActions } = options
+  const { askedBlocks, journal, late, lifetime, mayEdit, resetHeldBlocks, updateActions } = options
   const caseOf = createHeardCases(options)
   const fitWires = createFitWires(options)
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
@@ -134,7 +136,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
     // Against this device's old copy nothing can be told. What is lost since then is told when the blocks are there.
     if ((source !== 'colleague' && source !== 'cluster') || state.servingFromCache) return null
     const shown = blocks.records.get(guid)
-    if (shown && !state.timelineMode) return newsOf(foreignChange(change, source), shown, block)
+    // The canvas may show edits that a colleague is about to write back.
+    const stored = writes.isPending(guid) ? shown : (writes.storedCopy(guid) ?? shown)
+    if (stored && shown && !state.timelineMode) return newsOf(foreignChange(change, source), stored, block)
     // A colleague edited the block at the moment in which its removal was saved.
     const isBack = block && source === 'colleague' && authors.hasRemoved(guid)
     return isBack ? { kind: 'stays', who: block.modified_user, name: news.nameOf(block) } : null
@@ -149,6 +153,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
     const shown = blocks.records.get(guid)
     if (!shown || !block) return
     const about = foreignChange(change, source)
+    const replacedIn = (copy: ActionRecord) => replacedValues(about.saved ?? block, block, copy)
+    if (authors.giverOf(shown, replacedIn) !== username()) return
     lifetime.after(SETTLED_MS, () => {
       const now = blocks.records.get(guid)
       if (now && isSameBlock(now, block)) news.tellAll(new Map([[guid, newsOfAlone(about, shown, block)]]))
@@ -196,9 +202,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
           told.set(guid, newsOfShown(change, source))
           // Writes from here are known by their answers, resets are not.
           const isNewCopy = method === 'undo' || !isFromHere(source)
-          if (block && isNewCopy && !state.timelineMode) writes.hearCopy(block, shown, writer)
+          const seen = block && isNewCopy && !state.timelineMode ? writes.hearCopy(block, shown, writer) : block
           const before = isFromHere(source) || writer === undefined ? undefined : shown
-          arrivals.set(guid, { block, before, write: writes.writeOf(guid), isReset: method === 'undo' })
+          arrivals.set(guid, { block: seen, before, write: writes.writeOf(guid), isReset: method === 'undo' })
         }
       }
       for (const name of block ? typesOf(block) : []) if (!needed.has(name)) needed.set(name, undefined)
@@ -229,14 +235,15 @@ export function createBroadcasts(options: BroadcastsOptions) {
       const shown = blocks.records.get(guid)
       return shown !== undefined && authors.authorOf(shown) === username()
     }
-    const joined = [
-      ...edited.flatMap(([, { before, block }]) => withEditsSince(before, block)),
-      // A late write of a window that has ended: nobody else puts back what it replaces.
-      ...current.filter(isOwnWork).flatMap(([guid, { block }]) => withEditsSince(ended.get(sender)?.get(guid), block)),
-    ]
+    const joined = edited.flatMap(([, { before, block }]) => withEditsSince(before, block))
+    // A late write of a window that has ended: nobody else puts back what it replaces.
+    const late = current.filter(isOwnWork).flatMap(([guid, { block }]) => {
+      return withEditsSince(ended.get(sender)?.get(guid), block).map((after) => ({ before: block!, after }))
+    })
     blocks.put(current.flatMap(([, { block }]) => block ?? []))
     const isNews = (block: ActionRecord) => !isSameBlock(block, blocks.records.get(block._meta.guid)!)
     updateActions(joined.filter(isNews), { skipUndo: true })
+    putBack(late.filter(({ after }) => isNews(after)))
     if (ended.has(sender) || Date.now() < unsureUntil) putBackFrom(sender)
 
     const gone = current.flatMap(([guid, { block }]) => (block ? [] : (blocks.records.get(guid) ?? [])))
@@ -250,11 +257,18 @@ export function createBroadcasts(options: BroadcastsOptions) {
     if (!state.timelineMode) fitWires([...parted, ...reset], isFromHere(source))
   }
 
+  /** That is no edit: what others do to these blocks meanwhile counts. */
+  function putBack(changes: readonly { before: Theirs; after: ActionRecord }[]): void {
+    if (!mayEdit()) return
+    const signed = changes.map(({ before, after }) => ({ before, after: options.signed(after) }))
+    blocks.put(signed.map(({ after }) => after))
+    writes.writeOverLate(signed)
+  }
+
   /** A colleague's window puts back what its writes have replaced unheard. For one that has ended this window does. */
   function putBackFrom(sender: unknown): void {
     if (state.timelineMode) return
-    const lost = writes.lostTo(sender).filter(({ _meta }) => !writes.isPending(_meta.guid))
-    updateActions(lost, { skipUndo: true })
+    putBack(writes.lostTo(sender).filter(({ before }) => !writes.isPending(before._meta.guid)))
   }
 
   function take(changes: unknown[], sender: unknown): Promise<void> {

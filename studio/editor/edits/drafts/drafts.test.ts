@@ -20,15 +20,18 @@ interface Request {
 /** A cluster that answers when the test says so. */
 function setUp(mayEdit = true) {
   const requests: Request[] = []
-  /** To colleagues. */
-  const said: unknown[] = []
+  /** To colleagues. What every write sets is told to their windows, not to them. */
+  const said: { event: string; message: object }[] = []
+  const told: typeof said = []
   const settle = async () => void (await vi.advanceTimersByTimeAsync(0))
   const cluster = {
     websocket_id: 'mine',
     request: (_method: string, path: string, { body }: { body?: unknown } = {}) =>
       new Promise<unknown>((resolve, reject) => {
         const answer = (result: unknown = {}) => (resolve(result), settle())
-        if (path.includes('/realtime/')) return void said.push(body)
+        const message = body as (typeof said)[number]
+        if (path.includes('/realtime/'))
+          return void (/^(?:blocks|edits)-/.test(message.event) ? told : said).push(message)
         requests.push({ path, body: body as ActionRecord[], answer, fail: (error) => (reject(error), settle()) })
       }),
   }
@@ -59,6 +62,7 @@ function setUp(mayEdit = true) {
     notices,
     requests,
     said,
+    told,
     state,
     user,
     edit,
@@ -226,6 +230,20 @@ test('what a colleague does before it is written over again stays', async () => 
   await hear('updated', 'theirs', block('a', { value: 'old', note: 'newest', modified_user: 'ines' }))
   await pass()
   expect(requests.at(-1)!.body).toMatchObject([{ value: 'new', note: 'newest' }])
+})
+
+test('an edit stays in sight until the colleague who had not heard of it has written it back', async () => {
+  const { drafts, edit, hear, requests, told, valueOf } = setUp()
+  edit('a', 'mine')
+  await pass()
+  drafts.toldEdits.hear({ websocket_id: 'mine', message: told[0]!.message })
+  await requests[0]!.answer()
+  drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [{ guid: 'a', fields: {} }] } })
+  await hear('updated', 'theirs', block('a', { note: 'theirs', modified_user: 'ines' }))
+  expect(valueOf('a')).toBe('mine')
+  // An agent tells nothing: whatever it writes counts.
+  await hear('updated', 'no window', block('a', { modified_user: 'ines - AI' }))
+  expect(valueOf('a')).toBeUndefined()
 })
 
 test('so is each of several that come late', async () => {

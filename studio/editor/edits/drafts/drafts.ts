@@ -23,6 +23,7 @@ import { createLateWrites } from './late-writes'
 import { createLeftWork } from './left-work'
 import { createPutBack } from './put-back'
 import { createStoreAction } from './store-action'
+import { createToldEdits } from './told-edits'
 import { createTypedTexts } from './typed-texts'
 import { emptyValidationState, heldGuids, refusedGuids } from './validation-state'
 import { createWrites } from './writes'
@@ -57,8 +58,10 @@ export function createDrafts(options: DraftsOptions) {
   const news = createColleagueNews({ ...options, validation })
   const left = createLeftWork({ ...options, authors, news })
   const awaited = createAwaitedNews(news)
+  const toldEdits = createToldEdits(options)
   const writes = createWrites({
     ...options,
+    toldEdits,
     validation,
     kept,
     late,
@@ -75,6 +78,7 @@ export function createDrafts(options: DraftsOptions) {
   const broadcasts = createBroadcasts({
     ...options,
     updateActions,
+    signed: edits.signed,
     resetHeldBlocks: held.resetHeldBlocks,
     writes,
     late,
@@ -150,7 +154,10 @@ export function createDrafts(options: DraftsOptions) {
     !(isConnected && !writes.hasSessionEnded()) && (askedBlocks.isAsking() || (writes.hasUnsent() && !kept.isKept()))
   /** Lasts until the last edits have gone, or can't. */
   const leaving = createLifetime()
-  leaving.follow(hub, 'connection:state', (state) => void (isConnected = state === 'open'))
+  leaving.follow(hub, 'connection:state', (state) => {
+    isConnected = state === 'open'
+    toldEdits.noteConnection(isConnected)
+  })
   leaving.listen(window, 'beforeunload', beforeUnload)
   leaving.listen(window, 'pagehide', writes.flush)
   leaving.listen(window, 'pagehide', left.leave)
@@ -173,8 +180,9 @@ export function createDrafts(options: DraftsOptions) {
   /** Reads the blocks while nothing is written, and tells what others did to them unheard. */
   async function readBetweenWrites<Rows extends readonly unknown[]>(read: () => Promise<Rows>): Promise<Rows> {
     let asked: ReadonlyMap<string, Shown> = new Map()
-    const rows = await writes.betweenWrites((shown) => {
+    const rows = await writes.betweenWrites(async (shown) => {
       asked = shown
+      await toldEdits.catchUp()
       return read()
     })
     // What is lost is told by what was saved before. A draft that equals a newer save is no reset.
@@ -229,6 +237,7 @@ export function createDrafts(options: DraftsOptions) {
     broadcastUnsavedBulk: broadcasts.broadcastUnsavedBulk,
     broadcastJoined: broadcasts.broadcastJoined,
     broadcastLeft: broadcasts.broadcastLeft,
+    toldEdits,
     broadcastReplaced: news.hearReplaced,
     broadcastRemoved: news.hearRemoved,
     broadcastRestored: news.hearRestored,

@@ -1,7 +1,9 @@
+import { isObject } from '#libs/values'
 import { diffFields, isIn, isSameValue, type FieldChange } from '../journal/fields'
 import type { ActionRecord, PinEntry } from '../../model/records'
 import type { Base, Complete, Own, Shown, Theirs } from './glossary'
 import { joinEdits } from './join-edits'
+import { UNHEARD, type ToldEdits } from './told-edits'
 
 /** A copy that the cluster has, or had a moment ago. */
 interface StoredCopy {
@@ -16,9 +18,6 @@ interface StoredCopy {
   replacedAt?: number
 }
 
-/** Stands for the sender of what changed while this window had no connection. */
-export const UNHEARD = Symbol('unheard')
-
 /** So long after a change a write of a colleague may still come that was sent without having heard of it. */
 const ON_ITS_WAY_MS = 20_000
 /** Later than that a switch that is as it was before was switched back: it has only two values. */
@@ -28,7 +27,7 @@ const SWITCHED_BACK_MS = 5000
  * The blocks as the cluster has them, and had them a moment ago. Colleagues send whole blocks, often without having
  * heard of each other's last edit; the earlier copies tell what in theirs is a change, and what is only old.
  */
-export function createStoredCopies(clock = Date.now) {
+export function createStoredCopies(toldEdits: Pick<ToldEdits, 'isNewer' | 'note'>, clock = Date.now) {
   /** The copies of each block, the newest last. Blocks without a pending edit are soon forgotten. */
   const copies = new Map<string, StoredCopy[]>()
   /** The bases of the pending edits, by block. */
@@ -100,7 +99,17 @@ export function createStoredCopies(clock = Date.now) {
     const isReturned = (key: string) =>
       returned.get(guid)?.some((change) => change.key === key && isSameValue(change.newValue, newest[key])) ?? false
     const basesOf = possibleBases(theirs, sender)
-    const theirBase = findBase(theirs, newest, (key) => (isReturned(key) ? [] : [...basesOf(key), ...givenUp]))
+    function olderOf(key: string): readonly ActionRecord[] {
+      // A late write from here has brought it back.
+      if (sender === UNHEARD && givenUp.some((copy) => isSameValue(copy[key], theirs[key]))) return [theirs]
+      if (isReturned(key)) return []
+      // What is new in a list is found by the list that was there before.
+      const isList = hasEntries(theirs[key] ?? newest[key])
+      const isNewer = isList ? undefined : toldEdits.isNewer(theirs, sender, key, newest[key])
+      if (isNewer !== undefined) return isNewer ? [] : [theirs]
+      return [...basesOf(key), ...givenUp]
+    }
+    const theirBase = findBase(theirs, newest, olderOf)
     return { theirBase, complete: theirBase === newest ? theirs : joinEdits(theirBase, theirs, newest) }
   }
 
@@ -108,6 +117,7 @@ export function createStoredCopies(clock = Date.now) {
   function take(theirs: Theirs, sender: unknown, givenUp: readonly Own[] = []) {
     const { guid } = theirs._meta
     const traced = trace(theirs, sender, givenUp)
+    toldEdits.note(newestOf(guid), traced.complete, sender)
     // A late write from here is nobody else's change, and yet the cluster has it.
     const isLate = givenUp.some((sent) => !diffFields(sent, theirs).length)
     const { complete } = isLate ? trace(theirs, sender) : traced
@@ -117,22 +127,40 @@ export function createStoredCopies(clock = Date.now) {
   }
 
   /** Their copy with those fields of the complete one that were set from here. */
-  function withOwnValues(theirs: Theirs, complete: Complete): ActionRecord {
-    const own = diffFields(theirs, complete).filter(({ key }) => setterOf(theirs._meta.guid, key).isOwn)
-    return own.length ? { ...theirs, ...Object.fromEntries(own.map(({ key }) => [key, complete[key]])) } : theirs
+  function withOwnValues(
+    theirs: Theirs,
+    complete: Complete,
+    isMeant: (change: FieldChange) => boolean = () => true,
+  ): ActionRecord {
+    const isOwn = ({ key }: FieldChange) => setterOf(theirs._meta.guid, key).isOwn
+    const own = diffFields(theirs, complete).filter((change) => isOwn(change) && isMeant(change))
+    return own.length ? { ...theirs, ...Object.fromEntries(own.map(({ key, newValue }) => [key, newValue])) } : theirs
   }
+
+  /**
+   * What the canvas shows of a copy: edits from here stay where its window has told that it hadn't heard of them, since
+   * it is about to write them back. Wires stand on other blocks too, and so are shown as they are.
+   */
+  const seenOf = ({ copy, complete, sender }: Pick<StoredCopy, 'copy' | 'complete' | 'sender'>): ActionRecord =>
+    withOwnValues(copy, complete, ({ key, previousValue, newValue }) => {
+      const isList = hasEntries(newValue ?? previousValue)
+      return !isList && toldEdits.isNewer(copy, sender, key, newValue) === false
+    })
 
   return {
     baseOf: (guid: string): Base | undefined => bases.get(guid),
     bases: (): [guid: string, base: Base][] => [...bases],
     isEmpty: (): boolean => !copies.size,
+    /** The block as the cluster has it, where that was heard a moment ago. */
+    copyOf: (guid: string): ActionRecord | undefined => copies.get(guid)?.at(-1)!.copy,
     take,
 
     /** The operator edits a block that had no pending edit. */
     begin(base: Base): void {
       const { guid } = base._meta
       const last = copies.get(guid)?.at(-1)
-      if (!last || diffFields(last.copy, base).length) add(base)
+      const known = last ? [last.copy, seenOf(last)] : []
+      if (known.every((copy) => diffFields(copy, base).length)) add(base)
       bases.set(guid, base)
     },
 
@@ -163,15 +191,14 @@ export function createStoredCopies(clock = Date.now) {
       copies.has(theirs._meta.guid) ? withOwnValues(theirs, trace(theirs, UNHEARD).complete) : theirs,
 
     /**
-     * Blocks in which the last write of a connection has replaced edits from here that it hadn't heard of, with these
-     * edits again. As long as the connection is there, its own window puts them back.
+     * Blocks in which the last write of a connection has replaced edits from here that it hadn't heard of, before and
+     * after these are there again. As long as the connection is there, its own window puts them back.
      */
-    lostTo: (sender: unknown): ActionRecord[] =>
+    lostTo: (sender: unknown): { before: Theirs; after: Complete }[] =>
       [...copies.values()].flatMap((all) => {
-        const last = all.at(-1)!
-        const mended =
-          last.sender === sender && isRecent(last.since) ? withOwnValues(last.copy, last.complete) : last.copy
-        return mended === last.copy ? [] : mended
+        const { copy, complete, since, sender: last } = all.at(-1)!
+        const isLost = last === sender && isRecent(since) && withOwnValues(copy, complete) !== copy
+        return isLost ? { before: copy, after: complete } : []
       }),
 
     /** After a lost connection the cluster was found to have the block like this. */
@@ -181,14 +208,21 @@ export function createStoredCopies(clock = Date.now) {
       if (!all) return
       const isOlder = ({ key, newValue }: FieldChange) => all.some((one) => isSameValue(one.complete[key], newValue))
       returned.set(guid, diffFields(newestOf(guid), copy).filter(isOlder))
-      if (!bases.has(guid)) add(copy)
+      if (bases.has(guid)) return
+      toldEdits.note(newestOf(guid), copy, UNHEARD)
+      add(copy)
     },
 
-    /** Somebody has changed a block without a pending edit. It is remembered, since an edit may follow in a moment. */
-    hear(theirs: Theirs, shown: Shown | undefined, sender: unknown): void {
+    /**
+     * Somebody has changed a block without a pending edit. It is remembered, since an edit may follow in a moment.
+     * Answers what the canvas shows of it.
+     */
+    hear(theirs: Theirs, shown: Shown | undefined, sender: unknown): ActionRecord {
       if (!copies.has(theirs._meta.guid)) add(shown ?? theirs)
-      take(theirs, sender)
+      const { complete } = take(theirs, sender)
+      const seen = seenOf({ copy: theirs, complete, sender })
       forgetOld()
+      return seen
     },
   }
 }
@@ -206,6 +240,8 @@ function findBase(theirs: Theirs, newest: Complete, olderOf: (key: string) => re
   })
   return fields.length ? { ...newest, ...Object.fromEntries(fields) } : newest
 }
+
+const hasEntries = (value: unknown): boolean => Array.isArray(value) && value.every(isObject)
 
 /** Between two lists of pins, one that is missing counts twice: most often its author hadn't heard of it yet. */
 function distanceOf(before: unknown, after: unknown): number {

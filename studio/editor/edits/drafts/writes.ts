@@ -5,7 +5,7 @@ import { messageOf } from '#libs/values'
 import type { Blocks } from '../../ground/blocks'
 import type { Cluster } from '../../ground/cluster'
 import type { Foundation } from '../../ground/foundation'
-import { isSameWork } from '../journal/fields'
+import { diffFields, isSameValue, isSameWork, type FieldChange } from '../journal/fields'
 import type { Edit, Journal } from '../journal/journal'
 import { createListeners } from '../../ground/listeners'
 import { cleanForWrite, readBlock } from '../../model/read-block'
@@ -18,7 +18,8 @@ import { planHold } from './hold-plan'
 import { joinEdits } from './join-edits'
 import type { KeptEdits } from './kept-edits'
 import { isSameBlock, type LateWrites } from './late-writes'
-import { createStoredCopies, UNHEARD } from './stored-copies'
+import { createStoredCopies } from './stored-copies'
+import { UNHEARD, type ToldEdits } from './told-edits'
 import { faultlessGuids, heldGroupMembers, markHeld, settleWritten, type ValidationState } from './validation-state'
 
 const PATH = 'blueprintactions/bulkunsaved'
@@ -45,6 +46,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   late: Pick<LateWrites, 'cameAs' | 'giveUp' | 'isEmpty' | 'under'>
   journal: Pick<Journal, 'isAsSaved' | 'savePoint'>
   news: AwaitedNews
+  toldEdits: Pick<ToldEdits, 'isNewer' | 'note' | 'noteAccepted' | 'tell'>
   /** The window still works on the cluster that these blocks are of, and for the same user. */
   isAtHome(): boolean
   isConnected(): boolean
@@ -56,7 +58,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
  */
 export function createWrites(options: WritesOptions) {
   const { blocks, cluster, components, isReadOnly, username, validation, kept, late, journal, news, isAtHome } = options
-  const { isConnected, shapes } = options
+  const { isConnected, shapes, toldEdits } = options
   /** Copies, not guids: they are written even when their canvas is closed by then. */
   const waiting = new Map<string, Own>()
   /** The blocks of the write that has no answer yet, with what others did to them since. */
@@ -74,7 +76,7 @@ export function createWrites(options: WritesOptions) {
   let hasSessionEnded = false
   /** The cluster failed to read the blocks. Until it can, edits wait: they may undo what others did meanwhile. */
   let isBehind = false
-  const stored = createStoredCopies()
+  const stored = createStoredCopies(toldEdits)
   /** The number of the newest write with each block. */
   const writeOf = new Map<string, number>()
   let writeSeq = 0
@@ -149,6 +151,7 @@ export function createWrites(options: WritesOptions) {
 
   function send(copies: readonly ActionRecord[]): Promise<unknown> {
     kept.sent(copies)
+    toldEdits.tell(copies.map((copy) => ({ base: stored.baseOf(copy._meta.guid) ?? copy, copy })))
     const body = copies.map((copy) => cleanForWrite({ ...copy, ...shapes.drawnSize(copy) }))
     return cluster.request('PUT', PATH, { body })
   }
@@ -175,6 +178,7 @@ export function createWrites(options: WritesOptions) {
     for (const copy of settled) {
       const { guid } = copy._meta
       stored.accept(copy, sent.get(guid)!)
+      toldEdits.noteAccepted(guid)
       if (!waiting.has(guid)) stored.end(guid)
     }
     news.tellAccepted(settled.filter(({ _meta }) => !waiting.has(_meta.guid)))
@@ -232,6 +236,14 @@ export function createWrites(options: WritesOptions) {
     return journal.isAsSaved(block) ? block : { ...block, modified_user: author }
   }
 
+  /** What a reset brings back is nobody's change, whatever they did to the block since. */
+  function withSavedValues(theirBase: Base, theirs: Theirs): Base {
+    const saved = journal.savePoint.savedCopy(theirs._meta.guid)
+    const isBack = ({ key, newValue }: FieldChange) => saved && isSameValue(saved[key], newValue)
+    const back = diffFields(theirBase, theirs).filter(isBack)
+    return { ...theirBase, ...Object.fromEntries(back.map(({ key, newValue }) => [key, newValue])) }
+  }
+
   /**
    * Somebody else has changed a block with a pending edit. That edit takes in what they did, since the block is written
    * whole.
@@ -241,8 +253,7 @@ export function createWrites(options: WritesOptions) {
     const base = stored.baseOf(guid)
     if (!base) return
     const { theirBase, complete } = stored.take(theirs, sender, late.under(theirs))
-    // What a reset brings back is nobody's change.
-    const isReset = journal.isAsSaved(theirs)
+    const newsBase = withSavedValues(theirBase, theirs)
     if (!theirs.modified_user && !theirs.is_removed) journal.savePoint.put(theirs)
     // The base itself has been there before, and so is no sign of a late write.
     if (!isSameBlock(theirs, base)) late.cameAs(theirs)
@@ -257,7 +268,7 @@ export function createWrites(options: WritesOptions) {
       if (isOnItsWay(guid)) queue([joined])
     }
     const { modified_user: who } = theirs
-    if (who !== own.modified_user) news.meet({ own, theirs, base: isReset ? theirs : theirBase, who })
+    if (who !== own.modified_user) news.meet({ own, theirs, base: newsBase, who })
   }
 
   /** Finds late writes among the blocks that were read, and writes the newer edits from here over them. */
@@ -280,6 +291,14 @@ export function createWrites(options: WritesOptions) {
     blocks.put(changes.map(({ after }) => after))
     queueChanges(changes)
     writeOverLate(overLate)
+  }
+
+  /** What others did while this window had no connection has a place in the order of all edits, too. */
+  function noteUnheard(rows: readonly unknown[], shown: ReadonlyMap<string, Shown>): void {
+    for (const copy of rows.flatMap((row) => readBlock(row) ?? [])) {
+      const before = shown.get(copy._meta.guid)
+      if (before && !isPending(copy._meta.guid)) toldEdits.note(before, copy, UNHEARD)
+    }
   }
 
   /**
@@ -378,6 +397,8 @@ export function createWrites(options: WritesOptions) {
     joinPending,
     /** Somebody else has changed a block without a pending edit. */
     hearCopy: stored.hear,
+    /** The block as the cluster has it, where that was heard a moment ago. */
+    storedCopy: stored.copyOf,
     lostTo: stored.lostTo,
 
     beginReset: (): void => void (resetSeq = writeSeq),
@@ -397,6 +418,7 @@ export function createWrites(options: WritesOptions) {
         const rows = await read(shown)
         isBehind = false
         sendOverLate(rows)
+        noteUnheard(rows, shown)
         return rows
       })
       last = patiently(reading).then(

@@ -1,6 +1,6 @@
 import { COMPONENT_TYPES } from '../component-types'
 import type { Part, Settings, Step } from '../generator'
-import { flows } from '../patterns'
+import { flows, jobsOn } from '../patterns'
 import { LOGIC_TYPES } from '../types'
 import { CLUB } from './club'
 import { LONG_RUN } from './long-run'
@@ -25,13 +25,18 @@ export interface Plan extends Part {
   bare?: boolean
 }
 
-/** Frames of so many flows each. `from` counts flows: no two blueprints share an address. */
-const frames = (count: number, each: number, from: number): Part[] =>
-  Array.from({ length: count }, (_, i) => from + i * each).map((first) => ({
-    frame: `Flows ${first + 1} to ${first + each}`,
-    across: Math.round(Math.sqrt(each)),
-    parts: flows(each, first),
-  }))
+/** What is kept at each step of a checkout, and in which storage. */
+const CHECKOUT = {
+  Cart: { goods: 'orders', vouchers: 'price_rules', reservations: 'stock' },
+  Address: { customers: 'customers', companies: 'customers', neighbours: 'customers' },
+  Payment: { payments: 'invoices', invoices: 'invoices', refunds: 'returns' },
+  Delivery: { parcels: 'parcels', pickups: 'parcels', returns: 'returns' },
+}
+const SCANS = { arrivals: 'scans', counts: 'stock', picks: 'scans' }
+
+/** Towns with a branch of the shop. */
+const BRANCHES =
+  'Delft Zwolle Kleve Gent Breda Haarlem Leiden Utrecht Arnhem Assen Venlo Goes Hoorn Gouda Almelo Emmen Deventer Ede Tiel Sneek'
 
 const unwired = (count: number): Part => ({
   steps: Array.from({ length: count }, (_, i) => [`shelf ${i}`, 'value_default', {}, { value: `Shelf ${i + 1}` }]),
@@ -87,11 +92,20 @@ export const PLANS: readonly Plan[] = [
     parts: [
       { frame: 'Take in an order', steps: INTAKE.intake },
       { frame: 'Tell the warehouse', steps: INTAKE.notify },
-      { steps: INTAKE.rest },
+      { steps: INTAKE.stored },
+      { steps: INTAKE.notes },
     ],
   },
   { title: 'Invoice mail', age: [260, 21], saves: 3, tags: ['mail', 'finance'], by: { Robin: 100 }, steps: INVOICE },
-  { title: 'Return labels', age: [120, 9], saves: 4, tags: ['orders'], by: { Ines: 80, Tomas: 20 }, steps: LABELS },
+  {
+    title: 'Return labels',
+    frame: 'Print the label for a return',
+    age: [120, 9],
+    saves: 4,
+    tags: ['orders'],
+    by: { Ines: 80, Tomas: 20 },
+    steps: LABELS,
+  },
   {
     title: 'Stock sync',
     namespace: 'stock',
@@ -117,7 +131,8 @@ export const PLANS: readonly Plan[] = [
       { frame: 'Discount by brand', steps: PRICES.discount },
       { frame: 'Seasons', steps: PRICES.season },
       { steps: PRICES.faulty },
-      ...flows(3, 0),
+      ...flows(2, 0, 'prices'),
+      { frame: 'Find a parcel', parts: flows(1, 2, 'prices') },
     ],
   },
   {
@@ -127,7 +142,11 @@ export const PLANS: readonly Plan[] = [
     tags: ['portal'],
     by: { Ines: 91, Robin: 9 },
     across: 2,
-    parts: [...Object.values(PORTAL.pages).map((steps) => ({ steps })), ...flows(1, 3), { steps: PORTAL.notes }],
+    parts: [
+      ...Object.values(PORTAL.pages).map((steps) => ({ steps })),
+      ...flows(1, 3, 'portal'),
+      { steps: PORTAL.notes },
+    ],
   },
   {
     title: 'Warehouse scanner',
@@ -136,9 +155,9 @@ export const PLANS: readonly Plan[] = [
     saves: 3,
     tags: ['stock', 'experiments'],
     by: { Tomas: 100 },
-    parts: [...frames(3, 4, 10), unwired(15)],
+    parts: [...jobsOn(SCANS, ['take in', 'find', 'pass on', 'report']), unwired(15)],
   },
-  { title: 'Night reports', bare: true, age: [500, 90], saves: 1, tags: ['nightly'], parts: flows(2, 5) },
+  { title: 'Night reports', bare: true, age: [500, 90], saves: 1, tags: ['nightly'], parts: flows(2, 5, 'night') },
   {
     title: 'Block museum',
     inactive: true,
@@ -155,10 +174,10 @@ export const PLANS: readonly Plan[] = [
     tags: ['orders', 'portal'],
     by: { Robin: 40, Ines: 35, Tomas: 25 },
     across: 2,
-    parts: ['Cart', 'Address', 'Payment', 'Delivery'].map((frame, i) => ({
+    parts: Object.entries(CHECKOUT).map(([frame, things]) => ({
       frame,
       across: 2,
-      parts: [...frames(3, 3, 30 + 9 * i), { steps: SUMMARY }],
+      parts: [...jobsOn(things, ['take in', 'find', 'pass on']), { steps: SUMMARY }],
     })),
   },
   {
@@ -168,7 +187,11 @@ export const PLANS: readonly Plan[] = [
     saves: 0,
     tags: ['experiments'],
     across: 3,
-    parts: frames(20, 9, 100),
+    parts: BRANCHES.split(' ').map((town, i) => ({
+      frame: `Branch in ${town}`,
+      across: 3,
+      parts: flows(9, 100 + 9 * i, town.toLowerCase()),
+    })),
   },
   {
     title: 'Order processing',
@@ -195,7 +218,7 @@ export const PLANS: readonly Plan[] = [
     across: 4,
     parts: LONG_RUN,
   },
-  { title: 'Old newsletter', inactive: true, removed: 5, age: [400, 200], saves: 1, parts: flows(1, 7) },
+  { title: 'Old newsletter', inactive: true, removed: 5, age: [400, 200], saves: 1, parts: flows(1, 7, 'newsletter') },
   {
     title: 'Test of Tuesday',
     inactive: true,

@@ -123,7 +123,7 @@ function message(username: string, text: string) {
   return { username, text, timestamp: 1_798_000_000 }
 }
 
-export const INTAKE = { intake, notify, rest: [...stored, ...notes] }
+export const INTAKE = { intake, notify, stored, notes }
 
 export const INVOICE: readonly Step[] = [
   ['stored', 'storage_event', {}, { event: 'document_created', storages: ['invoices'] }],

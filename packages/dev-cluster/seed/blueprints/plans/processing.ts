@@ -116,8 +116,8 @@ const notes: readonly Step[] = [
 ]
 
 export const PROCESSING: readonly Part[] = [
-  { frame: 'One line', steps: line },
-  { frame: 'Take in a batch', steps: batch },
+  { frame: 'Add up one line', steps: line },
+  { frame: 'Take in a list of orders', steps: batch, isFirst: true },
   { frame: 'Send the catalogue along', steps: catalogue },
   { steps: notes },
 ]

@@ -1,0 +1,179 @@
+import { recordsIn } from '#components/format/row'
+import { tellWindows } from '#core/blueprints/blueprint-channel'
+import type { BroadcastMessage } from '#core/cluster/cluster-socket'
+import { hashOf } from '#libs/cluster-color'
+import { isObject, textOf } from '#libs/values'
+import type { Foundation } from '../../ground/foundation'
+import { diffFields, type FieldChange } from '../journal/fields'
+import type { ActionRecord } from '../../model/records'
+import type { Base, Own, Theirs } from './glossary'
+
+/** What was set in a block in one go. */
+interface ToldEdit {
+  /** The connection of the window that told it. Otherwise nobody did: the cluster itself, or `UNHEARD`. */
+  readonly sender: unknown
+  /** Each field with a short form of its new value. */
+  readonly fields: Readonly<Record<string, unknown>>
+  readonly at: number
+}
+
+/** Stands for the sender of what changed while this window had no connection. */
+export const UNHEARD = Symbol('unheard')
+
+/** So many edits of each block are remembered. */
+const REMEMBERED = 100
+/** So long other windows are waited for after a lost connection. */
+const ANSWER_MS = 300
+
+const shortForm = (value: unknown): number => hashOf(JSON.stringify(value) ?? '')
+const fieldsOf = (changes: readonly FieldChange[]) =>
+  Object.fromEntries(changes.map(({ key, newValue }) => [key, shortForm(newValue)]))
+/** The value that an edit gives a field. The first one of a block holds the whole block as it was before. */
+const valueIn = ({ at, fields }: ToldEdit, key: string): unknown =>
+  fields[key] ?? (at ? undefined : shortForm(undefined))
+const isSameEdit = (one: ToldEdit, other: ToldEdit): boolean =>
+  one.sender === other.sender && JSON.stringify(one.fields) === JSON.stringify(other.fields)
+
+/**
+ * Windows tell each other what they are about to write. A block is written whole, and its copy alone doesn't say which
+ * values its author has set, and which are only older than they knew. All windows hear this in the same order, however
+ * long the writes themselves take. Whoever had no connection asks the others for what was told meanwhile.
+ */
+export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'blocks' | 'cluster' | 'state'>) {
+  /** The edits of each block, the newest last. */
+  const told = new Map<string, readonly ToldEdit[]>()
+  /** The fields that this window has told since the cluster last took the block from it. */
+  const unanswered = new Map<string, ReadonlySet<string>>()
+  let hasCompany = false
+  let closedAt: number | undefined
+  /** After the last lost connection another window has told what was missed. */
+  let isCaughtUp = false
+  let takeAnswer: ((edits: readonly Record<string, unknown>[]) => void) | undefined
+
+  const say = (event: string, message: object) =>
+    tellWindows(cluster, state.blueprint?._meta.guid ?? '', event, message)
+
+  /** Notes how a block was before its first edit. */
+  function begin(before: ActionRecord | undefined): void {
+    if (!before || told.has(before._meta.guid)) return
+    told.set(before._meta.guid, [{ sender: undefined, fields: fieldsOf(diffFields({}, before)), at: 0 }])
+  }
+
+  function remember(guid: string, edit: Omit<ToldEdit, 'at'>): void {
+    told.set(guid, [...(told.get(guid) ?? []), { ...edit, at: Date.now() }].slice(-REMEMBERED))
+  }
+
+  /** Puts what was told meanwhile behind what was known before. */
+  function insert(guid: string, missed: readonly ToldEdit[], since: number): void {
+    const known = (told.get(guid) ?? []).filter((edit) => !missed.some((other) => isSameEdit(edit, other)))
+    const isBefore = ({ at }: ToldEdit) => at < since
+    told.set(guid, [...known.filter(isBefore), ...missed, ...known.filter((edit) => !isBefore(edit))])
+  }
+
+  return {
+    /** What differs between a block's `base` and its `copy` is about to be written. */
+    tell(edits: readonly { readonly base: Base; readonly copy: Own }[]): void {
+      const written = edits.map(({ base, copy }) => {
+        const { guid } = copy._meta
+        begin(base)
+        // What was told and then taken back is told again, since the earlier write may still come.
+        const keys = new Set([...(unanswered.get(guid) ?? []), ...diffFields(base, copy).map(({ key }) => key)])
+        unanswered.set(guid, keys)
+        const values: Partial<ActionRecord> = copy
+        return { guid, fields: Object.fromEntries([...keys].map((key) => [key, shortForm(values[key])])) }
+      })
+      say('blocks-edited', { blocks: written })
+    },
+    /** The cluster has taken the newest write of this block. */
+    noteAccepted: (guid: string): void => void unanswered.delete(guid),
+
+    hear({ message, websocket_id: sender }: BroadcastMessage): void {
+      if (!isObject(message)) return
+      hasCompany ||= sender !== cluster.websocket_id
+      for (const { guid, fields } of recordsIn(message.blocks)) {
+        if (!isObject(fields)) continue
+        begin(blocks.records.get(textOf(guid)))
+        remember(textOf(guid), { sender, fields })
+      }
+    },
+
+    /**
+     * Notes that a block has changed. Where its window has told that, or another one will, only values are noted that
+     * nobody told.
+     */
+    note(before: ActionRecord, after: ActionRecord, sender: unknown): void {
+      const { guid } = after._meta
+      begin(before)
+      const known = told.get(guid) ?? []
+      const isUntold = sender === undefined || (sender === UNHEARD && !isCaughtUp)
+      const isNew = ({ key, newValue }: FieldChange) =>
+        !known.some((edit) => valueIn(edit, key) === shortForm(newValue))
+      const changes = diffFields(before, after).filter((change) => isUntold || isNew(change))
+      if (changes.length) remember(guid, { sender, fields: fieldsOf(changes) })
+    },
+
+    /** Whether their value of a field was set later than another one. Undefined where nobody can say. */
+    isNewer(theirs: Theirs, sender: unknown, key: string, other: unknown): boolean | undefined {
+      if (sender === undefined || (sender === UNHEARD && !isCaughtUp)) return undefined
+      const edits = told.get(theirs._meta.guid) ?? []
+      const values: Partial<ActionRecord> = theirs
+      const isIn = ({ fields }: ToldEdit) =>
+        Object.entries(fields).every(([name, short]) => shortForm(values[name]) === short)
+      const write = edits.findLastIndex((edit) => edit.sender === sender && isIn(edit))
+      if (write < 0 && sender !== UNHEARD) return undefined
+      const lastSet = (value: unknown) => edits.findLastIndex((edit) => valueIn(edit, key) === shortForm(value))
+      const [theirTime, otherTime] = [lastSet(values[key]), lastSet(other)]
+      const source = edits[otherTime]?.sender
+      // What nobody told has no time of its own: it was there before this copy came.
+      if (write >= 0 && Object.hasOwn(edits[write]!.fields, key)) return write > otherTime || typeof source !== 'string'
+      // They know what they have written before.
+      if (write > otherTime && source === sender) return true
+      return theirTime < 0 || otherTime < 0 ? undefined : theirTime > otherTime
+    },
+
+    noteConnection(isOpen: boolean): void {
+      if (!isOpen) closedAt ??= Date.now()
+    },
+
+    /** Asks the others what was told while there was no connection. Ends without an answer if none comes soon. */
+    async catchUp(): Promise<void> {
+      if (closedAt === undefined) return
+      const since = closedAt
+      const answer = new Promise<readonly Record<string, unknown>[] | undefined>((resolve) => {
+        takeAnswer = resolve
+        if (!hasCompany) return resolve(undefined)
+        say('edits-asked', { away: Date.now() - since })
+        setTimeout(resolve, ANSWER_MS)
+      })
+      const missed = await answer
+      takeAnswer = undefined
+      closedAt = undefined
+      isCaughtUp = missed !== undefined
+      for (const { guid, edits } of missed ?? []) {
+        const read = recordsIn(edits).flatMap(({ sender, fields }) =>
+          isObject(fields) ? { sender: sender ?? undefined, fields, at: since } : [],
+        )
+        insert(textOf(guid), read, since)
+      }
+    },
+
+    hearAsked({ message, websocket_id: to }: BroadcastMessage): void {
+      // Who was away as well doesn't know it.
+      if (!isObject(message) || to === cluster.websocket_id || closedAt !== undefined) return
+      // The connection was lost a moment before its window noticed.
+      const since = Date.now() - Number(message.away) - 1000
+      const missed = [...told].map(([guid, edits]) => ({
+        guid,
+        edits: edits
+          .filter(({ at }) => at > since)
+          .map(({ sender, fields }) => ({ sender: typeof sender === 'string' ? sender : null, fields })),
+      }))
+      say('edits-told', { to, blocks: missed.filter(({ edits }) => edits.length) })
+    },
+    hearAnswer({ message }: BroadcastMessage): void {
+      if (isObject(message) && message.to === cluster.websocket_id) takeAnswer?.(recordsIn(message.blocks))
+    },
+  }
+}
+
+export type ToldEdits = ReturnType<typeof createToldEdits>
