@@ -75,7 +75,7 @@ export function createAgentAccess({
   })
   const indicator = icon === null ? null : createIndicator({ trays, icon, log })
 
-  const { openPath, showAudit, openWorkspace } = createShow({ dialogs, shell, workspace, auditPath, log })
+  const { openPath, openAudit, showAudit, openWorkspace } = createShow({ dialogs, shell, workspace, auditPath, log })
 
   /** Called after each change, so that pages, the menu, the icon and what is stored always say the same. */
   function refresh(): void {
@@ -112,6 +112,7 @@ export function createAgentAccess({
     clipboard,
     confirm: async (box, page) => (await dialogs.message(box, windows.of(page) ?? undefined)).button,
     openPath,
+    openAudit,
     log,
   })
 

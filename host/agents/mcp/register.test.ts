@@ -33,6 +33,7 @@ function setUp() {
       return new Promise((resolve) => answers.push(resolve))
     },
     openPath: (path) => void opened.push(path),
+    openAudit: () => false,
     log,
   })
   return { bridge, ask, boxes, answers, surface, clipboard, opened, log }

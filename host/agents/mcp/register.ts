@@ -42,6 +42,7 @@ export function registerAgentAccess(
     clipboard,
     confirm,
     openPath,
+    openAudit,
     log,
   }: {
     surface: Pick<
@@ -53,6 +54,7 @@ export function registerAgentAccess(
     /** Asks over the page's window, and answers the index of the button that was pressed. */
     confirm(box: BoxOptions, page: Page): Promise<number>
     openPath(path: string): void
+    openAudit(): boolean
     log: Logger
   },
 ): void {
@@ -105,10 +107,5 @@ export function registerAgentAccess(
     return refreshed
   })
 
-  bridge.handle('agentsShowAudit', () => {
-    const { auditPath } = surface.status()
-    if (!auditPath) return false
-    openPath(auditPath)
-    return true
-  })
+  bridge.handle('agentsShowAudit', openAudit)
 }

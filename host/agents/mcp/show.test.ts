@@ -32,6 +32,7 @@ test('a workspace is explained once, and one that could not be written is not op
 
 test('the activity log opens, or its folder, or a word that there is none yet', async () => {
   const { show, boxes, opened, shell, folder, auditPath } = setUp()
+  expect(show.openAudit()).toBe(false)
   await show.showAudit()
   expect([boxes.map(({ title }) => title), opened]).toEqual([['Agent activity'], []])
   writeFileSync(auditPath, '')

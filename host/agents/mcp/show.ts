@@ -5,7 +5,7 @@ import { dirname } from 'node:path'
 import type { Logger } from '../../lib/types'
 import type { Workspace } from '../instructions/workspace'
 
-/** Opens the agents' log and folders for the operator, from the menu and the icon. */
+/** Opens the agents' log and folders for the operator. From the menu and the icon, boxes say why something didn't. */
 export function createShow({
   dialogs,
   shell,
@@ -23,17 +23,22 @@ export function createShow({
   const openPath = (path: string): void =>
     void shell.openPath(path).catch((error: unknown) => log.warn('could not open', `${path}:`, messageOf(error)))
 
+  /** False: no agent has run a tool yet, so there is no log. */
+  function openAudit(): boolean {
+    if (!existsSync(auditPath)) return false
+    // Without a program for such a file, its folder is opened.
+    void shell.openPath(auditPath).catch(() => openPath(dirname(auditPath)))
+    return true
+  }
+
   return {
     openPath,
+    openAudit,
 
     async showAudit(): Promise<void> {
-      if (!existsSync(auditPath)) {
-        const detail = `Every tool an outside agent runs is written to ${auditPath}.`
-        await tell('info', 'Agent activity', 'No external agent activity has been recorded yet.', detail)
-        return
-      }
-      // Without a program for such a file, its folder is opened.
-      await shell.openPath(auditPath).catch(() => openPath(dirname(auditPath)))
+      if (openAudit()) return
+      const detail = `Every tool an outside agent runs is written to ${auditPath}.`
+      await tell('info', 'Agent activity', 'No external agent activity has been recorded yet.', detail)
     },
 
     async openWorkspace(host: string): Promise<void> {

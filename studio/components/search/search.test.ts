@@ -18,6 +18,7 @@ const schema: SearchConfig = {
     { name: 'count', type: 'number' },
     { name: 'is_bot' },
     { name: '_meta.created', alias: 'time', type: 'time' },
+    { name: 'kind', operators: ['='], values: ['incident', 'decision'] },
   ],
 }
 
@@ -203,6 +204,9 @@ describe('suggestSearch', () => {
     ['method=o', ['method="on hold"']],
     ['tags:+', []],
     ['foo:b', []],
+    ['kind:', ['kind:=']],
+    // Its only operator would take the place of what is typed.
+    ['kind:inc', ['kind:incident']],
   ])('%s', (text, expected) => expect(inserts(text)).toEqual(expected))
 
   test('replaces the whole token around the caret, and only a finished filter is final', () => {

@@ -48,10 +48,13 @@ type Completions = Pick<SearchSuggestions, 'items' | 'valueContext'>
 
 function itemsFor(token: SearchToken, schema: SearchConfig): Completions {
   if (token.kind === 'free') return { items: fieldItems(schema.fields, token.value) }
-  const { field: typed = '', op, value } = token
+  const { field: typed = '', value } = token
   const field = findField(schema, typed)
-  if (!field || op === '+' || op === '-') return { items: [] }
-  if (!op) return { items: (field.operators ?? DEFAULT_OPERATORS).map((op) => operatorItem(typed, op)) }
+  if (!field || token.op === '+' || token.op === '-') return { items: [] }
+  const operators = field.operators ?? DEFAULT_OPERATORS
+  // Where there is only one operator, it may be left out: what is typed behind the colon is the value.
+  const op = token.op || (value && operators.length === 1 && operators[0])
+  if (!op) return { items: operators.map((op) => operatorItem(typed, op)) }
 
   const valueItem = (value: string, label: string, hint: string): SearchSuggestion => {
     return { insert: filterHead(token) + quoteSearchValue(value), label, hint, final: true }

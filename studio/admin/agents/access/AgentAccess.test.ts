@@ -29,6 +29,12 @@ test.each<[Partial<AgentAccessStatus>, string, RegExp]>([
   [{ running: false, enabled: false }, 'Off', /Copy is unavailable until you turn on connections above/],
   [{ clusters: ['b.example'] }, 'On, nothing shared', /b\.example\. Open one of those clusters to change it/],
   [{ clusters: ['a.example'] }, 'On, sharing this cluster', /Agents can read and change this cluster/],
+  // The cluster is reached at once when connections are turned on.
+  [
+    { running: false, enabled: false, clusters: ['a.example'] },
+    'Off',
+    /Turning it on lets agents reach .* No agent reaches/,
+  ],
   [{ running: false, lastError: 'port in use' }, 'Off', /Turn offport in use/],
 ])('%j is shown as "%s"', async (status, label, told) => {
   const { text } = open({ ...ON, ...status })

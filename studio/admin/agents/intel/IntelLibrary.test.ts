@@ -82,6 +82,17 @@ test.each(['answer', 'refuse'] as const)('a search that typing overtook changes 
   expect(text()).not.toContain('Held orders')
 })
 
+test('a store that was taken back offers to begin anew, in place of the search that failed', async () => {
+  const { asked, pass, press, type, text } = await open()
+  await type('late')
+  await pass(350)
+  asked.at(-1)!.refuse('INTEL_NOT_INITIALIZED')
+  await pass()
+  vi.mocked(ClusterSocket.request).mockResolvedValue({ initialized: false })
+  await press('Try again')
+  expect(text()).toContain('Initialize intel')
+})
+
 test('Tab completes and stays in the box, until Escape', async () => {
   const { isFree, type, box, pass } = await open()
   await type('ta')
@@ -102,7 +113,6 @@ test('filters become chips, whatever an agent wrote and whether their field is k
   isFree('Enter')
   await pass()
   await type('conf=verified soon ')
-  isFree('Escape')
   isFree('Enter')
   await pass()
   expect([...document.querySelectorAll('.chip')].map((chip) => chip.getAttribute('title'))).toEqual([

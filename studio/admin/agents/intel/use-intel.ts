@@ -35,7 +35,8 @@ export function useIntel(filters: () => LearningFilters = () => readFilters(''))
   }
   watch(
     () => status.value,
-    ({ isInitialized }) => isInitialized && search(),
+    // A store that was taken back has no failed search to show.
+    ({ isInitialized }) => (isInitialized ? search() : found.reset()),
   )
 
   function load(): Promise<void> {
