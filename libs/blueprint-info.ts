@@ -1,3 +1,5 @@
+import { listOf } from './values'
+
 /** A summary of its blocks, kept with a blueprint: what the lists of blueprints can be searched for. */
 export type BlueprintInfo = Readonly<Record<'urls' | 'fields' | 'events' | 'storages', readonly string[]>>
 
@@ -11,8 +13,6 @@ interface InfoBlock {
 const ENDPOINT = /^on_startup_register_uri_(?:file|get|post|put|patch|delete)$/
 const LISTS = ['urls', 'fields', 'events', 'storages'] as const
 
-const listIn = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
-
 const listed = (values: Iterable<unknown>): string[] =>
   [...new Set(values)].filter((value): value is string => typeof value === 'string' && value !== '').sort()
 
@@ -20,9 +20,9 @@ export function infoOf(blocks: Iterable<InfoBlock>): BlueprintInfo {
   const all = [...blocks]
   return {
     urls: listed(all.filter(({ type }) => type === 'uicomponent_page').map(({ event }) => event)),
-    fields: listed(all.flatMap(({ bp_fields }) => listIn(bp_fields).map((entry) => (entry as InfoField)?.field))),
+    fields: listed(all.flatMap(({ bp_fields }) => listOf(bp_fields).map((entry) => (entry as InfoField)?.field))),
     events: listed(all.filter(({ type }) => ENDPOINT.test(String(type))).map(({ event }) => event)),
-    storages: listed(all.flatMap(({ storages }) => listIn(storages))),
+    storages: listed(all.flatMap(({ storages }) => listOf(storages))),
   }
 }
 

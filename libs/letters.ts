@@ -14,6 +14,11 @@ export const beginOf = (text: string, most: number): string =>
     isPlain(text.slice(0, most + 1)) ? most : lettersOf(text.slice(0, most + 2)).containing(most)?.index,
   )
 
+/** The text as one line; of anything else an empty one. */
+export const asLine = (value: unknown): string =>
+  // oxlint-disable-next-line no-control-regex
+  typeof value === 'string' ? value.replace(/[\u0000-\u001f\u007f\s]+/g, ' ').trim() : ''
+
 export const firstLetters = (text: string, count = 1): string =>
   isPlain(text.slice(0, count + 1))
     ? text.slice(0, count)

@@ -4,6 +4,10 @@
 export const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+/** The objects in a list; none in anything else. */
+export const recordsIn = (value: unknown): Record<string, unknown>[] => listOf(value).filter(isObject)
+
 /** The value as text; a missing one, or one that has no text of its own, as the empty text. */
 export const textOf = (value: unknown): string =>
   value === undefined || typeof value === 'object' ? '' : String(value)

@@ -126,10 +126,6 @@ export function createAgents({
 
   return {
     agentHost,
-    studioTools,
-    prompts,
-    knowledge,
-    workspace,
     access,
     stop() {
       agentHost.stopAll()

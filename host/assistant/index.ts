@@ -148,11 +148,7 @@ export function createAssistantWing({
       .map(({ page }) => page)
       .filter((page) => !page.destroyed && pages.recordOf(page)?.cluster === cluster)
   const canvases = createCanvasFlush<Page>({
-    send(cluster, request) {
-      const pages = pagesOn(cluster)
-      for (const page of pages) bridge.push(page, 'onAssistantCanvasFlush', request)
-      return pages
-    },
+    send: (cluster, request) => pagesOn(cluster).filter((page) => bridge.push(page, 'onAssistantCanvasFlush', request)),
     log,
   })
 

@@ -8,11 +8,10 @@ import type { HostBridge } from '../lib/types'
 import type { Assistant } from './conversations/assistant'
 import { MAX_FILES, type Attachments } from './conversations/attachments'
 import { isConversationId } from './conversations/lane'
+import { MAX_LIVE } from './conversations/runner'
 import type { CanvasFlush } from './gate/canvas-flush'
 
 const MAX_SELECTION = 50
-/** A lead has no more helpers at once. */
-const MAX_LANES = 5
 /** No page is larger, in its own pixels. */
 const MAX_PAGE = 20_000
 
@@ -115,7 +114,7 @@ export function registerAssistant(
     (_, host, conversation) => isConversationId(conversation) && assistant.remove(host, conversation),
   )
   bridge.handle('assistantPublishLanes', (_, host, lead, helpers) => {
-    const wanted = [...new Set(helpers.filter(isConversationId))].slice(0, MAX_LANES)
+    const wanted = [...new Set(helpers.filter(isConversationId))].slice(0, MAX_LIVE.helpers)
     return isConversationId(lead) && wanted.length ? assistant.publishLanes(host, lead, wanted) : UNAVAILABLE
   })
   bridge.handle('assistantAttachPick', async ({ page }, cluster) => {

@@ -75,13 +75,13 @@ test('a page of somebody else than the saved user has no tools and no Assistant'
   await page.load(A)
   const seen: unknown[] = []
   for (held.isOfSavedUser of [false, true]) {
-    bridge.push(page, 'onAssistantEvent', event)
+    const isTold = bridge.push(page, 'onAssistantEvent', event)
     const answers = [await ask(A, 'agentList', 'a.example'), await ask(A, 'assistantHistory', 'a.example', 'conv')]
-    seen.push([...answers, page.pushes('onAssistantEvent')])
+    seen.push([...answers, page.pushes('onAssistantEvent'), isTold])
   }
   expect(seen).toEqual([
-    [[], [], []],
-    [['get_flow'], [event], [event]],
+    [[], [], [], false],
+    [['get_flow'], [event], [event], true],
   ])
 })
 
@@ -125,6 +125,6 @@ test.each(['replaced', 'destroyed'])('a canvas command ends with the document th
 test('a login page in a window hears no push', async () => {
   const { page, bridge } = setUp()
   await page.load('https://a.example/login')
-  bridge.push(page, 'onOpenClustersChanged', [])
+  expect(bridge.push(page, 'onOpenClustersChanged', [])).toBe(false)
   expect(page.pushes('onOpenClustersChanged')).toEqual([])
 })

@@ -83,10 +83,11 @@ export function createHostBridge({
   const push: HostBridge['push'] = (to, name, ...payload) => {
     // What the studio is told is not for the login page that may stand in its window.
     const record = recordOf(to)
-    if (!isStudioUrl(to.url()) || !hasStudioBridge(record)) return
+    if (!isStudioUrl(to.url()) || !hasStudioBridge(record)) return false
     const { gate } = OPERATIONS[name] as PushRow
-    if (gate === 'user' && !(record.cluster && isOfSavedUser(to, record.cluster))) return
+    if (gate === 'user' && !(record.cluster && isOfSavedUser(to, record.cluster))) return false
     to.send(channelOf(name), ...payload)
+    return true
   }
 
   return {

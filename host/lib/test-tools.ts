@@ -31,7 +31,7 @@ export function openBridge() {
     identifyBy: (test) => void (bridge.isOfSavedUser = test),
     isOfSavedUser: () => true,
     askCanvas: async () => null,
-    push: () => {},
+    push: () => true,
   }
   return {
     bridge,

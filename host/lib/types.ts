@@ -27,10 +27,10 @@ export interface HostBridge {
   /** Tells whether a page is signed in to a cluster as the user whose session is saved. Until then none is. */
   identifyBy(isOfSavedUser: (page: Page, host: string) => boolean): void
   isOfSavedUser(page: Page, host: string): boolean
-  /** Reaches the studio's own pages only. */
+  /** Reaches the studio's own pages only. False: this one wasn't told. */
   push<K extends PushName>(
     to: Page,
     name: K,
     ...payload: PushPayload<K> extends undefined ? [] : [PushPayload<K>]
-  ): void
+  ): boolean
 }

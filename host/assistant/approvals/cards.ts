@@ -1,5 +1,6 @@
 import type { Approval, ApprovalKind } from '#libs/assistant/approvals'
 import type { CardFact, CardIcon, CardModel, CardText } from '#libs/assistant/card'
+import { recordsIn } from '#libs/values'
 import { wordedAs, type ApprovalContext } from './context'
 import * as say from './sentences'
 import type { Facts } from './sentences'
@@ -63,7 +64,7 @@ const WORDS: Record<ApprovalKind, (facts: Facts, context: ApprovalContext, where
   }),
 
   helpers(facts, { cluster, names }) {
-    const lanes = say.recordsIn(facts.lanes)
+    const lanes = recordsIn(facts.lanes)
     const [own, inside, draft] = say.HELPERS_FACTS
     return {
       title: say.helpersTitle(lanes.length),
@@ -90,7 +91,7 @@ const WORDS: Record<ApprovalKind, (facts: Facts, context: ApprovalContext, where
   },
 
   'publish-lanes'(facts, { cluster, production, names }) {
-    const drafts = say.recordsIn(facts.drafts)
+    const drafts = recordsIn(facts.drafts)
     const isOne = drafts.length === 1
     return {
       title: say.publishTitle(drafts.length, cluster, production),

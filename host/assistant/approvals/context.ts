@@ -1,7 +1,8 @@
 import type { Approval, ApprovalKind } from '#libs/assistant/approvals'
 import type { Plan } from '#libs/assistant/events'
+import { recordsIn } from '#libs/values'
 import { oneLine } from '../gate/plans'
-import { recordsIn, textIn, textsIn, type Names } from './sentences'
+import { textIn, textsIn, type Names } from './sentences'
 
 const LONGEST = { blueprint: 120, conversation: 200 }
 

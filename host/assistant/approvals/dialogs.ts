@@ -1,5 +1,6 @@
 import type { Approval, ApprovalKind } from '#libs/assistant/approvals'
 import { plainText } from '#libs/assistant/card'
+import { recordsIn } from '#libs/values'
 import type { BoxOptions } from '#runtime/types'
 import { wordedAs, type ApprovalContext } from './context'
 import * as say from './sentences'
@@ -73,7 +74,7 @@ const WORDS: Record<ApprovalKind, (facts: Facts, context: ApprovalContext, where
   }),
 
   helpers(facts, { names }) {
-    const lanes = say.recordsIn(facts.lanes)
+    const lanes = recordsIn(facts.lanes)
     return {
       title: 'Start helpers',
       message: say.helpersTitle(lanes.length),
@@ -94,7 +95,7 @@ const WORDS: Record<ApprovalKind, (facts: Facts, context: ApprovalContext, where
   },
 
   'publish-lanes'(facts, { cluster, production, names }) {
-    const drafts = say.recordsIn(facts.drafts)
+    const drafts = recordsIn(facts.drafts)
     return {
       title: 'Publish',
       message: say.publishTitle(drafts.length, cluster, production),

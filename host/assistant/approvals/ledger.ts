@@ -1,7 +1,8 @@
 import type { Approval, ApprovalDecision, ApprovalKind } from '#libs/assistant/approvals'
 import { isObject } from '#libs/values'
-import { createHash, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import type { ToolResult } from '../../agents/process/types'
+import { sha256 } from '../../lib/sha256'
 
 /** How long a question stays open. */
 export const APPROVAL_EXPIRY_MS = 5 * 60_000
@@ -18,8 +19,6 @@ export function stable(value: unknown): string {
     .map((name) => `${JSON.stringify(name)}:${stable(value[name])}`)
   return `{${members.join(',')}}`
 }
-
-export const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex')
 
 /** Names one call exactly: its tool, its arguments, and the draft that it works on. */
 export const digestOf = ({ name, args, staged = [] }: { name: string; args?: unknown; staged?: readonly string[] }) =>

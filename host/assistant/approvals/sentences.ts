@@ -1,5 +1,5 @@
 import type { CardFact, CardIcon, CardText } from '#libs/assistant/card'
-import { isObject } from '#libs/values'
+import { listOf, recordsIn } from '#libs/values'
 
 // What the studio says about its questions, on the card and in the message box alike. A fact of the wrong type counts as
 // absent.
@@ -9,9 +9,7 @@ export type Facts = Readonly<Record<string, unknown>>
 export type Names = (guid: string) => string | null
 
 export const textIn = (value: unknown): string => (typeof value === 'string' ? value : '')
-export const listIn = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-export const textsIn = (value: unknown): string[] => listIn(value).filter((entry) => typeof entry === 'string')
-export const recordsIn = (value: unknown): Facts[] => listIn(value).filter(isObject)
+export const textsIn = (value: unknown): string[] => listOf(value).filter((entry) => typeof entry === 'string')
 const countIn = (value: unknown): number => (typeof value === 'number' && value > 0 ? value : 0)
 
 const HEADLINES: Readonly<Record<string, string>> = {
@@ -70,7 +68,7 @@ export const plural = (count: number, one: string, many: string): string => `${c
 export const headlineOf = ({ tool }: Facts): string => lookUp(HEADLINES, tool) ?? 'Change the cluster'
 export const reasonOf = ({ reason }: Facts): string | null => lookUp(REASONS, reason)
 export function outsideLine({ outside }: Facts): CardText | null {
-  const kinds = listIn(outside).length
+  const kinds = listOf(outside).length
   return kinds ? ['Blocks that reach outside: ', { strong: `${plural(kinds, 'kind', 'kinds')}.` }] : null
 }
 

@@ -351,5 +351,3 @@ export function createApprovalSurface({
     },
   }
 }
-
-export type ApprovalSurface = ReturnType<typeof createApprovalSurface>

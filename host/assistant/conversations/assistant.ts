@@ -115,7 +115,7 @@ export function createAssistant(options: AssistantOptions) {
     now,
     log,
   })
-  const isHelper = (cluster: string, conversation: string): boolean => records.lane(cluster, conversation) !== null
+  const { isHelper } = records
 
   function emit(cluster: string, conversation: string, event: NewEvent): void {
     const stamped = { ...event, at: now(), n: records.nextNumber(cluster, conversation) }

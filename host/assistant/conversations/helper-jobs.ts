@@ -1,9 +1,9 @@
 import { isGuid } from '#libs/blueprint-guid'
-import { isObject } from '#libs/values'
+import { asLine } from '#libs/letters'
+import { isObject, listOf } from '#libs/values'
 import type { ToolDefinition } from '../../agents/process/types'
 import { scrubHidden } from '../gate/hidden-text'
 import type { ProposedPlan } from '../gate/plans'
-import { asLine } from './lane'
 import { MAX_LIVE } from './runner'
 
 export const HELPERS_TOOL = 'helpers_start'
@@ -82,7 +82,6 @@ export interface JobFacts {
   taken(guid: string): { title: string } | 'starting' | null
 }
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const distinct = <T>(values: readonly T[]): T[] => [...new Set(values)]
 
 /** Keeps line breaks, and no other control character. */

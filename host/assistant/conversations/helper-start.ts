@@ -1,4 +1,5 @@
 import type { LaneStart, NewEvent } from '#libs/assistant/events'
+import { asLine } from '#libs/letters'
 import { messageOf } from '#libs/values'
 import type { ToolResult } from '../../agents/process/types'
 import type { createTurns } from '../../lib/turns'
@@ -22,7 +23,6 @@ import {
   normaliseJobs,
   type Job,
 } from './helper-jobs'
-import { asLine } from './lane'
 import type { Lanes, TurnEnd } from './lanes'
 import type { Records } from './records'
 import { MAX_LIVE, type Runner } from './runner'
@@ -30,6 +30,8 @@ import { MAX_LIVE, type Runner } from './runner'
 const NESTED =
   'A helper cannot start helpers. Do your own job, and say in your answer if part of it needs another helper: the operator decides.'
 const STOPPED_START = 'The operator stopped this, so no helper started. Do not try again unless they ask.'
+const STARTING =
+  'The same jobs are being handed to helpers right now, so none was started twice. Do not hand them over again.'
 
 const MAX_CARRIED = 20
 const NAME_CHARS = 60
@@ -44,7 +46,7 @@ const FAILED: TurnEnd = { ok: false, stopped: false }
 const STOPPED: TurnEnd = { ok: true, stopped: true }
 
 export interface HelperStartOptions {
-  records: Pick<Records, 'has' | 'create' | 'lane'>
+  records: Pick<Records, 'has' | 'create' | 'isHelper'>
   lanes: Lanes
   runner: Pick<Runner, 'start' | 'send' | 'stop' | 'engineOf' | 'workspaceFor'>
   plans: Pick<Plans, 'propose' | 'approve' | 'end'>
@@ -63,7 +65,10 @@ export interface HelperStartOptions {
 /** A call that hands blueprints to helpers, until these have them. */
 interface Start {
   cluster: string
+  lead: string
   blueprints: readonly string[]
+  /** Names its jobs exactly, once they are known. */
+  digest: string | null
 }
 
 interface Helper {
@@ -121,12 +126,16 @@ export function createHelperStart(options: HelperStartOptions) {
       attached: workspace ? [...attachedFiles(workspace).keys()] : [],
       taken: (guid) => lanes.laneOn(cluster, guid, lead) ?? (isStarting(guid) ? 'starting' : null),
     })
-    own.blueprints = jobs.flatMap(({ blueprints }) => blueprints)
+    const digest = digestOf({ name: HELPERS_TOOL, args: { jobs } })
+    // One yes would answer both calls, and start twice what the operator saw once.
+    if ([...starts].some((other) => other.lead === lead && other.digest === digest)) throw new Error(STARTING)
     refuseWithoutRoom(cluster, jobs.length)
+    own.blueprints = jobs.flatMap(({ blueprints }) => blueprints)
+    own.digest = digest
 
     const allowed = carriedOver(questions.allowedIn(lead))
     const seen = !options.autoStart(cluster)
-    const publishes = seen && (await ask({ cluster, conversation: lead }, jobs, allowed))
+    const publishes = seen && (await ask({ cluster, conversation: lead }, jobs, digest, allowed))
     goOn()
     // Somebody may have gone on with an earlier helper while the operator thought about it.
     const lost = own.blueprints.find((guid) => lanes.laneOn(cluster, guid, lead))
@@ -145,12 +154,9 @@ export function createHelperStart(options: HelperStartOptions) {
   }
 
   /** Answers whether the helpers may publish by themselves. */
-  async function ask(lead: Grant, jobs: readonly Job[], { keepFeatures, allowItems }: Allowed): Promise<boolean> {
-    const { edits } = await gate.ask(lead, {
-      kind: 'helpers',
-      digest: digestOf({ name: HELPERS_TOOL, args: { jobs } }),
-      facts: { lanes: jobs, alsoAllowed: [...keepFeatures, ...allowItems] },
-    })
+  async function ask(lead: Grant, jobs: readonly Job[], digest: string, allowed: Allowed): Promise<boolean> {
+    const alsoAllowed = [...allowed.keepFeatures, ...allowed.allowItems]
+    const { edits } = await gate.ask(lead, { kind: 'helpers', digest, facts: { lanes: jobs, alsoAllowed } })
     return edits?.publishWhenReady === true
   }
 
@@ -241,13 +247,13 @@ export function createHelperStart(options: HelperStartOptions) {
   /** To be asked for as a call comes in: a stop from then on holds for it. */
   return (grant: Grant): StudioToolSet => {
     const epoch = gate.stopCount(grant.conversation)
-    const isNested = records.lane(grant.cluster, grant.conversation) !== null
+    const isNested = records.isHelper(grant.cluster, grant.conversation)
     return {
       definitions: isNested ? [] : [HELPERS_TOOL_DEFINITION],
       has: (name) => name === HELPERS_TOOL,
       async call(_, args) {
         if (isNested) throw new Error(NESTED)
-        const own: Start = { cluster: grant.cluster, blueprints: [] }
+        const own: Start = { cluster: grant.cluster, lead: grant.conversation, blueprints: [], digest: null }
         starts.add(own)
         return answerOn(await start(grant, args, epoch, own).finally(() => starts.delete(own)))
       },

@@ -1,4 +1,5 @@
-import { asLine, type Lane } from './lane'
+import { asLine } from '#libs/letters'
+import { shortLine, type Lane } from './lane'
 
 const NUMBERS = ['none', 'one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine', 'ten']
 const LONGEST = { title: 120, answer: 600, sentence: 200 }
@@ -18,8 +19,7 @@ function opening(made: number, staged: number, all: number): string {
 
 function firstSentence(answer: string): string {
   const line = asLine(answer).slice(0, LONGEST.answer)
-  const sentence = /^.*?[.!?](?=\s|$)/.exec(line)?.[0] ?? line
-  return sentence.length > LONGEST.sentence ? `${sentence.slice(0, LONGEST.sentence - 1).trimEnd()}…` : sentence
+  return shortLine(/^.*?[.!?](?=\s|$)/.exec(line)?.[0] ?? line, LONGEST.sentence)
 }
 
 function whatCameOf({ title, state, answer }: Pick<Lane, 'title' | 'state' | 'answer'>): string[] {

@@ -137,6 +137,23 @@ test('what is being handed to one helper is not handed to another, and five work
   expect(turns).toHaveLength(3)
 })
 
+test('the same jobs, handed out twice at once, are shown once and started once', async () => {
+  const { world, studio } = start()
+  const args = { jobs: [job('Look', 'say Hello')] }
+  const told: string[] = []
+  world.play = async (turn) => {
+    if (turn.text === 'go')
+      told.push(...(await Promise.all([turn.call('helpers_start', args), turn.call('helpers_start', args)])))
+  }
+  await studio().send(CLUSTER, null, { text: 'go' })
+  await vi.waitFor(() => expect(told).toHaveLength(2))
+  expect(told.toSorted()).toEqual([
+    expect.stringContaining('The operator started 1 helper'),
+    expect.stringContaining('none was started twice'),
+  ])
+  expect([heard(world, 'approval-needed').length, heard(world, 'helpers-started').length]).toEqual([1, 1])
+})
+
 test('helpers that start without a question may not publish, and know that nobody has read their job', async () => {
   const { world, turns, handOut, answer } = start()
   world.decide = (kind) => kind !== 'publish' && { publishWhenReady: true }

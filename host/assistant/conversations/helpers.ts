@@ -19,7 +19,7 @@ export function createHelpers({
   titles,
   emit,
 }: {
-  records: Pick<Records, 'lane' | 'helpersOf'>
+  records: Pick<Records, 'lane' | 'isHelper' | 'helpersOf'>
   lanes: Lanes
   runner: Pick<Runner, 'interrupt' | 'isLive' | 'whenEnded'>
   plans: Pick<Plans, 'propose' | 'approve' | 'current'>
@@ -27,8 +27,6 @@ export function createHelpers({
   titles: BlueprintTitles
   emit(cluster: string, conversation: string, event: NewEvent): void
 }) {
-  const isHelper = (cluster: string, conversation: string): boolean => records.lane(cluster, conversation) !== null
-
   function stopOne(helper: string): boolean {
     const isAtWork = lanes.isAtWork(helper)
     // One whose engine still starts has no turn to interrupt: it is dropped by its count of stops.
@@ -38,7 +36,9 @@ export function createHelpers({
   return {
     /** A helper, or all of a lead. False: nothing was at work. */
     stop(cluster: string, conversation: string): boolean {
-      const helpers = isHelper(cluster, conversation) ? [conversation] : records.helpersOf(cluster, conversation)
+      const helpers = records.isHelper(cluster, conversation)
+        ? [conversation]
+        : records.helpersOf(cluster, conversation)
       return helpers.map(stopOne).includes(true)
     },
 

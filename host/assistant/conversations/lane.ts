@@ -1,5 +1,6 @@
 import type { LaneState } from '#libs/assistant/events'
 import { isGuid } from '#libs/blueprint-guid'
+import { asLine } from '#libs/letters'
 import { isObject } from '#libs/values'
 
 /** Nothing else is an id, in the name of a file, a lane or a call. */
@@ -38,12 +39,7 @@ export const writableIn = ({ share, created }: Lane): string[] => [...share, ...
 
 const STATES: readonly unknown[] = ['changed', 'published', 'question', 'stopped', 'failed'] satisfies LaneState[]
 
-/** The text as one line; of anything else an empty one. */
-export const asLine = (value: unknown): string =>
-  // oxlint-disable-next-line no-control-regex
-  typeof value === 'string' ? value.replace(/[\u0000-\u001f\u007f\s]+/g, ' ').trim() : ''
-
-/** The same; what is cut ends in a sign that it goes on. */
+/** The text as one line. What is cut ends in a sign that it goes on. */
 export function shortLine(value: unknown, longest: number): string {
   const line = asLine(value)
   return line.length > longest ? `${line.slice(0, longest - 1).trimEnd()}…` : line

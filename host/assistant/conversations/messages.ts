@@ -43,7 +43,7 @@ export function createMessages({
   emit,
   log,
 }: {
-  records: Pick<Records, 'has' | 'create' | 'remove' | 'isEmpty' | 'recap' | 'lane'>
+  records: Pick<Records, 'has' | 'create' | 'remove' | 'isEmpty' | 'recap' | 'lane' | 'isHelper'>
   runner: Pick<Runner, 'start' | 'send' | 'stop' | 'busy' | 'isLive' | 'engineOf' | 'workspaceFor' | 'whenEnded'>
   choices: EngineChoices
   helpers: Pick<Helpers, 'resume'>
@@ -57,15 +57,13 @@ export function createMessages({
   emit(cluster: string, conversation: string, event: NewEvent): void
   log: Logger
 }) {
-  const isHelper = (cluster: string, conversation: string): boolean => records.lane(cluster, conversation) !== null
-
   /** Ends a process that may not take the next message. */
   async function makeWay(cluster: string, conversation: string): Promise<void> {
     if (runner.busy(conversation)) return
     const chosen = choices.storedEntry()?.engine.id
     const isOther =
       runner.isLive(conversation) &&
-      !isHelper(cluster, conversation) &&
+      !records.isHelper(cluster, conversation) &&
       chosen !== undefined &&
       runner.engineOf(conversation) !== chosen
     const isStale = freshNext.delete(conversation)
@@ -100,7 +98,7 @@ export function createMessages({
     }
     placed?.takeBack()
     // A helper without work takes no place of others.
-    if (isHelper(cluster, conversation) && !runner.busy(conversation)) runner.stop(conversation)
+    if (records.isHelper(cluster, conversation) && !runner.busy(conversation)) runner.stop(conversation)
     return taken
   }
 

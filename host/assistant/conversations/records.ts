@@ -212,6 +212,7 @@ export function createRecords({
     lanes: (cluster: string): { id: string; lane: Lane }[] =>
       [...storeOf(cluster).values()].flatMap(({ id, lane }) => (lane ? { id, lane: structuredClone(lane) } : [])),
     lane: (cluster: string, id: string): Lane | null => structuredClone(storeOf(cluster).get(id)?.lane ?? null),
+    isHelper: (cluster: string, id: string): boolean => Boolean(storeOf(cluster).get(id)?.lane),
     setLane(cluster: string, id: string, patch: Partial<Lane>): boolean {
       const record = storeOf(cluster).get(id)
       const lane = record?.lane && readLane({ ...record.lane, ...patch })

@@ -1,12 +1,10 @@
+import { asLine } from '#libs/letters'
 import type { PlacedAttachment, TurnContext } from './contract'
 
 const MAX_SELECTED = 50
 
-// oxlint-disable-next-line no-control-regex
-const CONTROLS = /[\u0000-\u001f\u007f]+/g
-
 /** A value as one line: it can't pass for a line of the studio's. */
-const line = (value: string, most: number): string => value.replace(CONTROLS, ' ').trim().slice(0, most)
+const line = (value: string, most: number): string => asLine(value).slice(0, most)
 
 const isShown = ({ data, mediaType }: PlacedAttachment): boolean => data !== undefined && mediaType !== undefined
 

@@ -6,8 +6,6 @@ export type Fields = Record<string, unknown>
 
 export const fieldsOf = (value: unknown): Fields => (isObject(value) ? value : {})
 
-export const fieldsOfEach = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isObject) : [])
-
 /** The fields in a text that may not be JSON. */
 export function fieldsIn(text: string): Fields {
   try {

@@ -1,8 +1,8 @@
 import { X509Certificate } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
+import { sha256 } from '../../lib/sha256'
 import type { EngineInstall } from './contract'
 import { fieldsIn } from './records'
-import { digestOf } from './file-digest'
 
 // Who has signed a program, asked of Windows and judged here. Windows takes any root that lies in its stores, and anybody
 // can add one to their own, so the chain has to end at a key that the studio knows.
@@ -73,7 +73,7 @@ const subjectOf = (certificate: X509Certificate): string[] =>
     [value ?? []].flat().map((one) => `${name}=${one}`),
   )
 
-const keyOf = ({ publicKey }: X509Certificate): string => digestOf(publicKey.export({ type: 'spki', format: 'der' }))
+const keyOf = ({ publicKey }: X509Certificate): string => sha256(publicKey.export({ type: 'spki', format: 'der' }))
 
 /** Whether the command's answer names the signer, under one of its roots. */
 export function isSignedBy(signer: Signer, said: string): boolean {

@@ -9,7 +9,7 @@ import { describe, expect, it } from 'vitest'
 import { claudeEngine } from './claude/engine'
 import { codexEngine } from './codex/engine'
 import type { EngineInstall } from './contract'
-import { digestOf } from './file-digest'
+import { sha256 } from '../../lib/sha256'
 import { isSignedBy, signatureCommand } from './windows-signature'
 import { createWindowsVerifier } from './windows-verifier'
 
@@ -79,7 +79,7 @@ describe('a signature', () => {
 
   it('is refused to whoever only bears the name', async () => {
     const root = await make([{ CN: ['Root'] }], null, { isCa: true })
-    const anchors = [digestOf(new X509Certificate(root.raw).publicKey.export({ type: 'spki', format: 'der' }))]
+    const anchors = [sha256(new X509Certificate(root.raw).publicKey.export({ type: 'spki', format: 'der' }))]
     const signer = { subject: codex.subject, anchors }
     const name = named(codex.subject)
     const issuer = await make([{ CN: ['Issuer'] }], root, { isCa: true })

@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { win32 } from 'node:path'
+import { sha256, sha256OfFile } from '../../lib/sha256'
 import type { EngineInstall } from './contract'
-import { digestOf, fileDigest } from './file-digest'
 import type { Exec, LocatorOptions } from './locator'
 import { isSignedBy, signatureCommand } from './windows-signature'
 
@@ -26,7 +26,7 @@ export interface VerifierOptions {
 export function createWindowsVerifier(
   options: VerifierOptions,
 ): Required<Pick<LocatorOptions, 'verify' | 'identify' | 'precheck'>> {
-  const { install, windowsDir, exec, list = (folder) => readdirSync(folder), digest = fileDigest } = options
+  const { install, windowsDir, exec, list = (folder) => readdirSync(folder), digest = sha256OfFile } = options
   const { authenticode, helpers = (file) => [win32.dirname(file)], helperHashes = {} } = install
 
   /** The names in each of the program's folders; null when that can't be said. */
@@ -90,7 +90,7 @@ export function createWindowsVerifier(
       try {
         const lines: string[] = []
         for (const program of programsIn(contents)) lines.push(`${program.toLowerCase()}=${await digest(program)}`)
-        return digestOf(lines.join('\n'))
+        return sha256(lines.join('\n'))
       } catch {
         return null
       }

@@ -1,12 +1,12 @@
 import { AGENT_SUFFIX } from '#libs/agent-drafts'
-import { isObject } from '#libs/values'
-import { sha256, stable } from '../approvals/ledger'
+import { isObject, recordsIn } from '#libs/values'
+import { sha256 } from '../../lib/sha256'
+import { stable } from '../approvals/ledger'
 
 // What is staged on a blueprint, worked out from two answers of the cluster: the rows of all blocks, and the list of
 // staged ones. Whatever can't be read in full is null, and then nothing is approved, adopted or sent.
 
 type Row = Record<string, unknown>
-const rowsIn = (value: unknown): Row[] => (Array.isArray(value) ? value.filter(isObject) : [])
 const textOrNull = (value: unknown): string | null => (typeof value === 'string' && value ? value : null)
 const metaOf = ({ _meta }: Row): Row => (isObject(_meta) ? _meta : {})
 
@@ -20,7 +20,7 @@ function stagedOn(block: Row): Row | null {
 export function draftFingerprint(actions: unknown, staged: unknown): string[] | null {
   if (!Array.isArray(actions) || !Array.isArray(staged)) return null
   const prints = new Map<string, string>()
-  for (const block of rowsIn(actions)) {
+  for (const block of recordsIn(actions)) {
     const [guid, content] = [textOrNull(metaOf(block).guid), stagedOn(block)]
     if (guid && content) prints.set(guid, `${guid}:${sha256(stable(content))}`)
   }
@@ -37,7 +37,7 @@ export const ownAgentTag = (username: unknown): string | null =>
  * assistant. The whole signature counts, or a colleague's assistant would pass for it.
  */
 export function coveredRows(staged: unknown, ownTag: string | null = null) {
-  const all = rowsIn(staged)
+  const all = recordsIn(staged)
   const mine = all.filter((row) => row.mine === true)
   const earlier = ownTag ? all.filter((row) => row.modified_user === ownTag && textOrNull(row.guid)) : []
   const rows = mine.length ? mine : earlier
@@ -80,7 +80,7 @@ export type Revisions = Record<string, string>
 export function revisionsOf(actions: unknown, only: readonly string[] | null = null): Revisions | null {
   if (!Array.isArray(actions)) return null
   const revisions = new Map<string, string>()
-  for (const block of rowsIn(actions)) {
+  for (const block of recordsIn(actions)) {
     const { guid, update_hash: hash } = metaOf(block)
     if (!textOrNull(guid) || (only && !only.includes(guid as string))) continue
     if (!textOrNull(hash)) return null
@@ -90,4 +90,4 @@ export function revisionsOf(actions: unknown, only: readonly string[] | null = n
 }
 
 export const stagedGuids = (actions: unknown): string[] =>
-  rowsIn(actions).flatMap((block) => (stagedOn(block) && textOrNull(metaOf(block).guid)) || [])
+  recordsIn(actions).flatMap((block) => (stagedOn(block) && textOrNull(metaOf(block).guid)) || [])

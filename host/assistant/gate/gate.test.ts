@@ -43,10 +43,12 @@ test('reads run without a plan; a started plan covers what it names, and asks ab
 })
 
 test('a publish is asked about with the draft that is there, and runs once, for that draft alone', async () => {
-  const { call, outcome, cluster, sent, asked, decideBy, gate } = startGate()
+  const { call, outcome, cluster, sent, asked, decideBy, gate, events } = startGate()
   const publish = { blueprintGuid: A, confirm_prod: true, guids: ['x'] }
   await Promise.all([call('publish_staged', publish), call('publish_staged', publish)])
   expect([asked.length, sent.length]).toEqual([1, 1])
+  const told = ['approval-needed', 'approval-settled', 'tool-started', 'tool-finished']
+  expect(events.map(({ type }) => type)).toEqual(told)
   expect(sent[0]!.args).toEqual({
     blueprintGuid: A,
     expect_cluster: 'env:a.example',

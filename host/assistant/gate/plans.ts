@@ -1,6 +1,6 @@
 import type { Plan, TestReach } from '#libs/assistant/events'
 import { isGuid } from '#libs/blueprint-guid'
-import { isObject } from '#libs/values'
+import { isObject, listOf } from '#libs/values'
 import { LIVE, READ, STAGE, TEST } from '../../agents/tools/tool-classes'
 import { scrubHidden } from './hidden-text'
 
@@ -44,7 +44,6 @@ export interface PlanEdits {
   publishWhenReady?: unknown
 }
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const textIn = (value: unknown): string => (typeof value === 'string' ? value : '')
 /** They would break a card's line in two. */
 // oxlint-disable-next-line no-control-regex

@@ -41,7 +41,7 @@ export function createQuestions({
       if (!approval) return { edits: null, stored: stored!.result }
       if (!joined) emit(conversation, { type: 'approval-needed', approval })
       const outcome = await decision
-      emit(conversation, { type: 'approval-settled', id: approval.id, decision: outcome })
+      if (!joined) emit(conversation, { type: 'approval-settled', id: approval.id, decision: outcome })
       if (outcome !== 'approved') throw new Error(REFUSALS[outcome])
       const edits = ticked.get(approval.id) ?? {}
       ticked.delete(approval.id)

@@ -1,4 +1,4 @@
-import { beginOf } from '#libs/letters'
+import { asLine, beginOf } from '#libs/letters'
 import { isCredential } from '#libs/secrets'
 import { isObject } from '#libs/values'
 
@@ -69,8 +69,6 @@ function laidOut(value: unknown): string | null {
   }
 }
 
-const oneLine = (text: string): string => text.replace(CONTROLS, ' ').replace(/\s+/g, ' ').trim()
-
 function cut(text: string, most: number): string {
   if (text.length <= most) return text
   const begin = beginOf(text, most)
@@ -129,11 +127,11 @@ const wordsOf = (value: unknown): string =>
 /** The first argument that says something, in words. */
 function topicOf(args: Record<string, unknown>, clean: Clean): string {
   for (const key of SUBJECT_KEYS) {
-    const words = oneLine(clean(wordsOf(args[key])))
+    const words = asLine(clean(wordsOf(args[key])))
     if (words === '' || GUID_LIKE.test(words)) continue
     if (key !== 'path') return words
     const file = words.endsWith('.blueprint') ? words.slice(words.lastIndexOf('/') + 1) : words
-    return [file, oneLine(asText(args.section))].filter(Boolean).join(', ')
+    return [file, asLine(args.section)].filter(Boolean).join(', ')
   }
   return ''
 }
@@ -157,7 +155,7 @@ export function subjectOf(
   if (!isObject(args)) return null
   const guid = blueprintIn(args)
   const title = (guid !== null && titleOf?.(guid)) || ''
-  return beginOf(oneLine(withoutBearer(subjectFrom(name, args, title, clean))), SUBJECT_CHARS) || null
+  return beginOf(asLine(withoutBearer(subjectFrom(name, args, title, clean))), SUBJECT_CHARS) || null
 }
 
 const shown = (text: string, clean: Clean, most: number): string => cut(clean(text).replace(CONTROLS, ''), most)
@@ -215,7 +213,7 @@ export function diffDetail(files: readonly unknown[], clean: Clean = asText): { 
 /** A blueprint's source lies in a folder that is named by its guid. */
 const fileName = (path: string): string =>
   beginOf(
-    oneLine(path)
+    asLine(path)
       .split('/')
       .filter((name, at, names) => at === names.length - 1 || !GUID_LIKE.test(name))
       .join('/'),

@@ -12,7 +12,7 @@ function setUp() {
   const { bridge, ask } = openBridge()
   const { runtime } = createFakeRuntime()
   const told: string[] = []
-  bridge.push = (page, _, ...[status]) => void told.push(`${page.url()} ${(status as unknown as SyncStatus).state}`)
+  bridge.push = (page, _, ...[status]) => told.push(`${page.url()} ${(status as unknown as SyncStatus).state}`) > 0
   const tokens: Record<string, string> = { a: '1' }
   const cluster = {
     isUp: true,

@@ -1,4 +1,6 @@
-import { isObject, textOf } from '#libs/values'
+import { textOf } from '#libs/values'
+
+export { listOf, recordsIn } from '#libs/values'
 
 /** A record as the cluster sent it: any field may be missing or of another kind. */
 export type Row = Record<string, unknown>
@@ -14,6 +16,4 @@ export function valueAt(row: unknown, path: string): unknown {
 /** The guid of a record, as the cluster's addresses have it; empty if it has none. */
 export const guidOf = (row: unknown): string => textOf(valueAt(row, '_meta.guid'))
 
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-export const recordsIn = (value: unknown): Row[] => listOf(value).filter(isObject)
 export const numberOf = (value: unknown): number => Number(value) || 0

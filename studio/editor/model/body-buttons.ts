@@ -12,7 +12,8 @@ export interface BodyButton {
   readonly icon: IconName
   /** The text beside the icon. A button without it is only as wide as the icon. */
   readonly text?: string
-  readonly title?: string
+  /** In words, also for whoever doesn't see the icon. */
+  readonly title: string
   readonly tap: Tap
 }
 

@@ -1,7 +1,8 @@
 import { createCatalog } from '../catalog'
 import { EFFORTS } from '#libs/assistant/engines'
+import { recordsIn } from '#libs/values'
 import type { CatalogOptions, EngineCatalog, EngineModel } from '../contract'
-import { fieldsIn, fieldsOf, fieldsOfEach } from '../records'
+import { fieldsIn, fieldsOf } from '../records'
 import { modelLabel } from './wire'
 
 // Which models an account may use changes with every release and every plan, so Claude Code itself is asked.
@@ -37,7 +38,7 @@ const ALIASES: EngineModel[] = [
 /** The answer also names the account: of each model four values are taken, and nothing else. */
 export function readModels(answer: unknown): EngineModel[] {
   const models: EngineModel[] = []
-  for (const { value, resolvedModel, supportsEffort, supportedEffortLevels } of fieldsOfEach(fieldsOf(answer).models)) {
+  for (const { value, resolvedModel, supportsEffort, supportedEffortLevels } of recordsIn(fieldsOf(answer).models)) {
     // "default" is one of the others.
     if (typeof value !== 'string' || !/^[a-z\d][a-z\d.[\]-]{0,59}$/i.test(value) || value === 'default') continue
     const name = modelLabel(typeof resolvedModel === 'string' ? resolvedModel : value)

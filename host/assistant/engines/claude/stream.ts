@@ -1,9 +1,9 @@
-import { textOf } from '#libs/values'
+import { recordsIn, textOf } from '#libs/values'
 import { diffDetail, editDiff, inputDetail, outputDetail, subjectOf } from '../../gate/tool-detail'
 import type { Clean } from '../../gate/tool-detail'
 import type { EngineEvent, FileTool, StepDetail, TurnContext, TurnFailure } from '../contract'
 import { composeLeadIn } from '../lead-in'
-import { fieldsIn, fieldsOf, fieldsOfEach } from '../records'
+import { fieldsIn, fieldsOf } from '../records'
 import type { Fields } from '../records'
 import { createWatch } from './outside'
 
@@ -124,7 +124,7 @@ export function createClaudeStream({
       (line) => {
         if (!isMain(line)) return []
         const message = fieldsOf(line.message)
-        const inputs = fieldsOfEach(message.content).flatMap((block): EngineEvent[] => {
+        const inputs = recordsIn(message.content).flatMap((block): EngineEvent[] => {
           const call = block.type === 'tool_use' ? calls.get(block.id) : undefined
           if (!call || call.tool !== block.name || call.input !== undefined) return []
           call.input = fieldsOf(block.input)
@@ -139,7 +139,7 @@ export function createClaudeStream({
     [
       'user',
       (line) =>
-        fieldsOfEach(fieldsOf(line.message).content).flatMap((part) => {
+        recordsIn(fieldsOf(line.message).content).flatMap((part) => {
           const call = part.type === 'tool_result' ? calls.get(part.tool_use_id) : undefined
           if (!call) return []
           calls.delete(part.tool_use_id)
@@ -223,7 +223,7 @@ function failureOf(line: Fields): TurnFailure {
 const textsIn = (content: unknown): string =>
   typeof content === 'string'
     ? content
-    : fieldsOfEach(content)
+    : recordsIn(content)
         .map((part) => textOf(part.text))
         .join('\n')
 

@@ -1,5 +1,5 @@
 import type { Effort } from '#libs/assistant/engines'
-import { isObject, textOf } from '#libs/values'
+import { isObject, listOf, textOf } from '#libs/values'
 import { isDeepStrictEqual } from 'node:util'
 import { sameWindowsPath } from '../../../agents/process/path-forms'
 import { TOKEN_ENV } from '../child-environment'
@@ -65,8 +65,6 @@ export function spawnArgs(
 export const mcpConfig = (url: string): object => ({
   mcpServers: { [SERVER]: { type: 'http', url, headers: { Authorization: `Bearer \${${TOKEN_ENV}}` } } },
 })
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 /** Why a start report isn't what was asked for; null when it is. `workspaces`: the names of the folder it runs in. */
 export function startRefusal(

@@ -1,7 +1,8 @@
 import { EFFORTS } from '#libs/assistant/engines'
+import { recordsIn } from '#libs/values'
 import { createCatalog } from '../catalog'
 import type { CatalogOptions, EngineCatalog, EngineModel } from '../contract'
-import { fieldsOf, fieldsOfEach } from '../records'
+import { fieldsOf } from '../records'
 import { createRpc } from './rpc'
 import type { Rpc } from './rpc'
 import { strangersIn } from './start-check'
@@ -12,10 +13,10 @@ const ANSWER_WITHIN_MS = 8000
 /** In Codex's own order. Its highest effort isn't offered: it hands work to other agents. */
 export function readModels(answer: unknown): EngineModel[] {
   const models = new Map<string, EngineModel>()
-  for (const entry of fieldsOfEach(fieldsOf(answer).data)) {
+  for (const entry of recordsIn(fieldsOf(answer).data)) {
     const { id, hidden, supportedReasoningEfforts, defaultReasoningEffort } = entry
     if (!isModelId(id) || hidden === true || models.has(id)) continue
-    const levels = fieldsOfEach(supportedReasoningEfforts).map(({ reasoningEffort }) => reasoningEffort)
+    const levels = recordsIn(supportedReasoningEfforts).map(({ reasoningEffort }) => reasoningEffort)
     const efforts = EFFORTS.filter((effort) => levels.includes(effort))
     const recommended = efforts.find((effort) => effort === defaultReasoningEffort) ?? null
     models.set(id, { value: id, name: modelLabel(id), efforts, recommended, more: false })

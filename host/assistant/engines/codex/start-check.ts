@@ -1,9 +1,9 @@
-import { beginOf } from '#libs/letters'
-import { isObject, textOf } from '#libs/values'
+import { asLine, beginOf } from '#libs/letters'
+import { isObject, recordsIn, textOf } from '#libs/values'
 import { sameWindowsPath } from '../../../agents/process/path-forms'
 import { scrubHidden } from '../../gate/hidden-text'
 import type { EngineFeature } from '../contract'
-import { fieldsOf, fieldsOfEach } from '../records'
+import { fieldsOf } from '../records'
 import type { Fields } from '../records'
 import { SERVER } from './wire'
 
@@ -29,7 +29,7 @@ const offersAny = (server: Fields): boolean =>
 
 type Named = Fields & { name: string }
 const namedIn = (list: unknown): Named[] =>
-  fieldsOfEach(list).filter((entry): entry is Named => typeof entry.name === 'string')
+  recordsIn(list).filter((entry): entry is Named => typeof entry.name === 'string')
 
 /** The tool servers that the operator's configuration has on. One without tools may not have listed them yet. */
 export const strangersIn = (servers: unknown, switchedOff: ReadonlySet<string> = new Set()): string[] =>
@@ -82,11 +82,8 @@ export function featureFault(features: unknown, kept: ReadonlySet<string>): Faul
 
 /** The maker's words as one short line; null when they say nothing. */
 export function featureText(value: unknown, most: number): string | null {
-  const line = scrubHidden(value)
-    // oxlint-disable-next-line no-control-regex
-    .text.replace(/[\u0000-\u001f\u007f]+/g, ' ')
-    .replace(/\s*[–—]\s*/g, ', ')
-    .replace(/\s+/g, ' ')
+  const line = asLine(scrubHidden(value).text)
+    .replace(/ ?[–—] ?/g, ', ')
     .trim()
   if (line === '') return null
   return line.length > most ? `${beginOf(line, most - 1).trimEnd()}…` : line

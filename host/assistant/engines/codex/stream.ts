@@ -1,8 +1,8 @@
-import { isObject, textOf } from '#libs/values'
+import { isObject, recordsIn, textOf } from '#libs/values'
 import { diffDetail, editDiff } from '../../gate/tool-detail'
 import type { Clean } from '../../gate/tool-detail'
 import type { EngineEvent, StepDetail, TurnFailure } from '../contract'
-import { fieldsOf, fieldsOfEach } from '../records'
+import { fieldsOf } from '../records'
 import type { Fields } from '../records'
 
 // What is taken from the notifications of a running Codex. These also hold the account, the machine and the threads of
@@ -194,7 +194,7 @@ function failureOf({ codexErrorInfo: info }: Fields): Failure {
 
 /** What a window may see of a change of files. */
 function patchDetail(changes: readonly unknown[], clean: Clean): StepDetail {
-  const files = fieldsOfEach(changes).flatMap(({ path, kind, diff }) => {
+  const files = recordsIn(changes).flatMap(({ path, kind, diff }) => {
     if (typeof path !== 'string') return []
     const { type } = fieldsOf(kind)
     // A file that comes or goes is told by its bare lines.
