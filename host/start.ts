@@ -129,6 +129,7 @@ export async function startHost({ platform, env, home, engines }: HostFacts): Pr
   const assistant = createAssistantWing({
     runtime,
     bridge,
+    events,
     settings,
     clusters,
     agents,
@@ -186,7 +187,7 @@ export async function startHost({ platform, env, home, engines }: HostFacts): Pr
   losses.push(...lostSignIns(clusters.vault))
 
   // A page's first request must already find both, so they come before any window.
-  runtime.net.grants(grantFor)
+  runtime.net.grants((url, page) => grantFor(url, studioWindows.pages.recordOf(page)))
   createLogger('cors').info('cluster CORS grant active for windows on their own cluster')
   runtime.net.serve(createAppScheme(join(appDir, 'dist')))
 

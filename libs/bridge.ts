@@ -37,6 +37,9 @@ export interface DesktopBridge {
   /** Keeps a token for the window's next page, in memory alone. Answers the ticket that gives it back. */
   holdToken(token: string): Promise<string | null>
   heldToken(ticket: string): Promise<string | null>
+  /** Tells the cluster's pages that the browser keeps apart from this one. */
+  tellSession(host: string, news: R.SessionNews): Promise<void>
+  onSessionNews(listener: (news: R.SessionNews) => void): Unsubscribe
 
   cachePut(host: string, flow: R.CacheRecord): Promise<boolean>
   /** Takes the record's JSON in pieces, counted from 0. The copy is replaced when the last one has come. */
@@ -180,12 +183,13 @@ type Words<Text extends string> = Text extends `${infer First} ${infer Rest}`
     : readonly [Text]
 
 /**
- * Who may call. studio: the studio's own top frame; cluster: that frame on the cluster named by the first argument;
+ * Who may call. studio: the studio's own top frame; session: the same, but pages of the Assistant window only for a
+ * session of their own cluster; cluster: the studio's frame on the cluster named by the first argument;
  * user: the same, and the page is signed in as the user whose session is saved, which the host process works with;
  * record: the same, and the host process itself has the window on that cluster; assistant: a page of the Assistant
  * window; any: no gate.
  */
-export type Gate = 'any' | 'studio' | 'cluster' | 'user' | 'record' | 'assistant'
+export type Gate = 'any' | 'studio' | 'session' | 'cluster' | 'user' | 'record' | 'assistant'
 
 export interface RequestRow<Args extends readonly string[] = readonly Conversion[]> {
   kind: 'request'
@@ -280,11 +284,13 @@ const rows: Rows = {
 
   vaultStatus: request('', 'any', null),
   vaultList: request('', 'studio', [], vault('a saved-session listing')),
-  vaultGet: request('text', 'studio', null, vault('a saved-session read')),
-  vaultSave: request('session', 'studio', false, vault('a saved-session write')),
-  vaultRemove: request('text true', 'studio', false, vault('a saved-session removal')),
+  vaultGet: request('text', 'session', null, vault('a saved-session read')),
+  vaultSave: request('session', 'session', false, vault('a saved-session write')),
+  vaultRemove: request('text true', 'session', false, vault('a saved-session removal')),
   holdToken: request('text', 'studio', null, vault('a token to hold')),
   heldToken: request('text', 'studio', null, vault('a held token')),
+  tellSession: request('text same', 'cluster', undefined),
+  onSessionNews: push,
 
   cachePut: request('text same', 'cluster', false, cache),
   cachePutPiece: request('text text number text true', 'cluster', false, cache),

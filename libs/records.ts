@@ -9,6 +9,9 @@ export interface SessionRecord {
   token: string
 }
 
+/** What pages tell each other of sign-ins. A new session brings its token, as storage may still show others the old one. */
+export type SessionNews = (SessionRecord & { what: 'saved' }) | (SavedSession & { what: 'ended' })
+
 export interface SavedSession {
   host: string
   username: string

@@ -10,15 +10,15 @@ export const originOf = (name: string) => `http://${name}.${DOMAIN}`
 export const SHELL_ORIGIN = originOf('shell')
 /** Short texts of the host process, such as why a page can't be shown. */
 const DATA_ORIGIN = originOf('data')
-const PAGE_ORIGIN = /^http:\/\/(?:app|card|a\d+)\.kelm-studio\.localhost$/
+const PAGE_ORIGIN = /^http:\/\/(?:app|card|a[0-9a-f]+)\.kelm-studio\.localhost$/
 
-const originIn = (url: string) => (URL.canParse(url) ? new URL(url).origin : '')
+export const originIn = (url: string) => (URL.canParse(url) ? new URL(url).origin : '')
 export const isShell = (url: string) => originIn(url) === SHELL_ORIGIN
 export const isData = (url: string) => originIn(url) === DATA_ORIGIN
 /** True for every address that this runtime answers itself. */
 export const isOwn = (url: string) => isShell(url) || isData(url) || PAGE_ORIGIN.test(originIn(url))
 
-/** `name`: the views of one window have an origin each, so that they cannot reach one another. */
+/** `name`: views have origins of their own, so that they cannot reach one another. */
 export function toBrowser(url: string, name = 'app'): string {
   if (url.startsWith('data:')) return `${DATA_ORIGIN}/${encodeURIComponent(url.slice('data:'.length))}`
   if (url === STUDIO || url.startsWith(`${STUDIO}/`)) return originOf(name) + (url.slice(STUDIO.length) || '/')

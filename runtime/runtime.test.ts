@@ -9,7 +9,7 @@ import { WebSocketServer } from 'ws'
 import { cardChannel } from '#libs/assistant/card'
 import { channelOf } from '#libs/bridge'
 import { startRuntime } from './testing'
-import type { ClusterGrant, PagePolicy, Sender, Win } from './types'
+import type { ClusterGrant, PagePolicy, Sender, Views, Win } from './types'
 
 vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 })
 
@@ -112,14 +112,14 @@ test('a view speaks for itself and not for its window, and a card only by a brid
     studio.runtime.bridge.handle(channel, (from) => void senders.push([channel, from]))
   const call = '<script>globalThis.kelmDesktop?.getAppVersion(); globalThis.kelmApproval?.load()</script>'
   const window = await open('/a/home', {}, { '/a/card': call, '/a/assistant': call })
-  const show = async (bridge: 'card' | 'studio', path: string) => {
-    const view = studio.runtime.views.create({ bridge })
+  const show = async (options: Parameters<Views['create']>[0], path: string) => {
+    const view = studio.runtime.views.create(options)
     view.attach(window)
     await view.page.load(STUDIO + path)
     return { page: view.page, frame: { url: STUDIO + path, top: true } }
   }
-  const card = await show('card', '/a/card')
-  const assistant = await show('studio', '/a/assistant')
+  const card = await show({ bridge: 'card' }, '/a/card')
+  const assistant = await show({ bridge: 'studio', store: 'a' }, '/a/assistant')
   await soon(() =>
     expect(senders).toEqual([
       [cardChannel('load'), card],
@@ -127,6 +127,37 @@ test('a view speaks for itself and not for its window, and a card only by a brid
     ]),
   )
   expect(studio.runtime.windows.of(assistant.page)).toBe(window)
+})
+
+test('views keep what they store apart, from each other and from windows, and find it again', async () => {
+  const window = await open('/a/home', {}, { '/a/home': '', '/a/view': '' })
+  const home = await look.frame('/a/home')
+  const show = async (store: string) => {
+    const view = studio.runtime.views.create({ bridge: 'studio', store })
+    view.attach(window)
+    await view.page.load(`${STUDIO}/a/view?${store}`)
+    const frame = await look.frame(`/a/view?${store}`)
+    /** What it finds, before it leaves its own. */
+    const stored = await frame.evaluate((own) => {
+      const found = localStorage.getItem('typed')
+      localStorage.setItem('typed', own)
+      return found
+    }, store)
+    return { view, frame, stored }
+  }
+  await home.evaluate(() => localStorage.setItem('typed', 'window'))
+  const first = await show('one.example')
+  expect([first.stored, (await show('two.example')).stored]).toEqual([null, null])
+  expect(await home.evaluate(() => localStorage.getItem('typed'))).toBe('window')
+
+  // It can't go where another page has its storage.
+  const elsewhere = home.url()
+  await first.frame.evaluate((url) => void location.assign(url), elsewhere)
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(first.frame.url()).toContain('/a/view?one.example')
+
+  first.view.destroy()
+  expect((await show('one.example')).stored).toBe('one.example')
 })
 
 test('a view stands where it was put, at any zoom, and gives the keyboard back when it goes', async () => {

@@ -91,6 +91,7 @@ export interface Win {
   visible(): boolean
   show(): void
   focus(): void // focus also restores
+  askForAttention(): void // in the task bar or dock, until it has the focus
   close(): void
   destroy(): void // destroy asks nothing
   on(e: 'opened' | 'closing' | 'closed' | 'resized' | 'focus', f: () => void): Off // opened: once the browser runs
@@ -108,10 +109,14 @@ export interface View {
   detach(): void // the last one attached is on top
   setBounds(r: Rect): void
   setVisible(v: boolean): void
+  drawn(): Promise<void> // a page that was hidden takes a moment until it is on the screen
   destroy(): void
 }
 export interface Views {
-  create(o: { bridge: 'studio' | 'card'; background?: string }): View
+  // store: what the browser keeps for a page is found again by the next one of this name, and by no other
+  create(
+    o: { background?: string } & ({ bridge: 'card'; store?: undefined } | { bridge: 'studio'; store: string }),
+  ): View
 }
 
 export interface Sender {
@@ -131,7 +136,7 @@ export interface Served {
 export interface Net {
   serve(f: (url: string) => Promise<Served>): void // the app scheme
   // asked before a document of this address loads and after each change in place
-  grants(f: (pageUrl: string) => ClusterGrant | null): void
+  grants(f: (pageUrl: string, page: Page) => ClusterGrant | null): void
   fetch: typeof fetch // by the operator's proxy and with their certificates, as the pages do, but from any cluster
 }
 export interface ClusterGrant {
@@ -205,7 +210,10 @@ export interface Trays {
   create(o: { id: string; icon: string; tooltip: string }): Promise<Tray>
 } // rejects without a tray
 export interface Notifications {
-  show(o: { title: string; body: string; click(): void }): void
+  show(o: { title: string; body: string; click(): void }): Banner
+}
+export interface Banner {
+  close(): void // also when it is gone, or not there yet
 }
 export interface Secrets {
   // usable after ready()

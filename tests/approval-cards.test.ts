@@ -46,6 +46,7 @@ beforeAll(async () => {
   cards = createApprovalCards({
     runtime,
     createView: pages.createView,
+    isShown: () => false,
     addressOf: (route) => APP_ORIGIN + route,
     windowFor: () => win,
     notify: (to, notice) => bridge.push(to, 'onAssistantApprovalCard', notice),

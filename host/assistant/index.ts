@@ -10,10 +10,11 @@ import type { Agents } from '../agents'
 import { studioNote } from '../agents/instructions/instruction-notes'
 import { windowsDirectory, windowsEnv, windowsParentEnv } from '../agents/process/windows-environment'
 import type { Clusters } from '../clusters'
+import type { HostEventHub } from '../lib/events'
 import { createLogger } from '../lib/logger'
 import { replaceFile } from '../lib/replace-file'
 import type { Settings } from '../lib/settings'
-import type { HostBridge, PageRecord } from '../lib/types'
+import type { HostBridge } from '../lib/types'
 import { createApprovalCards, type ApprovalCards, type ApprovalCardsOptions } from './approvals'
 import { createAssistant } from './conversations/assistant'
 import { createAttachments, FILE_EXTENSIONS } from './conversations/attachments'
@@ -30,6 +31,7 @@ import { PUBLIC_KEY } from './engines/tool-list'
 import { createWindowsVerifier } from './engines/windows-verifier'
 import { createCanvasFlush } from './gate/canvas-flush'
 import { registerAssistant } from './register'
+import { nudgeFor, registerAssistantWindow, tellOfList, type KnownPages, type WindowForAll } from './window'
 
 const LIST_REFRESH_MS = 60 * 60_000
 /** The AI core's skills, and those about tools that only the studio has. */
@@ -72,10 +74,11 @@ function queryEnv(platform: NodeJS.Platform, operator: Environment): Environment
 export function createAssistantWing({
   runtime,
   bridge,
+  events,
   settings,
-  clusters: { cache, vault, sessionFollowers },
+  clusters: { cache, registry, vault, sessionFollowers },
   agents: { agentHost },
-  studioWindows: { pages, addressOf, manager },
+  studioWindows: { pages, addressOf, manager, assistant: window },
   feedUrl,
   appDir,
   dataFile,
@@ -84,14 +87,16 @@ export function createAssistantWing({
   home,
   facts = {},
 }: {
-  runtime: Pick<DesktopRuntime, 'app' | 'bridge' | 'windows' | 'dialogs' | 'shell' | 'net'>
+  runtime: Pick<DesktopRuntime, 'app' | 'bridge' | 'windows' | 'dialogs' | 'notifications' | 'shell' | 'net'>
   bridge: HostBridge
+  events: HostEventHub
   settings: Settings
-  clusters: Pick<Clusters, 'cache' | 'vault' | 'sessionFollowers'>
+  clusters: Pick<Clusters, 'cache' | 'registry' | 'vault' | 'sessionFollowers'>
   agents: Pick<Agents, 'agentHost'>
   studioWindows: Pick<ApprovalCardsOptions, 'addressOf'> & {
-    pages: Pick<ApprovalCardsOptions, 'createView'> & { recordOf(page: Page): PageRecord | null }
-    manager: Pick<ApprovalCardsOptions, 'windowFor'>
+    pages: Pick<ApprovalCardsOptions, 'createView'> & KnownPages
+    manager: Parameters<typeof nudgeFor>[0]['manager']
+    assistant: WindowForAll & Pick<ApprovalCardsOptions, 'isShown'>
   }
   /** Of the updates: the list of engines' tools lies beside them. */
   feedUrl: string
@@ -102,7 +107,7 @@ export function createAssistantWing({
   home: string
   facts?: EngineFacts
 }) {
-  const { app, windows, dialogs, shell, net } = runtime
+  const { app, windows, dialogs, notifications, shell, net } = runtime
   const log = createLogger('assistant')
   const parentEnv = { ...operatorEnv(platform, env, home), ...facts.env }
   const pluginDir = app.packaged
@@ -143,12 +148,14 @@ export function createAssistantWing({
   })
 
   const pagesOn = (cluster: string): Page[] =>
-    windows
-      .all()
-      .map(({ page }) => page)
-      .filter((page) => !page.destroyed && pages.recordOf(page)?.cluster === cluster)
+    pages.all().filter((page) => !page.destroyed && pages.recordOf(page)?.cluster === cluster)
+  const listChanged = tellOfList(bridge, pages)
   const canvases = createCanvasFlush<Page>({
-    send: (cluster, request) => pagesOn(cluster).filter((page) => bridge.push(page, 'onAssistantCanvasFlush', request)),
+    // No canvas stands in the Assistant's window.
+    send: (cluster, request) =>
+      pagesOn(cluster).filter(
+        (page) => pages.recordOf(page)?.kind === 'studio' && bridge.push(page, 'onAssistantCanvasFlush', request),
+      ),
     log,
   })
 
@@ -176,7 +183,7 @@ export function createAssistantWing({
     )
 
   /** Where the operator is asked. They come after the Assistant, which takes the answers. */
-  const surfaces: ApprovalCards[] = []
+  const surfaces: Pick<ApprovalCards, 'offer' | 'settled'>[] = []
   const assistant = createAssistant({
     agentHost,
     engines,
@@ -191,6 +198,7 @@ export function createAssistantWing({
     broadcast(cluster: string, event: AssistantEvent) {
       if (event.type === 'approval-needed') surfaces.forEach((cards) => cards.offer(cluster, event.approval))
       for (const page of pagesOn(cluster)) bridge.push(page, 'onAssistantEvent', event)
+      listChanged(event)
       // After the pages: they close the gap while the card fades.
       if (event.type === 'approval-settled') surfaces.forEach((cards) => cards.settled(event.id))
     },
@@ -217,6 +225,7 @@ export function createAssistantWing({
   const cards = createApprovalCards({
     runtime,
     createView: pages.createView,
+    isShown: window.isShown,
     addressOf,
     windowFor: manager.windowFor,
     notify: (page, notice) => bridge.push(page, 'onAssistantApprovalCard', notice),
@@ -228,7 +237,12 @@ export function createAssistantWing({
     blueprintTitle,
     log,
   })
-  surfaces.push(cards)
+  surfaces.push(cards, nudgeFor({ notifications, windows, window, manager, registry, log }))
+  registerAssistantWindow(bridge, { window, registry, vault, list: assistant.list })
+  events.on('assistant-shown', ({ page, isShown }) => {
+    cards.pageShown(page, isShown)
+    bridge.push(page, 'onAssistantViewShown')
+  })
 
   async function setUp(action: 'install' | 'sign-in', id: string): Promise<boolean> {
     const entry = engines.find(({ engine }) => engine.id === id)

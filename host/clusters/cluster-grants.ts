@@ -1,5 +1,6 @@
 import type { ClusterGrant } from '#runtime/types'
-import { APP_ORIGIN, hostFromUrl } from '../lib/request-host'
+import { APP_ORIGIN, hostFromUrl, isAstray } from '../lib/request-host'
+import type { PageRecord } from '../lib/types'
 
 const HEADERS = {
   'Access-Control-Allow-Origin': APP_ORIGIN,
@@ -15,9 +16,9 @@ const SOCKETS = ['', ':8000'].flatMap((port) => ['/ws', '/kelm-ws'].map((path) =
  * Clusters answer only the web origins they know, and the studio's is none of them. A page may get around that on one
  * cluster only: the one that its own address names.
  */
-export function grantFor(pageUrl: string): ClusterGrant | null {
+export function grantFor(pageUrl: string, record: PageRecord | null = null): ClusterGrant | null {
   const host = pageUrl.startsWith(`${APP_ORIGIN}/`) ? hostFromUrl(pageUrl) : null
-  if (host === null) return null
+  if (host === null || isAstray(record, host)) return null
   return {
     host,
     addIfMissing: HEADERS,

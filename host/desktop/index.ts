@@ -22,7 +22,7 @@ export function createDesktop({
   runtime,
   bridge,
   events,
-  windows: { manager, state },
+  windows: { manager, state, pages, assistant },
   clusters: { registry, vault, sessions, cache, health },
   agentAccess,
   debugLog,
@@ -35,7 +35,7 @@ export function createDesktop({
   runtime: DesktopRuntime
   bridge: HostBridge
   events: HostEventHub
-  windows: Pick<StudioWindows, 'manager' | 'state'>
+  windows: Pick<StudioWindows, 'manager' | 'state' | 'pages' | 'assistant'>
   clusters: Pick<Clusters, 'registry' | 'vault' | 'sessions' | 'cache' | 'health'>
   agentAccess: AgentAccessControls
   debugLog: DebugLog
@@ -90,6 +90,7 @@ export function createDesktop({
     appDir,
     bridge,
     manager,
+    assistant,
     registry,
     cache,
     updater,
@@ -109,6 +110,7 @@ export function createDesktop({
     state,
     registry,
     windows,
+    pages,
     onRouteSaved: surfaces.routeSaved,
     log: createLogger('window-manager'),
   })

@@ -20,7 +20,10 @@ function setUp({ ownClock = false } = {}) {
   const clock = { now: 0 }
   const shown: { title: string; body: string; click(): void }[] = []
   const calls = { focusCluster: vi.fn(), setBadge: vi.fn(), bounce: vi.fn() }
-  const show = vi.fn((banner: (typeof shown)[number]) => void shown.push(banner))
+  const show = vi.fn((banner: (typeof shown)[number]) => {
+    shown.push(banner)
+    return { close: () => {} }
+  })
   const log = recordingLog()
   const service = createNotifications({
     banners: { show },

@@ -15,6 +15,7 @@ import { createRecents } from './menu/recents'
 import { createStatusTray, trayIconPath } from './menu/tray'
 import type { HostBridge } from '../lib/types'
 import type { Updater } from './updater/updater'
+import type { AssistantWindow } from './windows/assistant-window'
 import type { WindowManager } from './windows/window-manager'
 
 const unreachable = (): never => {
@@ -27,6 +28,7 @@ export function createSurfaces({
   appDir,
   bridge,
   manager,
+  assistant,
   registry,
   cache,
   updater,
@@ -39,6 +41,7 @@ export function createSurfaces({
   appDir: string
   bridge: HostBridge
   manager: WindowManager
+  assistant: Pick<AssistantWindow, 'current' | 'open'>
   registry: ClusterRegistry
   cache: BlueprintCache
   updater: Updater
@@ -68,7 +71,14 @@ export function createSurfaces({
     },
     openDocumentation: () =>
       void shell.openExternal(DOCUMENTATION_URL).catch((error: unknown) => menuLog.warn(messageOf(error))),
-    openAssistant: null,
+    openAssistant() {
+      const open = assistant.current()
+      if (open) return open.focus()
+      const front = windows.focused()
+      const inFront = front && manager.hostOf(front.page)
+      const cluster = inFront ?? manager.listOpen()[0]?.host ?? registry.list()[0]?.host
+      if (cluster) assistant.open(cluster)
+    },
   })
   const dock = createDockRecents({
     lists: { setDockMenu: unreachable, setJumpList: unreachable },

@@ -3,7 +3,7 @@ import type { Gate, OperationName, PushRow, RequestName, RequestRow } from '#lib
 import type { CanvasReply } from '#libs/records'
 import { isObject } from '#libs/values'
 import type { Bridge, Page, Sender } from '#runtime/types'
-import { describeSender, isStudioSender, senderMayAccess } from './request-host'
+import { describeSender, isAstray, isStudioSender, senderMayAccess } from './request-host'
 import type { StudioTest } from './request-host'
 import type { HostBridge, Logger, PageRecord } from './types'
 
@@ -43,8 +43,12 @@ export function createHostBridge({
     if (!hasStudioBridge(record)) return sender
     if (gate === 'any') return null
     if (gate === 'studio') return isStudioSender(from, isStudioUrl) ? null : sender
+    if (gate === 'session') {
+      const named = isObject(host) ? host.host : host
+      return isStudioSender(from, isStudioUrl) && !isAstray(record, String(named).toLowerCase()) ? null : sender
+    }
     if (gate === 'assistant') return isStudioSender(from, isStudioUrl) && record.kind === 'assistant' ? null : sender
-    if (!senderMayAccess(from, host, isStudioUrl)) return sender
+    if (!senderMayAccess(from, host, isStudioUrl) || isAstray(record, host)) return sender
     if (gate === 'cluster') return null
     if (gate === 'record' && record.cluster !== host)
       return `from a window main has on ${record.cluster ?? 'no cluster'}`

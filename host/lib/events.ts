@@ -15,6 +15,8 @@ export interface HostEvents {
   'window-stayed': void
   /** The studio in the page has to go to the route, without a load. Unasked: the operator didn't choose to. */
   'route-wanted': { page: Page; route: string; isUnasked?: boolean }
+  /** A page of the Assistant's window came to the front, or lies behind another one. */
+  'assistant-shown': { page: Page; isShown: boolean }
   /** A "kelm" link was pressed or shared. */
   link: string
   /** The list of saved clusters changed, or their names and colours. */

@@ -1,6 +1,7 @@
 import { isSafeHost } from '#libs/safe-host'
 import type { Sender } from '#runtime/types'
 import { hideToken } from './token-address'
+import type { PageRecord } from './types'
 
 /** The origin of the studio's own pages, as the host sees it. */
 export const APP_ORIGIN = 'kelm-studio://app'
@@ -58,6 +59,10 @@ export function senderMayAccess(from: Sender, requested: unknown, isStudioUrl?: 
   const own = senderHost(from, isStudioUrl)
   return own !== null && typeof requested === 'string' && requested.toLowerCase() === own
 }
+
+/** A page of the Assistant's window keeps to its cluster, whatever address it gives itself. */
+export const isAstray = (record: PageRecord | null, host: unknown): boolean =>
+  record?.kind === 'assistant' && record.cluster !== host
 
 /** The sender in words for a log line, never for a decision. */
 export function describeSender({ frame }: Sender): string {

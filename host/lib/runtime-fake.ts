@@ -1,16 +1,6 @@
 import { channelOf } from '#libs/bridge'
 import type { OperationName } from '#libs/bridge'
-import type {
-  BoxOptions,
-  ClusterGrant,
-  DesktopRuntime,
-  Off,
-  Page,
-  PagePolicy,
-  Rect,
-  Sender,
-  Served,
-} from '#runtime/types'
+import type { BoxOptions, DesktopRuntime, Off, Page, PagePolicy, Rect, Sender, Served } from '#runtime/types'
 import type { Views, Win, WindowOptions } from '#runtime/types'
 
 /** The desktop runtime in memory, for unit tests: what the host did can be read, what the operator does can be said. */
@@ -22,7 +12,7 @@ export function createFakeRuntime({ workAreas = [{ x: 0, y: 0, width: 1920, heig
   const boxes: BoxOptions[] = []
   const answers: number[] = []
   let quitting = false
-  const served: { page?: (url: string) => Promise<Served>; grant?: (pageUrl: string) => ClusterGrant | null } = {}
+  const served: { page?: (url: string) => Promise<Served>; grant?: Parameters<DesktopRuntime['net']['grants']>[0] } = {}
 
   const createWindow = (options: WindowOptions): FakeWindow => {
     const win = createFakeWindow(options, {
@@ -42,6 +32,7 @@ export function createFakeRuntime({ workAreas = [{ x: 0, y: 0, width: 1920, heig
     detach: () => {},
     setBounds: () => {},
     setVisible: () => {},
+    drawn: async () => {},
     destroy: () => {},
   })
 
@@ -95,7 +86,7 @@ export function createFakeRuntime({ workAreas = [{ x: 0, y: 0, width: 1920, heig
     },
     menus: { setApplicationMenu: () => {}, setAbout: () => {} },
     tray: { create: async () => ({ setMenu: () => {}, destroy: () => {} }) },
-    notifications: { show: () => {} },
+    notifications: { show: () => ({ close: () => {} }) },
     secrets: {
       available: () => true,
       backend: () => 'fake',
@@ -199,6 +190,7 @@ function createFakeWindow(options: WindowOptions, hooks: { focusing(): void; clo
     minimized: () => state.minimized,
     visible: () => !options.hidden,
     show: () => {},
+    askForAttention: () => {},
     focus() {
       hooks.focusing()
       Object.assign(state, { focused: true, minimized: false })

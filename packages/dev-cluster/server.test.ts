@@ -107,6 +107,7 @@ describe('origins', () => {
     ['none', undefined, false, true],
     ['the desktop scheme', 'kelm-studio://app', false, false],
     ['the desktop runtime', 'http://app.kelm-studio.localhost', false, false],
+    ['a view of the desktop', 'http://a1f0.kelm-studio.localhost', false, false],
     ['another site', 'https://elsewhere.example', false, false],
     ['a site that only looks local', 'http://localhost.elsewhere.example', false, false],
   ]

@@ -22,7 +22,6 @@ export interface ClusterServerOptions {
   quiet?: boolean
   /** Where the sign-in returns to. */
   studioOrigin?: string
-  desktopOrigins?: readonly string[]
 }
 
 export interface ClusterServer {
@@ -34,10 +33,9 @@ export interface ClusterServer {
 export function createCluster(options: ClusterServerOptions = {}): ClusterServer {
   const { address = '127.0.0.1', port = 8000, keep, seed = 'halden-moss', now = Date.now, quiet = false } = options
   const { studioOrigin = 'http://localhost:5173' } = options
-  const { desktopOrigins = ['kelm-studio://app', 'http://app.kelm-studio.localhost'] } = options
   if (!LOOPBACK.test(address)) throw new Error(`The cluster listens on this machine only, not on ${address}`)
 
-  const crossOrigin = createCrossOrigin({ studioOrigin, desktopOrigins })
+  const crossOrigin = createCrossOrigin({ studioOrigin })
   const answer = createHttp({ crossOrigin, studioOrigin })
   const sockets = createSockets()
   const sites = new Map<string, Site>()

@@ -13,6 +13,7 @@ export interface WindowChanges {
   width?: number
   height?: number
   focused?: true
+  drawAttention?: true
   state?: NativeWindow['state']
 }
 
@@ -25,6 +26,7 @@ interface Commands {
   displays(): Rect[]
   copy(text: string): void
   notify(id: string, title: string, message: string): void
+  closeNotification(id: string): void
   askSavePath(name: string): string | null
   /** Sends a request and answers the status. The body waits to be read. */
   request(id: Id, address: string, what: RequestInit): number

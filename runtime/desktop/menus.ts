@@ -19,8 +19,8 @@ interface RoleRow {
 const ZOOM_STEP = 1.2
 const zoomBy =
   (factor: number) =>
-  ({ page }: StudioWindow) =>
-    page.setZoom(page.zoom() * factor)
+  ({ front }: StudioWindow) =>
+    front.setZoom(front.zoom() * factor)
 const visibility =
   (change: Change) =>
   ({ native }: StudioWindow) =>
@@ -33,9 +33,9 @@ const ROLES: Record<Exclude<Role, 'about' | 'quit' | 'hide'>, RoleRow> = {
   copy: { label: 'Copy', keys: 'Mod+C', edit: 'copy' },
   paste: { label: 'Paste', keys: 'Mod+V', edit: 'paste' },
   selectAll: { label: 'Select All', keys: 'Mod+A', edit: 'selectAll' },
-  reload: { label: 'Reload', keys: 'Mod+R', run: ({ page }) => page.reload() },
-  forceReload: { label: 'Force Reload', keys: 'Mod+Shift+R', run: ({ page }) => page.reload() },
-  zoomReset: { label: 'Actual Size', keys: 'Mod+0', run: ({ page }) => page.setZoom(1) },
+  reload: { label: 'Reload', keys: 'Mod+R', run: ({ front }) => front.reload() },
+  forceReload: { label: 'Force Reload', keys: 'Mod+Shift+R', run: ({ front }) => front.reload() },
+  zoomReset: { label: 'Actual Size', keys: 'Mod+0', run: ({ front }) => front.setZoom(1) },
   zoomIn: { label: 'Zoom In', keys: 'Mod+Plus', run: zoomBy(ZOOM_STEP) },
   zoomOut: { label: 'Zoom Out', keys: 'Mod+-', run: zoomBy(1 / ZOOM_STEP) },
   fullscreen: { label: 'Toggle Full Screen', keys: 'F11', run: (window) => window.toggle('fullscreen') },

@@ -7,6 +7,11 @@ import type { Notifications } from '../types'
 
 const NAME = 'org.freedesktop.Notifications'
 const SERVICE = { destination: NAME, interface: NAME, path: '/org/freedesktop/Notifications' }
+/** A notification that stands, by its name where it does. */
+interface Shown {
+  id: unknown
+  takeBack(): Promise<unknown>
+}
 /** The desktop's choice of how long one stands. */
 const AS_USUAL = -1
 
@@ -43,7 +48,7 @@ export function createNotifications({
     await bus.hear(NAME, 'NotificationClosed', closed)
     const [abilities] = await call({ member: 'GetCapabilities' })
     const hasMarkup = (abilities as string[]).includes('body-markup')
-    return async (title: string, text: string) => {
+    return async (title: string, text: string): Promise<Shown> => {
       const body = hasMarkup ? text.replaceAll('&', '&amp;').replaceAll('<', '&lt;') : text
       const hints = { 'desktop-entry': variant('s', 'kelm-studio') }
       // A press on the notification itself; some desktops also make a button of it.
@@ -53,31 +58,35 @@ export function createNotifications({
         signature: 'susssasa{sv}i',
         body: [name, 0, pathToFileURL(icon).href, title, body, actions, hints, AS_USUAL],
       })
-      return id
+      const message = { ...SERVICE, member: 'CloseNotification', signature: 'u', body: [id] }
+      return { id, takeBack: () => bus.call(message) }
     }
   }
   let service: ReturnType<typeof connectService> | null = null
 
-  const showInBrowser = async (title: string, body: string) => {
+  const showInBrowser = async (title: string, body: string): Promise<Shown> => {
     const id = `kelm-${++lastId}`
     const { browser } = await engine.running()
     await browser.extension.call('notify', id, title, body)
-    return id
+    return { id, takeBack: () => browser.extension.call('closeNotification', id) }
   }
 
   const notifications: Notifications = {
-    async show({ title, body, click }) {
-      try {
-        service ??= connectService()
-        const shown = service.then((notify) => notify(title, body))
-        const id = await shown.catch(() => {
+    show({ title, body, click }) {
+      service ??= connectService()
+      const shown = service
+        .then((notify) => notify(title, body))
+        .catch(() => {
           // It may come later, or anew.
           service = null
           return showInBrowser(title, body)
         })
-        clicks.set(id, click)
-      } catch (error) {
-        log('a notification could not be shown:', error)
+      shown.then(
+        ({ id }) => clicks.set(id, click),
+        (error: unknown) => log('a notification could not be shown:', error),
+      )
+      return {
+        close: () => void shown.then(({ id, takeBack }) => clicks.delete(id) && takeBack()).catch(() => {}),
       }
     },
   }

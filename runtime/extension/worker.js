@@ -63,6 +63,9 @@ globalThis.commands = {
   async notify(id, title, message) {
     await chrome.notifications.create(id, { type: 'basic', iconUrl: 'icon.png', title, message })
   },
+  async closeNotification(id) {
+    await chrome.notifications.clear(id)
+  },
   async crop(png, { x, y, width, height }, windowWidth) {
     const picture = await createImageBitmap(await (await fetch(`data:image/png;base64,${png}`)).blob())
     const scale = picture.width / windowWidth

@@ -44,7 +44,7 @@ export function createGrants(log: (...parts: unknown[]) => void) {
     applied: Promise<void>
   }
   const standing = new WeakMap<StudioPage, Standing>()
-  let ask: (pageUrl: string) => ClusterGrant | null = () => null
+  let ask: Parameters<Net['grants']>[0] = () => null
   let lastId = 0
 
   const settled = (page: StudioPage) => standing.get(page)?.applied ?? Promise.resolve()
@@ -55,7 +55,7 @@ export function createGrants(log: (...parts: unknown[]) => void) {
     /** Sets the rules for a page at this address, and resolves when they stand. A closed page has none. */
     settle(page: StudioPage, browser: Browser, url: string): Promise<void> {
       // A card asks no cluster for anything.
-      const grant = page.destroyed || page.bridge === 'card' ? null : ask(toHost(url))
+      const grant = page.destroyed || page.bridge === 'card' ? null : ask(toHost(url), page)
       const key = JSON.stringify(grant)
       const before = standing.get(page)
       const same = before?.browser === browser

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { isData, isOwn, isShell, SHELL_ORIGIN, toHost } from '../addresses'
+import { isData, isOwn, isShell, originIn, originOf, SHELL_ORIGIN, toHost } from '../addresses'
 import type { Engine } from '../browser/engine'
 import type { FrameHost } from '../browser/frames'
 import type { Grants } from './grants'
@@ -49,6 +49,8 @@ export function createRequests({
   /** Whether the page may go there in the frame it is in; other ways of getting there are taken here. */
   const admits = (page: StudioPage, { request: { url }, redirectedRequestId }: PausedRequest) => {
     if (isShell(url)) return false
+    // There it would have the storage of other pages.
+    if (isOwn(url) && !isData(url) && originIn(url) !== originOf(page.name)) return false
     const isRedirect = redirectedRequestId !== undefined
     if (!isRedirect && page.expected !== null && withoutFragment(page.expected) === url) page.expected = null
     else if (isData(url)) return false

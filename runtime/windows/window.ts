@@ -22,6 +22,8 @@ export interface NativePlace {
 /** A window as the runtime knows it; host modules see the `Win` in it. */
 export interface StudioWindow extends Win {
   readonly page: StudioPage
+  /** The studio's page that the operator sees: a view may lie over the window's own. */
+  readonly front: StudioPage
   readonly native: NativePlace | null
   /** Tells the window where it will open. */
   placed(at: Rect): void
@@ -121,7 +123,7 @@ export function createWindow({
   /** Makes the page's frame in the shell, empty at first. */
   const addFrame = async (page: StudioPage) => {
     const { engine, host, tab } = native!
-    const add = `kelmShell.add(${page.id}, ${page.rules.open !== undefined}, ${JSON.stringify(pages.get(page))})`
+    const add = `kelmShell.add(${page.id}, ${page === main && page.rules.open !== undefined}, ${JSON.stringify(pages.get(page))})`
     const element = await engine.frames.evaluate(host.id, RUNTIME_WORLD, add, { byValue: false })
     const { node } = await host.session.send('DOM.describeNode', { objectId: element.objectId! })
     shown.place(page, { frames: engine.frames, frame: node.frameId!, tab, kind: 'frame' })
@@ -204,6 +206,11 @@ export function createWindow({
   const window: StudioWindow = {
     id: ++lastId,
     page: main,
+    get front() {
+      const isSeen = ([{ bridge }, { visibility }]: [StudioPage, Style]) =>
+        bridge === 'studio' && visibility !== 'hidden'
+      return [...pages].findLast(isSeen)?.[0] ?? main
+    },
     on: events.on as StudioWindow['on'],
     shell,
     get hasShell() {
@@ -229,6 +236,7 @@ export function createWindow({
       // Without this the keyboard stays elsewhere.
       native.host.session.tell('Page.bringToFront')
     },
+    askForAttention: () => update({ drawAttention: true }),
     async close() {
       window.announce()
       if (await window.mayClose()) window.closeNow()
@@ -289,6 +297,7 @@ export function createWindow({
       // A new window has the keyboard, but the page in it has not.
       if (fresh && !options.hidden) native!.host.session.tell('Page.bringToFront')
       fresh = false
+      window.retitle('')
       events.emit('shell-ready')
       for (const page of pages.keys()) if (page.wanted !== null) page.stage!.go(page.wanted)
     },

@@ -36,7 +36,7 @@ export async function startRenders(cluster: Awaited<ReturnType<typeof startClust
   })
   endLater(sync.stop)
   openVault()
-  runtime.net.grants(grantFor)
+  runtime.net.grants((url) => grantFor(url))
   runtime.net.serve(createAppScheme(join(import.meta.dirname, '../../dist')))
   vault.save({ host, username: 'demo', token: await cluster.token() })
 

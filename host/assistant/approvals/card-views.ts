@@ -13,6 +13,8 @@ const CARD_KEYS = 'Mod+Enter'
 export interface CardViewOptions {
   windows: Pick<Windows, 'of'>
   createView(record: PageRecord): View
+  /** Whether it is the page of the Assistant's window that the operator sees there. */
+  isShown(page: Page): boolean
   /** Where a page of the studio is loaded from. */
   addressOf(route: string): string
   notify(page: Page, notice: ApprovalCardNotice): void
@@ -20,7 +22,7 @@ export interface CardViewOptions {
 }
 
 /** Draws cards in views of their own, above the pages of the operator's windows. */
-export function createCardViews({ windows, createView, addressOf, notify, log }: CardViewOptions) {
+export function createCardViews({ windows, createView, isShown, addressOf, notify, log }: CardViewOptions) {
   const watched = new WeakSet<Page>()
 
   function watch(page: Page, win: Win, { pageGone, pageWoke }: CardEvents): void {
@@ -77,10 +79,10 @@ export function createCardViews({ windows, createView, addressOf, notify, log }:
     }
   }
 
-  /** Null: it isn't a window's own page, or the operator can't see it. */
+  /** Null: the operator can't see the page, or it is none that can ask. */
   return function hostFor(page: Page, events: CardEvents): CardHost | null {
     const win = windows.of(page)
-    if (!win || win.destroyed || win.page !== page || !win.visible()) return null
+    if (!win || win.destroyed || !(win.page === page || isShown(page)) || !win.visible()) return null
     watch(page, win, events)
     return {
       id: page.id,

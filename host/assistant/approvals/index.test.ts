@@ -22,6 +22,7 @@ async function askInBox(kind: ApprovalKind) {
   const cards = createApprovalCards({
     runtime,
     createView: () => runtime.views.create({ bridge: 'card' }),
+    isShown: () => false,
     addressOf: String,
     windowFor: () => null,
     notify: () => {},

@@ -12,7 +12,7 @@ import type { Settlement } from './ledger'
 import { createApprovalSurface } from './surface'
 
 export interface ApprovalCardsOptions
-  extends Omit<ContextSources, 'isLive'>, Pick<CardViewOptions, 'createView' | 'addressOf'> {
+  extends Omit<ContextSources, 'isLive'>, Pick<CardViewOptions, 'createView' | 'isShown' | 'addressOf'> {
   runtime: Pick<DesktopRuntime, 'bridge' | 'dialogs' | 'windows'>
   /** The window that the operator has on the cluster. */
   windowFor(cluster: string): Win | null

@@ -1,10 +1,11 @@
-import type { DesktopRuntime } from '#runtime/types'
+import type { DesktopRuntime, Page } from '#runtime/types'
 import { join } from 'node:path'
 import type { HostEventHub } from '../../lib/events'
 import { createJsonFile } from '../../lib/json-file'
 import { createLogger } from '../../lib/logger'
 import { APP_ORIGIN, isAppSchemeUrl } from '../../lib/request-host'
 import type { Settings } from '../../lib/settings'
+import { createAssistantWindow } from './assistant-window'
 import { canConnect, createDevServer, devUrlFrom } from './dev-server'
 import { createOpenWindows } from './open-windows'
 import { createPages } from './pages'
@@ -51,31 +52,37 @@ export function createStudioWindows({
       isValid: isWindowStates,
     }),
   })
-  const manager = createWindowManager({
+  const shared = {
     windows,
     dialogs,
-    state,
     log: createLogger('window-manager'),
     isStudioUrl,
-    load({ page }, route) {
+    load({ page }: { page: Page }, route: string) {
       if (devServer) devServer.load(page, route)
       else void page.load(APP_ORIGIN + (route || '/'))
     },
-    navigate: ({ page }, route) => events.emit('route-wanted', { page, route }),
+    navigate: ({ page }: { page: Page }, route: string) => events.emit('route-wanted', { page, route }),
+    onStayed: () => events.emit('window-stayed'),
+    openExternal: shell.openExternal,
+    openLink: (link: string) => events.emit('link', link),
+  }
+  const manager = createWindowManager({
+    ...shared,
+    state,
     decorate: (win) => events.emit('window-built', win),
     onClaimed: () => events.emit('windows-changed'),
     onClosed({ page }) {
       devServer?.stop(page)
       events.emit('windows-changed')
     },
-    onStayed: () => events.emit('window-stayed'),
-    openExternal: shell.openExternal,
-    openLink: (link) => events.emit('link', link),
   })
-  events.on(
-    'window-built',
-    createWindowDiagnostics({ devServer, isStudioUrl, onSignInFailed: manager.signInFailed, onConsole }),
-  )
+  const diagnose = createWindowDiagnostics({
+    devServer,
+    isStudioUrl,
+    onSignInFailed: (page, ...failure) => manager.signInFailed(windows.of(page)!, ...failure),
+    onConsole,
+  })
+  events.on('window-built', diagnose)
 
   const openWindows = createOpenWindows({ settings, manager, quitsWithLastWindow })
   events.on('windows-changed', openWindows.persist)
@@ -84,5 +91,12 @@ export function createStudioWindows({
   /** The address of a route's page, for windows that aren't the operator's. */
   const addressOf = (route: string): string => (devServer?.origin() ?? APP_ORIGIN) + route
   const pages = createPages({ windows, views, hostOf: manager.hostOf })
-  return { manager, pages, state, openWindows, isStudioUrl, addressOf }
+  const assistant = createAssistantWindow({
+    ...shared,
+    createView: pages.createView,
+    decorate: diagnose,
+    openCluster: manager.openCluster,
+    onShown: (page, isShown) => events.emit('assistant-shown', { page, isShown }),
+  })
+  return { manager, assistant, pages, state, openWindows, isStudioUrl, addressOf }
 }

@@ -33,7 +33,7 @@ function setUp() {
     'Assistant on a': pages.createView({ kind: 'assistant', cluster: 'a.example' }).page,
     'Assistant on b': pages.createView({ kind: 'assistant', cluster: 'b.example' }).page,
     'card on a': pages.createView({ kind: 'card', cluster: 'a.example' }).page,
-    'view of nobody': runtime.views.create({ bridge: 'studio' }).page,
+    'view of nobody': runtime.views.create({ bridge: 'studio', store: 'a.example' }).page,
   }
 
   /** The gates of all operations that answered the page. */
@@ -48,12 +48,12 @@ function setUp() {
 
 const STUDIO = 'kelm-studio://app/a.example/home'
 test.each<[string, string, Gate[]]>([
-  ['window on a', STUDIO, ['any', 'studio', 'cluster', 'user', 'record']],
-  ['window on a', 'kelm-studio://app/b.example/home', ['any', 'studio']],
+  ['window on a', STUDIO, ['any', 'studio', 'session', 'cluster', 'user', 'record']],
+  ['window on a', 'kelm-studio://app/b.example/home', ['any', 'studio', 'session']],
   ['window on a', 'https://a.example/login', ['any']],
-  ['window on no cluster', STUDIO, ['any', 'studio', 'cluster', 'user']],
-  ['Assistant on a', STUDIO, ['any', 'studio', 'cluster', 'user', 'record', 'assistant']],
-  ['Assistant on b', STUDIO, ['any', 'studio', 'cluster', 'user', 'assistant']],
+  ['window on no cluster', STUDIO, ['any', 'studio', 'session', 'cluster', 'user']],
+  ['Assistant on a', STUDIO, ['any', 'studio', 'session', 'cluster', 'user', 'record', 'assistant']],
+  ['Assistant on b', STUDIO, ['any', 'studio', 'assistant']],
   ['Assistant on a', 'https://a.example/login', ['any']],
   ['card on a', STUDIO, []],
   ['view of nobody', STUDIO, []],

@@ -8,14 +8,22 @@ export function createPages({
   views,
   hostOf,
 }: Pick<DesktopRuntime, 'windows' | 'views'> & Pick<WindowManager, 'hostOf'>) {
-  const inViews = new WeakMap<Page, PageRecord>()
+  const inViews = new Map<Page, PageRecord>()
 
   return {
     createView({ background, ...record }: PageRecord & { background?: string }): View {
-      const view = views.create({ bridge: record.kind === 'card' ? 'card' : 'studio', background })
+      const { kind, cluster } = record
+      const view = views.create({
+        background,
+        ...(kind === 'card' ? { bridge: 'card' } : { bridge: 'studio', store: cluster ?? '' }),
+      })
       inViews.set(view.page, record)
+      view.page.on('destroyed', () => inViews.delete(view.page))
       return view
     },
+
+    /** The pages of all windows, and those in views. */
+    all: (): Page[] => [...windows.all().map(({ page }) => page), ...inViews.keys()],
 
     /** Null: the host knows nothing of such a page. */
     recordOf(page: Page): PageRecord | null {

@@ -17,6 +17,9 @@ export async function showStatusPage(page: Page, content: StatusPageContent): Pr
   if (!page.destroyed) await page.load(`data:text/html;charset=utf-8,${encodeURIComponent(renderStatusHtml(content))}`)
 }
 
+/** Such a page leads nowhere by itself. */
+export const showsStatus = ({ page }: { page: Page }): boolean => page.url().startsWith('data:')
+
 export function renderStatusHtml({ waiting = false, badge, title, hint, details = [] }: StatusPageContent): string {
   const label = waiting ? 'Waiting' : (badge ?? 'Failed to load')
   const lines = details.map((line) => `<li>${escaped(line)}</li>`).join('')

@@ -1,9 +1,10 @@
 import type { Windows } from '#runtime/types'
 import type { ClusterRegistry } from '../../clusters/clusters'
-import { hostFromRoute } from '../../lib/request-host'
+import { hostFromRoute, isAstray } from '../../lib/request-host'
 import { carriesToken } from '../../lib/token-address'
 import type { HostBridge, Logger } from '../../lib/types'
 import { clusterKey } from './window-manager'
+import type { StudioWindows } from '.'
 import type { WindowManager } from './window-manager'
 import type { WindowState } from './window-state'
 
@@ -14,6 +15,7 @@ export function registerWindows({
   state,
   registry,
   windows,
+  pages,
   onRouteSaved,
   log,
 }: {
@@ -21,7 +23,8 @@ export function registerWindows({
   manager: WindowManager
   state: WindowState
   registry: Pick<ClusterRegistry, 'knows'>
-  windows: Windows
+  windows: Pick<Windows, 'of'>
+  pages: Pick<StudioWindows['pages'], 'all' | 'recordOf'>
   onRouteSaved(): void
   log: Logger
 }): { broadcastOpenClusters(): void } {
@@ -51,9 +54,18 @@ export function registerWindows({
     return true
   })
 
+  // Windows hear each other by themselves. Each page of the Assistant's window stands apart, on an origin of its own.
+  bridge.handle('tellSession', ({ page }, host, news) => {
+    const { kind } = pages.recordOf(page)!
+    for (const other of pages.all()) {
+      const to = pages.recordOf(other)
+      if (to && to.kind !== kind && !isAstray(to, host)) bridge.push(other, 'onSessionNews', { ...news, host })
+    }
+  })
+
   return {
     broadcastOpenClusters() {
-      for (const { page } of windows.all()) bridge.push(page, 'onOpenClustersChanged', manager.listOpen())
+      for (const page of pages.all()) bridge.push(page, 'onOpenClustersChanged', manager.listOpen())
     },
   }
 }

@@ -1,4 +1,4 @@
-import type { Win } from '#runtime/types'
+import type { Page } from '#runtime/types'
 import type { DevServer } from './dev-server'
 import { hostFromUrl } from '../../lib/request-host'
 import type { StudioTest } from '../../lib/request-host'
@@ -22,18 +22,17 @@ export function createWindowDiagnostics({
   devServer: DevServer | null
   isStudioUrl: StudioTest
   /** A cluster's own page did not load. Nothing is wrong with the studio, and there the operator can try again. */
-  onSignInFailed(win: Win, url: string, failure: string): void
+  onSignInFailed(page: Page, url: string, failure: string): void
   onConsole: ConsoleLine
-}): (win: Win) => void {
+}): (shown: { page: Page }) => void {
   /** Only the studio's own addresses begin with a cluster: that of a login page doesn't. */
   const hostOf = (url: string): string | null => (isStudioUrl(url) ? hostFromUrl(url) : null)
 
-  return (win) => {
-    const { page } = win
+  return ({ page }) => {
     page.on('load-failed', ({ code, text, url, top }) => {
       if (!top || code === ABORTED) return
       const failure = `${text} (${code})`
-      if (/^https?:/.test(url) && !isStudioUrl(url)) return onSignInFailed(win, url, failure)
+      if (/^https?:/.test(url) && !isStudioUrl(url)) return onSignInFailed(page, url, failure)
       if (devServer) return devServer.lost(page, failure)
       void showStatusPage(page, {
         title: 'Kelm Studio could not load',

@@ -43,10 +43,11 @@ function start(stored: { windows: Record<string, unknown>; settings: Record<stri
     manager,
     quitsWithLastWindow: true,
   })
+  const pages = createPages({ ...runtime, hostOf: manager.hostOf })
   const bridge = createHostBridge({
     bridge: runtime.bridge,
     isStudioUrl: isAppSchemeUrl,
-    recordOf: createPages({ ...runtime, hostOf: manager.hostOf }).recordOf,
+    recordOf: pages.recordOf,
     logger: () => log,
   })
   const { broadcastOpenClusters } = registerWindows({
@@ -54,6 +55,7 @@ function start(stored: { windows: Record<string, unknown>; settings: Record<stri
     manager,
     state,
     windows: runtime.windows,
+    pages,
     onRouteSaved: () => {},
     log,
     registry: { knows: (host) => host.endsWith('.example') },

@@ -1,12 +1,10 @@
-import { LEAVING, type LeavingReason } from '#libs/leaving'
 import type { OpenClusterEntry } from '#libs/records'
-import { messageOf } from '#libs/values'
-import type { BoxOptions, Dialogs, Page, PagePolicy, Rect, Win, Windows } from '#runtime/types'
-import { openerOf, parseSignInStart, resolveNavigation } from './navigation-policy'
+import type { Page, PagePolicy, Rect, Win, Windows } from '#runtime/types'
+import { parseSignInStart, resolveNavigation } from './navigation-policy'
 import { hostFromUrl } from '../../lib/request-host'
 import type { StudioTest } from '../../lib/request-host'
-import { hideToken } from '../../lib/token-address'
-import type { Logger } from '../../lib/types'
+import { showsStatus } from './status-page'
+import { createWaysOut, type WaysOutOptions } from './ways-out'
 import { clampToDisplays } from './window-state'
 import type { WindowState } from './window-state'
 
@@ -46,11 +44,9 @@ export interface WindowManager {
   signInFailed(win: Win, url: string, failure: string): void
 }
 
-export interface WindowManagerOptions {
+export interface WindowManagerOptions extends WaysOutOptions {
   windows: Windows
-  dialogs: Dialogs
   state: WindowState
-  log: Logger
   isStudioUrl: StudioTest
   load(win: Win, route: string): void
   /** Moves the studio that stands in the window, without a load. */
@@ -60,10 +56,6 @@ export interface WindowManagerOptions {
   /** A cluster got a window, or has none any more. */
   onClaimed(): void
   onClosed(win: Win): void
-  /** The operator kept a window open that was to close. */
-  onStayed(): void
-  openExternal(url: string): Promise<void>
-  openLink(url: string): void
 }
 
 /** The one key of a cluster, however registries, routes and operators write its host. */
@@ -71,9 +63,6 @@ export const clusterKey = (host: unknown): string | null =>
   (typeof host === 'string' && host.trim().toLowerCase()) || null
 
 const BACK = 'Alt+ArrowLeft'
-
-/** Whether the window shows a status page, which leads nowhere by itself. */
-const showsStatus = ({ page }: Win): boolean => page.url().startsWith('data:')
 
 export function createWindowManager(options: WindowManagerOptions): WindowManager {
   const { windows, dialogs, state, log, isStudioUrl } = options
@@ -104,25 +93,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     return win && !win.destroyed ? win : null
   }
 
-  /** Each press of the operator opens one address at most: what opens by itself could go on for ever. */
-  const openOutside = async (url: string | null, page: Page): Promise<void> => {
-    if (url === null) return log.warn('refused a credential-bearing navigation this window did not start')
-    if (!(await page.takePress())) return log.warn('refused to open an address that nobody pressed for')
-    const opener = openerOf(url)
-    if (opener === 'deep-link') return options.openLink(url)
-    if (!opener) return log.warn('refused to open an address of the kind', URL.parse(url)?.protocol ?? 'unknown')
-    log.info('sending an off-origin navigation to the browser')
-    options
-      .openExternal(url)
-      .catch((error: unknown) => log.warn('the address could not be opened:', hideToken(messageOf(error))))
-  }
-
-  const leaveAfter = async (question: BoxOptions, asking: Win): Promise<'stay' | 'leave'> => {
-    const { button } = await dialogs.message(question, asking)
-    if (button === LEAVE || question.signal?.aborted) return 'leave'
-    options.onStayed()
-    return 'stay'
-  }
+  const { openOutside, unload } = createWaysOut(options)
 
   const policyFor = (win: Win): PagePolicy => {
     let signInHost: string | null = null
@@ -162,16 +133,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
         if (decision.action === 'external') void openOutside(decision.url, from.page)
         return 'deny'
       },
-      async unload(asking, reason, stillHolds) {
-        const question = boxOf(reason)
-        // A canvas is not asked again whether it still holds work: each time it keeps a copy of its blueprint.
-        if (CANVAS.test(asking.page.url())) return leaveAfter(question, asking)
-
-        // A save may be on its way: once it is done, the question is, too.
-        const saved = new AbortController()
-        const looking = setInterval(async () => (await stillHolds()) || saved.abort(), LOOKS_EVERY_MS)
-        return leaveAfter({ ...question, signal: saved.signal }, asking).finally(() => clearInterval(looking))
-      },
+      unload,
     }
   }
 
@@ -293,20 +255,4 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
       return other !== undefined
     },
   }
-}
-
-const LEAVE = 1
-const LOOKS_EVERY_MS = 250
-const CANVAS = /\/blueprints?\/(view|create)\b/
-const UNSAVED: BoxOptions = {
-  kind: 'warning',
-  buttons: ['Stay', 'Leave'],
-  cancelId: 0,
-  message: 'Your changes on this page are not saved',
-  detail: 'Leaving now loses them.',
-}
-function boxOf(reason: string): BoxOptions {
-  if (!Object.hasOwn(LEAVING, reason)) return UNSAVED
-  const { title, text } = LEAVING[reason as LeavingReason]
-  return { ...UNSAVED, message: title, detail: text }
 }

@@ -5,6 +5,8 @@ const HEADERS = {
   Vary: 'Origin',
 }
 const LOCAL_ORIGIN = /^http:\/\/(?:localhost|127\.0\.0\.1|(?:[a-z0-9-]+\.)+localhost)(?::\d+)?$/i
+/** The desktop's pages, as the host knows them and as its browser does. */
+const DESKTOP_ORIGIN = /^(?:kelm-studio:\/\/app|http:\/\/[a-z0-9]+\.kelm-studio\.localhost)$/
 // The names of this machine. Any other one is another site's, pointed here to get at its data.
 const LOCAL_HOST = /^(?:localhost|127(?:\.\d{1,3}){3}|local\..+|.+\.(?:localhost|local|test))$/i
 
@@ -16,9 +18,9 @@ export interface CrossOrigin {
 }
 
 /** Desktop origins are treated as real clusters treat them: not known, so that the desktop host must close the gap. */
-export function createCrossOrigin(options: { studioOrigin: string; desktopOrigins: readonly string[] }): CrossOrigin {
+export function createCrossOrigin({ studioOrigin }: { studioOrigin: string }): CrossOrigin {
   const known = (origin: string) =>
-    !options.desktopOrigins.includes(origin) && (origin === options.studioOrigin || LOCAL_ORIGIN.test(origin))
+    !DESKTOP_ORIGIN.test(origin) && (origin === studioOrigin || LOCAL_ORIGIN.test(origin))
   return {
     headers: (origin) =>
       origin && known(origin)

@@ -136,6 +136,8 @@ export const vaultSave = ask('vaultSave')
 export const vaultRemove = ask('vaultRemove')
 export const holdToken = ask('holdToken')
 export const heldToken = ask('heldToken')
+export const tellSession = ask('tellSession')
+export const onSessionNews = follow('onSessionNews')
 
 // Blueprint cache and its background sync
 
@@ -164,6 +166,9 @@ export function windowHost(): string | null {
     return null
   }
 }
+
+/** Whether the page stands in the Assistant's window, where each cluster has its own and none leads elsewhere. */
+export const isInAssistantWindow = (): boolean => isDesktop() && /^\/[^/]+\/assistant\/?$/.test(location.pathname)
 
 /** The sync of this window's own cluster. */
 export const windowSync = {

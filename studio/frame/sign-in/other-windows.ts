@@ -1,9 +1,10 @@
-import type { SessionRecord } from '#libs/records'
+import type { SessionNews, SessionRecord } from '#libs/records'
 import { messageOf } from '#libs/values'
 import { AnotherUserError, Auth } from '#core/session/auth'
 import { ClusterRest } from '#core/cluster/cluster-rest'
 import { eventhub } from '#core/events/eventhub'
 import { Logger } from '#core/events/logger'
+import { isInAssistantWindow, onSessionNews, tellSession } from '#core/window/desktop'
 import { goTo } from '#core/window/navigation'
 import { notify } from '#core/notices/notify'
 import { leaveBecause } from '#core/dialogs/question'
@@ -11,8 +12,6 @@ import type { StudioEvents } from '#core/events/studio-events'
 import { leaveSignInNotice } from '#core/session/sign-in-notice'
 
 type Session = StudioEvents['session:ended'][0]
-/** The messages between windows. A new session brings its token, as storage may still show others the old one. */
-type News = (SessionRecord & { what: 'saved' }) | (Session & { what: 'ended' })
 
 const log = new Logger('Signin')
 
@@ -24,28 +23,44 @@ const SIGNED_OUT = {
 /** Signs all windows of a user in to a cluster, and out of it, together. The returned function ends that. */
 export function followOtherWindows(): () => void {
   const channel = new BroadcastChannel('kelm-sessions')
-  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
-  const tell = (news: News) => channel.postMessage(news)
+  const tell = (news: SessionNews) => {
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+    channel.postMessage(news)
+    // The channel ends at the page's origin.
+    void tellSession(news.host, news)
+  }
   const tellSaved = (session: SessionRecord) => tell({ what: 'saved', ...session })
   const tellEnded = (session: Session) => tell({ what: 'ended', ...session })
   eventhub.on('session:saved', tellSaved)
   eventhub.on('session:ended', tellEnded)
 
-  channel.addEventListener('message', ({ data }: MessageEvent<News>) => {
-    const { host, username } = data
+  const hear = (news: SessionNews) => {
+    const { host, username } = news
+    if (host.toLowerCase() !== ClusterRest.customHost.toLowerCase()) return
     const { user } = Auth
     // The user may have been renamed, so the id counts as well.
-    const isSame = username === user?.username || ('user' in data && data.user === Auth.idOf(user))
-    if (!isSame || host.toLowerCase() !== ClusterRest.customHost.toLowerCase()) return
-    if (data.what === 'ended') void leave(host)
-    else renew(data).catch((error: unknown) => log.warn('Could not take over the new session:', messageOf(error)))
-  })
+    const isSame = username === user?.username || ('user' in news && news.user === Auth.idOf(user))
+    const isSaved = news.what === 'saved'
+    if (isInAssistantWindow() && isSame !== isSaved) return startAnew()
+    if (!isSame) return
+    if (!isSaved) void leave(host)
+    else renew(news).catch((error: unknown) => log.warn('Could not take over the new session:', messageOf(error)))
+  }
+  channel.addEventListener('message', ({ data }: MessageEvent<SessionNews>) => hear(data))
+  const stopHearing = onSessionNews(hear)
 
   return () => {
     eventhub.off('session:saved', tellSaved)
     eventhub.off('session:ended', tellEnded)
+    stopHearing()
     channel.close()
   }
+}
+
+/** Nobody signs in or out in the Assistant's window: its page is always that of the saved session, if there is one. */
+function startAnew(): void {
+  Auth.removeAccesstoken()
+  location.reload()
 }
 
 /** Takes over a newer token. The old one may have ended, with unsaved work in this window. */

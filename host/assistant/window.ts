@@ -1,0 +1,99 @@
+import type { ConversationSummary } from '#libs/assistant/conversations'
+import type { AssistantEvent } from '#libs/assistant/events'
+import type { DesktopRuntime, Page, Win } from '#runtime/types'
+import type { Clusters } from '../clusters'
+import type { HostBridge, Logger, PageRecord } from '../lib/types'
+import { createApprovalNudge } from './approvals/nudge'
+import { isConversationId } from './conversations/lane'
+
+/** The Assistant's window, as far as its conversations need it. */
+export interface WindowForAll {
+  current(): Win | null
+  open(cluster: string, conversation?: string | null): void
+  switchTo(cluster: string, conversation: string | null): boolean
+  ready(page: Page): boolean
+}
+
+export interface KnownPages {
+  all(): Page[]
+  recordOf(page: Page): PageRecord | null
+}
+
+/** After these the list of all conversations reads otherwise. */
+const IN_LIST: readonly AssistantEvent['type'][] = [
+  'user-message',
+  'message-started',
+  'turn-done',
+  'approval-needed',
+  'approval-settled',
+  'conversation-ended',
+  'conversation-removed',
+]
+
+/** Answers what pages ask of the Assistant's window, and what its own pages ask of all clusters. */
+export function registerAssistantWindow(
+  bridge: HostBridge,
+  {
+    window,
+    registry,
+    vault,
+    list,
+  }: Pick<Clusters, 'registry' | 'vault'> & {
+    window: WindowForAll
+    list(cluster: string): ConversationSummary[]
+  },
+): void {
+  bridge.handle('assistantOpenWindow', (_, host, conversation) => {
+    window.open(host, isConversationId(conversation) ? conversation : null)
+    return true
+  })
+  bridge.handle('assistantOverview', () => {
+    const signedIn = new Set(vault.list().map(({ host }) => host.toLowerCase()))
+    return registry.list().map(({ host, name = '', color = '' }) => {
+      // What somebody said who has signed out since is for nobody else.
+      const conversations = signedIn.has(host.toLowerCase()) ? list(host) : []
+      return { host, name, color, conversations }
+    })
+  })
+  bridge.handle('assistantViewReady', ({ page }) => window.ready(page))
+  bridge.handle('assistantSwitch', (_, named, conversation) => {
+    const host = String(named).toLowerCase()
+    if (!registry.knows(host) || (conversation && !isConversationId(conversation))) return false
+    return window.switchTo(host, conversation || null)
+  })
+}
+
+/** Tells the window's pages that the list changed. What happened is for the pages of its cluster alone. */
+export const tellOfList =
+  (bridge: HostBridge, pages: KnownPages) =>
+  ({ type }: AssistantEvent): void => {
+    if (!IN_LIST.includes(type)) return
+    for (const page of pages.all())
+      if (pages.recordOf(page)?.kind === 'assistant') bridge.push(page, 'onAssistantOverviewChanged')
+  }
+
+/** Calls the operator to the window in which a question waits: the cluster's own, else that for all clusters. */
+export function nudgeFor({
+  notifications,
+  windows,
+  window,
+  manager,
+  registry,
+  log,
+}: Pick<DesktopRuntime, 'notifications' | 'windows'> & {
+  window: WindowForAll
+  manager: { focusCluster(host: string): Win | null; windowFor(host: string): Win | null }
+  registry: Clusters['registry']
+  log: Logger
+}) {
+  return createApprovalNudge({
+    notifications,
+    hasFocus: () => windows.focused() !== null,
+    nameOf: (cluster) => registry.list().find(({ host }) => host === cluster)?.name,
+    show(cluster) {
+      if (!manager.focusCluster(cluster) && window.current()) window.open(cluster)
+    },
+    askForAttention: (cluster) => (manager.windowFor(cluster) ?? window.current())?.askForAttention(),
+    log,
+  })
+}
