@@ -55,14 +55,14 @@ it('shows first, then stages the same as drafts of who asked, told to all window
   for (const [block, position] of Object.entries(staged.positions)) {
     expect(after.get(block)!.unsaved).toMatchObject({ position, modified_user: 'demo' })
   }
-  // The two blocks that are wired to nothing stand in a frame of their own.
-  const frame = after.get(staged.new_frames[0]!.document!._meta.guid)!.unsaved!
+  // Of the two blocks that are wired to nothing, the one outside all frames stands in a new one.
   expect(staged.unwired).toHaveLength(2)
-  for (const block of staged.unwired as string[]) {
-    const [top, left] = staged.positions[block]!
-    expect(top > frame.position![0] && top < frame.position![0] + Number(frame.height)).toBe(true)
-    expect(left > frame.position![1] && left < frame.position![1] + Number(frame.width)).toBe(true)
-  }
+  const image = [...after.values()].find(({ type }) => type === 'component_img_asset')!._meta.guid
+  expect(staged.unwired).toContain(image)
+  const frame = after.get(staged.new_frames[0]!.document!._meta.guid)!.unsaved!
+  const [top, left] = staged.positions[image]!
+  expect(top > frame.position![0] && top < frame.position![0] + Number(frame.height)).toBe(true)
+  expect(left > frame.position![1] && left < frame.position![1] + Number(frame.width)).toBe(true)
   expect(await lay(guid, { mode: 'arrange' })).toMatchObject({ positions: {}, frames: {}, new_frames: [] })
 })
 

@@ -114,6 +114,20 @@ it('a block whose title would be cut says what was chosen in it instead', () => 
   expect(named(250)).toEqual(['reserve_', 'stock', 'Log'])
 })
 
+it('a start says the constant of its pin, beside the pin where that is drawn', () => {
+  const repeat = block(0, 0, 'Repeat', { isStart: true })
+  Object.assign(repeat.shape, { in: [{ type: 'value', inline: { value: '15 minutes' } }] })
+  const named = (zoom: number) => labelsOf([repeat], zoom, widthOf).map(({ text, left }) => [text, Math.round(left)])
+  expect(named(0.2)).toEqual([
+    ['Repeat', 0],
+    ['15 minutes', 0],
+  ])
+  expect(named(0.4)).toEqual([
+    ['Repeat', 0],
+    ['15 minutes', 13],
+  ])
+})
+
 it('a block is as large as what stands in it, until its pins show where it ends', () => {
   const storage = block(0, 0, 'Storage', { settings: [{ text: 'customers-of-old' }] })
   const sizeIn = (zoom: number) => {

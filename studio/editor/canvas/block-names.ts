@@ -64,14 +64,20 @@ function halves(text: string): string[] {
   return [text]
 }
 
+/** The row of the constant that a start says if nothing is chosen in it, such as how often it repeats; or else -1. */
+const constantRow = (block: DrawnBlock): number =>
+  startsFlow(block) && !block.shape.settings.length ? block.shape.in.findIndex((pin) => pin.inline) : -1
+
 /** A block's title, and below it what people have chosen or typed: that tells one "Storage" from the next. */
-function linesOf({ record, shape }: DrawnBlock): string[] {
+function linesOf(block: DrawnBlock): string[] {
+  const { record, shape } = block
   const [comment] = commentsOf(record)
   if (record.type === 'comment_warning_icon') return []
   if (record.type === 'comment_chat') return comment ? [textOf(comment.text).slice(0, READ)] : []
   const typed = shape.valueBox && textOf(record[shape.valueBox.field])
   if (typed && record.type.startsWith('comment_')) return [typed.slice(0, READ)]
-  const chosen = typed || shape.settings.find((line) => !line.isLabel && !line.isEmpty && !line.isNeeded)?.text
+  const set = shape.settings.find((line) => !line.isLabel && !line.isEmpty && !line.isNeeded && !('value' in line))
+  const chosen = typed || set?.text || textOf(shape.in[constantRow(block)]?.inline?.value)
   if (!chosen) return [shape.title]
   return isNamedFunction(record) ? [chosen] : [shape.title, chosen.slice(0, READ)]
 }
@@ -188,9 +194,18 @@ export function labelsOf(
       { left: -Infinity, right: Infinity, bottom: Infinity },
     )
 
+  /** The pin beside which its constant stands, where pins are drawn. */
+  function pinBeside(block: DrawnBlock): Point | undefined {
+    const row = zoom < DETAILED ? -1 : constantRow(block)
+    return row < 0 ? undefined : rowPlace(block.shape, 'in', row)
+  }
+
   /** The top of a line. A typed text stands below the block's head, a chosen value in it. */
-  function topOf({ y, shape }: DrawnBlock, line: number, isTitle: boolean, down: number): number {
+  function topOf(block: DrawnBlock, line: number, isTitle: boolean, down: number): number {
+    const { y, shape } = block
     const below = line ? down + line * LINE : 0
+    const pin = isTitle ? undefined : pinBeside(block)
+    if (pin) return y * zoom + Math.max(below, pin.y * zoom - LINE / 2)
     return y * zoom + (isTitle || shape.settings.length ? below : Math.max(below, headHeight(shape) * zoom))
   }
 
@@ -229,7 +244,9 @@ export function labelsOf(
     const right = (block.x + block.shape.width) * zoom
     const top = topOf(block, line, isTitle, down)
     const bottom = line ? top + LINE : top + down + LINE
-    const free = names.free({ left: block.x * zoom, right, top, bottom })
+    const pin = isTitle ? undefined : pinBeside(block)
+    const start = pin ? pin.x + PIN / 2 - EDGE : 0
+    const free = names.free({ left: (block.x + start) * zoom, right, top, bottom })
     const place = { left: free, top, bottom }
     const needed = widthOf(text) + inset + INSET
     const least = Math.min(Math.max(needed, wide), SHORTEST)

@@ -153,9 +153,10 @@ export function blueprintOf(plan: Part, home: Home, library: Library, random: Ra
       sources.push(other)
     }
     const height = heightOf(type, block)
-    Object.assign(block, { placeholder_width: WIDTH, placeholder_height: height })
+    const width = widthOf(block)
+    Object.assign(block, { placeholder_width: Math.min(width, WIDTH), placeholder_height: height })
     const runs = [...type.in_pins, ...type.out_pins].some((pin) => pin.type === 'flow')
-    return { guid, type, block, runs, sources, width: WIDTH, height }
+    return { guid, type, block, runs, sources, width, height }
   }
 
   function settingsOf(type: BlockType, settings: Settings): BlockFields {
@@ -256,6 +257,12 @@ const byGuid = ({ places, ...size }: Placed<Node>): Placed<string> => ({
   ...size,
   places: new Map([...places].map(([node, place]) => [(node as Member).guid, place])),
 })
+
+/** The room that a block takes. A note has as much as its text needs when the whole blueprint is in view. */
+function widthOf({ type = '', value }: BlockFields): number {
+  if (type === 'comment_warning_icon') return 50
+  return type.startsWith('comment_') ? Math.max(WIDTH, 32 * String(value ?? '').length) : WIDTH
+}
 
 const BUTTONS = [
   'choose_function',

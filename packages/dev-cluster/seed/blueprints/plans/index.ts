@@ -38,6 +38,13 @@ const SCANS = { arrivals: 'scans', counts: 'stock', picks: 'scans' }
 const BRANCHES =
   'Delft Zwolle Kleve Gent Breda Haarlem Leiden Utrecht Arnhem Assen Venlo Goes Hoorn Gouda Almelo Emmen Deventer Ede Tiel Sneek'
 
+/** Notes side by side, above the flows that they are about. */
+const notes = (steps: readonly Step[]): Part => ({
+  isFirst: true,
+  across: steps.length,
+  parts: steps.map((step) => ({ steps: [step] })),
+})
+
 const unwired = (count: number): Part => ({
   steps: Array.from({ length: count }, (_, i) => [`shelf ${i}`, 'value_default', {}, { value: `Shelf ${i + 1}` }]),
 })
@@ -72,14 +79,14 @@ export const PLANS: readonly Plan[] = [
     age: [380, 6],
     saves: 6,
     by: { Tomas: 70, Robin: 30 },
-    across: 2,
     parts: [
-      ...SHARED.map((steps) => ({ frame: String(steps[0]![3]!.event).replace('_', ' '), steps })),
+      notes([
+        ['title', 'comment_title', {}, { value: 'Used by other blueprints', width: 250 }],
+        ['each', 'comment_block', {}, { value: 'Each frame holds one function.', width: 270 }],
+      ]),
       {
-        steps: [
-          ['title', 'comment_title', {}, { value: 'Used by other blueprints', width: 250 }],
-          ['mind', 'comment_block'],
-        ],
+        across: 2,
+        parts: SHARED.map((steps) => ({ frame: String(steps[0]![3]!.event).replace('_', ' '), steps })),
       },
     ],
   },
@@ -93,7 +100,7 @@ export const PLANS: readonly Plan[] = [
       { frame: 'Take in an order', steps: INTAKE.intake },
       { frame: 'Tell the warehouse', steps: INTAKE.notify },
       { steps: INTAKE.stored },
-      { steps: INTAKE.notes },
+      notes(INTAKE.notes),
     ],
   },
   { title: 'Invoice mail', age: [260, 21], saves: 3, tags: ['mail', 'finance'], by: { Robin: 100 }, steps: INVOICE },
@@ -114,9 +121,9 @@ export const PLANS: readonly Plan[] = [
     tags: ['stock', 'nightly'],
     by: { Tomas: 100 },
     parts: [
-      { frame: 'One product', steps: STOCK.product },
-      { frame: 'Fetch the stock list', steps: STOCK.fetch },
-      { steps: STOCK.notes },
+      notes(STOCK.notes),
+      { frame: 'Keep the stock of one product', steps: STOCK.product },
+      { frame: 'Fetch the stock list', steps: STOCK.fetch, isFirst: true },
     ],
   },
   {
@@ -130,8 +137,9 @@ export const PLANS: readonly Plan[] = [
     parts: [
       { frame: 'Discount by brand', steps: PRICES.discount },
       { frame: 'Seasons', steps: PRICES.season },
-      { steps: PRICES.faulty },
-      ...flows(2, 0, 'prices'),
+      { frame: 'Old prices', steps: PRICES.faulty },
+      { frame: 'Mark a large order', parts: flows(1, 0, 'prices') },
+      { frame: 'Pass on an invoice', parts: flows(1, 1, 'prices') },
       { frame: 'Find a parcel', parts: flows(1, 2, 'prices') },
     ],
   },
@@ -141,11 +149,9 @@ export const PLANS: readonly Plan[] = [
     saves: 6,
     tags: ['portal'],
     by: { Ines: 91, Robin: 9 },
-    across: 2,
     parts: [
-      ...Object.values(PORTAL.pages).map((steps) => ({ steps })),
-      ...flows(1, 3, 'portal'),
-      { steps: PORTAL.notes },
+      notes(PORTAL.notes),
+      { across: 3, parts: [...PORTAL.pages, { frame: 'Pass on a return', parts: flows(1, 3, 'portal') }] },
     ],
   },
   {
@@ -157,7 +163,17 @@ export const PLANS: readonly Plan[] = [
     by: { Tomas: 100 },
     parts: [...jobsOn(SCANS, ['take in', 'find', 'pass on', 'report']), unwired(15)],
   },
-  { title: 'Night reports', bare: true, age: [500, 90], saves: 1, tags: ['nightly'], parts: flows(2, 5, 'night') },
+  {
+    title: 'Night reports',
+    bare: true,
+    age: [500, 90],
+    saves: 1,
+    tags: ['nightly'],
+    parts: [
+      { frame: 'Mail the list of new orders', parts: flows(1, 5, 'night') },
+      { frame: 'Mark a large invoice', parts: flows(1, 6, 'night') },
+    ],
+  },
   {
     title: 'Block museum',
     inactive: true,
@@ -199,7 +215,12 @@ export const PLANS: readonly Plan[] = [
     saves: 5,
     tags: ['orders', 'api'],
     by: { Tomas: 60, Robin: 40 },
-    parts: PROCESSING,
+    parts: [
+      notes(PROCESSING.notes),
+      { frame: 'Add up one line', steps: PROCESSING.line },
+      { frame: 'Take in a list of orders', steps: PROCESSING.batch, isFirst: true },
+      { frame: 'Send the catalogue along', steps: PROCESSING.catalogue },
+    ],
   },
   {
     title: 'Customer club',

@@ -114,9 +114,9 @@ const stored: readonly Step[] = [
 ]
 
 const notes: readonly Step[] = [
-  ['ask', 'comment_chat', {}, { comment_messages: [message('ines', 'Should the carrier hear of new orders too?')] }],
-  ['mind', 'comment_warning_icon'],
   ['title', 'comment_title', {}, { value: 'Orders from the shop', width: 250 }],
+  ['mind', 'comment_warning_icon'],
+  ['ask', 'comment_chat', {}, { comment_messages: [message('ines', 'Should the carrier hear of new orders too?')] }],
 ]
 
 function message(username: string, text: string) {

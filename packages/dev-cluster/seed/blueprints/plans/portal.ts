@@ -1,4 +1,4 @@
-import type { Step } from '../generator'
+import type { Part, Step } from '../generator'
 
 const address = (event: string, nl: string) => ({ event, l10n: [{ language: 'nl', url: nl }] })
 
@@ -77,9 +77,18 @@ const home: readonly Step[] = [
 
 const notes: readonly Step[] = [
   ['title', 'comment_title', {}, { value: 'What customers see', width: 250 }],
+  ['mind', 'comment_warning_icon'],
   ['texts', 'comment_block', {}, { value: 'Every text is there in English and Dutch.', width: 270 }],
   ['banner', 'component_img_asset', {}, { value: '/public/portal/banner.svg', event: 'banner.svg' }],
-  ['mind', 'comment_warning_icon'],
 ]
 
-export const PORTAL = { pages: { row, orders, details, save, profile, home }, notes }
+const pages: readonly Part[] = [
+  { frame: 'Home page', steps: home, isFirst: true },
+  { frame: 'One row of the orders', steps: row },
+  { frame: 'Orders of a customer', steps: orders, isFirst: true },
+  { frame: 'Details of an order', steps: details, isFirst: true },
+  { frame: 'Save the profile', steps: save },
+  { frame: 'Profile', steps: profile, isFirst: true },
+]
+
+export const PORTAL = { pages, notes }

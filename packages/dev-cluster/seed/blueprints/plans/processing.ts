@@ -1,4 +1,4 @@
-import type { Part, Step } from '../generator'
+import type { Step } from '../generator'
 
 /** A thousand quantities as a customer typed them; one of them nobody can read. */
 const QUANTITIES = Array.from({ length: 1_000 }, (_, i) => (i === 499 ? 'a few' : String(i + 1)))
@@ -111,13 +111,8 @@ const catalogue: readonly Step[] = [
 
 const notes: readonly Step[] = [
   ['title', 'comment_title', {}, { value: 'A thousand lines at once', width: 250 }],
-  ['why', 'comment_block', {}, { value: 'Large customers send their order as one list.', width: 270, height: 44 }],
   ['mind', 'comment_warning_icon'],
+  ['why', 'comment_block', {}, { value: 'Large customers send their order as one list.', width: 270, height: 44 }],
 ]
 
-export const PROCESSING: readonly Part[] = [
-  { frame: 'Add up one line', steps: line },
-  { frame: 'Take in a list of orders', steps: batch, isFirst: true },
-  { frame: 'Send the catalogue along', steps: catalogue },
-  { steps: notes },
-]
+export const PROCESSING = { line, batch, catalogue, notes }

@@ -43,8 +43,8 @@ export const STOCK = {
   fetch,
   notes: [
     ['title', 'comment_title', {}, { value: 'Every quarter of an hour', width: 250 }],
-    ['why', 'comment_block', {}, { value: 'The supplier allows four requests an hour.', width: 270 }],
     ['mind', 'comment_warning_icon'],
+    ['why', 'comment_block', {}, { value: 'The supplier allows four requests an hour.', width: 270 }],
   ] satisfies Step[],
 }
 
