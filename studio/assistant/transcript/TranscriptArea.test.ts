@@ -2,6 +2,7 @@
 import type { NewEvent } from '#libs/assistant/events'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { computed, createApp, h, provide, ref, type App } from 'vue'
+import { createMemoryHistory, createRouter } from 'vue-router'
 import { createDock } from '../dock/create-dock'
 import { DOCK, type Dock } from '../dock/dock'
 import type { Item } from './items'
@@ -21,6 +22,7 @@ beforeEach(() => {
       return () => h(TranscriptArea)
     },
   })
+  app.use(createRouter({ history: createMemoryHistory(), routes: [{ path: '/', component: {} }] }))
   app.mount('div')
 })
 afterEach(() => {
