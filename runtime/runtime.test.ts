@@ -175,6 +175,8 @@ test('a view stands where it was put, at any zoom, and gives the keyboard back w
   expect(await card.evaluate('innerWidth')).toBe(200)
   await card.focus('button')
   expect(await below.evaluate('document.hasFocus()')).toBe(false)
+  // The next one comes while this one goes.
+  studio.runtime.views.create({ bridge: 'card' }).attach(window)
   view.destroy()
   await soon(async () => expect(await below.evaluate('document.hasFocus()')).toBe(true))
 })

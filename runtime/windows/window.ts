@@ -362,12 +362,13 @@ export function createWindow({
       tellShell(`kelmShell.style(${page.id}, ${JSON.stringify(changes)})`)
     },
     remove(page) {
+      const below = [...pages].slice(0, [...pages.keys()].indexOf(page))
       pages.delete(page)
       frames.delete(page)
       shown.place(page, null)
       page.stage = null
-      // Before it can be lost with the frame, the keyboard goes to the page below.
-      if (page === typedIn) [...pages].findLast(([, { visibility }]) => visibility !== 'hidden')?.[0].focus()
+      // Before it can be lost with the frame, the keyboard goes to the page below: nobody has typed in one above yet.
+      if (page === typedIn) below.findLast(([, { visibility }]) => visibility !== 'hidden')?.[0].focus()
       tellShell(`kelmShell.remove(${page.id})`)
     },
   }

@@ -34,6 +34,8 @@ export interface ToolClassEntry {
   own: OwnedArguments
   /** True: this call only reads. */
   readWhen?: (args: Arguments) => boolean
+  /** What it then reads is what the tool would change. */
+  hasDryRun?: true
 }
 
 /**
@@ -43,7 +45,7 @@ export interface ToolClassEntry {
  */
 export const EXPECTED_HASHES = 'expected_update_hashes'
 
-type Extra = Pick<ToolClassEntry, 'readWhen'>
+type Extra = Pick<ToolClassEntry, 'readWhen' | 'hasDryRun'>
 
 const read = (own: OwnedArguments = {}): ToolClassEntry => ({ class: READ, own })
 const stage = (own: OwnedArguments = {}, extra: Extra = {}): ToolClassEntry => ({
@@ -59,7 +61,7 @@ const simulated = (): ToolClassEntry => ({ class: TEST, own: { [EXPECTED_HASHES]
 
 const PROD: OwnedArguments = { confirm_prod: 'approved' }
 /** These tools only tell their plan until `confirm` is exactly true. */
-const DRY_RUN: Extra = { readWhen: (args) => args.confirm !== true }
+const DRY_RUN: Extra = { readWhen: (args) => args.confirm !== true, hasDryRun: true }
 const AS_THE_OPERATOR_COUNTS: OwnedArguments = { strict: 'strip', include_removed: 'strip' }
 
 const PLAIN_READS = [
@@ -145,7 +147,7 @@ const TOOL_CLASSES: ReadonlyMap<string, ToolClassEntry> = new Map([
     }),
   ],
   ['stage_flow', stage({ replace_existing_wip: 'strip', open_canvas: 'strip', accept_strays: 'strip' })],
-  ['fix_strays', stage({}, { readWhen: (args) => args.dryRun !== false })],
+  ['fix_strays', stage({}, { readWhen: (args) => args.dryRun !== false, hasDryRun: true })],
   ['arrange_canvas', stage()],
   // `all` would throw away everybody's unsaved work, and `guids` could name somebody else's.
   ['discard_staged', stage({ all: 'strip', guids: 'strip' })],
@@ -208,6 +210,10 @@ export function classOf(name: string, args?: unknown): ToolClass | null {
   if (typeof args === 'object' && args !== null && entry.readWhen?.(args as Arguments) === true) return READ
   return entry.class
 }
+
+/** Whether a call only tells what it would change. */
+export const isDryRun = (name: string, args: unknown): boolean =>
+  TOOL_CLASSES.get(name)?.hasDryRun === true && classOf(name, args) === READ
 
 export const ownedArguments = (name: string): OwnedArguments => ({ ...TOOL_CLASSES.get(name)?.own })
 

@@ -75,6 +75,7 @@ export function createAskedCalls(options: AskedCallOptions) {
 
   async function runApproved(call: GateCall, digest: string, key: string, draft: Draft | null, wasSpent: boolean) {
     const { grant, name, cls } = call
+    const approved = call.sentArgs(true)
     const sameDraft: LastLook = async () => {
       const { prints } = await readDraft(call)
       if (digestOf({ name, args: call.sentArgs(), staged: prints }) !== digest)
@@ -82,11 +83,11 @@ export function createAskedCalls(options: AskedCallOptions) {
           'The draft changed while the operator was looking at it, so nothing was published. Check `staged_status`, then ask again.',
         )
       await call.lastLook?.()
+      // Here, so that the operator sees a refusal of what they have allowed.
+      return withRevisions(call, approved, draft!.revisions)
     }
     try {
-      const approved = call.sentArgs(true)
-      const args = draft ? withRevisions(call, approved, draft.revisions) : approved
-      const result = await runs.run(grant, call.requestWith(args, draft ? sameDraft : call.lastLook))
+      const result = await runs.run(grant, call.requestWith(approved, draft ? sameDraft : call.lastLook))
       if (wasTurnedAway(name, result)) {
         const isStopped = runs.stopCount(grant.conversation) !== call.epoch
         if (!wasSpent && !isStopped) unspent.set(key, now() + UNSPENT_MS)

@@ -42,6 +42,15 @@ test('reads run without a plan; a started plan covers what it names, and asks ab
   expect(await outcome('studio_step', { step: 3 })).toContain('steps 1 to 2')
 })
 
+test('a call that only tells what it would change is no change in the conversation', async () => {
+  const { call, plan, events } = startGate()
+  await plan({ create: ['Returns'] })
+  await call('create_blueprint', { title: 'Returns' })
+  await call('create_blueprint', { title: 'Returns', confirm: true })
+  const steps = events.flatMap((event) => (event.type === 'tool-finished' ? event.tool : []))
+  expect(steps).toEqual(['dry_run', 'create_blueprint'])
+})
+
 test('a publish is asked about with the draft that is there, and runs once, for that draft alone', async () => {
   const { call, outcome, cluster, sent, asked, decideBy, gate, events } = startGate()
   const publish = { blueprintGuid: A, confirm_prod: true, guids: ['x'] }
@@ -70,6 +79,8 @@ test('a publish is asked about with the draft that is there, and runs once, for 
   cluster.draft = { prints: ['a:4'], revisions: null }
   expect(await outcome('publish_staged', publish)).toMatch(/could not read the revisions/)
   expect(sent).toHaveLength(1)
+  // Whoever said yes sees that nothing came of it.
+  expect(events.at(-1)).toMatchObject({ type: 'tool-finished', tool: 'publish_staged', ok: false })
 })
 
 test('the tick on the plan’s card publishes each blueprint once, and no message of the model does', async () => {

@@ -2,7 +2,7 @@ import type { NewEvent } from '#libs/assistant/events'
 import { isObject, messageOf } from '#libs/values'
 import { argumentShapeRefusal } from '../../agents/process/path-pins'
 import type { AgentHost, ToolResult } from '../../agents/process/types'
-import { EXPECTED_HASHES, LIVE, READ, STAGE, TEST, type ToolClass } from '../../agents/tools/tool-classes'
+import { EXPECTED_HASHES, isDryRun, LIVE, READ, STAGE, TEST, type ToolClass } from '../../agents/tools/tool-classes'
 import { createTurns } from '../../lib/turns'
 import type { Logger } from '../../lib/types'
 import type { Results } from '../answers/results'
@@ -192,7 +192,9 @@ export function createRuns(options: RunOptions) {
     const isWrite = cls === STAGE || cls === LIVE
     const stopIfStopped = () => refuseStopped({ grant, cls, epoch })
 
-    return shown(grant, request, async () => {
+    // The name of the tool would say that something was changed.
+    const step = isDryRun(name, request.args) ? { ...request, name: 'dry_run' } : request
+    return shown(grant, step, async () => {
       let { args } = request
       const call = async () => {
         stopIfStopped()

@@ -39,8 +39,8 @@ export function createPageBehind({
   const given = shallowRef<CanvasContext | null>(null)
   const leftOut = shallowRef<readonly ContextPart[]>([])
 
-  /** The title of a window ends in the names of its cluster and of the studio. */
-  const readTitle = () => document.title.split(' · ')[0]!
+  /** The title of a window ends in the names of its cluster and of the studio, or begins with the cluster's. */
+  const readTitle = () => document.title.split(' · ')[0]!.replace(`${cluster} - `, '')
   const title = shallowRef(readTitle())
   const head = new MutationObserver(() => void (title.value = readTitle()))
   head.observe(document.head, { childList: true, subtree: true, characterData: true })

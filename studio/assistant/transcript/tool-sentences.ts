@@ -90,6 +90,7 @@ const DOING: Readonly<Record<ToolKind, Readonly<Record<string, string>>>> = {
     call_endpoint: 'Calling the endpoint',
   },
   note: {
+    dry_run: 'Checking what a change would do',
     validate_flow: 'Checking the draft for mistakes',
     position_flow: 'Laying out the blocks',
     build_flow: 'Putting the flow together',

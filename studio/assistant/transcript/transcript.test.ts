@@ -6,6 +6,7 @@ import { laneUnpublished, lanesToPublish } from './lanes'
 import { endsDraft, publishes, stagesDraft } from './tool-sentences'
 import { addUserMessage, applyAssistantEvent, newTranscript, rowsWithCards } from './transcript'
 import { lastTurnDrafts, planRows, workDuration, workNow, workSummary } from './work'
+import { doneLine } from './work-texts'
 
 const guid = (letter: string) => `${letter.repeat(64)}a01`
 const [A, B] = [guid('a'), guid('b')]
@@ -182,10 +183,10 @@ test('tells what work is at, and what it came to', () => {
   const work = transcript.items[1] as Item<'work'>
   expect(workNow(work)).toEqual({ tool: 'stage_flow' })
   play([{ ...done, stopped: true } as NewEvent], transcript)
-  expect([workNow(work), workSummary(work)]).toEqual([
-    null,
-    { tools: ['get_flow', 'stage_flow'], steps: 2, failed: 1, notes: 0 },
-  ])
+  expect([workNow(work), workSummary(work)]).toEqual([null, { tools: ['get_flow'], steps: 2, failed: 1, notes: 0 }])
+  expect(doneLine(work)).toBe('Read 1 thing on the cluster (1 did not work)')
+  work.log.shift()
+  expect(doneLine(work)).toBe('1 step did not work')
 })
 
 const publish = (id: string, blueprint: string): NewEvent[] => [

@@ -50,5 +50,6 @@ export function workLine(work: Work): string {
 
 export function doneLine(work: Work): string {
   const { tools, failed } = workSummary(work)
+  if (failed && !tools.length) return `${failed} step${failed === 1 ? '' : 's'} did not work`
   return doneSummary(tools) + (failed ? ` (${failed} did not work)` : '')
 }

@@ -104,11 +104,12 @@ export function planRows({ plan, planStep, running, outcome }: Work): { title: s
 
 const stepsOf = ({ log }: Work): Step[] => log.filter((entry) => entry.type === 'step')
 
+/** `tools`: those that worked. */
 export function workSummary(work: Work): { tools: string[]; steps: number; failed: number; notes: number } {
   const steps = stepsOf(work)
   const finished = steps.filter(({ done }) => done)
   return {
-    tools: finished.map(({ tool }) => tool),
+    tools: finished.filter(({ ok }) => ok).map(({ tool }) => tool),
     steps: steps.length,
     failed: finished.filter(({ ok }) => !ok).length,
     notes: work.log.length - steps.length,
