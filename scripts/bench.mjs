@@ -3,5 +3,5 @@ import { buildStale, findBrowser, installPackages, tool } from './setup.mjs'
 
 installPackages()
 findBrowser()
-await buildStale('page', 'host', 'cluster', 'scripted-claude', 'scripted-codex')
+await buildStale('page', 'host', 'cluster', 'dev-host')
 tool('vitest/vitest.mjs', ['run', '--project=bench', ...process.argv.slice(2)])

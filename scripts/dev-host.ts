@@ -1,5 +1,6 @@
 // The studio as it is, but for the operator's coding agents: in place of these it runs the stand-ins of
-// packages/scripted-engines, which need neither an account nor a network. For `npm run dev` and tests.
+// packages/scripted-engines, which need neither an account nor a network. For `npm run dev` and tests, which can set a
+// home folder with other programs.
 import '#runtime/desktop/hide-arguments'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -22,6 +23,6 @@ function homeWithEngines(): string {
 await startHost({
   platform,
   env,
-  home: homeWithEngines(),
+  home: env.KELM_STUDIO_HOME ?? homeWithEngines(),
   engines: { platforms: [platform], verify: async () => true },
 })

@@ -1,5 +1,5 @@
 // npm run engines: the tests of coding agents on the makers' own programs, which are installed into build/engines. They
-// run without an account and without a network: a scripted model answers them.
+// run without an account and without a network: a scripted model answers them. "npm run engines -- bench" measures them.
 import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
@@ -34,7 +34,7 @@ console.log(
     "network. The terms of Claude Code's maker: https://www.anthropic.com/legal/commercial-terms",
 )
 installPackages()
-await buildStale('scripted-claude', 'scripted-codex')
+await buildStale('page', 'host', 'dev-host')
 
 function install({ name, scope, own, file }, version) {
   const folder = join(root, 'build/engines', `${name}-${version}`)
@@ -49,5 +49,7 @@ function install({ name, scope, own, file }, version) {
 }
 const installed = PROGRAMS.flatMap((program) => program.versions.map((version) => install(program, version)))
 const settings = ['NODE_ENV=test', `KELM_ENGINES=${installed.join(':')}`]
-const tests = ['run', '--project=e2e', 'tests/engines.test.ts']
-process.exit(sealed('env', ...settings, process.execPath, 'node_modules/vitest/vitest.mjs', ...tests) ?? 1)
+const tests = process.argv.includes('bench')
+  ? ['--project=bench', 'tests/bench/coding-agents.ts']
+  : ['--project=e2e', 'tests/engines.test.ts', 'tests/assistant-starters.test.ts']
+process.exit(sealed('env', ...settings, process.execPath, 'node_modules/vitest/vitest.mjs', 'run', ...tests) ?? 1)

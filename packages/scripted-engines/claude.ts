@@ -3,7 +3,7 @@ import { join, resolve, sep } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
-import { piecesOf, scriptsIn, splitOnce, stepsIn, WORDS } from './script'
+import { createMemory, piecesOf, scriptsIn, splitOnce, stepsIn, WORDS } from './script'
 import type { Step } from './script'
 import { askServer } from './tool-server'
 import type { ToolAnswer } from './tool-server'
@@ -153,12 +153,14 @@ function finishMessage(block: object): void {
   write({ type: 'assistant', message: { id: `msg_${messages}`, content: [block], usage }, parent_tool_use_id: null })
 }
 
+const memory = createMemory()
 async function call(what: string, isHeld?: boolean): Promise<void> {
-  const [name, json] = splitOnce(what)
+  const [name, json] = splitOnce(memory.fillIn(what))
   const block = { type: 'tool_use', id: `toolu_${++messages}`, name, input: JSON.parse(json) }
   tell({ type: 'content_block_start', content_block: { ...block, input: {} } })
   finishMessage(block)
   const { text, failed } = await useTool(name, block.input, isHeld)
+  memory.hear(text)
   const result = { type: 'tool_result', tool_use_id: block.id, content: text, ...(failed && { is_error: true }) }
   write({ type: 'user', message: { role: 'user', content: [result] }, parent_tool_use_id: null })
   await heedOrders(text)
@@ -211,6 +213,7 @@ const TROUBLE: Record<string, Does> = {
 
 /** What can come before all else makes the start late, or false. */
 async function runTurn(text: string): Promise<void> {
+  memory.hear(text)
   const steps = stepsIn(text, [...WORDS, ...Object.keys(TROUBLE)])
   const first = steps.findIndex(({ does }) => does !== 'wait' && does !== 'extra')
   const isStillOn = currentTurn()

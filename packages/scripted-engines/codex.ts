@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
-import { piecesOf, splitOnce, stepsIn, WORDS } from './script'
+import { createMemory, piecesOf, splitOnce, stepsIn, WORDS } from './script'
 import { askServer } from './tool-server'
 import { troubleWith, write } from './trouble'
 import type { Does } from './trouble'
@@ -130,12 +130,15 @@ const message = (text: string, pieces: string[]): Promise<void> =>
 
 const status = (isDone: boolean): object => ({ status: isDone ? 'completed' : 'failed' })
 
+const memory = createMemory()
 const callStudio = (name: string, input: object): Promise<void> =>
   item('mcpToolCall', { server: 'studio', tool: name }, async () => {
     const _meta = { codex_approval_kind: 'mcp_tool_call' }
     const { action } = await ask('mcpServer/elicitation/request', { serverName: 'studio', _meta })
-    if (action === 'accept') await askStudio('tools/call', { name, arguments: input })
-    return status(action === 'accept')
+    if (action !== 'accept') return status(false)
+    const { content, isError } = await askStudio('tools/call', { name, arguments: input })
+    for (const { text } of content) memory.hear(text)
+    return status(!isError)
   })
 
 /** Of one file, with one changed line. */
@@ -163,7 +166,7 @@ const say = (text: string): Promise<void> => message(text, piecesOf(text))
 const STEPS: Record<string, Does> = {
   say,
   async call(what) {
-    const [name, json] = splitOnce(what)
+    const [name, json] = splitOnce(memory.fillIn(what))
     if (name === 'apply_patch') await applyPatch(JSON.parse(json))
     else await callStudio(name.replace('mcp__studio__', ''), JSON.parse(json))
   },
@@ -206,6 +209,7 @@ const UNASKED = [
 
 async function runTurn(text: string): Promise<void> {
   const mine = turn
+  memory.hear(text)
   for (const { setting, off, type } of UNASKED) {
     if (settings.get(setting) !== off) await item(type, {}, () => {})
   }

@@ -1,6 +1,6 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { piecesOf, splitOnce, stepsIn } from './script'
+import { createMemory, piecesOf, splitOnce, stepsIn } from './script'
 import type { Step } from './script'
 
 // A scripted model behind the two interfaces that the real programs ask: Anthropic's messages and OpenAI's responses. It
@@ -11,8 +11,16 @@ interface Event {
   type: string
 }
 
-/** What a program was told: a text, or the answer of a tool. */
-type Said = { text: string } | 'answer'
+/** What a program was told: the operator's message with the studio's lines, or the answer of a tool. */
+interface Said {
+  texts: string[]
+  isAnswer: boolean
+}
+interface Part {
+  text?: string
+}
+const textsIn = (content: string | Part[] = ''): string[] =>
+  typeof content === 'string' ? [content] : content.map(({ text = '' }) => text)
 
 /** One maker's interface. */
 interface Wire<Asked> {
@@ -27,15 +35,18 @@ const event = (type: string, fields: object): Event => ({ type, ...fields })
 interface Messages {
   model: string
   tools?: { name: string }[]
-  messages: { role: string; content: string | { type: string; text?: string }[] }[]
+  messages: { role: string; content: string | (Part & { type: string; content?: string | Part[] })[] }[]
 }
 const anthropic: Wire<Messages> = {
   toolsIn: ({ tools = [] }) => tools.map(({ name }) => name),
   said: ({ messages }) =>
     messages.flatMap(({ role, content }): Said[] => {
       if (role !== 'user') return []
-      if (typeof content === 'string') return [{ text: content }]
-      return content.map(({ type, text = '' }) => (type === 'tool_result' ? 'answer' : { text }))
+      if (typeof content === 'string') return [{ texts: [content], isAnswer: false }]
+      return content.map((part) => {
+        const isAnswer = part.type === 'tool_result'
+        return { texts: textsIn(isAnswer ? part.content : [part]), isAnswer }
+      })
     }),
   failure: (message) => ({ type: 'error', error: { type: 'api_error', message } }),
   *answer(steps, { model, messages }) {
@@ -69,9 +80,6 @@ const anthropic: Wire<Messages> = {
   },
 }
 
-interface Part {
-  text?: string
-}
 interface Tool {
   name: string
   tools?: Tool[]
@@ -90,15 +98,12 @@ const openai: Wire<Responses> = {
   toolsIn: ({ input }) =>
     input.flatMap(({ tools = [], output = [] }) => [
       ...tools.flatMap(namesOf),
-      ...[output].flat().flatMap((part) => {
-        const text = typeof part === 'string' ? part : (part.text ?? '')
-        return text.startsWith(FOUND) ? text.slice(FOUND.length).split(' ') : []
-      }),
+      ...textsIn(output).flatMap((text) => (text.startsWith(FOUND) ? text.slice(FOUND.length).split(' ') : [])),
     ]),
   said: ({ input }) =>
-    input.flatMap(({ type, role, content = [] }): Said[] => {
-      if (type.endsWith('_call_output')) return ['answer']
-      return role === 'user' ? content.map(({ text = '' }) => ({ text })) : []
+    input.flatMap(({ type, role, content, output }): Said[] => {
+      if (type.endsWith('_call_output')) return [{ texts: textsIn(output), isAnswer: true }]
+      return role === 'user' ? [{ texts: textsIn(content), isAnswer: false }] : []
     }),
   failure: (message) => ({ error: { message, type: 'server_error', code: null } }),
   *answer(steps, { model, input }) {
@@ -176,12 +181,18 @@ export async function startModel(onRequest: (tools: string[]) => void = () => {}
 
 /** Of the last script: up to the next call, after as many calls as were answered. */
 function stepsLeft(said: Said[]): Step[] {
-  const at = said.findLastIndex((one) => one !== 'answer' && stepsIn(one.text).length > 0)
-  const script = said[at]
-  const steps = script && script !== 'answer' ? stepsIn(script.text) : [{ does: 'say', what: 'A script answers here.' }]
-  for (const one of said.slice(at + 1)) {
-    if (one === 'answer') steps.splice(0, steps.findIndex(({ does }) => does === 'call') + 1)
+  const memory = createMemory()
+  let steps: Step[] = [{ does: 'say', what: 'A script answers here.' }]
+  const nextCall = (): number => steps.findIndex(({ does }) => does === 'call')
+  for (const { texts, isAnswer } of said) {
+    const script = isAnswer ? [] : texts.flatMap((text) => stepsIn(text))
+    if (script.length) steps = script
+    if (isAnswer && nextCall() >= 0) {
+      memory.fillIn(steps[nextCall()]!.what)
+      steps = steps.slice(nextCall() + 1)
+    }
+    texts.forEach(memory.hear)
   }
-  const call = steps.findIndex(({ does }) => does === 'call')
-  return call < 0 ? steps : steps.slice(0, call + 1)
+  const call = nextCall()
+  return call < 0 ? steps : [...steps.slice(0, call), { does: 'call', what: memory.fillIn(steps[call]!.what) }]
 }

@@ -1,3 +1,5 @@
+import { ANSWERS } from './answers'
+
 /** One line of a script: a word for what is done, and with what. */
 export interface Step {
   does: string
@@ -10,12 +12,16 @@ export interface Step {
  *   call TOOL JSON    calls a tool; "$1" stands for the id of the newest data answer
  *   hang              answers nothing more
  *   fail STATUS TEXT  the maker's server refuses, as with 401 or 429
+ * A sentence of the panel's own stands for the script in `ANSWERS`.
  */
 export const stepsIn = (text: string, words: readonly string[] = WORDS): Step[] =>
-  text.split('\n').flatMap((line) => {
-    const [does = '', what] = splitOnce(line)
-    return words.includes(does) ? [{ does, what }] : []
-  })
+  text
+    .split('\n')
+    .flatMap((line) => ANSWERS.get(line) ?? line)
+    .flatMap((line) => {
+      const [does = '', what] = splitOnce(line)
+      return words.includes(does) ? [{ does, what }] : []
+    })
 
 export const WORDS = ['say', 'call', 'hang', 'fail']
 
@@ -29,6 +35,37 @@ export function scriptsIn(answer: string): string[] {
     texts.push(answer)
   }
   return texts.flatMap((text) => text.split('\n\n')).filter((script) => stepsIn(script, ['call']).length)
+}
+
+/**
+ * What a model knows, each value under its name: from tools' answers, its own calls, and the studio's line about the open
+ * blueprint. In a call of a script "$name" stands for the value that came last.
+ */
+export function createMemory() {
+  const known = new Map<string, unknown>()
+  function hear(text: string): void {
+    const open = /^Open blueprint: (\w+)/m.exec(text)
+    if (open) known.set('open', open[1])
+    try {
+      JSON.parse(text, (name, value) => {
+        known.set(name, value)
+        if (typeof value === 'string') hear(value)
+        return value
+      })
+    } catch {
+      // A sentence.
+    }
+  }
+  return {
+    hear,
+    fillIn(call: string): string {
+      const filled = call.replace(/"\$(\w+)"/g, (text, name: string) =>
+        known.has(name) ? JSON.stringify(known.get(name)) : text,
+      )
+      hear(splitOnce(filled)[1])
+      return filled
+    },
+  }
 }
 
 /** Splits a text at its first blank. */

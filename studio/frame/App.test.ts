@@ -31,11 +31,13 @@ vi.mock('./sign-in/AuthLogin.vue', async () => {
 const user = { username: 'ada', settings: [] }
 const saveRoute = vi.fn(async (_host: string, _route: string) => {})
 const syncStart = vi.fn(async (_host: string) => true)
+const assistantCanvasReady = vi.fn(async (_host: string, _id: string) => true)
 const pushes = {} as {
   onMenuAction(action: MenuAction): void
   onWindowNavigate(to: unknown): void
+  onAssistantCanvasFlush(request: { id: string; blueprint: string }): void
 }
-const desktop = new Proxy({ saveRoute, syncStart } as Record<string, unknown>, {
+const desktop = new Proxy({ saveRoute, syncStart, assistantCanvasReady } as Record<string, unknown>, {
   get: (own, name: string) => {
     const subscribe = (listener: () => void) => {
       Object.assign(pushes, { [name]: listener })
@@ -146,6 +148,17 @@ it('fetches the panel as it is first asked for, and at once for a window of its 
   expect([shows(), shown()]).toEqual(['nothing', '[the panel: undefined]'])
   await router.push('/prod.example/assistant')
   await vi.waitFor(() => expect(shown()).toBe('[the panel: ]'))
+})
+
+it('sends its edits before the Assistant writes, though its panel was never opened', async () => {
+  const writes = [Promise.reject(new Error('offline')), new Promise((done) => setTimeout(done, 20, 'sent'))]
+  const flush = vi.fn(({ wait }: { wait(write: Promise<unknown>): void }) => writes.forEach(wait))
+  eventhub.on('assistant:canvas-flush', flush)
+  pushes.onAssistantCanvasFlush({ id: 'flush-1', blueprint: 'g1' })
+  await nextTick()
+  expect([flush.mock.calls.length, assistantCanvasReady.mock.calls]).toEqual([1, []])
+  await vi.waitFor(() => expect(assistantCanvasReady.mock.calls).toEqual([['prod.example', 'flush-1']]))
+  eventhub.off('assistant:canvas-flush', flush)
 })
 
 it('looks as the operator has chosen, here or in another window', async () => {

@@ -111,14 +111,10 @@ export interface Wishes {
 }
 
 /**
- * A home folder of an operator who is signed in, and the variables that keep a real program away from its maker, whom it
- * would tell of its work.
+ * Signs an operator in to the program, in their home folder. Answers the variables that keep a real one away from its
+ * maker, whom it would tell of its work.
  */
-function newOperator(
-  { id, isReal, file }: Program,
-  { modelUrl = '', config = '' }: Wishes,
-): { home: string; more: Environment } {
-  const home = newDataDir()
+function signIn(home: string, { id, isReal, file }: Program, { modelUrl = '', config = '' }: Wishes): Environment {
   if (id === 'claude') {
     const more = {
       ANTHROPIC_BASE_URL: modelUrl,
@@ -130,7 +126,7 @@ function newOperator(
       // It would wait minutes for a limit to end.
       CLAUDE_CODE_MAX_RETRIES: '3',
     }
-    return { home, more: isReal ? more : {} }
+    return isReal ? more : {}
   }
   mkdirSync(join(home, '.codex'))
   const provider = `model_provider = "scripted"
@@ -150,7 +146,30 @@ requires_openai_auth = true
     const options = { env: { HOME: home }, input: 'sk-an-invented-key-of-no-account\n', stdio: 'pipe' } as const
     execFileSync(file, ['login', '--with-api-key'], options)
   }
-  return { home, more: {} }
+  return {}
+}
+function newOperator(program: Program, wishes: Wishes): { home: string; more: Environment } {
+  const home = newDataDir()
+  return { home, more: signIn(home, program, wishes) }
+}
+
+/** A home folder in which the programs lie where the studio looks for them. */
+export function homeWith(programs: readonly Program[], modelUrl: string): string {
+  const home = newDataDir()
+  const folder = join(home, '.local/bin')
+  mkdirSync(folder, { recursive: true })
+  for (const program of programs) {
+    const { id, file } = program
+    const more = Object.entries(signIn(home, program, { modelUrl }))
+    const command = file.endsWith('.js') ? [process.execPath, file] : [file]
+    const lines = [
+      '#!/bin/sh',
+      ...more.map(([name, value]) => `export ${name}='${value}'`),
+      `exec '${command.join("' '")}' "$@"`,
+    ]
+    writeFileSync(join(folder, id), lines.join('\n'), { mode: 0o755 })
+  }
+  return home
 }
 
 /** Starts the program as the studio does; the stand-in is a script of Node. `more`: variables beside the studio's. */

@@ -36,9 +36,9 @@ export async function until<T>(look: () => T | Promise<T>): Promise<NonNullable<
 }
 
 /** The built studio as an operator starts it, on a data folder of the test's own and without a screen. */
-export async function startStudio(dataDir: string, { args = [] as string[], program = 'host.js' } = {}) {
+export async function startStudio(dataDir: string, { args = [] as string[], program = 'host.js', env = {} } = {}) {
   rmSync(join(dataDir, 'browser/DevToolsActivePort'), { force: true })
-  const host = launch(dataDir, args, program)
+  const host = launch(dataDir, args, program, env)
   await until(() => host.ended() || existsSync(join(dataDir, 'browser/DevToolsActivePort')))
   if (host.ended()) throw new Error(`The studio ended at once:\n${host.output()}`)
   const inspector = await until(() => inspect(dataDir).catch(() => null))
@@ -68,9 +68,10 @@ export async function startStudio(dataDir: string, { args = [] as string[], prog
   }
 }
 
-export function launch(dataDir: string, args: string[] = [], program = 'host.js') {
+export function launch(dataDir: string, args: string[] = [], program = 'host.js', env = {}) {
+  const own = { KELM_STUDIO_DATA: dataDir, KELM_STUDIO_HEADLESS: '1', KELM_STUDIO_DEBUG_PORT: '0' }
   const child = spawn(process.execPath, ['--enable-source-maps', join(BUILD, program), ...args], {
-    env: { ...process.env, KELM_STUDIO_DATA: dataDir, KELM_STUDIO_HEADLESS: '1', KELM_STUDIO_DEBUG_PORT: '0' },
+    env: { ...process.env, ...own, ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   let output = ''

@@ -113,13 +113,16 @@ test('an engine that started otherwise is ended, and one that dies ends its turn
   expect(events).toEqual(['error engine', 'turn-done false false', 'conversation-ended'])
 })
 
-test('a cluster has four conversations and five helpers at work; an idle helper gives way', async () => {
+test('a cluster has four conversations and five helpers at work; an idle one gives way', async () => {
   const pending = new Set<string>()
   const { runner, sessions, done } = startRunner({ hasPending: (conversation) => pending.has(conversation) })
   for (const id of '1234') await runner.start('a', `conv-0000000${id}`)
   expect(await runner.start('a', 'conv-00000005')).toEqual({ ok: false, state: 'too-many' })
   expect(await runner.start('b', 'conv-00000005')).toMatchObject({ ok: true })
   expect(await runner.start('b', 'conv-00000001')).toEqual({ ok: false, state: 'failed' })
+  runner.send('conv-00000002', 'work')
+  sessions[1]!.on.events([done])
+  expect(await runner.start('a', 'conv-00000006')).toMatchObject({ ok: true })
   for (const id of '12345') {
     await runner.start('a', `help-0000000${id}`, { helper: true })
     // One that waits for its job isn't idle.
@@ -127,7 +130,8 @@ test('a cluster has four conversations and five helpers at work; an idle helper 
     if (id === '3') sessions.at(-1)!.on.events([done])
   }
   expect(await runner.start('a', 'help-00000006', { helper: true })).toMatchObject({ ok: true })
-  expect(sessions.flatMap(({ killed, dir }) => (killed ? dir : []))).toEqual(['/data/a/assistant/help-00000003'])
+  const killed = sessions.flatMap(({ killed, dir }) => (killed ? dir : []))
+  expect(killed).toEqual(['/data/a/assistant/conv-00000002', '/data/a/assistant/help-00000003'])
   pending.add('help-00000006')
   expect(await runner.start('a', 'help-00000007', { helper: true })).toEqual({ ok: false, state: 'too-many' })
 })

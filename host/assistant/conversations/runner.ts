@@ -201,10 +201,11 @@ export function createRunner(options: RunnerOptions) {
   const working = (cluster: string, isHelper: boolean): Live[] =>
     [...all.values()].filter((live) => live.cluster === cluster && live.isHelper === isHelper && !live.stopping)
 
+  /** One that is done gives way: a reply to it starts it again. */
   function hasRoom(cluster: string, isHelper: boolean): boolean {
     const most = isHelper ? MAX_LIVE.helpers : MAX_LIVE.conversations
-    if (isHelper && working(cluster, true).length >= most) {
-      const idle = working(cluster, true).find(
+    if (working(cluster, isHelper).length >= most) {
+      const idle = working(cluster, isHelper).find(
         ({ hasWorked, turnOpen, conversation }) => hasWorked && !turnOpen && !options.hasPending(conversation),
       )
       if (idle) stop(idle.conversation)

@@ -1,15 +1,7 @@
 import { blueprintViewPath } from '#core/blueprints/embed-preview'
-import { eventhub } from '#core/events/eventhub'
 import { createLifetime } from '#core/events/lifetime'
 import { goTo } from '#core/window/navigation'
-import {
-  assistantCanvasReady,
-  onAssistantCanvasFlush,
-  onAssistantEvent,
-  onAssistantOverviewChanged,
-  onAssistantViewShown,
-  openCluster,
-} from '#core/window/desktop'
+import { onAssistantEvent, onAssistantOverviewChanged, onAssistantViewShown, openCluster } from '#core/window/desktop'
 import { shallowRef, type ComputedRef, type Ref } from 'vue'
 import { useRoute } from 'vue-router'
 import type { AssistantEvent } from '#libs/assistant/events'
@@ -64,16 +56,7 @@ export function createDock(place: DockPlace): Dock & { leave(): void } {
     if (event.type === 'approval-settled') void setup.readPermission()
   }
 
-  /** The Assistant is about to write to a blueprint: the open canvas sends its edits first. */
-  async function flush({ id, blueprint }: { id: string; blueprint: string }): Promise<void> {
-    const writes: Promise<unknown>[] = []
-    eventhub.emit('assistant:canvas-flush', { blueprint, wait: (write) => void writes.push(write) })
-    await Promise.all(writes).catch(() => {})
-    await assistantCanvasReady(cluster, id)
-  }
-
   lifetime.own(onAssistantEvent(onEvent))
-  lifetime.own(onAssistantCanvasFlush((request) => void flush(request)))
   lifetime.own(onAssistantOverviewChanged(() => void (isWindowed && conversations.reloadSoon())))
   lifetime.own(
     onAssistantViewShown(() => {

@@ -1,0 +1,126 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Frame } from 'playwright-core'
+import type { EngineId } from '../../host/assistant/engines/contract'
+import type { StoredEvent } from '../../libs/assistant/events'
+import { startModel } from '../../packages/scripted-engines/model'
+import { homeWith, PROGRAMS, type Program } from './engines'
+import { endLater, newDataDir, ownAddress, startCluster, startStudio, until } from './studio'
+
+export const ENGINE_NAMES: Record<EngineId, string> = { claude: 'Claude', codex: 'ChatGPT' }
+
+const installed = PROGRAMS.filter(({ isReal }) => isReal)
+/** Studios with two engines each: the stand-ins, the oldest programs that may run, and the newest that were tried. */
+export const STUDIOS = [
+  PROGRAMS.filter(({ isReal }) => !isReal),
+  installed.filter((_, at) => at % 2 === 0),
+  installed.filter((_, at) => at % 2 === 1),
+].flatMap((programs) => (programs.length ? { programs, name: programs.map(({ name }) => name).join(' and ') } : []))
+
+/** The Assistant's panel, open in a studio that runs these programs, and somebody who works with it. */
+export async function openPanel(programs: readonly Program[]) {
+  const model = await startModel()
+  endLater(model.close)
+  const [data, home] = [newDataDir(), homeWith(programs, model.url)]
+  const cluster = await startCluster(ownAddress())
+  const studio = await startStudio(data, { program: 'dev-host.js', env: { KELM_STUDIO_HOME: home } })
+  let page = (await studio.open(cluster, 'home')) as Frame
+  await page.locator('#app h1').first().waitFor()
+  await page.page().keyboard.press('Control+j')
+
+  const press = (key: string) => page.page().keyboard.press(key)
+  const button = (name: string, frame = page) => frame.getByRole('button', { name, exact: true })
+
+  async function goTo(route: string): Promise<void> {
+    const address = `/${cluster.host}/${route}`
+    await page.evaluate(([host, address]) => kelmDesktop!.openCluster(host!, address), [cluster.host, address])
+    page = await studio.frame(address)
+  }
+  async function switchTo(engine: EngineId): Promise<void> {
+    await page.getByRole('button', { name: /^Runs on/ }).click()
+    await page.getByRole('menuitemradio', { name: ENGINE_NAMES[engine] }).click()
+    await button(`Runs on ${ENGINE_NAMES[engine]}`).waitFor()
+  }
+  async function startOn(engine: EngineId): Promise<void> {
+    await button('Start a new conversation').click()
+    await switchTo(engine)
+  }
+  async function say(text: string): Promise<void> {
+    await page.getByRole('textbox', { name: 'Message the assistant' }).fill(text)
+    await press('Enter')
+  }
+
+  /** What has happened since the last message, once the answer to it is over. */
+  const turn = (): Promise<StoredEvent[]> =>
+    until(async () => {
+      const all: StoredEvent[] = await page.evaluate(async (host) => {
+        const [newest] = (await kelmDesktop!.assistantList(host)).toSorted((a, b) => b.updatedAt - a.updatedAt)
+        return kelmDesktop!.assistantHistory(host, newest!.id)
+      }, cluster.host)
+      const events = all.slice(all.findLastIndex(({ type }) => type === 'user-message'))
+      return events.some(({ type }) => type === 'turn-done') ? events : null
+    })
+
+  /** The frame that asks: the card, or the window's own where it was too busy to draw one in time. */
+  async function asking(): Promise<Frame | null> {
+    const shell = page.parentFrame()!
+    if (await shell.locator('dialog').isVisible()) return shell
+    const frames = page.page().frames()
+    const card = frames.find((frame) => frame.url().includes('/assistant/card/'))
+    // It may go any moment.
+    const isThere = await card
+      ?.locator('.approval:not(.is-leaving)')
+      .isVisible()
+      .catch(() => false)
+    return isThere ? card! : null
+  }
+  /** Presses until the question is gone: a card that has just moved wants another press. */
+  async function answer(pressIn: (frame: Frame) => Promise<unknown>): Promise<void> {
+    await until(asking)
+    await until(async () => {
+      const frame = await asking()
+      if (frame) await pressIn(frame).catch(() => {})
+      return !frame
+    })
+  }
+
+  /** What somebody does with the mouse, or with the keys alone. */
+  const hands = {
+    mouse: {
+      press: (name: string) => button(name).click(),
+      answer: (name: string) => answer((frame) => button(name, frame).click({ timeout: 1000 })),
+    },
+    keyboard: {
+      async press(name: string) {
+        await until(async () => {
+          await press('Shift+Tab')
+          return (await page.evaluate(() => document.activeElement!.textContent!.trim())) === name
+        })
+        await press('Enter')
+      },
+      /** One key at a time, by where the keyboard is: on its way to a card it may be slow. */
+      answer: (name: string) =>
+        answer(async (frame) => {
+          const at = await frame.evaluate(() => document.activeElement!.closest('button')?.textContent?.trim())
+          await press(at === undefined ? 'Control+Enter' : at === name ? 'Enter' : 'Tab')
+          await wait(200)
+        }),
+    },
+  }
+
+  return {
+    data,
+    home,
+    cluster,
+    studio,
+    hands,
+    goTo,
+    startOn,
+    switchTo,
+    say,
+    press,
+    turn,
+    asking,
+    /** Waits until the panel shows this text. */
+    shows: (text: string) => page.getByText(text, { exact: true }).last().waitFor({ timeout: 0 }),
+  }
+}
