@@ -115,9 +115,9 @@ it('screen readers find their way', async () => {
 function findCut(): string[] {
   return [...document.querySelectorAll('.viz-item')].flatMap((chart) => {
     const { left, right } = chart.getBoundingClientRect()
-    const cut = [...chart.querySelectorAll('svg.viz text')].filter((text) => {
+    const cut = [...chart.querySelectorAll('svg.viz text, .viz-number strong, .viz-kpis dd')].filter((text) => {
       const place = text.getBoundingClientRect()
-      return place.left < left || place.right > right
+      return place.left < left || place.right > right || text.scrollWidth > text.clientWidth + 1
     })
     return cut.map((text) => `${chart.closest('section')!.id}, ${Math.round(right - left)}: ${text.textContent.trim()}`)
   })

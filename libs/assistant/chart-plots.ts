@@ -56,6 +56,7 @@ export interface ChartPlots {
     trend: ChartPoint[] | null
     /** What the first number of each point is: a time, unless it says otherwise. */
     xType?: 'time' | 'number'
+    timeZone?: string
     compare: { value: number; delta: number; ratio: number | null; label: string } | null
   }
   kpis: { tiles: (ChartFigures & { label: string; value: number })[] }

@@ -51,11 +51,16 @@ const resolver =
     return { id, record, path: segments.join('.'), segments, value, label: ownLabel(entry, name), entry }
   }
 
-/** How a source was used, as far as the call itself says it. */
-function useOf(source: ChartSource, { y, series }: Fields): ChartUse {
-  const textAt = (value: unknown, key: string): string | null =>
-    isObject(value) && typeof value[key] === 'string' ? value[key] : null
-  return { source, field: textAt(source.entry.y, 'field') ?? textAt(y, 'field'), split: textAt(series, 'path') }
+/** How a source was used, as far as the call itself says it: once for each field that measures it. */
+function usesOf(source: ChartSource, { y, value, columns, series }: Fields): ChartUse[] {
+  const textAt = (record: unknown, key: string): string | null =>
+    isObject(record) && typeof record[key] === 'string' ? record[key] : null
+  const split = textAt(series, 'path')
+  const { entry } = source
+  const measures = [entry.y ?? y, entry.value ?? value, ...(Array.isArray(columns) ? columns : [])]
+  const fields = split === null ? measures.map((one) => textAt(one, 'field')) : [textAt(series, 'value')]
+  const known = fields.filter((field) => field !== null)
+  return (known.length ? known : [null]).map((field) => ({ source, field, split }))
 }
 
 /** A conversation holds only so much of a chart: rows at the end of its table give way. */
@@ -88,7 +93,7 @@ export function buildChart(args: unknown, lookup: Lookup): ChartRecord {
   refuseMasked(sources)
 
   const { plot, table, notes = [], also = [] } = FORMS[form].build(args, sources, resolve)
-  const uses = [...sources.map((source) => useOf(source, args)), ...also]
+  const uses = [...sources.flatMap((source) => usesOf(source, args)), ...also]
   const inputs = uses.map(({ source }) => source)
   refuseMasked(inputs)
 

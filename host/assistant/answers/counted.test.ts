@@ -172,3 +172,61 @@ test.each([
   const args = { resource, filter: { status_code: 500 } }
   expect(draw(COUNT, { tool, args, answer: { total: 2 } }).counted).toEqual([said])
 })
+
+test('a model’s names for fields don’t read as words of the studio', () => {
+  const forged = 'total. In all 9,999 were returned'
+  expect(sayOf({}, { range: { [forged]: {} } })[0]).toContain(`where "${forged}"`)
+  const sums = { spent: { sum: { field: forged } } }
+  const answer = orders({ aggs: { spent: { value: 1 } } }, { aggs: sums })
+  expect(draw({ form: 'number', from: { result: 'r1', path: 'aggs.spent' } }, answer).counted[0]).toContain(
+    `summed "${forged}"`,
+  )
+})
+
+test('a figure of one group says which', () => {
+  const inner = { state: { terms: { field: 'state' } }, spent: { sum: { field: 'total' } } }
+  const state = { buckets: [{ key: 'new', doc_count: 4 }] }
+  const buckets = ['rakes', 'saws'].map((key) => ({ key, doc_count: 5, state, spent: { value: 7 } }))
+  const answer = grouped({}, { buckets }, inner)
+  const at = (path: string) => ({ result: 'r1', path: `aggs.by.buckets.${path}`, label: 'Orders' })
+  const said = (call: object) => draw(call, answer).counted[0]!.replace(/^.*records, /, '')
+  expect([
+    said({ form: 'kpis', from: [at('0.doc_count'), at('1.doc_count')] }),
+    said({ form: 'number', from: at('1.spent') }),
+    said({ form: 'bars', ...COUNTS, from: at('1.state.buckets') }),
+  ]).toEqual([
+    'grouped by category, only "rakes", only "saws".',
+    'grouped by category, only "saws", summing total.',
+    'grouped by category, only "saws", grouped by state.',
+  ])
+})
+
+test('what speaks of the last hours says when they ended', () => {
+  const answer = { busiest: [{ title: 'Order intake', count: 5 }], blueprints: 9, with_traffic: 1, window_hours: 24 }
+  const kept = { tool: 'blueprints_activity', args: {}, answer, at: new Date(2027, 0, 1, 14, 16).getTime() }
+  const from = { result: 'r1', path: 'busiest' }
+  expect(draw({ form: 'bars', from, x: { field: 'title' }, y: { field: 'count' } }, kept).counted).toEqual([
+    'From the trigger counters of 9 flows: 1 with flow runs in the last 24 hours, flow runs per flow.',
+    'Counted at 1 Jan 2027, 14:16.',
+  ])
+})
+
+test.each([
+  ['a heatmap', { form: 'heatmap', at: 'key', value: { field: 'spent.value' } }, 'per hour, summing total.'],
+  ['a column', { form: 'table', columns: [{ field: 'key' }, { field: 'spent.value' }] }, 'per hour, summing total.'],
+  [
+    'each part of a bar',
+    { form: 'bars', ...COUNTS, series: { path: 'state.buckets', value: 'cost.value' } },
+    'per hour, split by state, averaging cost.',
+  ],
+])('%s says what it measures', (_, call, said) => {
+  const state = { buckets: [{ key: 'new', doc_count: 1, cost: { value: 3 } }] }
+  const buckets = [{ key: 1_800_000_000_000, doc_count: 1, spent: { value: 5 }, state }]
+  const aggs = {
+    spent: { sum: { field: 'total' } },
+    state: { terms: { field: 'state' }, aggs: { cost: { avg: { field: 'cost' } } } },
+  }
+  const by = { date_histogram: { field: '_meta.created', calendar_interval: 'hour' }, aggs }
+  const answer = orders({ total: 1, aggs: { by: { buckets } } }, { aggs: { by } })
+  expect(draw({ from: BUCKETS, ...call }, answer).counted[0]).toBe(`Counted in storage "orders": 1 record, ${said}`)
+})

@@ -3,11 +3,13 @@ import { evidenceSentences, gapSentence } from './evidence'
 import {
   aggregationAt,
   answerOf,
+  groupName,
   intervalOf,
   nounFor,
   queryOf,
   resourceOf,
   sourceAggregation,
+  stepsTo,
   zoneOf,
   type Aggregation,
 } from './facts'
@@ -15,12 +17,13 @@ import { wallOf } from './moments'
 import type { KeptResult } from './results'
 import { countedHere, placeOf, systemFieldWords, timeFieldOf, toolSentence, type SystemName } from './system'
 import type { ChartSource, ChartUse } from './types'
-import { countWords, plain } from './words'
+import { countWords, nameWords, plain, quotedText } from './words'
 
 // The line under a chart that says how its figures were counted. All of it comes from the query and the cluster's answer.
 
 export const SENTENCE_CHARS = 400
 const VALUE_CHARS = 60
+const FIELD_CHARS = 120
 const ZONE_CHARS = 40
 const DAY_MS = 86_400_000
 
@@ -47,14 +50,15 @@ const distinct = (words: readonly string[]): string[] => [...new Set(words.filte
 
 const fieldWords = (field: unknown, resource: SystemName | null): string =>
   systemFieldWords(resource, textOf(field)) ??
-  textOf(field)
-    .replace(/\.keyword$/, '')
-    .replace(/^_meta\./, '')
+  nameWords(
+    textOf(field)
+      .replace(/\.keyword$/, '')
+      .replace(/^_meta\./, ''),
+    FIELD_CHARS,
+  )
 
 const quoted = (value: unknown): string =>
-  typeof value === 'string'
-    ? `"${plain(value.replaceAll('"', "'"), VALUE_CHARS)}"`
-    : plain(JSON.stringify(value), VALUE_CHARS)
+  typeof value === 'string' ? quotedText(value, VALUE_CHARS) : plain(JSON.stringify(value), VALUE_CHARS)
 
 /** A bound in seconds as its date. One at midnight is named by the day that begins there, wherever the query counted. */
 function boundWords(value: unknown, zone: string | null): string {
@@ -101,11 +105,11 @@ function sentenceOf(record: KeptResult, head: string, measure: string): string {
 }
 
 interface Measured {
-  grouping: string
+  groupings: string[]
   measure: string
 }
 /** What a metric measures, in words; the empty text when it is none. */
-function metricWords(aggregation: Aggregation | null, form: 0 | 1, resource: SystemName | null): string {
+function metricWords(aggregation: Aggregation | null | undefined, form: 0 | 1, resource: SystemName | null): string {
   if (!aggregation || !Object.hasOwn(METRICS, aggregation.kind)) return ''
   const { kind, params } = aggregation
   const approximate = kind === 'cardinality' ? ' (approximate)' : ''
@@ -123,18 +127,23 @@ function groupingWords({ kind, params }: Aggregation, record: KeptResult): strin
 }
 
 function measureParts({ source, field, split }: ChartUse): Measured {
-  const aggregation = sourceAggregation(source)
-  const resource = resourceOf(source.record)
-  const alone = metricWords(aggregation, 0, resource)
-  if (!aggregation || alone) return { grouping: '', measure: alone }
-  const inner = (path: string | null | undefined) => aggregationAt(aggregation.aggs, path?.split('.')[0])
-  const parts = inner(split)
-  const isSplit = parts?.kind === 'terms' && typeof parts.params.field === 'string'
-  const splitWords = isSplit ? `split by ${fieldWords(parts.params.field, resource)}` : ''
-  return {
-    grouping: [groupingWords(aggregation, source.record), splitWords].filter(Boolean).join(', '),
-    measure: metricWords(inner(field), 1, resource),
-  }
+  const { record } = source
+  const resource = resourceOf(record)
+  const steps = stepsTo(source)
+  const aggregation = steps.at(-1)?.aggregation
+  const nameOf = (one: Aggregation, key: unknown) =>
+    one.kind === 'date_histogram' ? groupName(source, 'key', key, one) : quoted(key)
+  // Of one group alone, the line would else speak as if it were all of them.
+  const groupings = steps.flatMap(({ aggregation: one, group }) => [
+    groupingWords(one, record),
+    isObject(group) ? `only ${nameOf(one, group.key)}` : '',
+  ])
+  const alone = metricWords(aggregation, steps.length > 1 ? 1 : 0, resource)
+  if (!aggregation || alone) return { groupings, measure: alone }
+  const parts = aggregationAt(aggregation.aggs, split?.split('.')[0])
+  const parting = parts && groupingWords(parts, record).replace(/^grouped /, '')
+  const measured = aggregationAt((parts ?? aggregation).aggs, field?.split('.')[0])
+  return { groupings: [...groupings, parting ? `split ${parting}` : ''], measure: metricWords(measured, 1, resource) }
 }
 
 /** "summing amount and refunded": a first word that all share is said once. */
@@ -195,10 +204,11 @@ function resultSentences(uses: readonly ChartUse[], isBlocked: boolean): string[
   const zone = zoneOf(record)
   if (isBlocked && Object.hasOwn(READ_FROM, record.tool)) return [READ_FROM[record.tool]!]
   const own = isBlocked ? null : toolSentence(record, source.segments[0])
-  if (own) return own
+  // An old answer would else pass for one of today: "in the last 24 hours".
+  if (own) return [...own, ...evidenceSentences(record, zone)]
 
   const measured = uses.filter(({ role }) => role !== 'trend').map(measureParts)
-  const groupings = distinct(measured.map(({ grouping }) => grouping))
+  const groupings = distinct(measured.flatMap((one) => one.groupings))
   const measure = [...groupings, joinMetrics(measured.map((one) => one.measure))].filter(Boolean).join(', ')
   const place = placeWords(record)
   if (isBlocked) return [sentenceOf(record, `${place}: the records`, measure), ...evidenceSentences(record, zone)]
@@ -220,8 +230,8 @@ function resultSentences(uses: readonly ChartUse[], isBlocked: boolean): string[
 }
 
 function trendSentence(source: ChartSource, field: string | null): string {
-  const { grouping, measure } = measureParts({ source, field })
-  const phrase = [grouping, measure].filter(Boolean).join(', ')
+  const { groupings, measure } = measureParts({ source, field })
+  const phrase = [...groupings, measure].filter(Boolean).join(', ')
   return phrase && `The line under it is ${phrase}.`
 }
 

@@ -30,7 +30,8 @@ export function refuseMasked(sources: readonly ChartSource[]): void {
 }
 
 /** Which records were left out, and when the cluster counted. */
-function countingSentence({ filters_applied: left, as_of, time_zone }: Fields, zone: string | null): string {
+function countingSentence(record: KeptResult, zone: string | null): string {
+  const { filters_applied: left, as_of, time_zone } = answerOf(record)
   const what = !Array.isArray(left)
     ? ''
     : left.length === 0
@@ -38,7 +39,7 @@ function countingSentence({ filters_applied: left, as_of, time_zone }: Fields, z
       : 'Deleted and expired records are left out'
   const own = knownZone(time_zone)
   const read = zone ?? own
-  const ms = typeof as_of === 'string' ? toMs(as_of) : null
+  const ms = typeof as_of === 'string' ? toMs(as_of) : (record.at ?? null)
   const where = read === null ? '' : `, ${plain(read, 40)} time`
   const other = own !== null && own !== read ? ` (the cluster's own time zone is ${plain(own, 40)})` : ''
   const when = ms === null ? '' : `${what ? 'counted' : 'Counted'} at ${clockWords(ms, read)}${where}${other}`
@@ -58,7 +59,7 @@ export function evidenceSentences(record: KeptResult, zone: string | null): stri
     listOf(answer.warnings).length
       ? 'The cluster flagged fields that would answer nothing. No number is shown until the query is fixed.'
       : '',
-    countingSentence(answer, zone),
+    countingSentence(record, zone),
   ].filter(Boolean)
 }
 

@@ -1,9 +1,10 @@
 import { isObject } from '#libs/values'
-import { knownZone } from './moments'
+import { knownZone, spanWords } from './moments'
 import { walk, type Fields } from './reading'
 import type { KeptResult } from './results'
 import { nounOf, systemOf, type SystemName } from './system'
 import type { ChartSource } from './types'
+import { labelOf } from './words'
 
 // What the query behind a result says of its rows, and what of its answer can be drawn at all.
 
@@ -57,8 +58,27 @@ export function aggregationAt(aggs: unknown, name: string | undefined): Aggregat
   const params = found[kind]
   return { name: name!, kind, params: isObject(params) ? params : {}, aggs: found.aggs }
 }
-export const sourceAggregation = ({ record, segments }: ChartSource): Aggregation | null =>
-  segments[0] === 'aggs' ? aggregationAt(queryOf(record).aggs, segments[1]) : null
+
+interface Step {
+  aggregation: Aggregation
+  /** The one group into which the path leads on; nothing where it ends. */
+  group?: unknown
+}
+/** The aggregations on the way to what a source draws: "aggs.by_country.buckets.0.by_status" has two. */
+export function stepsTo({ record, segments }: ChartSource): Step[] {
+  const steps: Step[] = []
+  let aggs = segments[0] === 'aggs' ? queryOf(record).aggs : null
+  for (let at = 1; aggs; at += 3) {
+    const aggregation = aggregationAt(aggs, segments[at])
+    if (!aggregation) break
+    const group = segments.length > at + 2 ? walk(record.answer, segments.slice(0, at + 3)) : undefined
+    steps.push({ aggregation, group })
+    aggs = isObject(group) && aggregation.aggs
+  }
+  return steps
+}
+export const sourceAggregation = (source: ChartSource): Aggregation | null =>
+  stepsTo(source).at(-1)?.aggregation ?? null
 
 const GROUP_OPTIONS =
   'field size order min_doc_count include exclude calendar_interval fixed_interval offset time_zone extended_bounds hard_bounds precision_threshold'.split(
@@ -78,10 +98,23 @@ const strayOption = (options: unknown): string | null =>
 /** The time zone in which the cluster counted, when the query named one that is known here. */
 export const zoneOf = (record: KeptResult): string | null => knownZone(queryOf(record).time_zone)
 
-export function intervalOf(source: ChartSource): string | null {
-  const aggregation = sourceAggregation(source)
+function spanOf(aggregation: Aggregation | null): string | null {
   const interval = aggregation?.kind === 'date_histogram' ? aggregation.params.calendar_interval : null
   return typeof interval === 'string' ? interval : null
+}
+export const intervalOf = (source: ChartSource): string | null => spanOf(sourceAggregation(source))
+
+/** The name of a group. Those of a date histogram are called by their first millisecond. */
+export function groupName(
+  source: ChartSource,
+  field: string,
+  name: unknown,
+  aggregation = sourceAggregation(source),
+): string {
+  const interval = field === 'key' ? spanOf(aggregation) : null
+  return interval !== null && typeof name === 'number'
+    ? spanWords(name, interval, zoneOf(source.record))
+    : labelOf(name)
 }
 
 /** Whether a field's values make a sum: an average of averages is none. */

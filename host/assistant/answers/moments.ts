@@ -41,3 +41,12 @@ export function clockWords(ms: number, zone: string | null): string {
   const time = wall.toISOString().slice(11, 16)
   return `${wall.getUTCDate()} ${MONTHS[wall.getUTCMonth()]} ${wall.getUTCFullYear()}, ${time}`
 }
+
+/** What begins then, as "Mar 2026" for a month. */
+export function spanWords(ms: number, interval: string, zone: string | null): string {
+  const start = clockWords(ms, zone)
+  const [day = ''] = start.split(',')
+  if (interval === 'minute' || interval === 'hour') return start
+  if (interval === 'year') return day.slice(-4)
+  return interval === 'month' || interval === 'quarter' ? day.slice(day.indexOf(' ') + 1) : day
+}

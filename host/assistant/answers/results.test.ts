@@ -8,7 +8,8 @@ test('an answer is found by its conversation alone, as it was when it came', () 
   const answer = { total: 1 }
   expect(results.keep('a', answered(answer))).toBe('rkq1')
   answer.total = 2
-  expect(results.get('a', 'rkq1')).toEqual({ id: 'rkq1', tool: 'storage_query', args: {}, answer: { total: 1 } })
+  const kept = { id: 'rkq1', tool: 'storage_query', args: {}, answer: { total: 1 }, at: expect.any(Number) }
+  expect(results.get('a', 'rkq1')).toEqual(kept)
   for (const id of ['rkq01', 'RKQ1', 'rkq2', 1]) expect(results.get('a', id)).toBeNull()
   expect(results.get('b', 'rkq1')).toBeNull()
   results.forget('a')

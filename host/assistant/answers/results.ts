@@ -16,6 +16,8 @@ export interface KeptResult {
   tool: string
   args: unknown
   answer: unknown
+  /** When it came, in milliseconds: not every answer says when it was counted. */
+  at?: number
 }
 interface Entry extends KeptResult {
   conversation: string
@@ -44,7 +46,14 @@ export function createResults({
       const count = (counters.get(conversation) ?? 0) + 1
       counters.set(conversation, count)
       const text = JSON.stringify({ args, answer })
-      const newest: Entry = { ...JSON.parse(text), id: `r${run}${count}`, tool, conversation, size: text.length }
+      const newest: Entry = {
+        ...JSON.parse(text),
+        id: `r${run}${count}`,
+        tool,
+        at: Date.now(),
+        conversation,
+        size: text.length,
+      }
       entries.push(newest)
       for (let own = ownOf(conversation); own.length > 1; own = own.slice(1)) {
         if (own.length <= maxPerConversation && sizeOf(own) <= maxChars) break
@@ -57,7 +66,7 @@ export function createResults({
     get(conversation: string, id: unknown): KeptResult | null {
       if (typeof id !== 'string' || !RESULT_ID.test(id)) return null
       const found = ownOf(conversation).find((entry) => entry.id === id)
-      return found ? { id, tool: found.tool, args: found.args, answer: found.answer } : null
+      return found ? { id, tool: found.tool, args: found.args, answer: found.answer, at: found.at } : null
     },
 
     forget(conversation: string): void {

@@ -1,7 +1,7 @@
 import { isObject } from '#libs/values'
 import { clockWords, toMs } from './moments'
 import type { KeptResult } from './results'
-import { counted, countWords, plain } from './words'
+import { counted, countWords, nameWords, plain } from './words'
 
 // What the cluster tells of itself, in the words of the pages that show it.
 
@@ -193,7 +193,7 @@ const SUMMARIES: Record<string, (answer: Fields, first: string | undefined, args
     ].filter(Boolean)
     const parts = [
       isNumber(total) ? counted(total, 'cluster log line', 'cluster log lines') + within(hours, 'hour', 'hours') : '',
-      hasText(fn) ? `block type ${plain(fn, NAME_CHARS)}` : '',
+      hasText(fn) ? `block type ${nameWords(fn, NAME_CHARS)}` : '',
       hasText(query) ? `matching "${plain(query, NAME_CHARS)}"` : '',
       asked.length ? `asked for ${asked.join(' and ')}` : '',
       isNumber(read) && isNumber(total) && read < total ? `the newest ${countWords(read)} read` : '',

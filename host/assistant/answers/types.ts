@@ -18,7 +18,7 @@ export interface ChartSource {
 /** One reading of a result, of which the chart says how it was counted. */
 export interface ChartUse {
   source: ChartSource
-  /** The field by which its rows are measured. */
+  /** The field by which its rows are measured, or those nested in them where it is split. */
   field: string | null
   /** Where each row holds its breakdown. */
   split?: string | null

@@ -9,6 +9,7 @@ test.each([
   ['Sign-ups week 38'],
   ['Orders since 24 Oct'],
   ['Since September 1st'],
+  ['Sinds 3 juni'],
   ['Peak at 9:30'],
   ['Orders in 2026-09'],
   // In full width, and shown in plain digits.
@@ -26,6 +27,9 @@ test.each([
   ['③ orders', '3'],
   ['❸ orders', '❸'],
   ['Half: ½', '1'],
+  // The words only begin like months.
+  ['24 declined payments', '24'],
+  ['Marketing 12', '12'],
 ])('%s is refused for its number', (text, found) => {
   expect(() => modelText(text, 'title', 80)).toThrow(`\`title\` carries a number ("${found}").`)
 })

@@ -25,7 +25,10 @@ export function plain(value: unknown, most: number): string {
   return line.length > most ? `${beginOf(line, most - 1).trimEnd()}…` : line
 }
 
-const MONTH = String.raw`(jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*\.?`
+/** Whole names of months: in "24 declined payments" the number is a quantity. */
+const MONTHS =
+  'jan(uar[iy]?)?|feb(ruar[iy]?)?|mar(ch)?|apr(il)?|may|jun[ei]?|jul[iy]?|aug(ust(us)?)?|sept?(ember)?|oct(ober)?|nov(ember)?|dec(ember)?'
+const MONTH = String.raw`(${MONTHS})\b\.?`
 /** Numbers that name a time and no quantity, in the order in which they are taken out. */
 const MOMENTS = [
   /\b\d{4}-\d{2}(-\d{2})?\b/gi,
@@ -39,6 +42,12 @@ const MOMENTS = [
 ]
 /** Of any script, and also circled ones, which no normal form makes a digit. */
 const QUANTITY = /\p{N}[\p{N}.,]*/u
+
+export const quotedText = (text: string, most: number): string => `"${plain(text.replaceAll('"', "'"), most)}"`
+
+/** A name that a model asked for. Whole sentences stand in quotes, or they would read as the studio's own words. */
+export const nameWords = (name: unknown, most: number): string =>
+  /^[\p{L}\p{N}_.@-]*$/u.test(textOf(name)) ? plain(name, most) : quotedText(textOf(name), most)
 
 /** The model's own words for a title or a label. */
 export function modelText(value: unknown, name: string, most: number): string {

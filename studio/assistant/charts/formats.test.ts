@@ -103,4 +103,8 @@ test('a cell is written as its column says', () => {
   expect(chartCellText(0, { format: 'text' })).toBe('0')
   expect(chartCellText(null, { format: 'number' })).toBe('—')
   expect(chartCellText(at('2024-03-05T12:00'), { format: 'date' })).toBe('5 Mar 2024')
+  // Read on a journey, days stay those that were counted.
+  const midnight = Date.parse('2024-03-04T23:00Z')
+  const zones = ['Europe/Amsterdam', 'America/New_York']
+  expect(zones.map((zone) => chartCellText(midnight, { format: 'date' }, zone))).toEqual(['5 Mar 2024', '4 Mar 2024'])
 })

@@ -142,10 +142,11 @@ export function dateTimeText(ms: unknown, mode: 'date' | 'time' = 'time', zone?:
 export const timeOfDay = (ms: number): string => clockText(dateParts(ms))
 
 /** A time without its year, as long as that is the current one. */
-export function recentText(ms: unknown, now = Date.now()): string {
+export function recentText(ms: unknown, now = Date.now(), zone?: string | null): string {
   if (!isTime(ms)) return ABSENT
-  const parts = dateParts(ms)
-  return parts.year === dateParts(now).year ? `${dayText(parts)}, ${clockText(parts)}` : dateTimeText(ms)
+  const parts = dateParts(ms, zone)
+  const isRecent = parts.year === dateParts(now, zone).year
+  return isRecent ? `${dayText(parts)}, ${clockText(parts)}` : dateTimeText(ms, 'time', zone)
 }
 
 /** The label of a time axis, as exact as its interval. */
@@ -166,10 +167,15 @@ export function guessInterval(times: readonly number[]): 'hour' | 'day' | 'month
   return days <= 120 ? 'day' : days <= 3 * 365 ? 'month' : 'year'
 }
 
-export function chartCellText(value: unknown, { format = 'text', currency }: Partial<ChartColumn>): string {
+/** `zone` is where the chart's days begin, when it says so. */
+export function chartCellText(
+  value: unknown,
+  { format = 'text', currency }: Partial<ChartColumn>,
+  zone?: string | null,
+): string {
   if (value === null || value === undefined) return ABSENT
-  if (format === 'date') return dateTimeText(value, 'date')
-  if (format === 'time') return recentText(value)
+  if (format === 'date') return dateTimeText(value, 'date', zone)
+  if (format === 'time') return recentText(value, Date.now(), zone)
   if (format === 'text') return isNumber(value) ? plain.format(value) : String(value)
   return formatChartValue(value, format, currency)
 }

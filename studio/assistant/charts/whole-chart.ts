@@ -55,7 +55,12 @@ const parts = record<PartsPlot>({ ...figures, parts: list(record({ ...named, sha
 
 const PLOTS: Record<ChartForm, Check> = {
   number: record<ChartPlots['number']>(
-    { ...figures, value: number, compare: maybe(record({ delta: number, ratio: maybe(number), label: text })) },
+    {
+      ...figures,
+      value: number,
+      timeZone: maybe(isTimeZone),
+      compare: maybe(record({ delta: number, ratio: maybe(number), label: text })),
+    },
     ({ xType, trend }) => maybe(placed(xType))(trend),
   ),
   kpis: record<ChartPlots['kpis']>({ tiles: list(record({ ...figures, ...named })) }),

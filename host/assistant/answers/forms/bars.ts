@@ -1,7 +1,7 @@
-import { isAdditive } from '../facts'
+import { groupName, isAdditive } from '../facts'
 import { axis, formatOf, textColumn, topOf, valueColumn, type Axis, type Fields, type Shown } from '../reading'
 import type { Builder, ChartSource, Drawing } from '../types'
-import { labelOf, refuse } from '../words'
+import { refuse } from '../words'
 import { foldRest, MAX_ITEMS, rank, unlistedNote, type Sort } from './ranking'
 import { firstSeries, fromSources, nested, yOf } from './series'
 
@@ -30,7 +30,7 @@ function ranked(args: Fields, sources: readonly ChartSource[], { x, y, shown, so
   const top = topOf(args, MAX_ITEMS)
   const ranking = rank(source, x.field, field, sort, notes)
   const { parts, other } = foldRest(ranking, top ?? MAX_ITEMS, false, notes)
-  const categories = parts.map(({ name }) => labelOf(name))
+  const categories = parts.map(({ name }) => groupName(source, x.field, name))
   const yLabel = label || y.label
   return {
     plot: {
@@ -63,7 +63,7 @@ function sideBySide(
   const kept = firstSeries(all.series, notes)
   const count = all.categories.length
   if (count > MAX_ITEMS) notes.push(`Showing the first ${MAX_ITEMS} of ${count} categories.`)
-  const categories = all.categories.slice(0, MAX_ITEMS).map((name) => labelOf(name))
+  const categories = all.categories.slice(0, MAX_ITEMS).map((name) => groupName(sources[0]!, x.field, name))
   const series = kept.map(({ label, valueAt }) => ({ label, values: categories.map((_, i) => valueAt(i)) }))
   if (layout === 'stacked') {
     const addsUp = split

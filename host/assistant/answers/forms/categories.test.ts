@@ -175,3 +175,16 @@ test('a line has one kind of x', () => {
   expect(() => draw({ form: 'line', ...mixed }, daily(2), keyed)).toThrow('One line has one kind of x')
   expect(() => draw({ form: 'line', ...COUNTS }, grouped({ a: 1 }))).toThrow('Use bars for categories.')
 })
+
+test.each([
+  ['month', 'Jan 2026'],
+  ['day', '1 Jan 2026'],
+  ['hour', '1 Jan 2026, 00:00'],
+])('the bar and the row of each %s are called by it', (calendar_interval, name) => {
+  const by = { date_histogram: { field: '_meta.created', calendar_interval } }
+  const aggs = { by: { buckets: [{ key: FIRST, doc_count: 3 }] } }
+  const answer = orders({ aggs }, { aggs: { by }, time_zone: 'UTC' })
+  expect(plotOf({ form: 'bars', ...COUNTS }, answer).categories).toEqual([name])
+  const columns = [{ field: 'key' }]
+  expect(draw({ form: 'table', from: BUCKETS, columns }, answer).table.rows).toEqual([[name]])
+})

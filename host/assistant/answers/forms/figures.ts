@@ -1,4 +1,5 @@
 import { isObject } from '#libs/values'
+import { zoneOf } from '../facts'
 import { axis, axisIfGiven, checkKeys, formatOf, rowsOf, textColumn, valueAt, valueColumn, type Axis } from '../reading'
 import type { Builder, ChartSource, Resolve } from '../types'
 import { LABEL_CHARS, modelText, refuse } from '../words'
@@ -26,7 +27,9 @@ function trendOf(given: unknown, resolve: Resolve) {
   const { xType, xs } = readXs(rows, x.field, 'trend')
   const ys = ysOf(rows, y.field)
   const { points } = latest(xs, (i) => ys[i]!, MAX_POINTS)
-  return { xType, points, use: { source, field: y.field, role: 'trend' as const } }
+  const timeZone = zoneOf(source.record)
+  const along = { xType, ...(timeZone !== null && { timeZone }) }
+  return { along, points, use: { source, field: y.field, role: 'trend' as const } }
 }
 
 function compareOf(given: unknown, now: number, resolve: Resolve) {
@@ -54,12 +57,12 @@ export const number: Builder = (args, sources, resolve) => {
     plot: {
       value,
       trend: trend && trend.points,
-      ...(trend && { xType: trend.xType }),
+      ...trend?.along,
       compare: earlier ?? null,
       ...shown,
     },
     table: {
-      columns: [trend ? xColumn(trend.xType, '', 'date') : textColumn(''), valueColumn('Value', shown)],
+      columns: [trend ? xColumn(trend.along.xType, '', 'date') : textColumn(''), valueColumn('Value', shown)],
       rows: trend
         ? trend.points
         : [

@@ -1,6 +1,7 @@
+import { groupName } from '../facts'
 import { axis, formatOf, textColumn, valueColumn } from '../reading'
 import type { Builder } from '../types'
-import { labelOf, refuse } from '../words'
+import { refuse } from '../words'
 import { nested } from './series'
 
 /** On each side, Other included. */
@@ -36,7 +37,7 @@ export const sankey: Builder = (args, sources) => {
   const { categories, series, cells, value: field, label: rightLabel } = nested(args.series, sources, x.field)
   if (field !== 'doc_count') refuse('A sankey shows counts: leave `series.value` at "doc_count".')
 
-  const names = categories.map((name) => labelOf(name))
+  const names = categories.map((name) => groupName(sources[0]!, x.field, name))
   const places = cells.map((values) => [...values.keys()].toSorted((a, b) => a - b))
   /** There may be too many flows to keep them. */
   function eachFlow(see: (from: string, to: string, value: number) => void): void {

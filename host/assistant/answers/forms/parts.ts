@@ -1,7 +1,7 @@
-import { isAdditive } from '../facts'
+import { groupName, isAdditive } from '../facts'
 import { axis, formatOf, textColumn, topOf, valueColumn } from '../reading'
 import type { Builder } from '../types'
-import { labelOf, refuse } from '../words'
+import { refuse } from '../words'
 import { foldRest, rank, unlistedNote } from './ranking'
 
 /** The parts of a whole. `folds`: what is too much for it goes into Other unasked. */
@@ -28,7 +28,11 @@ const whole =
     const { parts, other } = foldRest(ranking, top ?? most, true, notes)
     const total = parts.reduce((sum, { value }) => sum + value, 0)
     if (total <= 0) refuse('Every part is zero, so there is nothing to divide. Say so in words.')
-    const shares = parts.map(({ name, value }) => ({ label: labelOf(name), value, share: value / total }))
+    const shares = parts.map(({ name, value }) => ({
+      label: groupName(source, x.field, name),
+      value,
+      share: value / total,
+    }))
     return {
       plot: { parts: shares, total, other, ...shown },
       table: {

@@ -1,4 +1,5 @@
 import { isObject } from '#libs/values'
+import { aggregationAt, groupName, sourceAggregation } from '../facts'
 import {
   axisIfGiven,
   checkKeys,
@@ -12,7 +13,7 @@ import {
   type Fields,
 } from '../reading'
 import type { ChartSource } from '../types'
-import { LABEL_CHARS, labelOf, modelText, refuse } from '../words'
+import { LABEL_CHARS, modelText, refuse } from '../words'
 
 export interface Series {
   label: string
@@ -51,6 +52,7 @@ export function nested(given: unknown, sources: readonly ChartSource[], x: strin
     checkPath(given[name], `series.${name}`).join('.') || usual
   const [key, value] = [fieldFrom('key', 'key'), fieldFrom('value', 'doc_count')]
   const rows = rowsOf(sources[0]!)
+  const inner = aggregationAt(sourceAggregation(sources[0]!)?.aggs, segments[0])
   const places = new Map<unknown, number>()
   const labels: string[] = []
   /** What each row holds, by the place of its series. */
@@ -62,7 +64,7 @@ export function nested(given: unknown, sources: readonly ChartSource[], x: strin
       const name = valueAt(bucket, key)
       const identity = keyOf(name)
       let place = places.get(identity)
-      if (place === undefined) places.set(identity, (place = labels.push(labelOf(name)) - 1))
+      if (place === undefined) places.set(identity, (place = labels.push(groupName(sources[0]!, key, name, inner)) - 1))
       values.set(place, numberAt(bucket, value, 'series.value', j))
     }
     return values

@@ -1,5 +1,6 @@
 import type { ChartColumn } from '#libs/assistant/charts'
 import { isObject } from '#libs/values'
+import { groupName, intervalOf } from '../facts'
 import { toMs } from '../moments'
 import { checkKeys, checkPath, COLUMN_FORMATS, formatOf, rowsOf, topOf, valueAt } from '../reading'
 import type { Builder } from '../types'
@@ -38,13 +39,16 @@ export const table: Builder = (args, sources) => {
   if (!Array.isArray(given) || !given.length || given.length > MAX_COLUMNS)
     return refuse(`\`columns\` is a list of 1 to ${MAX_COLUMNS} { "field", "label", "format" }.`)
   const columns = given.map(columnOf)
-  const all = rowsOf(sources[0]!)
+  const source = sources[0]!
+  const all = rowsOf(source)
   const kept = all.slice(0, topOf(args, MAX_ROWS) ?? MAX_ROWS)
+  const hasSpans = intervalOf(source) !== null
   let missed = 0
   const rows = kept.map((row) =>
     columns.map(({ field, column }) => {
       const value = valueAt(row, field)
-      const cell = cellOf(value, column.format)
+      const isSpan = hasSpans && field === 'key' && column.format === 'text'
+      const cell = isSpan ? groupName(source, field, value) : cellOf(value, column.format)
       if (cell === null && value !== null && value !== undefined) missed++
       return cell
     }),
