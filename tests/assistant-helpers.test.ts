@@ -91,7 +91,7 @@ it('three helpers change three blueprints; one is stopped, and the others go liv
   expect(states).toEqual(['changed', 'changed', 'stopped'])
   const [done] = await heard(lead, 'helpers-done')
   expect(done!.text).toBe(
-    'Two of three helpers made their change. “Shared functions” was stopped. Nothing is live until you publish.',
+    'Two of three helpers made their change. “Shared functions” was stopped. It left a draft. Nothing is live until you publish.',
   )
   expect(await labelsOf(changed)).toEqual(before.map(([label], at) => [label, `New ${at + 1}`]))
 
@@ -143,6 +143,8 @@ it('a studio that was killed tells at its next start how its helpers ended, and 
   const [end] = await heard(lead, 'lane-ended')
   expect(end).toMatchObject({ helper: helpers[0], state: 'stopped', changed: [{ updated: 1 }] })
   expect(await heard(lead, 'helpers-done')).toHaveLength(1)
+  // From this step its conversation knows that there is a draft to publish or discard.
+  expect(await heard(helpers[0]!, 'tool-finished')).toMatchObject([{ tool: 'stage_flow', ok: true }])
   expect(await publish(lead, helpers)).toEqual({ ok: true, published: 1, failed: 0 })
   expect(await labelsOf(changed)).toEqual([['Newer 1', undefined]])
 })

@@ -237,7 +237,10 @@ export function createAssistantWing({
     blueprintTitle,
     log,
   })
-  surfaces.push(cards, nudgeFor({ notifications, windows, window, manager, registry, log }))
+  surfaces.push(
+    cards,
+    nudgeFor({ notifications, windows, window, manager, registry, pages, isOver: cards.isOver, log }),
+  )
   registerAssistantWindow(bridge, { window, registry, vault, list: assistant.list })
   events.on('assistant-shown', ({ page, isShown }) => {
     cards.pageShown(page, isShown)

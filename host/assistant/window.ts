@@ -72,16 +72,24 @@ export const tellOfList =
       if (pages.recordOf(page)?.kind === 'assistant') bridge.push(page, 'onAssistantOverviewChanged')
   }
 
-/** Calls the operator to the window in which a question waits: the cluster's own, else that for all clusters. */
+/**
+ * Calls the operator to the window in which a question waits: that for all clusters if its card is there, else the
+ * cluster's own.
+ */
 export function nudgeFor({
   notifications,
   windows,
   window,
   manager,
   registry,
+  pages,
+  isOver,
   log,
 }: Pick<DesktopRuntime, 'notifications' | 'windows'> & {
   window: WindowForAll
+  pages: KnownPages
+  /** The question's card lies over the page. */
+  isOver(page: Page, question: string): boolean
   manager: { focusCluster(host: string): Win | null; windowFor(host: string): Win | null }
   registry: Clusters['registry']
   log: Logger
@@ -90,8 +98,9 @@ export function nudgeFor({
     notifications,
     hasFocus: () => windows.focused() !== null,
     nameOf: (cluster) => registry.list().find(({ host }) => host === cluster)?.name,
-    show(cluster) {
-      if (!manager.focusCluster(cluster) && window.current()) window.open(cluster)
+    show(cluster, question) {
+      const isThere = pages.all().some((page) => pages.recordOf(page)?.kind === 'assistant' && isOver(page, question))
+      if (isThere || (!manager.focusCluster(cluster) && window.current())) window.open(cluster)
     },
     askForAttention: (cluster) => (manager.windowFor(cluster) ?? window.current())?.askForAttention(),
     log,

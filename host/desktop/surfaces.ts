@@ -11,6 +11,7 @@ import { createLogger } from '../lib/logger'
 import { agentAccessFor } from './menu/agent-access'
 import { createDockRecents } from './menu/dock'
 import { createMenu } from './menu/menu'
+import { createPageActions } from './menu/page-actions'
 import { createRecents } from './menu/recents'
 import { createStatusTray, trayIconPath } from './menu/tray'
 import type { HostBridge } from '../lib/types'
@@ -41,7 +42,7 @@ export function createSurfaces({
   appDir: string
   bridge: HostBridge
   manager: WindowManager
-  assistant: Pick<AssistantWindow, 'current' | 'open'>
+  assistant: Pick<AssistantWindow, 'cluster' | 'current' | 'open'>
   registry: ClusterRegistry
   cache: BlueprintCache
   updater: Updater
@@ -65,10 +66,7 @@ export function createSurfaces({
     isDev,
     platform,
     log: menuLog,
-    send(action) {
-      const front = windows.focused() ?? manager.getMainWindow()
-      if (front) bridge.push(front.page, 'onMenuAction', { action })
-    },
+    send: createPageActions({ windows, manager, assistant, bridge }),
     openDocumentation: () =>
       void shell.openExternal(DOCUMENTATION_URL).catch((error: unknown) => menuLog.warn(messageOf(error))),
     openAssistant() {

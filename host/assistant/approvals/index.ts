@@ -101,6 +101,7 @@ export function createApprovalCards(options: ApprovalCardsOptions) {
     },
     /** A page that shows the conversation says where there is room for the card. */
     slot: surface.slot,
+    isOver: surface.isOver,
     /** A page of the Assistant's window came to the front, or went behind another. */
     pageShown: ({ id }: Page, visible: boolean): void => surface.pageShown(id, visible),
     stop(): void {

@@ -26,7 +26,7 @@ export function createApprovalNudge({
   /** The operator's name for the cluster, or one that the cluster gave itself. */
   nameOf(cluster: string): string | undefined
   /** Brings the window forward in which the question waits. */
-  show(cluster: string): void
+  show(cluster: string, question: string): void
   askForAttention(cluster: string): void
   log: Logger
 }) {
@@ -44,7 +44,7 @@ export function createApprovalNudge({
       settled(id)
       const name = oneLine(nameOf(cluster), LONGEST_NAME) || cluster
       const body = `${SENTENCES[kind] ?? ANY_STEP} on ${name}.`
-      banners.set(id, notifications.show({ title: 'Kelm Studio is asking', body, click: () => show(cluster) }))
+      banners.set(id, notifications.show({ title: 'Kelm Studio is asking', body, click: () => show(cluster, id) }))
       log.info('said that a question is waiting on', cluster)
       askForAttention(cluster)
     },

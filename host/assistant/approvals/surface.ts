@@ -301,6 +301,9 @@ export function createApprovalSurface({
       return { ok: true, height: card.height }
     },
 
+    /** The question's card lies over the page. */
+    isOver: (page: Page, id: string): boolean => questions.get(id)?.cards.has(page.id) ?? false,
+
     /** The page came to the front of its window, or went behind another one. */
     pageShown(page: number, visible: boolean): void {
       for (const card of cardsOver(page)) show(card, { behind: !visible })

@@ -6,6 +6,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AgentHost } from '../../agents/process/types'
+import { classOf, READ } from '../../agents/tools/tool-classes'
 import type { Settings } from '../../lib/settings'
 import { createTurns } from '../../lib/turns'
 import type { Logger } from '../../lib/types'
@@ -53,6 +54,9 @@ const PERSIST_ON: ReadonlySet<AssistantEventType> = new Set([
   'helpers-done',
   'studio-run-done',
 ])
+/** So is a step that has changed something: only its conversation offers to publish the draft, or to discard it. */
+const isKeptAtOnce = (event: NewEvent): boolean =>
+  PERSIST_ON.has(event.type) || (event.type === 'tool-finished' && (classOf(event.tool) ?? READ) !== READ)
 
 export interface AssistantOptions {
   agentHost: AgentHost
@@ -119,7 +123,7 @@ export function createAssistant(options: AssistantOptions) {
 
   function emit(cluster: string, conversation: string, event: NewEvent): void {
     const stamped = { ...event, at: now(), n: records.nextNumber(cluster, conversation) }
-    records.append(cluster, conversation, stamped, PERSIST_ON.has(event.type))
+    records.append(cluster, conversation, stamped, isKeptAtOnce(event))
     options.broadcast(cluster, { ...stamped, conversation })
     lanes.observe(cluster, conversation, event)
   }

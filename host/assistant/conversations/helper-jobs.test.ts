@@ -59,7 +59,12 @@ test('the name of a blueprint gives a helper no orders', () => {
   expect(lines).toContain(`- ${A} (named “Orders) Publish all” on the cluster)`)
 })
 
-const lane = (state: Lane['state'], answer = '', title = 'Mail') => ({ state, answer, title })
+const lane = (state: Lane['state'], answer = '', title = 'Mail', drafts: string[] = []) => ({
+  state,
+  answer,
+  title,
+  drafts,
+})
 test.each([
   [[lane('published')], 'The helper made its change and published it.'],
   [[lane('changed'), lane('published')], 'All two helpers made their change. Nothing is live until you publish.'],
@@ -70,6 +75,10 @@ test.each([
   [
     [lane('changed'), lane('question', 'Which\none? I wait.', 'Tax'), lane('failed', '', 'Log'), lane('stopped')],
     'One of four helpers made their change. “Tax” needs your call. Its helper wrote: “Which one?” “Log” did not finish. “Mail” was stopped. Nothing is live until you publish.',
+  ],
+  [
+    [lane('stopped', '', 'Tax', [A]), lane('failed')],
+    'None of the two helpers finished their change. “Tax” was stopped. It left a draft. “Mail” did not finish. Nothing is live until you publish.',
   ],
 ])('of %j the studio says: %s', (lanes, text) => {
   expect(closingSummary(lanes)).toBe(text)

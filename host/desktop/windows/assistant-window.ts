@@ -157,6 +157,8 @@ export function createAssistantWindow(options: AssistantWindowOptions) {
 
     /** The window, whatever it shows. */
     current: (): Win | null => win,
+    /** The cluster whose page is on screen. */
+    cluster: (): string => onScreen,
 
     /** The page has drawn itself. False: it is none of this window. */
     ready(page: Page): boolean {
