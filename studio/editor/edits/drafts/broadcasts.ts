@@ -203,6 +203,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
           // Writes from here are known by their answers, resets are not.
           const isNewCopy = method === 'undo' || !isFromHere(source)
           const seen = block && isNewCopy && !state.timelineMode ? writes.hearCopy(block, shown, writer) : block
+          if (seen !== block) lifetime.after(SETTLED_MS, () => keepInSight(block!))
           const before = isFromHere(source) || writer === undefined ? undefined : shown
           arrivals.set(guid, { block: seen, before, write: writes.writeOf(guid), isReset: method === 'undo' })
         }
@@ -263,6 +264,14 @@ export function createBroadcasts(options: BroadcastsOptions) {
     const signed = changes.map(({ before, after }) => ({ before, after: options.signed(after) }))
     blocks.put(signed.map(({ after }) => after))
     writes.writeOverLate(signed)
+  }
+
+  /** The canvas still shows an edit that their copy lacks, and their window hasn't written it back. */
+  function keepInSight(theirs: Theirs): void {
+    const { guid } = theirs._meta
+    const shown = blocks.records.get(guid)
+    if (shown && writes.storedCopy(guid) === theirs && !writes.isPending(guid) && !state.timelineMode)
+      putBack([{ before: theirs, after: shown }])
   }
 
   /** A colleague's window puts back what its writes have replaced unheard. For one that has ended this window does. */

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { NoAnswerError } from '#core/cluster/cluster-rest'
 import { createEventhub } from '#core/events/eventhub'
+import { hashOf } from '#libs/cluster-color'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createJournal } from '../journal/journal'
 import { createUndo } from '../history/undo'
@@ -244,6 +245,38 @@ test('an edit stays in sight until the colleague who had not heard of it has wri
   // An agent tells nothing: whatever it writes counts.
   await hear('updated', 'no window', block('a', { modified_user: 'ines - AI' }))
   expect(valueOf('a')).toBeUndefined()
+})
+
+test('where that window does not write it back, this one does', async () => {
+  const { drafts, edit, hear, requests, told } = setUp()
+  edit('a', 'mine')
+  await pass()
+  drafts.toldEdits.hear({ websocket_id: 'mine', message: told[0]!.message })
+  await requests[0]!.answer()
+  drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [{ guid: 'a', fields: {} }] } })
+  await hear('updated', 'theirs', block('a', { note: 'theirs', modified_user: 'ines' }))
+  await pass(10_000 + PAUSE)
+  expect(requests[1]?.body).toMatchObject([{ value: 'mine', note: 'theirs' }])
+})
+
+test('a value that others went back to and saved while there was no connection stays', async () => {
+  const { blocks, drafts, edit, hear, hub, requests } = setUp()
+  blocks.put([block('a', { note: 'first' })])
+  drafts.broadcastJoined({ websocket_id: 'theirs' })
+  edit('a', 'mine')
+  await pass()
+  await hear('updated', 'theirs', block('a', { note: 'second', modified_user: 'ines' }))
+  await requests[0]!.answer()
+  await pass(1)
+  hub.emit('connection:state', 'closed')
+  hub.emit('connection:state', 'open')
+  const reading = drafts.readBetweenWrites(async () => [block('a', { note: 'first', value: 'mine' })])
+  await pass(0)
+  const edits = ['second', 'first'].map((note) => ({ sender: null, fields: { note: hashOf(JSON.stringify(note)) } }))
+  drafts.toldEdits.hearAnswer({ message: { to: 'mine', blocks: [{ guid: 'a', edits }] } })
+  await reading
+  await pass()
+  expect(blocks.records.get('a')).toMatchObject({ value: 'mine', note: 'first' })
 })
 
 test('so is each of several that come late', async () => {

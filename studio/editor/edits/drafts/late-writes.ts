@@ -67,13 +67,11 @@ export function createLateWrites({ state, kept }: LateWritesOptions) {
     cameAs,
 
     /** The given-up writes whose edit their copy holds, and so may have been made on. */
-    under: (theirs: Theirs): Own[] =>
-      (expected.get(theirs._meta.guid)?.givenUp ?? [])
-        .filter(
-          ({ base, copy }) =>
-            !base || diffFields(base, copy).some(({ key, newValue }) => isSameValue(theirs[key], newValue)),
-        )
-        .map(({ copy }) => copy),
+    under: (theirs: Theirs): GivenUp[] =>
+      (expected.get(theirs._meta.guid)?.givenUp ?? []).filter(
+        ({ base, copy }) =>
+          !base || diffFields(base, copy).some(({ key, newValue }) => isSameValue(theirs[key], newValue)),
+      ),
 
     giveUp(copy: Own, newest: Shown, since = Date.now(), base?: Base): void {
       const { guid } = copy._meta

@@ -1,7 +1,7 @@
 import { isObject } from '#libs/values'
 import { diffFields, isIn, isSameValue, type FieldChange } from '../journal/fields'
 import type { ActionRecord, PinEntry } from '../../model/records'
-import type { Base, Complete, Own, Shown, Theirs } from './glossary'
+import type { Base, Complete, GivenUp, Own, Shown, Theirs } from './glossary'
 import { joinEdits } from './join-edits'
 import { UNHEARD, type ToldEdits } from './told-edits'
 
@@ -93,33 +93,36 @@ export function createStoredCopies(toldEdits: Pick<ToldEdits, 'isNewer' | 'note'
   }
 
   /** Finds the base of their copy, and completes it. `givenUp` are writes from here on which it may have been made. */
-  function trace(theirs: Theirs, sender: unknown, givenUp: readonly Own[] = []) {
+  function trace(theirs: Theirs, sender: unknown, givenUp: readonly GivenUp[] = []) {
     const { guid } = theirs._meta
     const newest = newestOf(guid)
     const isReturned = (key: string) =>
       returned.get(guid)?.some((change) => change.key === key && isSameValue(change.newValue, newest[key])) ?? false
     const basesOf = possibleBases(theirs, sender)
     function olderOf(key: string): readonly ActionRecord[] {
-      // A late write from here has brought it back.
-      if (sender === UNHEARD && givenUp.some((copy) => isSameValue(copy[key], theirs[key]))) return [theirs]
-      if (isReturned(key)) return []
+      const late = sender === UNHEARD ? givenUp.filter(({ copy }) => isSameValue(copy[key], theirs[key])) : []
+      // A late write from here has brought back what it had set.
+      if (late.some(({ base, copy }) => !base || !isSameValue(base[key], copy[key]))) return [theirs]
       // What is new in a list is found by the list that was there before.
       const isList = hasEntries(theirs[key] ?? newest[key])
       const isNewer = isList ? undefined : toldEdits.isNewer(theirs, sender, key, newest[key])
       if (isNewer !== undefined) return isNewer ? [] : [theirs]
-      return [...basesOf(key), ...givenUp]
+      // It may also have carried along what was older than it knew.
+      if (late.length) return [theirs]
+      if (isReturned(key)) return []
+      return [...basesOf(key), ...givenUp.map(({ copy }) => copy)]
     }
     const theirBase = findBase(theirs, newest, olderOf)
     return { theirBase, complete: theirBase === newest ? theirs : joinEdits(theirBase, theirs, newest) }
   }
 
   /** The cluster has a copy of somebody else's, on which pending edits stand from now on. */
-  function take(theirs: Theirs, sender: unknown, givenUp: readonly Own[] = []) {
+  function take(theirs: Theirs, sender: unknown, givenUp: readonly GivenUp[] = []) {
     const { guid } = theirs._meta
     const traced = trace(theirs, sender, givenUp)
     toldEdits.note(newestOf(guid), traced.complete, sender)
     // A late write from here is nobody else's change, and yet the cluster has it.
-    const isLate = givenUp.some((sent) => !diffFields(sent, theirs).length)
+    const isLate = givenUp.some(({ copy }) => !diffFields(copy, theirs).length)
     const { complete } = isLate ? trace(theirs, sender) : traced
     add(theirs, complete, sender)
     if (bases.has(guid)) bases.set(guid, complete)

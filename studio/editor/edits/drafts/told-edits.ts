@@ -44,6 +44,7 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
   const told = new Map<string, readonly ToldEdit[]>()
   /** The fields that this window has told since the cluster last took the block from it. */
   const unanswered = new Map<string, ReadonlySet<string>>()
+  /** Somebody else has been here, who may know what was missed. */
   let hasCompany = false
   let closedAt: number | undefined
   /** After the last lost connection another window has told what was missed. */
@@ -131,6 +132,9 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
       return theirTime < 0 || otherTime < 0 ? undefined : theirTime > otherTime
     },
 
+    noteJoined(sender: unknown): void {
+      hasCompany ||= sender !== cluster.websocket_id
+    },
     noteConnection(isOpen: boolean): void {
       if (!isOpen) closedAt ??= Date.now()
     },
@@ -151,8 +155,9 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
       isCaughtUp = missed !== undefined
       for (const { guid, edits } of missed ?? []) {
         const read = recordsIn(edits).flatMap(({ sender, fields }) =>
-          isObject(fields) ? { sender: sender ?? undefined, fields, at: since } : [],
+          isObject(fields) ? { sender: sender ?? undefined, fields, at: Date.now() } : [],
         )
+        begin(blocks.records.get(textOf(guid)))
         insert(textOf(guid), read, since)
       }
     },

@@ -312,7 +312,7 @@ export function createWrites(options: WritesOptions) {
     for (const copy of read.values()) stored.read(copy)
     const gone = stored.bases().filter(([guid]) => shown.has(guid) && !read.has(guid))
     for (const [guid, base] of gone) read.set(guid, asGone(base))
-    for (const copy of read.values()) joinPending(copy, copy.modified_user && UNHEARD)
+    for (const copy of read.values()) joinPending(copy, UNHEARD)
     for (const [guid] of gone) if (waiting.has(guid) && blocks.records.get(guid)?.is_removed) forget(guid)
   }
 

@@ -47,7 +47,8 @@ function setUp() {
       new Promise<unknown>((resolve, reject) => {
         const answer = (result: unknown = {}) => (resolve(result), settle())
         const fail = (error: unknown) => (reject(error), settle())
-        requests.push({ path, body: body as Record<string, unknown>, answer, fail })
+        // What is told to other windows waits for no answer.
+        if (!path.includes('/realtime/')) requests.push({ path, body: body as Record<string, unknown>, answer, fail })
       }),
   }
   const hub = createEventhub()
