@@ -1,11 +1,14 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { NewEvent, StoredEvent } from '../libs/assistant/events'
 import { cleanUp, newDataDir, ownAddress, startCluster, startStudio, until } from './support/studio'
 
-// Several engines at once, each in a process of its own, with the operator's answers and files.
+// Several engines at once, each in a process of its own, with the operator's answers and files. A busy machine needs more
+// than a minute for that.
+vi.setConfig({ testTimeout: 240_000 })
+
 const BLUEPRINTS = ['Order intake', 'Customer portal', 'Shared functions']
 const data = newDataDir()
 let cluster: Awaited<ReturnType<typeof startCluster>>

@@ -2,10 +2,10 @@ import type { AssistantEvent } from '#libs/assistant/events'
 import { messageOf } from '#libs/values'
 import type { DesktopRuntime, Page } from '#runtime/types'
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { tmpdir, userInfo } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { Agents } from '../agents'
 import { studioNote } from '../agents/instructions/instruction-notes'
 import { windowsDirectory, windowsEnv, windowsParentEnv } from '../agents/process/windows-environment'
@@ -34,6 +34,8 @@ import { registerAssistant } from './register'
 import { nudgeFor, registerAssistantWindow, tellOfList, type KnownPages, type WindowForAll } from './window'
 
 const LIST_REFRESH_MS = 60 * 60_000
+/** No conversation grows so long, and to read more would hold up all windows. */
+const MAX_RECORD_BYTES = 20_000_000
 /** The AI core's skills, and those about tools that only the studio has. */
 const SKILLS = ['packages/kelm-core-ai/.claude/skills', 'build/assistant-plugin/skills']
 
@@ -211,7 +213,10 @@ export function createAssistantWing({
     recordFiles: {
       mkdir: (path) => void mkdirSync(path, { recursive: true, mode: 0o700 }),
       writeFile: (path, text) => replaceFile(path, text, 0o600),
-      readFile: (path) => readFileSync(path, 'utf8'),
+      readFile(path) {
+        if (statSync(path).size > MAX_RECORD_BYTES) throw new Error(`${basename(path)} is too large`)
+        return readFileSync(path, 'utf8')
+      },
       readdir: (path) => readdirSync(path),
       remove: (path) => rmSync(path, { force: true }),
     },

@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest'
 import { createResults } from './results'
 
-const answered = (answer: unknown) => ({ tool: 'storage_query', args: {}, answer })
+const answered = (answer: unknown) => ({ tool: 'storage_query', args: {}, text: JSON.stringify(answer) })
 
 test('an answer is found by its conversation alone, as it was when it came', () => {
   const results = createResults({ run: 'kq' })
-  const answer = { total: 1 }
-  expect(results.keep('a', answered(answer))).toBe('rkq1')
-  answer.total = 2
+  expect(results.keep('a', answered({ total: 1 }))).toBe('rkq1')
   const kept = { id: 'rkq1', tool: 'storage_query', args: {}, answer: { total: 1 }, at: expect.any(Number) }
   expect(results.get('a', 'rkq1')).toEqual(kept)
   for (const id of ['rkq01', 'RKQ1', 'rkq2', 1]) expect(results.get('a', id)).toBeNull()

@@ -19,9 +19,11 @@ export interface KeptResult {
   /** When it came, in milliseconds: not every answer says when it was counted. */
   at?: number
 }
-interface Entry extends KeptResult {
+interface Entry extends Pick<KeptResult, 'id' | 'tool' | 'at'> {
   conversation: string
   size: number
+  /** Read from its text when a chart first asks for it. */
+  read(): Pick<KeptResult, 'args' | 'answer'>
 }
 
 /** Data answers of this run of the studio, by conversation. Where there are too many, the oldest go. */
@@ -41,18 +43,20 @@ export function createResults({
   return {
     keeps: (tool: string): boolean => RESULT_TOOLS.has(tool),
 
-    /** Answers the id by which a chart names it. */
-    keep(conversation: string, { tool, args, answer }: Omit<KeptResult, 'id'>): string {
+    /** `text`: the answer as JSON. Answers the id by which a chart names it. */
+    keep(conversation: string, { tool, args, text }: { tool: string; args: unknown; text: string }): string {
       const count = (counters.get(conversation) ?? 0) + 1
       counters.set(conversation, count)
-      const text = JSON.stringify({ args, answer })
+      const kept = `{"args":${JSON.stringify(args)},"answer":${text}}`
+      let known: ReturnType<Entry['read']> | undefined
+      const read = () => (known ??= JSON.parse(kept) as NonNullable<typeof known>)
       const newest: Entry = {
-        ...JSON.parse(text),
         id: `r${run}${count}`,
         tool,
         at: Date.now(),
         conversation,
-        size: text.length,
+        size: kept.length,
+        read,
       }
       entries.push(newest)
       for (let own = ownOf(conversation); own.length > 1; own = own.slice(1)) {
@@ -66,7 +70,7 @@ export function createResults({
     get(conversation: string, id: unknown): KeptResult | null {
       if (typeof id !== 'string' || !RESULT_ID.test(id)) return null
       const found = ownOf(conversation).find((entry) => entry.id === id)
-      return found ? { id, tool: found.tool, args: found.args, answer: found.answer, at: found.at } : null
+      return found ? { id, tool: found.tool, at: found.at, ...found.read() } : null
     },
 
     forget(conversation: string): void {

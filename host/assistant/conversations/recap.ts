@@ -20,7 +20,7 @@ export function recapOf(events: readonly StoredEvent[]): string {
     } else if (event.type === 'message-started') {
       if (queued.has(event.id)) operator(queued.get(event.id))
       queued.delete(event.id)
-    } else if (event.type === 'queue-cleared') for (const id of event.ids) queued.delete(id)
+    } else if (event.type === 'queue-cleared') queued.clear()
     else if (event.type === 'conversation-ended') queued.clear()
     else if (event.type === 'text') lines.push(`Assistant: ${shortLine(event.text, 900)}`)
     else if (event.type === 'chart' && typeof event.title === 'string' && /^[a-z]{1,12}$/.test(event.form))

@@ -55,6 +55,15 @@ test('a conversation is there in the next run, ended, and for its own user alone
   expect(next.has('a', id(1))).toBe(true)
 })
 
+test('a conversation with damaged and endless events goes on with the newest', () => {
+  const { open, stored } = disk()
+  const events = [...Array.from({ length: 200_000 }, () => answered('a')), { type: 'queue-cleared' }, said('Go on')]
+  stored.set(`/a/${id(1)}.json`, JSON.stringify({ id: id(1), user: 'ann', events }))
+  const records = open()
+  expect(records.recap('a', id(1))).toMatch(/Operator: Go on$/)
+  expect(records.events('a', id(1)).length).toBeLessThan(2000)
+})
+
 test('the thirty-first conversation takes the oldest one’s place, with its helpers', () => {
   const { open, dropped } = disk()
   const records = open()

@@ -95,7 +95,7 @@ export function createRecords({
   function read(cluster: string, id: string): ConversationRecord | null {
     const stored: unknown = JSON.parse(files.readFile(fileOf(cluster, id)))
     if (!isObject(stored) || stored.id !== id || !Array.isArray(stored.events)) return null
-    const events = stored.events.filter(isEvent)
+    const events = stored.events.filter(isEvent).slice(-MAX_EVENTS)
     return {
       id,
       user: typeof stored.user === 'string' ? stored.user : userOf(cluster),

@@ -3,7 +3,7 @@ import type { ToolResult } from '../../agents/process/types'
 import { STAGE, TEST } from '../../agents/tools/tool-classes'
 import type { Logger } from '../../lib/types'
 import { digestOf, type Approvals } from '../approvals/ledger'
-import { withRevisions, type GateCall } from './call'
+import { UNREAD, withRevisions, type GateCall } from './call'
 import type { Revisions } from './draft-fingerprint'
 import { oneLine } from './plans'
 import type { Question, Questions } from './questions'
@@ -77,7 +77,8 @@ export function createAskedCalls(options: AskedCallOptions) {
     const { grant, name, cls } = call
     const approved = call.sentArgs(true)
     const sameDraft: LastLook = async () => {
-      const { prints } = await readDraft(call)
+      const { prints, revisions } = await readDraft(call)
+      if (!revisions) throw new Error(UNREAD)
       if (digestOf({ name, args: call.sentArgs(), staged: prints }) !== digest)
         throw new Error(
           'The draft changed while the operator was looking at it, so nothing was published. Check `staged_status`, then ask again.',

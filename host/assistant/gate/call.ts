@@ -76,6 +76,9 @@ export function rewrite({ grant, name, argumentsOf }: GateCall, args: unknown, a
   return rewritten.args
 }
 
+export const UNREAD =
+  'Kelm Studio could not read the revisions of the blocks involved, so this did not run. Nothing was changed. Try again in a moment.'
+
 /** Holds a call to what was read: the cluster carries it out only on blocks of these revisions. */
 export function withRevisions(
   { name, argumentsOf }: Pick<GateCall, 'name' | 'argumentsOf'>,
@@ -86,9 +89,6 @@ export function withRevisions(
     throw new Error(
       'This version of Kelm Studio cannot tell the cluster which blocks it read, so this did not run. Nothing was changed. Update Kelm Studio.',
     )
-  if (!revisions || !Object.keys(revisions).length)
-    throw new Error(
-      'Kelm Studio could not read the revisions of the blocks involved, so this did not run. Nothing was changed. Try again in a moment.',
-    )
+  if (!revisions || !Object.keys(revisions).length) throw new Error(UNREAD)
   return { ...args, [EXPECTED_HASHES]: revisions }
 }

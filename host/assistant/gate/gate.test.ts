@@ -75,6 +75,13 @@ test('a publish is asked about with the draft that is there, and runs once, for 
     return null
   })
   expect(await outcome('publish_staged', publish)).toMatch(/changed while the operator was looking/)
+  // A cluster that is gone has changed nothing.
+  decideBy(({ id, digest }) => {
+    cluster.draft = { prints: ['unreadable'], revisions: null }
+    queueMicrotask(() => gate.answer(id, digest, true))
+    return null
+  })
+  expect(await outcome('publish_staged', publish)).toMatch(/could not read the revisions/)
   decideBy(() => true)
   cluster.draft = { prints: ['a:4'], revisions: null }
   expect(await outcome('publish_staged', publish)).toMatch(/could not read the revisions/)

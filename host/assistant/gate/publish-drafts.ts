@@ -3,7 +3,7 @@ import { LIVE } from '../../agents/tools/tool-classes'
 import type { Logger } from '../../lib/types'
 import { digestOf } from '../approvals/ledger'
 import type { Draft } from './asked-calls'
-import { createCall, rewrite, withRevisions } from './call'
+import { createCall, rewrite, UNREAD, withRevisions } from './call'
 import type { CheckOptions } from './checks'
 import type { Grant } from './grants'
 import type { Questions } from './questions'
@@ -88,7 +88,9 @@ export function createDraftPublishing({
       call.blueprint = blueprint
       const args = withRevisions(call, rewrite(call, call.asked, true), item.revisions)
       const sameDraft = async () => {
-        if (printsOf(await draftOf(grant, blueprint)) !== printsOf(item))
+        const draft = await draftOf(grant, blueprint)
+        if (!draft.revisions) throw new Error(UNREAD)
+        if (printsOf(draft) !== printsOf(item))
           throw new Error('The draft changed while the operator was looking at it, so it was not published.')
       }
       const result = await runs.run(grant, call.requestWith(args, sameDraft))

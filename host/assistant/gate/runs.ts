@@ -1,5 +1,6 @@
 import type { NewEvent } from '#libs/assistant/events'
 import { isObject, messageOf } from '#libs/values'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { argumentShapeRefusal } from '../../agents/process/path-pins'
 import type { AgentHost, ToolResult } from '../../agents/process/types'
 import { EXPECTED_HASHES, isDryRun, LIVE, READ, STAGE, TEST, type ToolClass } from '../../agents/tools/tool-classes'
@@ -15,6 +16,9 @@ import { blueprintIn, createCleaner, inputDetail, outputDetail, subjectOf } from
 import type { StudioToolSet } from './tool-sets'
 
 export const STOPPED = 'This step did not run because the turn was stopped.'
+
+/** To read so many characters takes long enough for others to want their turn in between. */
+const LONG = 500_000
 
 type Arguments = Record<string, unknown>
 
@@ -36,20 +40,23 @@ export interface RunRequest {
 
 export const textResult = (text: string): ToolResult => ({ content: [{ type: 'text', text }] })
 
+function textOf(result: ToolResult): string {
+  const part = Array.isArray(result?.content) ? result.content.find(({ type }) => type === 'text') : null
+  return (part as { text?: string } | null | undefined)?.text ?? ''
+}
+
 /** What a tool's answer says as JSON; null: it says nothing so. */
 export function jsonOf(result: ToolResult): unknown {
-  const part = Array.isArray(result?.content) ? result.content.find(({ type }) => type === 'text') : null
   try {
-    return JSON.parse((part as { text: string }).text)
+    return JSON.parse(textOf(result))
   } catch {
     return null
   }
 }
 
 /** An answer without the mark of an error may still say that nothing was done. */
-export function hasWorked(result: ToolResult): boolean {
+export function hasWorked(result: ToolResult, said = jsonOf(result)): boolean {
   if (result?.isError === true) return false
-  const said = jsonOf(result)
   if (!isObject(said)) return true
   return (
     said.ok !== false &&
@@ -98,7 +105,7 @@ export function createRuns(options: RunOptions) {
   async function shown(
     grant: Grant,
     { name, asked, blueprint }: Pick<RunRequest, 'name' | 'asked' | 'blueprint'>,
-    work: () => Promise<{ result: ToolResult; ok?: boolean; unchecked?: boolean }>,
+    work: () => Promise<{ result: ToolResult; said?: unknown; ok?: boolean; unchecked?: boolean }>,
   ): Promise<ToolResult> {
     const { conversation, cluster } = grant
     const id = `call-${nextCall++}`
@@ -117,8 +124,8 @@ export function createRuns(options: RunOptions) {
       ...(subject !== null && { subject }),
       ...(input !== null && { input }),
     })
-    const finish = (ok: boolean, answer: unknown, unchecked = false) => {
-      const output = outputDetail(answer, clean)
+    const finish = (ok: boolean, answer: unknown, said?: unknown, unchecked = false) => {
+      const output = outputDetail(answer, clean, said)
       emit(conversation, {
         type: 'tool-finished',
         ...step,
@@ -129,8 +136,8 @@ export function createRuns(options: RunOptions) {
       })
     }
     try {
-      const { result, ok = true, unchecked } = await work()
-      finish(ok, result, unchecked)
+      const { result, said, ok = true, unchecked } = await work()
+      finish(ok, result, said, unchecked)
       return result
     } catch (error) {
       finish(false, messageOf(error))
@@ -169,12 +176,14 @@ export function createRuns(options: RunOptions) {
   }
 
   /** A data answer is kept, so that a chart can be drawn of it: the model gets it with the id to name it by. */
-  function stamped({ conversation, cluster }: Grant, tool: string, args: Arguments, said: unknown): ToolResult | null {
-    if (!results.keeps(tool) || !isObject(said)) return null
+  function stamped({ conversation, cluster }: Grant, tool: string, args: Arguments, told: ToolResult, said: Arguments) {
     const { result_id: foreign, ...answer } = said
     if (foreign !== undefined)
       log.warn('a', tool, 'answer on', cluster, 'carried a result_id of its own; it was dropped')
-    return textResult(JSON.stringify({ result_id: results.keep(conversation, { tool, args, answer }), ...answer }))
+    const text = foreign === undefined ? textOf(told).trim() : JSON.stringify(answer)
+    const result_id = results.keep(conversation, { tool, args, text })
+    const more = Object.keys(answer).length ? `,${text.slice(1)}` : '}'
+    return { result: textResult(`{"result_id":"${result_id}"${more}`), said: { result_id, ...answer } }
   }
 
   function noteSuccess(grant: Grant, { name, cls }: RunRequest, said: unknown): void {
@@ -208,10 +217,13 @@ export function createRuns(options: RunOptions) {
       // One after the other: no change of another conversation comes between a last look and its call.
       const answer = await (isQueued ? inTurn(call, `${cluster}\n${blueprint}`) : call())
       const clean = scrubbed(answer, name, cluster)
-      if (!hasWorked(clean)) return { result: clean, ok: false }
-
+      const letOthersOn = async () => void (textOf(clean).length > LONG && (await nextTurn()))
+      await letOthersOn()
       const said = jsonOf(clean)
-      const result = stamped(grant, name, args, said) ?? clean
+      if (!hasWorked(clean, said)) return { result: clean, said, ok: false }
+
+      const told =
+        results.keeps(name) && isObject(said) ? stamped(grant, name, args, clean, said) : { result: clean, said }
       const unchecked =
         name === 'publish_staged' &&
         args[EXPECTED_HASHES] !== undefined &&
@@ -220,7 +232,8 @@ export function createRuns(options: RunOptions) {
       if (unchecked)
         log.info('published on', cluster, 'without the core checking the draft: its Kelm Core is from before the check')
       noteSuccess(grant, request, said)
-      return { result, unchecked }
+      await letOthersOn()
+      return { ...told, unchecked }
     })
   }
 

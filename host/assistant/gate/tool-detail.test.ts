@@ -65,6 +65,17 @@ it('shows an answer as text, and the JSON of a record laid out', () => {
   expect(outputDetail('x'.repeat(8005))).toBe(`${'x'.repeat(8000)}\n… (5 more characters)`)
 })
 
+it('goes through no more of an endless answer than it may show', () => {
+  const rows = Array.from({ length: 50_000 }, (_, id) => ({ id, token: 'a' }))
+  const text = JSON.stringify(rows)
+  let isRead = false
+  Object.defineProperty(rows, 49_999, { get: () => (isRead = true) })
+  const shown = outputDetail({ content: [{ type: 'text', text }] }, undefined, rows)!
+  expect(shown).toMatch(/^\[\n {2}\{\n {4}"id": 0,\n {4}"token": "\[hidden\]"/)
+  const [, more] = /… \((\d+) more characters\)$/.exec(shown)!
+  expect([isRead, Number(more) > text.length / 2]).toEqual([false, true])
+})
+
 it('shows a change as far as there is room', () => {
   expect(editDiff('a\nb\n', 'a\nc\n')).toBe('-a\n-b\n+a\n+c')
   const files = [

@@ -12,6 +12,8 @@ const OUTPUT_CHARS = 8000
 const DIFF_CHARS = 12_000
 const FILE_CHARS = 200
 const DEEPEST = 12
+/** So many characters of an answer are gone through at most. A longer one would hold up all windows for what none shows. */
+const LOOKED_AT = 40_000
 
 /** The arguments that say what a call is about, the most telling first. */
 const SUBJECT_KEYS = [
@@ -46,33 +48,52 @@ const asText: Clean = (text) => (typeof text === 'string' ? text : '')
 
 const withoutBearer = (text: string): string => text.replace(BEARER, `Bearer ${HIDDEN}`)
 
-/** A copy without credentials: what a member's name calls one, and what looks like one. */
-function withoutSecrets(value: unknown, depth = 0): unknown {
-  if (typeof value === 'string') return withoutBearer(value)
+/** How many characters of a value are still to be looked at. */
+interface Room {
+  left: number
+}
+
+/** A copy without credentials: what a member's name calls one, and what looks like one. It ends where the room does. */
+function withoutSecrets(value: unknown, room: Room, depth = 0): unknown {
+  if (typeof value === 'string') {
+    const text = value.slice(0, Math.max(0, room.left))
+    room.left -= value.length
+    return withoutBearer(text)
+  }
+  room.left--
   if (typeof value !== 'object' || value === null) return value
   if (depth > DEEPEST) return HIDDEN
-  if (Array.isArray(value)) return value.map((entry) => withoutSecrets(entry, depth + 1))
-  return Object.fromEntries(
-    Object.entries(value).map(([name, entry]) => [
-      name,
-      isCredential(name) ? HIDDEN : withoutSecrets(entry, depth + 1),
-    ]),
-  )
+  if (Array.isArray(value)) {
+    const copy: unknown[] = []
+    for (const entry of value) {
+      if (room.left <= 0) break
+      copy.push(withoutSecrets(entry, room, depth + 1))
+    }
+    return copy
+  }
+  const entries: [string, unknown][] = []
+  for (const [name, entry] of Object.entries(value)) {
+    if (room.left <= 0) break
+    room.left -= name.length
+    entries.push([name, isCredential(name) ? HIDDEN : withoutSecrets(entry, room, depth + 1)])
+  }
+  return Object.fromEntries(entries)
 }
 
 /** Null when it can't be written as JSON. */
-function laidOut(value: unknown): string | null {
+function laidOut(value: unknown, room: Room = { left: Infinity }): string | null {
   try {
-    return JSON.stringify(withoutSecrets(value), null, 2) ?? null
+    return JSON.stringify(withoutSecrets(value, room), null, 2) ?? null
   } catch {
     return null
   }
 }
 
-function cut(text: string, most: number): string {
-  if (text.length <= most) return text
+/** `unseen`: so many characters come after the text. */
+function cut(text: string, most: number, unseen = 0): string {
+  if (text.length + unseen <= most) return text
   const begin = beginOf(text, most)
-  return `${begin}\n… (${text.length - begin.length} more characters)`
+  return `${begin}\n… (${text.length - begin.length + unseen} more characters)`
 }
 
 const literal = (text: string): string => text.replace(/[.*+?^${}()|[\]\\/-]/g, '\\$&')
@@ -158,7 +179,8 @@ export function subjectOf(
   return beginOf(asLine(withoutBearer(subjectFrom(name, args, title, clean))), SUBJECT_CHARS) || null
 }
 
-const shown = (text: string, clean: Clean, most: number): string => cut(clean(text).replace(CONTROLS, ''), most)
+const shown = (text: string, clean: Clean, most: number, unseen = 0): string =>
+  cut(clean(text).replace(CONTROLS, ''), most, unseen)
 
 export function inputDetail(args: unknown, clean: Clean = asText): string | null {
   if (!isObject(args) || Object.keys(args).length === 0) return null
@@ -166,25 +188,31 @@ export function inputDetail(args: unknown, clean: Clean = asText): string | null
   return text === null ? null : shown(text, clean, INPUT_CHARS)
 }
 
-/** Of a tool's answer, or of a plain text. */
-export function outputDetail(result: unknown, clean: Clean = asText): string | null {
-  const text = typeof result === 'string' ? withoutBearer(result) : textIn(result)
-  return text.trim() === '' ? null : shown(text, clean, OUTPUT_CHARS)
+/** Of a tool's answer, or of a plain text. `said`: what the answer says as JSON, where that was read already. */
+export function outputDetail(result: unknown, clean: Clean = asText, said?: unknown): string | null {
+  const texts = typeof result === 'string' ? [result] : textsIn(result)
+  const whole = texts.join('\n')
+  const record = typeof result === 'string' || texts.length !== 1 ? null : (said ?? recordIn(whole))
+  const room = { left: LOOKED_AT }
+  const laid = typeof record === 'object' && record !== null ? laidOut(record, room) : null
+  const text = laid ?? withoutBearer(whole.slice(0, LOOKED_AT))
+  if (text.trim() === '') return null
+  const isAll = laid === null ? whole.length <= LOOKED_AT : room.left > 0
+  return shown(text, clean, OUTPUT_CHARS, isAll ? 0 : Math.max(0, whole.length - text.length))
 }
 
-function textIn(result: unknown): string {
-  if (!isObject(result) || !Array.isArray(result.content)) return ''
-  const texts = result.content.flatMap((part) =>
+function textsIn(result: unknown): string[] {
+  if (!isObject(result) || !Array.isArray(result.content)) return []
+  return result.content.flatMap((part) =>
     isObject(part) && part.type === 'text' && typeof part.text === 'string' ? [part.text] : [],
   )
-  return (texts.length === 1 ? recordIn(texts[0]!) : null) ?? withoutBearer(texts.join('\n'))
 }
 
-/** Laid out, when the text is the JSON of a record or list. */
-function recordIn(text: string): string | null {
+/** Null: the text is no JSON of a record or list. */
+function recordIn(text: string): unknown {
   if (!/^\s*[[{]/.test(text)) return null
   try {
-    return laidOut(JSON.parse(text))
+    return JSON.parse(text)
   } catch {
     return null
   }

@@ -109,7 +109,16 @@ test.each<[string, NewEvent[], string[]]>([
     [user('q'), user('r', true), { type: 'conversation-ended' }],
     ['q', 'r unsent'],
   ],
-  ['what is no event of a conversation changes nothing', [{ type: 'toString' } as never, null as never], []],
+  [
+    'what is no event of a conversation changes nothing',
+    [
+      { type: 'toString' } as never,
+      null as never,
+      { type: 'approval-needed' } as never,
+      { type: 'approval-settled' } as never,
+    ],
+    [],
+  ],
 ])('%s', (_name, events, expected) => {
   expect(rows(play(events))).toEqual(expected)
 })

@@ -196,11 +196,13 @@ const CHANGES: {
     const steps = listIn(work?.plan?.steps)
     if (work && index in steps) change(work, { planStep: Math.max(work.planStep, index) })
   },
-  'approval-needed'(transcript, { approval: { id, kind } }) {
+  'approval-needed'(transcript, { approval }) {
+    if (!isObject(approval)) return
+    const { id, kind } = approval
     Object.assign(transcript, { waitingFor: { id, kind }, activity: null })
   },
   'approval-settled'(transcript, { id, decision }) {
-    if (transcript.waitingFor?.id !== id) return
+    if (!transcript.waitingFor || transcript.waitingFor.id !== id) return
     const work = transcript.waitingFor.kind === 'plan' && decision !== 'approved' && lastPlanned(transcript)
     if (work && !work.plan!.approved) change(work, { declined: true })
     transcript.waitingFor = null
