@@ -112,7 +112,7 @@ export function attachedFiles(workspace: string): Map<string, string> {
 /** Who holds a ticket: a page, on one cluster. */
 export interface FileOwner {
   cluster: string
-  page: { on(e: 'destroyed', f: () => void): Off }
+  page: { on(e: 'destroyed' | 'replaced', f: () => void): Off }
 }
 
 interface Staged extends FileOwner {
@@ -169,7 +169,9 @@ export function createAttachments({
 
     const id = `att-${randomBytes(8).toString('hex')}`
     const path = join(dir, id, name)
-    const forgetPage = page.on('destroyed', () => discard(id))
+    // Another document in the page knows nothing of the tickets.
+    const ends = (['destroyed', 'replaced'] as const).map((event) => page.on(event, () => discard(id)))
+    const forgetPage = () => ends.forEach((off) => off())
     // Before the file is there, so that it counts at once.
     staged.set(id, { id, cluster, page, name, path, at: now(), forgetPage })
     try {
