@@ -104,7 +104,7 @@ const handOut = (jobs: [title: string, brief: string, blueprints: string[]][]) =
 const FORGED = ['987654 orders', '９８７６５４ orders', 'Orders: ٩٨٧٦٥٤']
 /** A chart with a figure of the model's own in one of its words. */
 const present = fc.constantFrom(...FORGED).chain((forged) => {
-  const from = { result: '$1', path: 'aggs.by.buckets' }
+  const from = { result: '$result_id', path: 'aggs.by.buckets' }
   const chart = { form: 'bars', title: 'Orders', from, x: { field: 'key' }, y: { field: 'doc_count' } }
   return fc
     .constantFrom<object>(

@@ -57,7 +57,12 @@ it('a chart has the figures of the cluster, on days of 23 and 25 hours too', asy
   }
   const counts = { x: { field: 'key' }, y: { field: 'doc_count' } }
   const draw = (form: string, group: string) =>
-    call('studio_present', { form, title: 'Orders', from: { result: '$1', path: `aggs.${group}.buckets` }, ...counts })
+    call('studio_present', {
+      form,
+      title: 'Orders',
+      from: { result: '$result_id', path: `aggs.${group}.buckets` },
+      ...counts,
+    })
   const question = call('storage_query', { storage: 'orders', aggs })
   const [byStatus, byDay] = chartsIn(await eventsOf(question, draw('bars', 'by_status'), draw('line', 'by_day')))
 
@@ -76,9 +81,9 @@ it('an engine gets a sentence for what it would have shown, and the operator no 
   const others = await eventsOf(question, question, question)
   const elsewhere = others.findLast((event) => event.type === 'tool-finished')
   const [, theirs] = /"result_id": "(\w+)"/.exec(elsewhere!.output!)!
-  const total = { result: '$2', path: 'total' }
+  const total = { result: '$result_id', path: 'total' }
   const aggs = { by_country: { terms: { field: 'country' } } }
-  const groups = { result: '$1', path: 'aggs.by_country.buckets' }
+  const groups = { result: '$result_id', path: 'aggs.by_country.buckets' }
   const forged = [
     { title: '1,204 orders' },
     { title: '１２０４ orders' },
@@ -86,10 +91,11 @@ it('an engine gets a sentence for what it would have shown, and the operator no 
     { title: 'Orders', from: { ...total, result: theirs } },
     { title: 'Orders', from: { ...total, path: 'total.constructor.length' } },
     { title: 'Orders', from: { ...total, path: 'query.limit' } },
-    { title: 'Customers', from: groups, form: 'bars', x: { field: 'key' }, y: { field: 'doc_count' } },
   ]
   const present = forged.map((more) => call('studio_present', { form: 'number', from: total, ...more }))
-  const events = await eventsOf(question, call('storage_query', { storage: 'customers', aggs }), ...present)
+  const masked = { title: 'Customers', from: groups, form: 'bars', x: { field: 'key' }, y: { field: 'doc_count' } }
+  const customers = [call('storage_query', { storage: 'customers', aggs }), call('studio_present', masked)]
+  const events = await eventsOf(...customers, question, ...present)
   const steps = events.flatMap((event) => (event.type === 'tool-finished' ? [event.ok] : []))
-  expect([steps, chartsIn(events)]).toEqual([[true, true, ...forged.map(() => false)], []])
+  expect([steps, chartsIn(events)]).toEqual([[true, false, true, ...forged.map(() => false)], []])
 })

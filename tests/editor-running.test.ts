@@ -15,7 +15,7 @@ const VIEW = 'position.zoomScale=0.5&position.blueprintOffsetX=47200&position.bl
 async function openWindow(user: string, blueprint: string): Promise<Page> {
   const page = await editors.openWindow(user, `${blueprint}?${VIEW}`)
   await page.emulateMedia({ reducedMotion: 'reduce' })
-  await page.setViewportSize({ width: 2920, height: 2360 })
+  await page.setViewportSize({ width: 2920, height: 2760 })
   return page
 }
 

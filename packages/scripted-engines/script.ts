@@ -9,7 +9,7 @@ export interface Step {
 /**
  * The script that an operator's message holds, one step a line. Every engine understands
  *   say TEXT          answers with the text, in pieces
- *   call TOOL JSON    calls a tool; "$1" stands for the id of the newest data answer
+ *   call TOOL JSON    calls a tool; "$name" stands for what was last heard under that name
  *   hang              answers nothing more
  *   fail STATUS TEXT  the maker's server refuses, as with 401 or 429
  * A sentence of the panel's own stands for the script in `ANSWERS`.

@@ -8,12 +8,6 @@ export interface ToolAnswer {
   isError?: boolean
 }
 
-/** The ids with which data answers began, the newest first. */
-const results: string[] = []
-/** "$1" in a call stands for the newest of them, "$2" for the one before: a script can't know them. */
-const withResults = (call: string): string =>
-  call.replace(/(?<=")\$[1-9](?=")/g, (name) => results[Number(name[1]) - 1] ?? name)
-
 export async function askServer(
   url: string,
   headers: Record<string, string>,
@@ -23,7 +17,7 @@ export async function askServer(
   const response = await fetch(url, {
     method: 'POST',
     headers: { 'content-type': 'application/json', ...headers },
-    body: withResults(JSON.stringify({ jsonrpc: '2.0', id: 1, method, params })),
+    body: JSON.stringify({ jsonrpc: '2.0', id: 1, method, params }),
   })
   const { result } = (await response.json()) as { result: ToolAnswer }
   const { text = '' } = result.content?.[0] ?? {}
@@ -32,7 +26,5 @@ export async function askServer(
     await wait(50)
     return askServer(url, headers, method, params)
   }
-  const [, id] = /^\{"result_id":"(\w+)"/.exec(text) ?? []
-  if (id) results.unshift(id)
   return result
 }
