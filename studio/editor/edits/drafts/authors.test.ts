@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { createBlocks } from '../../ground/blocks'
 import { createState } from '../../ground/state'
-import { block } from '../../ground/test-blocks'
+import { block, wire } from '../../ground/test-blocks'
+import type { ActionRecord } from '../../model/records'
 import { createAuthors } from './authors'
 
 test('whoever worked on a draft is known until it is saved, also by the next page of this device', () => {
@@ -41,4 +42,22 @@ test('whoever worked on a draft is known until it is saved, also by the next pag
   afterSave.blocks.put([block('a'), block('b'), block('c')])
   afterSave.blocks.put([draft('a', 'tomas')])
   expect(afterSave.authors.othersIn(['a']).size).toBe(0)
+})
+
+test.each<[what: string, then: Partial<ActionRecord>, hasWork: boolean]>([
+  ['a colleague goes on with it', { note: 'mine', label: 'theirs' }, true],
+  ['a wire of theirs joins one of the operator', { out_pins: [wire('b', 'o', 'i'), wire('c', 'o', 'i')] }, true],
+  ['only what a colleague did is left', { label: 'theirs' }, false],
+])('a draft holds work of the operator as long as something of their edits stands: %s', (_, then, hasWork) => {
+  const blocks = createBlocks()
+  const { state } = createState(false)
+  state.blueprint = { _meta: { guid: 'bp' }, tags: [] }
+  const authors = createAuthors({ blocks, state, username: () => 'me' }, { getItem: () => null, setItem: () => {} })
+  const before = block('a')
+  const after = block('a', { note: 'mine', out_pins: [wire('b', 'o', 'i')], modified_user: 'me' })
+  blocks.put([before])
+  blocks.put([after])
+  authors.noteEdit({ before, after })
+  blocks.put([block('a', { ...then, modified_user: 'ines' })])
+  expect(authors.hasOwnWork('a')).toBe(hasWork)
 })

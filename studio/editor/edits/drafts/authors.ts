@@ -3,13 +3,24 @@ import { scopedStorageKey } from '#core/window/scoped-storage'
 import { isOwnAgentAuthor } from '#libs/agent-drafts'
 import { watch } from 'vue'
 import type { Foundation } from '../../ground/foundation'
-import { isSameValue } from '../journal/fields'
+import { diffWork, isSameValue, isSameWork, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
+import { joinEdits, setValues } from './join-edits'
 
 type Names = readonly string[]
 
 /** So many copies are remembered of each draft that others went on with. */
 const HANDED_ON = 10
+/** So many of the operator's edits are remembered of each draft. */
+const OWN_EDITS = 100
+
+interface OwnEdit {
+  /** None where the block came to this page as their draft, or is new. */
+  readonly before?: ActionRecord
+  readonly after: ActionRecord
+  /** Others have worked in it too, and nobody knows who has set what. */
+  readonly isShared?: boolean
+}
 
 /** Knows who has unsaved work in each block. A draft names only its last author: this device remembers the others. */
 export function createAuthors(
@@ -21,6 +32,13 @@ export function createAuthors(
   const savedOf = new Map<string, string | null | undefined>()
   /** The copies of each draft at which somebody else went on with it. */
   const handedOn = new Map<string, readonly ActionRecord[]>()
+  /**
+   * The operator's edits of each draft. Their name on it doesn't say that they have set its values: a block is written
+   * whole, with what others did to it.
+   */
+  const ownEdits = new Map<string, readonly OwnEdit[]>()
+  /** Those of the draft before, which was saved or reset. */
+  const earlierEdits = new Map<string, readonly OwnEdit[]>()
   /** Blocks that the operator has removed, and that left the canvas when this was saved. */
   const removed = new Set<string>()
   const host = ClusterRest.customHost
@@ -54,6 +72,18 @@ export function createAuthors(
     }
   }
 
+  function noteEdit(edit: OwnEdit): void {
+    const { guid } = edit.after._meta
+    ownEdits.set(guid, [...(ownEdits.get(guid) ?? []), edit].slice(-OWN_EDITS))
+  }
+
+  /** Whether the block still has something of the edit, which may have been undone or replaced since. */
+  function isIn(block: ActionRecord, { before, after }: OwnEdit): boolean {
+    if (!before) return true
+    const joined = joinEdits(before, after, block)
+    return diffWork(before, after).some(({ key }) => isSameValue(joined[key], block[key]))
+  }
+
   const stopWatching = watch(() => state.servingFromCache, remember)
   const stopFollowing = blocks.onChange((changes) => {
     // The timeline shows the blocks of another day.
@@ -67,11 +97,15 @@ export function createAuthors(
       if (!user) {
         savedOf.set(guid, before?.modified_user)
         authors.delete(guid)
+        if (ownEdits.has(guid)) earlierEdits.set(guid, ownEdits.get(guid)!)
+        ownEdits.delete(guid)
         continue
       }
       // Drafts of this device's old copy may have been saved since.
       const names = (!state.servingFromCache && authors.get(guid)) || recall(guid)
-      authors.set(guid, names.includes(user) ? names : [...names, user])
+      const known = names.includes(user) ? names : [...names, user]
+      authors.set(guid, known)
+      if (!before && known.includes(username())) noteEdit({ after, isShared: known.length > 1 })
     }
     remember()
   })
@@ -87,6 +121,14 @@ export function createAuthors(
     giverOf(block: ActionRecord, find: (copy: ActionRecord) => unknown): string | undefined {
       const first = handedOn.get(block._meta.guid)?.find((copy) => isSameValue(find(copy), find(block)))
       return (first ?? block).modified_user ?? savedOf.get(block._meta.guid) ?? undefined
+    },
+    /** The operator has edited a block. */
+    noteEdit,
+    /** Whether the operator has set this value of the block, and not only written it along. */
+    hasSet(guid: string, { key, newValue }: FieldChange): boolean {
+      const edits = [...(earlierEdits.get(guid) ?? []), ...(ownEdits.get(guid) ?? [])]
+      const values = edits.flatMap(({ before, after, isShared }) => (isShared ? [] : setValues(before, after)))
+      return values.some((value) => value.key === key && isSameValue(value.newValue, newValue))
     },
     noteReset: ({ _meta }: ActionRecord): void => void savedOf.set(_meta.guid, null),
     /** The operator's agents have ended their draft, and the operator's own is there again. */
@@ -104,7 +146,13 @@ export function createAuthors(
       remember()
     },
     hasRemoved: (guid: string): boolean => removed.has(guid),
-    hasOwnWork: (guid: string): boolean => authors.get(guid)?.includes(username()) ?? false,
+    hasOwnWork(guid: string): boolean {
+      if (!authors.get(guid)?.includes(username())) return false
+      const block = blocks.records.get(guid)
+      const edits = (ownEdits.get(guid) ?? []).filter(({ before, after }) => !before || !isSameWork(before, after))
+      // Where none is known, the draft was put back after a crash, or is put right.
+      return !block || !edits.length || edits.some((edit) => isIn(block, edit))
+    },
     /** Who else has work in these blocks, and in how many of them. */
     othersIn(guids: Iterable<string>): ReadonlyMap<string, number> {
       const counts = new Map<string, number>()

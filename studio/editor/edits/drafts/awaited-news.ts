@@ -1,5 +1,6 @@
-import { isSameValue } from '../journal/fields'
+import { isSameValue, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
+import type { Authors } from './authors'
 import { newsOfJoined, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
 import type { Base, Own, Theirs } from './glossary'
 import { joinEdits, replacedValues } from './join-edits'
@@ -26,7 +27,7 @@ interface PendingEdit {
  * Tells what an edit has replaced, or kept from being removed, once the cluster has the edit. Should it be refused,
  * theirs still stands, and there is no news.
  */
-export function createAwaitedNews({ tellAll }: Pick<ColleagueNews, 'tellAll'>) {
+export function createAwaitedNews({ tellAll }: Pick<ColleagueNews, 'tellAll'>, { hasSet }: Pick<Authors, 'hasSet'>) {
   const pending = new Map<string, PendingEdit>()
 
   return {
@@ -52,7 +53,9 @@ export function createAwaitedNews({ tellAll }: Pick<ColleagueNews, 'tellAll'>) {
         const { guid } = copy._meta
         const edit = pending.get(guid)
         pending.delete(guid)
-        return edit?.met.length ? newsOfMeetings(edit, copy).map((news) => [guid, news] as const) : []
+        // A colleague's copy may only bring back what the operator had set before.
+        const isTheirs = (value: FieldChange) => !hasSet(guid, value)
+        return edit?.met.length ? newsOfMeetings(edit, copy, isTheirs).map((news) => [guid, news] as const) : []
       })
       tellAll(told)
     },
@@ -61,11 +64,16 @@ export function createAwaitedNews({ tellAll }: Pick<ColleagueNews, 'tellAll'>) {
 
 export type AwaitedNews = ReturnType<typeof createAwaitedNews>
 
-function newsOfMeetings({ mine, seen, met }: PendingEdit, accepted: ActionRecord): readonly News[] {
+function newsOfMeetings(
+  { mine, seen, met }: PendingEdit,
+  accepted: ActionRecord,
+  isTheirs: (value: FieldChange) => boolean,
+): readonly News[] {
   const newest = met.at(-1)!.theirs
   const joined = newsOfJoined(met[0]!.own, accepted, newest)
   if (joined) return [joined]
-  const replacedIn = (theirs: Theirs, base: Base) => replacedValues(base, joinEdits(seen[0], mine, theirs), theirs)
+  const replacedIn = (theirs: Theirs, base: Base) =>
+    replacedValues(base, joinEdits(seen[0], mine, theirs), theirs, isTheirs)
   /** Without what the operator has seen, or set, and what others had changed again by then. */
   const unseen = seen.map((copy) => replacedIn(newest, copy))
   const isUnseen = (value: unknown) => unseen.every((values) => values.some((one) => isSameValue(one, value)))

@@ -16,8 +16,9 @@ import { createFitWires } from './fit-wires'
 import type { Base, Shown, Source, Theirs } from './glossary'
 import { createHeardCases, readChange, type HeardChange } from './heard-changes'
 import type { HeldBlocks } from './held-blocks'
-import { joinEdits, replacedValues } from './join-edits'
+import { joinEdits } from './join-edits'
 import { isSameBlock, LATE_MS, type LateWrites } from './late-writes'
+import type { ToldEdits } from './told-edits'
 import type { Writes } from './writes'
 
 export type BroadcastsOptions = Pick<
@@ -40,8 +41,9 @@ export type BroadcastsOptions = Pick<
     | 'writeOverLate'
   >
   late: Pick<LateWrites, 'copiesOf' | 'giveUp' | 'hasSent' | 'noteCome'>
-  authors: Pick<Authors, 'authorOf' | 'giverOf' | 'hasOwnWork' | 'hasRemoved' | 'noteGivenBack' | 'noteReset'>
+  authors: Pick<Authors, 'authorOf' | 'hasOwnWork' | 'hasRemoved' | 'hasSet' | 'noteGivenBack' | 'noteReset'>
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll'>
+  toldEdits: Pick<ToldEdits, 'isWritten'>
   updateActions: Edits['updateActions']
   signed: Edits['signed']
   askedBlocks: Pick<AskedBlocks, 'isAskingMany' | 'noteGone' | 'putOff'>
@@ -77,7 +79,7 @@ interface Arrival {
 /** Takes in what others, and the cluster itself, do to the blocks on this canvas. */
 export function createBroadcasts(options: BroadcastsOptions) {
   const { blocks, cluster, state, types, username, writes, authors, news, changedElsewhere } = options
-  const { askedBlocks, journal, late, lifetime, mayEdit, resetHeldBlocks, updateActions } = options
+  const { askedBlocks, journal, late, lifetime, mayEdit, resetHeldBlocks, toldEdits, updateActions } = options
   const caseOf = createHeardCases(options)
   const fitWires = createFitWires(options)
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
@@ -91,6 +93,10 @@ export function createBroadcasts(options: BroadcastsOptions) {
   const ended = new Map<unknown, ReadonlyMap<string, Shown>>()
   /** The canvas as it was when the connection was lost, without what is known to be still like that. */
   let behind: ReadonlyMap<string, Shown> = new Map()
+  /** Copies of which the operator has heard that their work in them is lost: a second reading may find the same. */
+  const toldOf = new WeakSet<Shown>()
+  /** What late writes have cost the operator, by block. After a reset it doesn't matter any more. */
+  const lostToLate = new Map<string, News>()
   let ownRestoreUntil = 0
   /** Until then other connections may have ended unheard, as this window had none itself. */
   let unsureUntil = 0
@@ -127,6 +133,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     username: username(),
     hasOwnWork: authors.hasOwnWork(guid),
     isBehind: blocks.records.get(guid) === behind.get(guid),
+    isOwn: (value) => authors.hasSet(guid, value),
     saved: journal.savePoint.savedCopy(guid),
   })
 
@@ -144,6 +151,11 @@ export function createBroadcasts(options: BroadcastsOptions) {
     return isBack ? { kind: 'stays', who: block.modified_user, name: news.nameOf(block) } : null
   }
 
+  function isStillShown(theirs: Theirs): boolean {
+    const shown = blocks.records.get(theirs._meta.guid)
+    return shown !== undefined && isSameBlock(shown, theirs)
+  }
+
   /**
    * A window tells whose edits its own replace. One that has ended can't: the operator hears it from here, unless
    * another window has put the edit back by then.
@@ -152,12 +164,11 @@ export function createBroadcasts(options: BroadcastsOptions) {
     const { guid, block } = change
     const shown = blocks.records.get(guid)
     if (!shown || !block) return
-    const about = foreignChange(change, source)
-    const replacedIn = (copy: ActionRecord) => replacedValues(about.saved ?? block, block, copy)
-    if (authors.giverOf(shown, replacedIn) !== username()) return
+    const lost = newsOfAlone(foreignChange(change, source), shown, block)
+    if (!lost) return
+    lostToLate.set(guid, lost)
     lifetime.after(SETTLED_MS, () => {
-      const now = blocks.records.get(guid)
-      if (now && isSameBlock(now, block)) news.tellAll(new Map([[guid, newsOfAlone(about, shown, block)]]))
+      if (lostToLate.get(guid) === lost && isStillShown(block)) news.tellAll([[guid, lost]])
     })
   }
 
@@ -177,6 +188,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
       const writer = isFromCluster(source) || method === 'undo' ? undefined : sender
       noteAuthor(block?.modified_user, source)
       const heard = caseOf(change, source)
+      if (method === 'undo') lostToLate.delete(guid)
       if (method === 'removed' && heard !== 'outdated') askedBlocks.noteGone(guid)
       switch (heard) {
         case 'nothing':
@@ -311,14 +323,18 @@ export function createBroadcasts(options: BroadcastsOptions) {
       if (state.isLoading || state.servingFromCache || state.timelineMode) return
       const read = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((block) => [block._meta.guid, block]))
       const isOwn = (guid: string) => authors.hasOwnWork(guid) && !writes.isPending(guid)
-      const own = [...blocks.records].filter(([guid, shown]) => asked.get(guid) === shown && isOwn(guid))
-      news.tellAll(
-        new Map(
-          own.map(([guid, shown]) => {
-            return [guid, newsOfUnheard(shown, read.get(guid) ?? null, journal.savePoint.savedCopy(guid))]
-          }),
-        ),
-      )
+      const isNews = ([guid, shown]: [string, Shown]) => asked.get(guid) === shown && !toldOf.has(shown)
+      const own = [...blocks.records].filter((one) => isNews(one) && isOwn(one[0]))
+      const newsOfOwn = own.map(([guid, shown]) => {
+        return [guid, newsOfUnheard(shown, read.get(guid) ?? null, journal.savePoint.savedCopy(guid))] as const
+      })
+      const lost = newsOfOwn.filter(([, one]) => one)
+      for (const [guid] of lost) toldOf.add(asked.get(guid)!)
+      // A late write can look like a reset. Then the newest edits soon stand there again.
+      const mayBeLate = ([guid]: (typeof lost)[number]) => read.has(guid) && toldEdits.isWritten(read.get(guid)!)
+      news.tellAll(lost.filter((one) => !mayBeLate(one)))
+      const unsure = lost.filter(mayBeLate)
+      lifetime.after(SETTLED_MS, () => news.tellAll(unsure.filter(([guid]) => isStillShown(read.get(guid)!))))
       // The others are behind until the copies that were read come to the canvas.
       const isCurrent = ({ _meta: { guid, update_hash: hash } }: Shown) =>
         hash !== undefined && hash === read.get(guid)?._meta.update_hash

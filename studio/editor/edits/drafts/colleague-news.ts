@@ -4,7 +4,7 @@ import { tellWindows } from '#core/blueprints/blueprint-channel'
 import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { isObject, textOf } from '#libs/values'
 import type { Foundation } from '../../ground/foundation'
-import { isSameWork, isWorkOn } from '../journal/fields'
+import { isSameWork, isWorkOn, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import { isTakenBack } from '../../model/wire-rules'
 import { wiredGuids } from '../../model/wires'
@@ -75,6 +75,8 @@ export interface ForeignChange {
   readonly hasOwnWork: boolean
   /** The canvas shows the block as it was before a lost connection. More may have happened to it since. */
   readonly isBehind?: boolean
+  /** Whether the operator has set this value. A draft that they signed also holds what others did. */
+  readonly isOwn?: (value: FieldChange) => boolean
   /** The block as it was saved, where this window has seen that. */
   readonly saved?: ActionRecord
 }
@@ -106,10 +108,10 @@ export function newsOf(change: ForeignChange, shown: Shown, next: Theirs | null)
 }
 
 /** The news of an edit that an agent replaced, or a window that has ended: these can't tell it themselves. */
-export function newsOfAlone({ username, saved }: ForeignChange, shown: Shown, next: Theirs): News | null {
+export function newsOfAlone({ username, saved, isOwn }: ForeignChange, shown: Shown, next: Theirs): News | null {
   if (shown.modified_user !== username) return null
   // Where the draft is older than this window, nobody knows what was saved before it: then every replaced value counts.
-  const was = firstText(replacedValues(saved ?? next, next, shown))
+  const was = firstText(replacedValues(saved ?? next, next, shown, isOwn))
   return was ? { kind: 'overridden', who: next.modified_user, was } : null
 }
 

@@ -377,6 +377,27 @@ test.each<[what: string, ids: [left?: string, joined?: string], then: unknown, i
   },
 )
 
+test.each<[what: string, theirs: Partial<ActionRecord>, isReset: boolean, lost: string[]]>([
+  ['of a text of their own', { value: 'theirs', note: 'newest' }, false, ['mine']],
+  ['not of one that a colleague wrote', { value: 'mine', note: 'newest' }, false, []],
+  ['not of what they have reset since', { value: 'theirs', note: 'hers' }, true, []],
+])('who wrote a block with the edits of several hears what a late write replaces: %s', async (...row) => {
+  const [, theirs, isReset, lost] = row
+  const { drafts, edit, hear, notices, requests } = setUp()
+  edit('a', 'mine')
+  await hear('updated', 'theirs', block('a', { note: 'hers', modified_user: 'ines' }))
+  await pass()
+  await requests[0]!.answer()
+  drafts.broadcastLeft({ websocket_id: 'theirs' })
+  await hear('updated', 'theirs', block('a', { ...theirs, modified_user: 'ines' }))
+  if (isReset) {
+    await hear('undo', 'mine', block('a'))
+    await hear('updated', 'theirs again', block('a', { ...theirs, modified_user: 'ines' }))
+  }
+  await pass(10_000)
+  expect(notices).toEqual(lost.map((text) => expect.stringMatching(`^ines replaced .* It was: “${text}”$`)))
+})
+
 test.each(['sent before', 'made since'])('a change that waits for a block type spares an edit %s', async (when) => {
   const { blocks, edit, hear, requests, types } = setUp()
   let describe = () => {}
@@ -1051,6 +1072,22 @@ test('whose edit replaces what a colleague has set meanwhile hears whose it was,
   expect(drafts.validation.dropped).toMatchObject(lost)
 })
 
+test("an edit that replaces an earlier text of one's own, which a colleague has only brought back, is no news", async () => {
+  const { drafts, edit, hear, notices, requests, said } = setUp()
+  edit('a', 'earlier')
+  await pass()
+  await requests[0]!.answer()
+  await hear('undo', 'theirs', block('a'))
+  await pass(30_000)
+  edit('a', 'mine')
+  // Written from a canvas that had not heard of the reset.
+  const theirs = block('a', { value: 'earlier', label: 'theirs', modified_user: 'ines' })
+  await drafts.readBetweenWrites(async () => [theirs, block('b'), block('c')])
+  await pass()
+  await requests[1]!.answer()
+  expect([notices.filter((text) => text.includes('replaced')), said]).toEqual([[], []])
+})
+
 test('an edit that the cluster refuses replaces nothing until it is repaired', async () => {
   const { drafts, edit, hear, notices, requests, said } = setUp()
   const by = { modified_user: 'ines' }
@@ -1361,6 +1398,27 @@ test('what was reset or removed while there was no connection is told once the b
   await drafts.readBetweenWrites(async () => [block('a'), block('b', { ...saved, unsaved: block('b', draft) })])
   expect(notices).toEqual([expect.stringMatching(/no connection “value_default” and 1 more was/)])
   expect(drafts.validation.dropped.map(({ guid }) => guid)).toEqual(['a', 'c'])
+})
+
+test.each([
+  ['a late write had, for a moment', 'mine', 0],
+  ['nobody brings it back', undefined, 1],
+])('work that seems reset after a lost connection is told as lost unless %s', async (_, value, count) => {
+  const { drafts, edit, hear, journal, notices, readAgain, requests } = setUp()
+  journal.savePoint.put(block('a'))
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  // A colleague takes back an edit of their own, and hasn't heard of this one.
+  const fields = { note: hashOf('') }
+  drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [{ guid: 'a', fields }] } })
+  const read = async () => [block('a'), block('b'), block('c')] as unknown as Rows
+  // The connection is lost again before the first answer comes to the canvas.
+  await drafts.readBetweenWrites(read)
+  await readAgain(drafts.readBetweenWrites(read))
+  if (value) await hear('updated', 'theirs', block('a', { value, modified_user: 'ines' }))
+  await pass(10_000)
+  expect(notices.filter((text) => text.includes('no connection'))).toHaveLength(count)
 })
 
 test.each<[string, Partial<ActionRecord>, unknown[]]>([

@@ -57,7 +57,7 @@ export function createDrafts(options: DraftsOptions) {
   const authors = createAuthors(options)
   const news = createColleagueNews({ ...options, validation })
   const left = createLeftWork({ ...options, authors, news })
-  const awaited = createAwaitedNews(news)
+  const awaited = createAwaitedNews(news, authors)
   const toldEdits = createToldEdits(options)
   const writes = createWrites({
     ...options,
@@ -78,6 +78,7 @@ export function createDrafts(options: DraftsOptions) {
   const broadcasts = createBroadcasts({
     ...options,
     updateActions,
+    toldEdits,
     signed: edits.signed,
     resetHeldBlocks: held.resetHeldBlocks,
     writes,

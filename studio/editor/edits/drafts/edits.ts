@@ -10,7 +10,7 @@ import type { Writes } from './writes'
 export type EditsOptions = Pick<Foundation, 'blocks' | 'components' | 'state' | 'username' | 'mayEdit'> & {
   journal: Pick<Journal, 'record' | 'isAsSaved' | 'savePoint'>
   queueChanges: Writes['queueChanges']
-  authors: Pick<Authors, 'authorOf' | 'giverOf'>
+  authors: Pick<Authors, 'authorOf' | 'giverOf' | 'noteEdit'>
   news: Pick<AwaitedNews, 'edit' | 'meet'>
 }
 
@@ -61,7 +61,10 @@ export function createEdits(options: EditsOptions) {
       before: kept.includes(before) ? withoutRemoval(before) : before,
       after,
     }))
-    if (!skipUndo) journal.record({ kind, description, step, changes: done })
+    if (!skipUndo) {
+      journal.record({ kind, description, step, changes: done })
+      changes.forEach(authors.noteEdit)
+    }
     // An undo has a name. What has none is put right by the editor, and is nobody's news.
     else if (!description) return true
     const typed = begun && changes.find(({ after }) => after._meta.guid === begun._meta.guid)

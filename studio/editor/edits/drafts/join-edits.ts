@@ -1,6 +1,6 @@
 import { recordsIn } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
-import { diffFields, diffWork, isIn, isSameValue, isWorkOn } from '../journal/fields'
+import { diffFields, diffWork, isIn, isSameValue, isWorkOn, type FieldChange } from '../journal/fields'
 import { settingsOf } from '../../model/component-blocks'
 import { pinNumber } from '../../model/pins'
 import type { ActionRecord, PinEntry, Side } from '../../model/records'
@@ -38,15 +38,28 @@ const calledBy = ({ function: called, selected_functions = [] }: ActionRecord) =
 /** Fields that two people may change at the same time without a word: place, size, wires and removal. */
 export const OF_THE_CANVAS = /^(?:position|width|height|is_removed|.*pins)$/
 
-/** The values that somebody else has set since `base`, and that the block no longer has in its `next` copy. */
-export function replacedValues(base: Base, next: ActionRecord, theirs: Theirs): unknown[] {
+/**
+ * The values that somebody else has set since `base`, and that the block no longer has in its `next` copy. Only those
+ * count that are meant.
+ */
+export function replacedValues(
+  base: Base,
+  next: ActionRecord,
+  theirs: Theirs,
+  isMeant: (change: FieldChange) => boolean = () => true,
+): unknown[] {
   if (theirs.is_removed) return []
   const [before, now, others] = [base, next, theirs].map(valuesOf) as [Values, Values, Values]
   // Nobody misses the name of a pin that was taken away.
   const isThere = (key: string) => !OF_PIN.test(key) || Object.hasOwn(now, key)
-  const replaced = diffWork(before, others).filter(({ key }) => !isSameValue(now[key], others[key]) && isThere(key))
+  const isReplaced = ({ key }: FieldChange) => !isSameValue(now[key], others[key]) && isThere(key)
+  const replaced = diffWork(before, others).filter((change) => isReplaced(change) && isMeant(change))
   return replaced.map(({ key }) => maskSecret(key, others[key]))
 }
+
+/** The values that an edit has set, each under the name by which `replacedValues` knows it. */
+export const setValues = (before: ActionRecord | undefined, after: Own): FieldChange[] =>
+  diffWork(before ? valuesOf(before) : {}, valuesOf(after))
 
 const OWN_LISTS = ['attributes', 'styling', 'comment_messages'] as const
 const NAMED_LISTS = ['custom_pins', 'custom_in_pins', 'custom_out_pins', ...OWN_LISTS] as const

@@ -31,6 +31,9 @@ const fieldsOf = (changes: readonly FieldChange[]) =>
 /** The value that an edit gives a field. The first one of a block holds the whole block as it was before. */
 const valueIn = ({ at, fields }: ToldEdit, key: string): unknown =>
   fields[key] ?? (at ? undefined : shortForm(undefined))
+/** Whether the copy has all that was set in the edit. */
+const isHeldBy = (copy: Partial<ActionRecord>, { fields }: ToldEdit): boolean =>
+  Object.entries(fields).every(([key, short]) => shortForm(copy[key]) === short)
 const isSameEdit = (one: ToldEdit, other: ToldEdit): boolean =>
   one.sender === other.sender && JSON.stringify(one.fields) === JSON.stringify(other.fields)
 
@@ -118,9 +121,7 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
       if (sender === undefined || (sender === UNHEARD && !isCaughtUp)) return undefined
       const edits = told.get(theirs._meta.guid) ?? []
       const values: Partial<ActionRecord> = theirs
-      const isIn = ({ fields }: ToldEdit) =>
-        Object.entries(fields).every(([name, short]) => shortForm(values[name]) === short)
-      const write = edits.findLastIndex((edit) => edit.sender === sender && isIn(edit))
+      const write = edits.findLastIndex((edit) => edit.sender === sender && isHeldBy(values, edit))
       if (write < 0 && sender !== UNHEARD) return undefined
       const lastSet = (value: unknown) => edits.findLastIndex((edit) => valueIn(edit, key) === shortForm(value))
       const [theirTime, otherTime] = [lastSet(values[key]), lastSet(other)]
@@ -131,6 +132,10 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
       if (write > otherTime && source === sender) return true
       return theirTime < 0 || otherTime < 0 ? undefined : theirTime > otherTime
     },
+
+    /** Whether the copy may be what a window has written. A reset is told by none. */
+    isWritten: (copy: Theirs): boolean =>
+      (told.get(copy._meta.guid) ?? []).some((edit) => typeof edit.sender === 'string' && isHeldBy(copy, edit)),
 
     noteJoined(sender: unknown): void {
       hasCompany ||= sender !== cluster.websocket_id
