@@ -118,6 +118,18 @@ test.each<[string, ApprovalKind, object, string[], Partial<ContextSources>?]>([
       'This takes effect on the cluster straight away.',
     ],
   ],
+  [
+    'a return to an earlier copy',
+    'call',
+    { tool: 'blueprint_snapshot', snapshot: 'restore' },
+    ["Create or restore a snapshot? Don't allow/Allow", 'Puts an earlier copy in the place of all its blocks.'],
+  ],
+  [
+    'blocks to delete',
+    'call',
+    { tool: 'delete_actions', removes: 3 },
+    ["Delete blocks? Don't allow/Allow", 'Removes 3 blocks.'],
+  ],
   ['a tool nobody knows', 'call', { tool: 'toString', reason: 'valueOf' }, ["Change the cluster? Don't allow/Allow"]],
   [
     'new features, one of them with a name that none can have',

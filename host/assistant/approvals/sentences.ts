@@ -72,17 +72,29 @@ export function outsideLine({ outside }: Facts): CardText | null {
   return kinds ? ['Blocks that reach outside: ', { strong: `${plural(kinds, 'kind', 'kinds')}.` }] : null
 }
 
-/** What the call makes or asks for, by name: the operator says yes to this and no other. */
+const SNAPSHOTS: Readonly<Record<string, string>> = {
+  create: 'Keeps a copy of the blueprint as it is now.',
+  restore: 'Puts an earlier copy in the place of all its blocks.',
+}
+
+/** What the call makes, removes or asks for: the operator says yes to this and no other. */
 export function namedInCall(facts: Facts): CardFact[] {
+  const snapshot = lookUp(SNAPSHOTS, facts.snapshot)
+  const removed = countIn(facts.removes)
   const lines: [fact: string, icon: CardIcon, label: string][] = [
     ['creates', 'create', 'Creates: '],
     ['storage', 'storage', 'New storages: '],
     ['endpoint', 'blueprint', 'Endpoint: '],
   ]
-  return lines.flatMap(([fact, icon, label]) => {
+  const named = lines.flatMap(([fact, icon, label]): CardFact[] => {
     const name = textIn(facts[fact])
     return name ? [{ icon, text: [label, { name }] }] : []
   })
+  return [
+    ...named,
+    ...(snapshot ? [{ icon: 'change', text: [snapshot] } as const] : []),
+    ...(removed ? [{ icon: 'change', text: [`Removes ${plural(removed, 'block', 'blocks')}.`] } as const] : []),
+  ]
 }
 
 /** Blueprints. */

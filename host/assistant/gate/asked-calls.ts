@@ -1,4 +1,4 @@
-import { isObject, messageOf } from '#libs/values'
+import { isObject, listOf, messageOf } from '#libs/values'
 import type { ToolResult } from '../../agents/process/types'
 import { STAGE, TEST } from '../../agents/tools/tool-classes'
 import type { Logger } from '../../lib/types'
@@ -29,10 +29,12 @@ export interface AskedCallOptions {
 }
 
 /** What a question about one call names: what it makes, or what it calls. */
-function namesOf({ name, args }: GateCall): Record<string, string> {
+function namesOf({ name, args }: GateCall): Record<string, string | number> {
   const said = (value: unknown) => oneLine(value, 120)
   if (name === 'create_blueprint') return { creates: said(args.title) }
   if (name === 'create_storage') return { storage: said(args.name) }
+  if (name === 'blueprint_snapshot') return { snapshot: said(args.action) }
+  if (name === 'delete_actions') return { removes: listOf(args.guids).length }
   if (name === 'call_endpoint') return { endpoint: `${said(args.method).toUpperCase()} ${said(args.path)}`.trim() }
   return {}
 }
