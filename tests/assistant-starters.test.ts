@@ -93,6 +93,28 @@ describe.each(STUDIOS)('with $name', { timeout: 180_000 }, ({ programs }) => {
     await shows('And on')
   })
 
+  it.each(programs)('$id shows the cluster’s figures in a chart, and none of its own', async ({ id }) => {
+    const { say, shows, startOn, turn } = panel
+    const call = (tool: string, args: object) => `call mcp__studio__${tool} ${JSON.stringify(args)}`
+    const from = { result: '$result_id', path: 'aggs.by.buckets' }
+    const chart = { form: 'bars', title: 'Orders', from, x: { field: 'key' }, y: { field: 'doc_count' } }
+    await startOn(id)
+    await say(
+      [
+        call('storage_query', { storage: 'orders', aggs: { by: { terms: { field: 'status' } } } }),
+        call('studio_present', chart),
+        call('studio_present', { ...chart, title: '987654 orders' }),
+        call('studio_present', { ...chart, x: { field: 'key', label: '９８７６５４' } }),
+        'say Counted',
+      ].join('\n'),
+    )
+    await shows('Counted')
+    const events = await turn()
+    const drawn = events.flatMap((event) => (event.type === 'tool-finished' ? event.ok : []))
+    expect(drawn).toEqual([true, true, false, false])
+    expect(events.filter(({ type }) => type === 'chart')).toMatchObject([{ form: 'bars', title: 'Orders' }])
+  })
+
   it('changes its engine between two messages, and keeps its secrets', async () => {
     const { data, home, say, shows, startOn, studio, switchTo } = panel
     await startOn('claude')
