@@ -49,7 +49,10 @@ export interface LaneStart {
   blueprints: string[]
 }
 
-export type LaneState = 'changed' | 'published' | 'question' | 'stopped' | 'failed'
+/** How a helper has ended. */
+const LANE_STATES = ['changed', 'published', 'question', 'stopped', 'failed'] as const
+export type LaneState = (typeof LANE_STATES)[number]
+export const isLaneState = (value: unknown): value is LaneState => (LANE_STATES as readonly unknown[]).includes(value)
 
 /** A blueprint that a helper has changed, with its numbers of blocks. */
 export interface ChangedBlueprint {

@@ -21,8 +21,10 @@ it('the values of a run', async () => {
 async function measure(): Promise<number> {
   const { blocks, canvas, cluster, running } = window.editor
   const start = [...blocks.records.values()].find(({ type }) => type === 'trigger_custom_function')!
-  const isSeen = () => document.querySelector('.item.trigger_custom_function')
-  if (!isSeen()) canvas.focusAction(start._meta.guid)
+  // The start itself has no value.
+  const first = blocks.records.get(start.out_pins![0]!.action_guid!)!
+  const isSeen = () => document.querySelector(`.item.${first.type}`)
+  if (!isSeen()) canvas.focusAction(first._meta.guid)
   running.useForSimulation(start)
   running.stopSimulating()
   const { request } = cluster

@@ -1,4 +1,4 @@
-import type { LaneState } from '#libs/assistant/events'
+import { isLaneState, type LaneState } from '#libs/assistant/events'
 import { isGuid } from '#libs/blueprint-guid'
 import { asLine } from '#libs/letters'
 import { isObject } from '#libs/values'
@@ -37,8 +37,6 @@ export interface Lane {
 /** The blueprints that its helper may change. */
 export const writableIn = ({ share, created }: Lane): string[] => [...share, ...created]
 
-const STATES: readonly unknown[] = ['changed', 'published', 'question', 'stopped', 'failed'] satisfies LaneState[]
-
 /** The text as one line. What is cut ends in a sign that it goes on. */
 export function shortLine(value: unknown, longest: number): string {
   const line = asLine(value)
@@ -73,7 +71,7 @@ export function readLane(value: unknown): Lane | null {
     seen: value.seen !== false,
     working: value.working === true,
     summarised: value.summarised === true,
-    state: STATES.includes(state) ? (state as LaneState) : null,
+    state: isLaneState(state) ? state : null,
     answer: shortLine(value.answer, 1000),
     share,
     created,

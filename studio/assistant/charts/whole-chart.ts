@@ -2,13 +2,11 @@
 
 import type { ChartFigures, ChartPlots, LinePlot, PartsPlot } from '#libs/assistant/chart-plots'
 import type { ChartForm, ChartRecord } from '#libs/assistant/charts'
+import { isObject } from '#libs/values'
 import { isTime, isTimeZone } from './formats'
 
 type Check = (value: unknown) => boolean
 type Fields<Checked> = { [Name in keyof Checked]?: Check }
-
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const number = Number.isFinite as Check
 const text: Check = (value) => typeof value === 'string'

@@ -1,6 +1,7 @@
 import type { EngineChoice, EngineState, SetupState, VersionReason } from '#libs/assistant/engines'
 import { assistantSetEngine, assistantSetup, assistantStatus } from '#core/window/desktop'
 import type { Lifetime } from '#core/events/lifetime'
+import { readPreference, writePreference } from '#core/window/preferences'
 import { shallowRef } from 'vue'
 import type { Thread } from './thread'
 
@@ -29,7 +30,10 @@ export function createSetup({
   lifetime: Pick<Lifetime, 'after'>
 }) {
   const key = `assistant_setup:${cluster}`
-  const state = shallowRef<SetupState | 'checking' | 'unavailable'>(wasReady() ? 'ready' : 'checking')
+  /** Who was ready before begins without a screen that says "checking". */
+  const state = shallowRef<SetupState | 'checking' | 'unavailable'>(
+    readPreference(key) === 'ready' ? 'ready' : 'checking',
+  )
   /** Why the engine has to be updated. */
   const reason = shallowRef<VersionReason>('old')
   const choice = shallowRef(UNKNOWN)
@@ -37,23 +41,6 @@ export function createSetup({
   /** Plans start without a question on this cluster. */
   const startsAlone = shallowRef(false)
   let stopRecheck = () => {}
-
-  /** Who was ready before begins without a screen that says "checking". */
-  function wasReady(): boolean {
-    try {
-      return localStorage.getItem(key) === 'ready'
-    } catch {
-      return false
-    }
-  }
-  function remember(): void {
-    try {
-      if (state.value === 'ready') localStorage.setItem(key, 'ready')
-      else localStorage.removeItem(key)
-    } catch {
-      // The next window begins with the check.
-    }
-  }
 
   async function recheck(): Promise<void> {
     const { engine } = await assistantStatus(cluster)
@@ -72,7 +59,7 @@ export function createSetup({
       const status = await assistantStatus(cluster)
       state.value = status.off ? 'unavailable' : status.state
       reason.value = status.reason === 'refused' ? 'refused' : 'old'
-      remember()
+      writePreference(key, state.value === 'ready' ? 'ready' : null)
       engines.value = Array.isArray(status.engines) ? status.engines : []
       startsAlone.value = status.autoStart === true
       if (!status.engine) return

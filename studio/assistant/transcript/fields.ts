@@ -11,8 +11,6 @@ export const numberIn = (value: unknown): number | null => (Number.isFinite(valu
 export const countIn = (value: unknown): number =>
   Number.isInteger(value) && (value as number) > 0 ? (value as number) : 0
 
-export const listIn = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-
 const matching =
   (form: RegExp) =>
   (value: unknown): string | null =>

@@ -1,17 +1,15 @@
-import type { AssistantEvents, ChangedBlueprint, LaneState } from '#libs/assistant/events'
+import { isLaneState, type AssistantEvents, type ChangedBlueprint } from '#libs/assistant/events'
 import { isGuid } from '#libs/blueprint-guid'
-import { isObject, textOf } from '#libs/values'
-import { conversationIn, listIn, numberIn, textIn } from './fields'
+import { listOf, recordsIn, textOf } from '#libs/values'
+import { conversationIn, numberIn, textIn } from './fields'
 import { change } from './items'
 import type { Item, Lane, NewItem, Transcript } from './items'
 
 const MOST_LANES = 5
-const STATES: readonly unknown[] = ['changed', 'published', 'question', 'stopped', 'failed'] satisfies LaneState[]
 
 /** The helpers that have started together; null where the event names none. */
 export function lanesItem(event: AssistantEvents['helpers-started']): NewItem<'lanes'> | null {
-  const lanes = listIn(event.lanes)
-    .filter(isObject)
+  const lanes = recordsIn(event.lanes)
     .filter(({ id }) => conversationIn(id))
     .slice(0, MOST_LANES)
     .map(({ id, title, badge, shared, blueprints }): Lane => ({
@@ -19,7 +17,7 @@ export function lanesItem(event: AssistantEvents['helpers-started']): NewItem<'l
       title: textIn(textOf(title), 120)!,
       badge: textIn(badge, 30) ?? '',
       shared: shared === true,
-      blueprints: listIn(blueprints).filter(isGuid),
+      blueprints: listOf(blueprints).filter(isGuid),
       result: null,
       published: [],
     }))
@@ -36,8 +34,7 @@ function changeLane({ items }: Transcript, id: unknown, changeIt: (lane: Lane) =
 }
 
 const changedIn = (value: unknown): ChangedBlueprint[] =>
-  listIn(value)
-    .filter(isObject)
+  recordsIn(value)
     .filter(({ guid }) => isGuid(guid))
     .map(({ guid, created, updated, removed }) => ({
       guid: guid as string,
@@ -48,7 +45,7 @@ const changedIn = (value: unknown): ChangedBlueprint[] =>
 
 /** A lane that has changed a blueprint again has not published that yet. */
 export function endLane(transcript: Transcript, event: AssistantEvents['lane-ended']): void {
-  if (!STATES.includes(event.state)) return
+  if (!isLaneState(event.state)) return
   const changed = changedIn(event.changed)
   const again = new Set(changed.map(({ guid }) => guid))
   changeLane(transcript, event.helper, (lane) => {
@@ -59,13 +56,13 @@ export function endLane(transcript: Transcript, event: AssistantEvents['lane-end
       answer: textIn(event.answer, 1000) ?? '',
     }
     const before = lane.published.filter((guid) => !again.has(guid))
-    lane.published = [...new Set([...before, ...listIn(event.published).filter(isGuid)])]
+    lane.published = [...new Set([...before, ...listOf(event.published).filter(isGuid)])]
   })
 }
 
 export function publishLanes(transcript: Transcript, event: AssistantEvents['lanes-published']): void {
-  for (const result of listIn(event.results)) {
-    if (!isObject(result) || result.ok !== true || !isGuid(result.blueprint)) continue
+  for (const result of recordsIn(event.results)) {
+    if (result.ok !== true || !isGuid(result.blueprint)) continue
     const { helper, blueprint } = result
     changeLane(transcript, helper, (lane) => (lane.published = [...new Set([...lane.published, blueprint])]))
   }

@@ -8,8 +8,8 @@ import type {
   StoredEvent,
 } from '#libs/assistant/events'
 import { isGuid } from '#libs/blueprint-guid'
-import { isObject, textOf } from '#libs/values'
-import { countIn, engineIn, itemNameIn, listIn, numberIn, textIn, versionIn } from './fields'
+import { isObject, listOf, recordsIn, textOf } from '#libs/values'
+import { countIn, engineIn, itemNameIn, numberIn, textIn, versionIn } from './fields'
 import { change } from './items'
 import type { Item, NewItem, Transcript } from './items'
 import { endLane, lanesItem, publishLanes } from './lanes'
@@ -35,8 +35,7 @@ export const newTranscript = (): Transcript => ({
 const MOST_FILES = 8
 
 const filesIn = (value: unknown): NamedFile[] =>
-  listIn(value)
-    .filter(isObject)
+  recordsIn(value)
     .flatMap(({ name, kind }) => {
       const shown = textIn(name, 80)
       return shown === null ? [] : { name: shown, kind: (textIn(kind, 10) ?? 'text') as NamedFile['kind'] }
@@ -144,7 +143,7 @@ const CHANGES: {
     Object.assign(transcript, { busy: true, ended: false, turnAt: at, activity: thinking(now) })
   },
   'queue-cleared'(transcript, event) {
-    const ids = new Set(listIn(event.ids))
+    const ids = new Set(listOf(event.ids))
     cancelQueued(transcript, ({ id }) => ids.has(id))
   },
   text(transcript, event) {
@@ -193,7 +192,7 @@ const CHANGES: {
   },
   'plan-step'(transcript, { index }) {
     const work = runningWork(transcript) ?? lastPlanned(transcript)
-    const steps = listIn(work?.plan?.steps)
+    const steps = listOf(work?.plan?.steps)
     if (work && index in steps) change(work, { planStep: Math.max(work.planStep, index) })
   },
   'approval-needed'(transcript, { approval }) {

@@ -1,5 +1,5 @@
-import { isObject } from '#libs/values'
-import { listIn, textIn } from './fields'
+import { isObject, listOf } from '#libs/values'
+import { textIn } from './fields'
 import { change } from './items'
 import type { Item, NewItem, Step, Transcript, WorkOutcome } from './items'
 import { endOfTurn, insertAt, insertItem, turnStart } from './places'
@@ -68,7 +68,7 @@ const MOST = { subject: 80, input: 4100, output: 8100, file: 200, diff: 12_100, 
 /** The details that an event brings. What it lacks is left out, so a step keeps what it has. */
 export function detailIn(event: object): Partial<Step> {
   const { subject, input, output, diff, trimmed } = event as Record<string, unknown>
-  const files = listIn(diff).flatMap((part) => {
+  const files = listOf(diff).flatMap((part) => {
     const [file, text] = isObject(part) ? [textIn(part.file, MOST.file), textIn(part.text, MOST.diff)] : []
     return typeof file === 'string' && typeof text === 'string' ? { file, text } : []
   })
@@ -86,7 +86,7 @@ export function detailIn(event: object): Partial<Step> {
 
 /** Whether a step has anything to open. */
 export const hasDetail = (step: unknown): boolean =>
-  isObject(step) && Boolean(step.input || step.output || listIn(step.diff).length || step.trimmed)
+  isObject(step) && Boolean(step.input || step.output || listOf(step.diff).length || step.trimmed)
 
 export type PlanStepState = 'waiting' | 'running' | 'done' | 'stopped'
 
@@ -99,7 +99,7 @@ export function planRows({ plan, planStep, running, outcome }: Work): { title: s
     if (index !== reached) return index < reached ? 'done' : 'waiting'
     return running ? 'running' : 'stopped'
   }
-  return (listIn(plan?.steps) as { title: string }[]).map(({ title }, index) => ({ title, state: stateOf(index) }))
+  return (listOf(plan?.steps) as { title: string }[]).map(({ title }, index) => ({ title, state: stateOf(index) }))
 }
 
 const stepsOf = ({ log }: Work): Step[] => log.filter((entry) => entry.type === 'step')

@@ -8,9 +8,11 @@ export function readPreference(key: string, store: () => Storage = () => localSt
   }
 }
 
-export function writePreference(key: string, value: string, store: () => Storage = () => localStorage): void {
+/** Null: nothing is remembered any more. */
+export function writePreference(key: string, value: string | null, store: () => Storage = () => localStorage): void {
   try {
-    store().setItem(key, value)
+    if (value === null) store().removeItem(key)
+    else store().setItem(key, value)
   } catch {
     // Without storage nothing is remembered.
   }
