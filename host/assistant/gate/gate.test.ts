@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import type { GateOptions } from './gate'
 import { textResult } from './runs'
@@ -223,4 +224,16 @@ test('the model is shown neither arguments that are the studio’s, nor tools th
   expect(tools.slice(-2).map(({ name }) => name)).toEqual(['studio_propose_plan', 'studio_step'])
   const helper = await startGate(HELPER).gate.listTools(grant)
   expect(helper).toHaveLength(tools.length - 2)
+})
+
+test('a call goes through while another conversation reads the list of tools', async () => {
+  const { call, gate, grant, cluster, sent } = startGate()
+  let answer = () => {}
+  cluster.listed = new Promise((resolve) => (answer = resolve))
+  const calling = call('get_flow', { blueprintGuid: B })
+  await setImmediate()
+  const listing = gate.listTools({ ...grant, conversation: 'conv-2' })
+  answer()
+  await Promise.all([calling, listing])
+  expect(sent).toHaveLength(1)
 })

@@ -81,18 +81,20 @@ function withoutOwnedArguments(tool: ToolDefinition): ToolDefinition {
  */
 export function createGate(options: GateOptions) {
   const { agentHost, plans, approvals, emit, log, now = Date.now } = options
-  /** The arguments that tools declare, by cluster and tool. */
+  /** The arguments that tools declare, by cluster and tool, as they were listed last. */
   const declared = new Map<string, ReadonlyMap<string, readonly string[]>>()
 
+  async function toolsOf(cluster: string): Promise<ToolDefinition[]> {
+    const tools = (await agentHost.listTools(cluster)).filter(isObject)
+    declared.set(cluster, new Map(tools.map((tool) => [tool.name, Object.keys(propertiesOf(tool))])))
+    return tools
+  }
+
   async function argumentsFor(cluster: string, name: string) {
-    if (!declared.get(cluster)?.has(name)) {
-      await agentHost
-        .listTools(cluster)
-        .then((tools) =>
-          declared.set(cluster, new Map(tools.map((tool) => [tool.name, Object.keys(propertiesOf(tool))]))),
-        )
-        .catch((error: unknown) => log.warn('could not list the tools for', cluster, ':', messageOf(error)))
-    }
+    if (!declared.get(cluster)?.has(name))
+      await toolsOf(cluster).catch((error: unknown) =>
+        log.warn('could not list the tools for', cluster, ':', messageOf(error)),
+      )
     const known = declared.get(cluster)
     return (tool: string) => known?.get(tool) ?? null
   }
@@ -114,10 +116,9 @@ export function createGate(options: GateOptions) {
 
   return {
     async listTools(grant: Grant): Promise<ToolDefinition[]> {
-      const tools = await agentHost.listTools(grant.cluster)
-      declared.delete(grant.cluster)
+      const tools = await toolsOf(grant.cluster)
       return [
-        ...tools.filter((tool) => isObject(tool) && isServedInChat(tool.name)).map(withoutOwnedArguments),
+        ...tools.filter(({ name }) => isServedInChat(name)).map(withoutOwnedArguments),
         ...(options.helperRules(grant) ? [] : PLAN_TOOLS),
         ...(options.studioTools(grant)?.definitions ?? []),
         ...(options.engineTools(grant)?.definitions ?? []),

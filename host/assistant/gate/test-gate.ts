@@ -44,6 +44,8 @@ export function startGate(changed: Partial<GateOptions> = {}) {
     /** What is staged on every blueprint; a test changes it while somebody decides. */
     draft: { prints: ['a:1'], revisions: { a: 'r1' } as Record<string, string> | null },
     graph: { types: ['math_add'] as unknown[] | null, revisions: { a: 'r1' } as Record<string, string> | null },
+    /** Its tools are known once this has ended. */
+    listed: Promise.resolve(),
     answer: (_call: SentCall): ToolResult | Promise<ToolResult> => textResult('{"ok":true}'),
   }
   /** The operator's answer to each question; null: they think about it. */
@@ -55,7 +57,7 @@ export function startGate(changed: Partial<GateOptions> = {}) {
 
   const gate = createGate({
     agentHost: {
-      listTools: async () => TOOLS,
+      listTools: () => cluster.listed.then(() => TOOLS),
       async callTool(_, name, args, context) {
         const call = { name, args: args as SentCall['args'], context: context! }
         sent.push(call)
