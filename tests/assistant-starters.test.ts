@@ -42,7 +42,9 @@ describe.each(STUDIOS)('with $name', { timeout: 180_000 }, ({ programs }) => {
     programs.flatMap(({ id }) => STARTERS.flatMap((one) => (does(id, one.isOnFlow) ? { id, asks: '', ...one } : []))),
   )('$starter: runs to its end on $id', async ({ id, starter, isOnFlow, asks }) => {
     const { cluster, goTo, hands, startOn } = panel
-    await goTo(isOnFlow ? `blueprints/view/${await cluster.guidOf('Order intake')}` : 'home')
+    // As the list of blueprints links to it.
+    const [{ short_id }] = await cluster.asDemo('blueprints/search', { term: { title: 'Order intake' } })
+    await goTo(isOnFlow ? `blueprints/view/${short_id}` : 'home')
     await startOn(id)
     await hands.mouse.press(starter)
     if (asks) await hands.mouse.answer(asks)

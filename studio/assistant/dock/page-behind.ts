@@ -62,7 +62,7 @@ export function createPageBehind({
   })
 
   lifetime.follow(eventhub, 'assistant:canvas-context', (context) => {
-    if (!context || (context.host === cluster && context.blueprint === blueprint.value)) given.value = context
+    if (!context || context.host === cluster) given.value = context
   })
   const askCanvas = () => eventhub.emit('assistant:request-context')
   askCanvas()

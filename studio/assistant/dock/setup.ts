@@ -7,6 +7,7 @@ import type { Thread } from './thread'
 
 /** An engine tells its models a moment after it was found. */
 const RECHECK_MS = 2500
+const RECHECKS = 4
 
 const UNKNOWN: EngineChoice = {
   id: 'claude',
@@ -42,9 +43,15 @@ export function createSetup({
   const startsAlone = shallowRef(false)
   let stopRecheck = () => {}
 
-  async function recheck(): Promise<void> {
-    const { engine } = await assistantStatus(cluster)
-    if (engine) choice.value = engine
+  /** Takes what the host process says, and asks again while the engine hasn't told its models. */
+  function take(engine: EngineChoice, rechecks = RECHECKS): void {
+    choice.value = engine
+    stopRecheck()
+    if (engine.settled || state.value !== 'ready' || !rechecks) return
+    stopRecheck = lifetime.after(RECHECK_MS, async () => {
+      const { engine: now } = await assistantStatus(cluster)
+      if (now && choice.value === engine) take(now, rechecks - 1)
+    })
   }
 
   return {
@@ -62,11 +69,7 @@ export function createSetup({
       writePreference(key, state.value === 'ready' ? 'ready' : null)
       engines.value = Array.isArray(status.engines) ? status.engines : []
       startsAlone.value = status.autoStart === true
-      if (!status.engine) return
-      choice.value = status.engine
-      stopRecheck()
-      if (!status.engine.settled && state.value === 'ready')
-        stopRecheck = lifetime.after(RECHECK_MS, () => void recheck())
+      if (status.engine) take(status.engine)
     },
     /** After an answer on a card, which may have said "don't ask again". */
     async readPermission(): Promise<void> {
@@ -79,7 +82,7 @@ export function createSetup({
       const of = (wanted: typeof kind) => (wanted === kind ? value : '')
       const talk = thread.talk.value
       const answer = await assistantSetEngine(cluster, talk.id ?? '', of('model'), of('effort'), of('engine'))
-      if (answer.engine) choice.value = answer.engine
+      if (answer.engine) take(answer.engine)
       if (answer.engines) engines.value = answer.engines
       if (!answer.ok) return false
       // The names of the new choice stand until the engine tells its own.

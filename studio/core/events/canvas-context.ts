@@ -2,6 +2,8 @@
 export interface CanvasContext {
   readonly host: string
   readonly blueprint: string
+  /** By which most addresses name the blueprint. */
+  readonly shortId?: string
   readonly blueprintTitle: string
   readonly selection: readonly string[]
   readonly draft: AgentDraftSummary | null

@@ -24,11 +24,12 @@ export function createAssistantContext(options: AssistantOptions) {
   const blueprint = () => (state.is_canvas ? undefined : state.blueprint)
 
   function publishAssistantContext(): void {
-    const { _meta, title } = blueprint() ?? {}
+    const { _meta, short_id: shortId, title } = blueprint() ?? {}
     if (!_meta) return
     const context: CanvasContext = {
       host: ClusterRest.customHost.toLowerCase(),
       blueprint: _meta.guid,
+      shortId,
       blueprintTitle: title || 'This flow',
       selection: [...new Set([...selection.activeActions, ...canvasSelectedGuids.value])].slice(0, SELECTION_CAP),
       draft: agentDraftSummary(),
