@@ -85,6 +85,11 @@ it('the mouse reads what it is over, until it leaves', async () => {
   await chartOf('bars, few').getByRole('img', { name: 'Hofje 12' }).hover()
   expect(await readout('line, few').count()).toBe(0)
   expect(await readout('bars, few').innerText()).toMatch(/^Hofje 12\s+€2,964.75$/)
+
+  const narrow = page.locator('[id="bars, long names"] .viz-item').first()
+  await narrow.locator('svg.viz').hover({ position: { x: 110, y: 20 } })
+  const boxes = await Promise.all([narrow, narrow.locator('.viz-tip')].map((one) => one.boundingBox()))
+  expect(boxes[1]!.x).toBeGreaterThan(boxes[0]!.x)
 })
 
 it('the tabs answer to the keyboard, and the query is copied', async () => {
