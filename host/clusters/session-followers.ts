@@ -1,4 +1,4 @@
-import type { VaultHooks } from './vault'
+import { isSameUser, type SavedUser, type VaultHooks } from './vault'
 
 /** A service that works with a cluster's session. Hosts come in lower case. */
 export interface SessionFollower {
@@ -15,27 +15,35 @@ export const UNDO_MS = 10_000
 
 /** Tells the services what happens to sessions. What can't be restored waits until the removal can't be undone. */
 export function createSessionFollowers(followers: readonly SessionFollower[]): VaultHooks & { stop(): void } {
-  const leaving = new Map<string, NodeJS.Timeout>()
+  const leaving = new Map<string, { by: SavedUser; timer: NodeJS.Timeout }>()
 
-  const forget = (host: string): void => {
-    clearTimeout(leaving.get(host))
+  const stay = (host: string): void => {
+    clearTimeout(leaving.get(host)?.timer)
     leaving.delete(host)
+  }
+  const forget = (host: string): void => {
+    stay(host)
     for (const follower of followers) follower.forget?.(host)
   }
 
   return {
+    beforeSave(named, by) {
+      const host = named.toLowerCase()
+      const left = leaving.get(host)
+      // Somebody else takes nothing back, and would hide what is still to go.
+      if (left && !isSameUser(left.by, by)) forget(host)
+    },
     async onSave(named) {
       const host = named.toLowerCase()
-      clearTimeout(leaving.get(host))
-      leaving.delete(host)
+      stay(host)
       await Promise.all(followers.map((follower) => follower.saved?.(host)))
     },
-    onRemove(named, how) {
+    onRemove(named, by, how) {
       const host = named.toLowerCase()
       for (const follower of followers) follower.removed?.(host)
       if (!how.forget) return
-      clearTimeout(leaving.get(host))
-      leaving.set(host, setTimeout(forget, UNDO_MS, host))
+      stay(host)
+      leaving.set(host, { by, timer: setTimeout(forget, UNDO_MS, host) })
     },
     /** The application ends, and with it every chance to undo. */
     stop: () => [...leaving.keys()].forEach(forget),

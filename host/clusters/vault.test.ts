@@ -141,7 +141,7 @@ test('a host called "__proto__" or "constructor" is a host like any other', () =
 test('pages: only a deliberate sign-out forgets the conversations; a failed removal still tears down', async () => {
   const { vault } = vaultOf({ a: locked('1') })
   const { bridge, ask } = openBridge()
-  const hooks = { onSave: vi.fn(), onRemove: vi.fn() }
+  const hooks = { beforeSave: vi.fn(), onSave: vi.fn(), onRemove: vi.fn() }
   const log = recordingLog()
   registerVault(bridge, { ...vault, remove: (host) => host !== 'stuck' && vault.remove(host) }, hooks, log)
 
@@ -152,10 +152,11 @@ test('pages: only a deliberate sign-out forgets the conversations; a failed remo
   expect(await ask('vaultRemove', 'a', 'yes')).toBe(true)
   expect(await ask('vaultRemove', 'a', true)).toBe(true)
   expect(await ask('vaultRemove', 'stuck', false)).toBe(false)
+  const NOBODY = { username: '', user: '' }
   expect(hooks.onRemove.mock.calls).toEqual([
-    ['a', { forget: false }],
-    ['a', { forget: true }],
-    ['stuck', { forget: false }],
+    ['a', { username: 'ann', user: '' }, { forget: false }],
+    ['a', NOBODY, { forget: true }],
+    ['stuck', NOBODY, { forget: false }],
   ])
   expect(log.lines).toEqual([expect.stringContaining('could not be removed')])
 })

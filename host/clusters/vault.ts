@@ -17,7 +17,7 @@ export interface Vault {
   status(): VaultStatus
   list(): SavedSession[]
   /** The user who is signed in there; empty texts: nobody is, or nobody knows. */
-  userOf(host: string): { username: string; user: string }
+  userOf(host: string): SavedUser
   get(host: string): SessionRecord | null
   /** Whether the token is of the user whose session is saved, as far as this run has seen it saved or read. */
   isOfSavedUser(host: string, token: string): boolean
@@ -28,6 +28,14 @@ export interface Vault {
   remove(host: string): boolean
   /** Encrypts tokens anew that were saved while there was no keyring: the files alone give those away. */
   renew(): void
+}
+
+/** `user`: their guid. */
+export type SavedUser = { username: string; user: string }
+
+export function isSameUser(one: SavedUser, other: SavedUser): boolean {
+  const by = one.user && other.user ? 'user' : 'username'
+  return one[by] !== '' && one[by] === other[by]
 }
 
 export const isVault = (value: unknown): value is VaultDocument => isObject(value) && isObject(value.records)
@@ -114,9 +122,7 @@ export function createVault(options: {
     isOfSavedUser(host, token) {
       const owner = owners.get(fullToken(token))
       if (owner?.host !== host.toLowerCase()) return false
-      const saved = vault.userOf(host)
-      const by = owner.user && saved.user ? 'user' : 'username'
-      return saved[by] !== '' && saved[by] === owner[by]
+      return isSameUser(vault.userOf(host), owner)
     },
 
     isLocked(host) {
@@ -180,10 +186,12 @@ export function createVault(options: {
 }
 
 export interface VaultHooks {
+  /** Somebody signs in. The session before is still the newest that was there. */
+  beforeSave(host: string, by: SavedUser): void
   /** The credentials of a cluster changed. */
   onSave(host: string): void | Promise<void>
-  /** A session is gone. `forget`: the operator signed out, so the cluster's Assistant conversations go as well. */
-  onRemove(host: string, how: { forget: boolean }): void
+  /** The session of a user is gone. `forget`: they signed out, so their Assistant conversations go as well. */
+  onRemove(host: string, by: SavedUser, how: { forget: boolean }): void
 }
 
 /** To be called when the runtime is ready: before that it can't name the store of its encryption. */
@@ -194,18 +202,20 @@ export function registerVault(bridge: HostBridge, vault: Vault, hooks: VaultHook
   bridge.handle('vaultSave', async (_, session) => {
     if (!isObject(session)) return false
     const host = textOf(session.host)
-    const { username, user, token } = session
-    const saved = vault.save({ host, username: textOf(username), user: textOf(user), token: textOf(token) })
+    const by = { username: textOf(session.username), user: textOf(session.user) }
+    hooks.beforeSave(host, by)
+    const saved = vault.save({ host, ...by, token: textOf(session.token) })
     if (saved) await hooks.onSave(host)
     return saved
   })
   bridge.handle('vaultRemove', (_, host, forget) => {
     if (typeof host !== 'string') return false
+    const by = vault.userOf(host)
     const removed = vault.remove(host)
     if (!removed) {
       log.warn(`vault record for ${host} could not be removed (the write failed) — tearing down its sync engine anyway`)
     }
-    hooks.onRemove(host, { forget: forget === true })
+    hooks.onRemove(host, by, { forget: forget === true })
     return removed
   })
 }

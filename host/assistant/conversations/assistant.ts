@@ -107,9 +107,9 @@ export function createAssistant(options: AssistantOptions) {
   const records = createRecords({
     files: options.recordFiles,
     dirFor: (cluster) => join(clusterDirFor(cluster), 'assistant-history'),
-    userOf(cluster) {
+    namesOf(cluster) {
       const { user, username } = options.userOf(cluster)
-      return user || username
+      return [user, username].filter(Boolean)
     },
     onDrop(cluster, conversation) {
       results.forget(conversation)

@@ -12,7 +12,7 @@ function disk() {
   const stored = new Map<string, string>()
   const dropped: string[] = []
   const log = recordingLog()
-  const who = { user: 'ann' }
+  const who = { user: 'ann', username: '' }
   let time = 0
   const open = () =>
     createRecords({
@@ -24,7 +24,7 @@ function disk() {
         remove: (path) => void stored.delete(path),
       },
       dirFor: (cluster) => `/${cluster}`,
-      userOf: () => who.user,
+      namesOf: () => [who.user, who.username].filter(Boolean),
       onDrop: (_, gone) => void dropped.push(gone),
       now: () => ++time,
       log,
@@ -52,6 +52,9 @@ test('a conversation is there in the next run, ended, and for its own user alone
   next.forgetCluster('a')
   expect([...stored.keys()]).toEqual([`/a/${id(1)}.json`])
   who.user = 'ann'
+  expect(next.has('a', id(1))).toBe(true)
+  // A session that tells the user's guid, after one that only had their name.
+  Object.assign(who, { user: 'u1', username: 'ann' })
   expect(next.has('a', id(1))).toBe(true)
 })
 

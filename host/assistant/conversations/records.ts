@@ -59,15 +59,15 @@ const numberIn = (value: unknown): number => (Number.isFinite(value) ? (value as
 export function createRecords({
   files,
   dirFor,
-  userOf,
+  namesOf,
   onDrop,
   now = Date.now,
   log,
 }: {
   files: RecordFiles
   dirFor(cluster: string): string
-  /** Who is signed in there. */
-  userOf(cluster: string): string
+  /** The names of who is signed in there, the surest first: an earlier session may have lacked that one. */
+  namesOf(cluster: string): readonly string[]
   /** A conversation is gone, and so may be what others hold for it. May be told twice. */
   onDrop(cluster: string, id: string): void
   now?: () => number
@@ -75,6 +75,7 @@ export function createRecords({
 }) {
   /** By cluster and user. */
   const stores = new Map<string, Map<string, ConversationRecord>>()
+  const userOf = (cluster: string): string => namesOf(cluster)[0] ?? ''
   const keyOf = (cluster: string): string => `${cluster}\n${userOf(cluster)}`
   const fileOf = (cluster: string, id: string): string => join(dirFor(cluster), `${id}.json`)
 
@@ -118,7 +119,7 @@ export function createRecords({
     for (const id of idsIn(cluster)) {
       try {
         const record = read(cluster, id)
-        if (record?.user === userOf(cluster)) store.set(id, record)
+        if (record && [userOf(cluster), ...namesOf(cluster)].includes(record.user)) store.set(id, record)
       } catch (error) {
         log.warn('could not read a stored conversation:', messageOf(error))
       }

@@ -27,7 +27,7 @@ test('an engine that was chosen has its models once it has told them', async () 
   vi.useFakeTimers()
   const answers = {
     assistantStatus: { state: 'ready' as const, off: false, autoStart: false, engines: [], engine: CODEX },
-    assistantSetEngine: { ok: true as const, engine: CODEX },
+    assistantSetEngine: { ok: true as const, engines: [], engine: CODEX },
   }
   const { bridge } = createScriptedBridge({ refusals, script: { answers } })
   vi.stubGlobal('kelmDesktop', bridge)
