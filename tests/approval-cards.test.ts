@@ -11,6 +11,7 @@ import { createHostBridge } from '../host/lib/bridge'
 import { createLogger } from '../host/lib/logger'
 import { APP_ORIGIN, isAppSchemeUrl } from '../host/lib/request-host'
 import { startRuntime } from '../runtime/testing'
+import { askingCard } from './support/cards'
 import { until } from './support/studio'
 
 // Cards over a page that would like to answer in the operator's place.
@@ -67,10 +68,15 @@ beforeAll(async () => {
   top = page.page()
 })
 const cardFrames = () => top.frames().filter((frame) => frame.url().includes('/assistant/card/'))
+const isDrawn = (frame: Frame) =>
+  frame.$('.approval').then(
+    (card) => card !== null,
+    () => false,
+  )
 afterEach(async () => {
   approvals.cancel('conv')
   // While it fades it still has the keyboard.
-  await until(() => cardFrames().length === 0)
+  await until(async () => !(await Promise.all(cardFrames().map(isDrawn))).includes(true))
 })
 afterAll(async () => {
   await look?.close()
@@ -103,8 +109,7 @@ async function shown({ place }: ReturnType<typeof ask>) {
     const answer = await place(SLOT)
     return answer.ok ? answer.height : 0
   })
-  // The one before may still be fading.
-  const card = cardFrames().at(-1)!
+  const card = await until(() => askingCard(top))
   const press = async (name: string) => {
     const { x, y, width, height } = (await (await card.$(name))!.boundingBox())!
     await top.mouse.click(x + width / 2, y + height / 2)
@@ -191,6 +196,27 @@ it('the keys lead to the no and back to where somebody typed', async () => {
   await until(() => page.evaluate(() => document.hasFocus()))
   await keyboard.type('?')
   expect(await page.inputValue('textarea')).toBe('Hello!?')
+})
+
+it('a card that is there beforehand has no question, no say and no keyboard, and then takes the next question', async () => {
+  await page.click('textarea')
+  cards.prepare(win.page)
+  const spare = await until(() => cardFrames()[0])
+  await spare.waitForFunction(() => kelmApproval)
+  const ticks = { dontAsk: true, publishWhenReady: true }
+  const say = () =>
+    spare.evaluate(async (ticks) => [await kelmApproval!.load(), await kelmApproval!.answer(true, ticks)], ticks)
+  expect(await say()).toEqual([null, { ok: false, reason: 'gone' }])
+  // Right where it will stand.
+  await top.mouse.click(380, 460)
+  await top.keyboard.press('Control+Enter')
+  expect(await page.evaluate(() => document.hasFocus())).toBe(true)
+
+  const question = ask()
+  const { card, press } = await shown(question)
+  expect(card).toBe(spare)
+  await press('.no')
+  expect(await question.decision).toBe('declined')
 })
 
 it('without a place for a card a box of the system asks, and goes when the question is over', async () => {

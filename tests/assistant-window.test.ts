@@ -1,5 +1,6 @@
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { askingCard } from './support/cards'
 import { cleanUp, newDataDir, ownAddress, startCluster, startStudio, until } from './support/studio'
 
 // One window for two clusters. One of them is "localhost", whose sign-in page is reached over plain http.
@@ -119,12 +120,7 @@ it('tells a page of its own conversations, and has their questions over it alone
   const plan = { summary: 'Keep returns', steps: [{ title: 'Make a storage' }], storages: ['returns_kept'] }
   await messageBox(page).fill(`call mcp__studio__studio_propose_plan ${JSON.stringify(plan)}`)
   await messageBox(page).press('Enter')
-  const card = await until(() =>
-    page
-      .page()
-      .frames()
-      .find((frame) => frame.url().includes('/assistant/card/')),
-  )
+  const card = await until(() => askingCard(page.page()))
   await card.getByText('Start this plan?').waitFor()
   expect(await isOnScreen(card)).toBe(true)
   await open(there)

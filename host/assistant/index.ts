@@ -273,7 +273,15 @@ export function createAssistantWing({
     return true
   }
 
-  registerAssistant(bridge, { assistant, canvases, setUp, offerSlot: cards.slot, attachments, pickFiles })
+  registerAssistant(bridge, {
+    assistant,
+    canvases,
+    setUp,
+    offerSlot: cards.slot,
+    prepareCard: cards.prepare,
+    attachments,
+    pickFiles,
+  })
   sessionFollowers.push({
     saved: (host) => void assistant.teardown(host),
     removed: (host) => void assistant.teardown(host),

@@ -72,6 +72,7 @@ export function registerAssistant(
     canvases,
     setUp,
     offerSlot,
+    prepareCard,
     attachments,
     pickFiles,
   }: {
@@ -80,6 +81,8 @@ export function registerAssistant(
     /** Asks in a box of the host's own, whose words and command no page chooses. */
     setUp(action: 'install' | 'sign-in', engine: string): Promise<boolean>
     offerSlot(page: Page, request: SlotRequest): SlotAnswer
+    /** A question may soon be asked over the page. */
+    prepareCard(page: Page): void
     attachments: Pick<Attachments, 'stagePicked' | 'stageBytes' | 'remove'>
     /** The paths that the operator chooses in the system's own dialog. No page gets them. */
     pickFiles(page: Page): Promise<string[]>
@@ -92,12 +95,14 @@ export function registerAssistant(
   bridge.handle('assistantSend', async ({ page }, host, conversation, text, context, id): Promise<SendResult> => {
     if (typeof text !== 'string') return { ok: false, reason: 'unavailable' }
     if (conversation && !isConversationId(conversation)) return { ok: false, reason: 'no-conversation' }
-    return assistant.send(host, conversation || null, {
+    const sent = await assistant.send(host, conversation || null, {
       text,
       context: cleanContext(context),
       id: isMessageId(id) ? id : null,
       page,
     })
+    if (sent.ok) prepareCard(page)
+    return sent
   })
   bridge.handle('assistantHistory', (_, host, conversation) =>
     isConversationId(conversation) ? assistant.history(host, conversation) : [],

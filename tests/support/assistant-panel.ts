@@ -3,6 +3,7 @@ import type { Frame } from 'playwright-core'
 import type { EngineId } from '../../host/assistant/engines/contract'
 import type { StoredEvent } from '../../libs/assistant/events'
 import { startModel } from '../../packages/scripted-engines/model'
+import { askingCard } from './cards'
 import { homeWith, PROGRAMS, type Program } from './engines'
 import { endLater, newDataDir, ownAddress, startCluster, startStudio, until } from './studio'
 
@@ -63,15 +64,7 @@ export async function openPanel(programs: readonly Program[]) {
   /** The frame that asks: the card, or the window's own where it was too busy to draw one in time. */
   async function asking(): Promise<Frame | null> {
     const shell = page.parentFrame()!
-    if (await shell.locator('dialog').isVisible()) return shell
-    const frames = page.page().frames()
-    const card = frames.find((frame) => frame.url().includes('/assistant/card/'))
-    // It may go any moment.
-    const isThere = await card
-      ?.locator('.approval:not(.is-leaving)')
-      .isVisible()
-      .catch(() => false)
-    return isThere ? card! : null
+    return (await shell.locator('dialog').isVisible()) ? shell : askingCard(page.page())
   }
   /** Presses until the question is gone: a card that has just moved wants another press. */
   async function answer(pressIn: (frame: Frame) => Promise<unknown>): Promise<void> {

@@ -24,6 +24,11 @@ export interface CardViewOptions {
 /** Draws cards in views of their own, above the pages of the operator's windows. */
 export function createCardViews({ windows, createView, isShown, addressOf, notify, log }: CardViewOptions) {
   const watched = new WeakSet<Page>()
+  /**
+   * One card for each page that may soon need it, since to load one takes longest. It has no question yet, so whatever it
+   * says counts for nothing.
+   */
+  const spares = new WeakMap<Page, CardView>()
 
   function watch(page: Page, win: Win, { pageGone, pageWoke }: CardEvents): void {
     if (watched.has(page)) return
@@ -33,7 +38,24 @@ export function createCardViews({ windows, createView, isShown, addressOf, notif
     win.on('focus', () => pageWoke(page.id))
   }
 
-  function createCard(below: Page, win: Win, { failed, focusFor }: CardEvents): CardView {
+  function prepareCard(below: Page, win: Win, events: CardEvents): void {
+    if (below.destroyed || spares.has(below)) return
+    const card = createCard(below, win, events)
+    card.setVisible(false)
+    card.load()
+    spares.set(below, card)
+  }
+
+  function takeSpare(below: Page): CardView | null {
+    const card = spares.get(below)
+    if (!card) return null
+    spares.delete(below)
+    card.setVisible(true)
+    // Its page has looked for a question before there was one.
+    return { ...card, load: card.arm }
+  }
+
+  function createCard(below: Page, win: Win, events: CardEvents): CardView {
     const view = createView({ kind: 'card', cluster: null })
     const { page } = view
     const push = (name: CardPush) => page.destroyed || page.send(cardChannel(name))
@@ -41,7 +63,9 @@ export function createCardViews({ windows, createView, isShown, addressOf, notif
 
     const fail = (what: string, reason: string) => {
       log.warn(`the approval card ${what}:`, reason)
-      failed(page.id)
+      if (spares.get(below) !== card) return events.failed(page.id)
+      spares.delete(below)
+      view.destroy()
     }
     // It opens nothing and goes nowhere.
     page.policy({ navigate: () => 'deny' })
@@ -54,7 +78,7 @@ export function createCardViews({ windows, createView, isShown, addressOf, notif
     })
     view.attach(win)
 
-    return {
+    const card: CardView = {
       id: page.id,
       place(bounds, zoom) {
         if (page.zoom() !== zoom) page.setZoom(zoom)
@@ -63,7 +87,7 @@ export function createCardViews({ windows, createView, isShown, addressOf, notif
       setVisible: view.setVisible,
       setReachable(reachable) {
         giveKeysBack?.()
-        giveKeysBack = reachable ? below.claimKeys(CARD_KEYS, () => focusFor(below.id)) : null
+        giveKeysBack = reachable ? below.claimKeys(CARD_KEYS, () => events.focusFor(below.id)) : null
       },
       load: () => void page.load(addressOf(CARD_PAGE)),
       arm: () => push('onArm'),
@@ -73,10 +97,15 @@ export function createCardViews({ windows, createView, isShown, addressOf, notif
       },
       leave() {
         push('onLeave')
-        setTimeout(view.destroy, LEAVE_MS)
+        setTimeout(() => {
+          view.destroy()
+          // The next question may follow soon.
+          prepareCard(below, win, events)
+        }, LEAVE_MS)
       },
       destroy: view.destroy,
     }
+    return card
   }
 
   /** Null: the operator can't see the page, or it is none that can ask. */
@@ -88,7 +117,8 @@ export function createCardViews({ windows, createView, isShown, addressOf, notif
       id: page.id,
       bounds: { x: 0, y: 0, ...win.contentSize() },
       zoom: page.zoom(),
-      createCard: () => createCard(page, win, events),
+      createCard: () => takeSpare(page) ?? createCard(page, win, events),
+      prepareCard: () => prepareCard(page, win, events),
       notify: (notice) => notify(page, notice),
       focus: page.focus,
     }

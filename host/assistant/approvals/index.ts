@@ -91,6 +91,8 @@ export function createApprovalCards(options: ApprovalCardsOptions) {
   runtime.bridge.on(cardChannel('done'), ofCard(surface.blur))
 
   return {
+    /** The page's conversation goes to work: its first question will find a card that is loaded. */
+    prepare: surface.prepare,
     /** A question was asked on the cluster. */
     offer: surface.offer,
     /** The question is over; its pages have been told. */

@@ -44,6 +44,7 @@ function setUp() {
             bounds: { x: 0, y: 0, width: 1000, height: 700 },
             zoom: 1,
             createCard,
+            prepareCard: () => {},
             notify: (notice) => void notices.push(notice),
             focus: () => {},
           },

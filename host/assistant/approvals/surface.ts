@@ -45,6 +45,8 @@ export interface CardHost {
   bounds: Rect
   zoom: number
   createCard(): CardView
+  /** Makes the next card quick to come. */
+  prepareCard(): void
   notify(notice: ApprovalCardNotice): void
   focus(): void
 }
@@ -249,6 +251,9 @@ export function createApprovalSurface({
 
   return {
     ...events,
+
+    /** The page's conversation goes to work, and may soon have a question. */
+    prepare: (page: Page): void => hostFor(page, events)?.prepareCard(),
 
     /** A new question. */
     offer(cluster: string, approval: Approval): void {

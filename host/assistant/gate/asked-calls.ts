@@ -71,7 +71,10 @@ export function createAskedCalls(options: AskedCallOptions) {
   async function questionOf(call: GateCall, draft: Draft | null): Promise<Omit<Question, 'digest'>> {
     const { name, blueprint, reason, outside } = call
     if (!draft) return { kind: 'call', facts: { tool: name, blueprint, reason, outside, ...namesOf(call) } }
-    const facts = { ...(await publishFacts(call)), tool: name, blueprint, staged: draft.prints.length }
+    const { prints, revisions } = draft
+    // A count of blocks would pass for a look into them.
+    const unread = revisions ? {} : { readable: false }
+    const facts = { ...(await publishFacts(call)), ...unread, tool: name, blueprint, staged: prints.length }
     return { kind: 'publish', facts }
   }
 

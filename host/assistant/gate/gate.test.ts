@@ -86,6 +86,8 @@ test('a publish is asked about with the draft that is there, and runs once, for 
   decideBy(() => true)
   cluster.draft = { prints: ['a:4'], revisions: null }
   expect(await outcome('publish_staged', publish)).toMatch(/could not read the revisions/)
+  // Nor was the operator told that somebody knew what was in it.
+  expect(asked.map(({ facts }) => facts.readable)).toEqual([true, true, true, false])
   expect(sent).toHaveLength(1)
   // Whoever said yes sees that nothing came of it.
   expect(events.at(-1)).toMatchObject({ type: 'tool-finished', tool: 'publish_staged', ok: false })

@@ -63,6 +63,8 @@ interface Kinds {
     autoStarted: boolean
     /** The plan's step that was reached; -1: none yet. */
     planStep: number
+    /** Where the plan was when its last change failed or was not allowed; null: that change was made. */
+    missedAt: number | null
     startedAt: number
     /** Null while it runs. */
     endedAt: number | null

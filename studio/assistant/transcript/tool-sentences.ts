@@ -163,6 +163,7 @@ const SHORT_LABELS: Readonly<Record<string, string>> = {
 export const toolLabel = (name: unknown): string =>
   typeof name === 'string' && /^[a-z][a-z0-9_]{0,47}$/.test(name) ? (SHORT_LABELS[name] ?? name) : ''
 
+export const makesChange = (tool: string): boolean => kindOf(tool) === 'stage' || kindOf(tool) === 'change'
 export const stagesDraft = (tool: string): boolean => kindOf(tool) === 'stage' && tool !== 'discard_staged'
 export const publishes = (tool: string): boolean => tool === 'publish_staged'
 export const endsDraft = (tool: string): boolean => publishes(tool) || tool === 'discard_staged'

@@ -1,3 +1,4 @@
+import type { Approval, ApprovalKind } from '#libs/assistant/approvals'
 import type { AssistantEvent, NewEvent, Plan, StoredEvent } from '#libs/assistant/events'
 import { expect, test } from 'vitest'
 import { contextPercent } from './engine-words'
@@ -6,7 +7,7 @@ import { laneUnpublished, lanesToPublish } from './lanes'
 import { endsDraft, publishes, stagesDraft } from './tool-sentences'
 import { addUserMessage, applyAssistantEvent, newTranscript, rowsWithCards } from './transcript'
 import { lastTurnDrafts, planRows, workDuration, workNow, workSummary } from './work'
-import { doneLine } from './work-texts'
+import { doneLine, workTitle } from './work-texts'
 
 const guid = (letter: string) => `${letter.repeat(64)}a01`
 const [A, B] = [guid('a'), guid('b')]
@@ -214,6 +215,31 @@ test.each<[string, NewEvent[], object]>([
 ])('what the last turn has left: %s', (_name, events, expected) => {
   const transcript = play([user('q'), ...events])
   expect(lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes })).toEqual(expected)
+})
+
+const refuse = (kind: ApprovalKind): NewEvent[] => [
+  { type: 'approval-needed', approval: { id: 'x', kind } as Approval },
+  { type: 'approval-settled', id: 'x', decision: 'declined' },
+]
+const step = (index: number): NewEvent => ({ type: 'plan-step', index })
+const [ALL_DONE, NONE_DONE] = ['done done done', 'stopped waiting waiting']
+test.each<[string, NewEvent[], string, string]>([
+  ['whose change was made', stage('1', A), ALL_DONE, 'Done'],
+  ['that only looked', [start('1'), finish('1', 'get_flow', false)], ALL_DONE, 'Done'],
+  ['whose only change failed', [step(0), ...stage('1', A, false), step(1), step(2)], NONE_DONE, 'Did not finish'],
+  ['whose only change was declined', refuse('call'), NONE_DONE, 'Did not finish'],
+  ['whose change worked at the second try', [...stage('1', A, false), ...stage('2', A)], ALL_DONE, 'Done'],
+  [
+    'whose draft may not go live',
+    [...stage('1', A), step(2), ...refuse('publish')],
+    'done done stopped',
+    'Did not finish',
+  ],
+])('a plan %s tells so when the assistant is done', (_, events, states, title) => {
+  const started: NewEvent = { type: 'plan-ready', plan: plan(true), autoStarted: false }
+  const work = play([user('q'), started, ...events, text('That is it.'), done]).items[1] as Item<'work'>
+  const shown = planRows(work).map(({ state }) => state)
+  expect([shown.join(' '), workTitle(work, 0).split(/,| in/)[0]]).toEqual([states, title])
 })
 
 test('a helper that changes a blueprint again has not published it', () => {

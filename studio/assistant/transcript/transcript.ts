@@ -14,7 +14,8 @@ import { change } from './items'
 import type { Item, NewItem, Transcript } from './items'
 import { endLane, lanesItem, publishLanes } from './lanes'
 import { endOfShown, endOfTurn, insertAt, insertItem, sendQueued } from './places'
-import { changeStep, detailIn, endWork, lastPlanned, runningWork, workFor } from './work'
+import { makesChange } from './tool-sentences'
+import { changeStep, detailIn, endWork, lastPlanned, noteChange, runningWork, workFor } from './work'
 
 export type { Transcript } from './items'
 
@@ -177,8 +178,10 @@ const CHANGES: {
     changeStep(transcript, event.id, detailIn(event))
   },
   'tool-finished'(transcript, event, { now }) {
+    const ok = event.ok !== false
     const unchecked = event.unchecked === true && { unchecked: true as const }
-    changeStep(transcript, event.id, { done: true, ok: event.ok !== false, ...unchecked, ...detailIn(event) })
+    const work = changeStep(transcript, event.id, { done: true, ok, ...unchecked, ...detailIn(event) })
+    if (work && makesChange(event.tool)) noteChange(work, ok)
     if (transcript.activity?.tool === event.tool) transcript.activity = thinking(now)
   },
   'plan-ready'(transcript, { plan, autoStarted }, { at }) {
@@ -187,7 +190,7 @@ const CHANGES: {
     change(work, {
       plan: isObject(plan) ? plan : null,
       autoStarted: autoStarted === true,
-      ...(isProposed && { planStep: -1, declined: false }),
+      ...(isProposed && { planStep: -1, missedAt: null, declined: false }),
     })
   },
   'plan-step'(transcript, { index }) {
@@ -202,9 +205,12 @@ const CHANGES: {
   },
   'approval-settled'(transcript, { id, decision }) {
     if (!transcript.waitingFor || transcript.waitingFor.id !== id) return
-    const work = transcript.waitingFor.kind === 'plan' && decision !== 'approved' && lastPlanned(transcript)
-    if (work && !work.plan!.approved) change(work, { declined: true })
+    const { kind } = transcript.waitingFor
     transcript.waitingFor = null
+    const work = lastPlanned(transcript)
+    if (!work || decision === 'approved') return
+    if (kind === 'plan' && !work.plan!.approved) change(work, { declined: true })
+    if (kind === 'call' || kind === 'publish') noteChange(work, false)
   },
   engine(transcript, { engine, model, effort }) {
     transcript.engine = {

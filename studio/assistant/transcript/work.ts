@@ -15,6 +15,7 @@ const newWork = (startedAt: number): NewItem<'work'> => ({
   declined: false,
   autoStarted: false,
   planStep: -1,
+  missedAt: null,
   startedAt,
   endedAt: null,
   running: true,
@@ -49,17 +50,26 @@ export function endWork({ items }: Transcript, endedAt: number, outcome: WorkOut
     for (const entry of work.log)
       if (entry.type === 'step' && !entry.done) Object.assign(entry, { done: true, ok: false })
     change(work, { running: false, endedAt, outcome })
+    // The assistant has come to its end, but its plan has not.
+    if (work.plan && outcome === 'done' && work.missedAt !== null)
+      change(work, { outcome: 'failed', planStep: work.missedAt })
   }
 }
 
-/** Steps are numbered anew in each run of the studio, so the last one of that id is meant. */
-export function changeStep({ items }: Transcript, id: string, fields: Partial<Step>): void {
+/** What became of a change that the assistant wanted. */
+export const noteChange = (work: Work, isMade: boolean): void =>
+  void (work.missedAt = isMade ? null : Math.max(0, work.planStep))
+
+/** Steps are numbered anew in each run of the studio, so the last one of that id is meant. Answers its work. */
+export function changeStep({ items }: Transcript, id: string, fields: Partial<Step>): Work | undefined {
   for (let index = items.length - 1; index >= 0; index--) {
     const item = items[index]!
-    const step = isWork(item) && item.log.findLast((entry): entry is Step => entry.type === 'step' && entry.id === id)
+    if (!isWork(item)) continue
+    const step = item.log.findLast((entry): entry is Step => entry.type === 'step' && entry.id === id)
     if (!step) continue
     Object.assign(step, fields)
-    return change(item)
+    change(item)
+    return item
   }
 }
 
