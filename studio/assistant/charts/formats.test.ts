@@ -16,7 +16,11 @@ const at = (text: string) => Date.parse(text)
 
 test.each<[unknown, string, string | null, full: string, axis: string]>([
   [1234.567, 'number', null, '1,234.57', '1.2K'],
-  [-0.001, 'number', null, '0', '0'],
+  [-0, 'number', null, '0', '0'],
+  [-0.000001, 'number', null, '-0.000001', '-0.000001'],
+  [0.0012, 'currency', null, '€0.0012', '€0.0012'],
+  [0.000012, 'percent', null, '0.0012%', '0.0012%'],
+  [0.004, 'duration', null, '0.004 s', '0.004 s'],
   [12.5, 'currency', null, '€12.50', '€12.50'],
   [1500, 'currency', 'USD', '$1,500.00', '$1.5K'],
   [12, 'currency', 'EURO', 'EURO 12', '12'],

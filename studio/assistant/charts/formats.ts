@@ -29,7 +29,13 @@ const numbers = (options: Intl.NumberFormatOptions) =>
 const COMPACT = { notation: 'compact', maximumFractionDigits: 1 } as const
 const WHOLE = { minimumFractionDigits: 0, maximumFractionDigits: 0 }
 
+const SHORT = { maximumSignificantDigits: 2 }
+
 const plain = numbers({ maximumFractionDigits: 2 })
+const short = numbers(SHORT)
+/** Rounded like all others, such a figure would read as nothing. */
+const isTiny = (value: number): boolean => value !== 0 && Math.abs(value) < 0.005
+const figure = (value: number): string => (isTiny(value) ? short : plain).format(value)
 const compact = numbers(COMPACT)
 const currencies = (options: Intl.NumberFormatOptions) =>
   kept((currency) => numbers({ style: 'currency', currency, ...options }))
@@ -37,26 +43,31 @@ const money = {
   full: currencies({}),
   compact: currencies({ minimumFractionDigits: 0, ...COMPACT }),
   whole: currencies(WHOLE),
+  tiny: currencies(SHORT),
 }
 
 /** A value as a chart writes it in full. */
 export function formatChartValue(value: unknown, format = 'number', currency?: string | null): string {
   if (!isNumber(value)) return ABSENT
-  if (format === 'currency') return money.full(currency || 'EUR')?.format(value) ?? `${currency} ${plain.format(value)}`
-  if (format === 'percent') return `${plain.format(Math.round(value * 1000) / 10)}%`
-  return format === 'duration' ? durationText(value) : plain.format(value)
+  if (format === 'currency') {
+    const style = isTiny(value) ? 'tiny' : 'full'
+    return money[style](currency || 'EUR')?.format(value) ?? `${currency} ${figure(value)}`
+  }
+  if (format === 'percent') return `${figure(Math.round(value * 1000) / 10 || value * 100)}%`
+  return format === 'duration' ? durationText(value) : figure(value)
 }
 
 /** A value as an axis writes it: shorter. */
 export function formatChartAxis(value: number, format = 'number', currency?: string | null): string {
-  if (format === 'percent') return `${plain.format(Math.round(value * 100))}%`
+  const percent = value * 100
+  if (format === 'percent') return `${figure(Math.abs(percent) < 1 ? percent : Math.round(percent))}%`
   if (format === 'duration') return durationText(value)
   const isLarge = Math.abs(value) >= 1000
   if (format === 'currency') {
-    const style = isLarge ? 'compact' : Number.isInteger(value) ? 'whole' : 'full'
+    const style = isLarge ? 'compact' : Number.isInteger(value) ? 'whole' : isTiny(value) ? 'tiny' : 'full'
     return (money[style](currency || 'EUR') ?? compact).format(value)
   }
-  return (isLarge ? compact : plain).format(value)
+  return isLarge ? compact.format(value) : figure(value)
 }
 
 const UNITS = [
@@ -67,7 +78,7 @@ const UNITS = [
 
 /** A duration in its two largest units. */
 export function durationText(seconds: number): string {
-  if (Math.abs(seconds) < 10 && !Number.isInteger(seconds)) return `${plain.format(seconds)} s`
+  if (Math.abs(seconds) < 10 && !Number.isInteger(seconds)) return `${figure(seconds)} s`
   const size = Math.round(Math.abs(seconds))
   const sign = seconds < 0 ? '-' : ''
   const unit = UNITS.find(({ length }) => size >= length)
@@ -176,6 +187,6 @@ export function chartCellText(
   if (value === null || value === undefined) return ABSENT
   if (format === 'date') return dateTimeText(value, 'date', zone)
   if (format === 'time') return recentText(value, Date.now(), zone)
-  if (format === 'text') return isNumber(value) ? plain.format(value) : String(value)
+  if (format === 'text') return isNumber(value) ? figure(value) : String(value)
   return formatChartValue(value, format, currency)
 }
