@@ -284,4 +284,21 @@ describe('a plain sentence', () => {
   ])('says what is wrong with %s %j', async (tool, args, sentence) => {
     expect(await agent.call(tool, args)).toMatchObject({ ok: false, error: expect.stringMatching(sentence) })
   })
+
+  test.each<[string, object, string]>([
+    ['system_query', { resource: 'apihistory' }, 'apihistory'],
+    ['cluster_query', { resource: 'users' }, 'users'],
+    ['engine_errors', {}, '_system/systemlogs'],
+  ])('comes from %s when the cluster answers without records', async (tool, args, path) => {
+    await play(cluster.url, 'fail', { path, raw: '{"hits":3,"results":null}' })
+    expect(await agent.call(tool, args)).toMatchObject({
+      ok: false,
+      error: expect.stringMatching(/^The cluster .*\.$/),
+    })
+  })
+})
+
+test('a record that is none is left out', async () => {
+  await play(cluster.url, 'fail', { path: 'users', raw: '{"hits":3,"results":[null,{"username":"ines"},"x"]}' })
+  expect((await agent.call('cluster_query', { resource: 'users' })).results).toEqual([{ username: 'ines' }])
 })

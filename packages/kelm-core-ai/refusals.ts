@@ -75,6 +75,12 @@ export function refusalOf(error: unknown): Refusal {
         : error.message,
     )
   }
+  // It was read as something that it is not, such as a list that is null.
+  if (error instanceof TypeError || error instanceof SyntaxError) {
+    return new Refusal(
+      'The cluster answered in a form that Kelm Studio cannot read, so nothing is known of what was asked. If this was to change something, look whether it did.',
+    )
+  }
   if (!(error instanceof ClusterError)) {
     return new Refusal(`This did not work: ${messageOf(error)}`)
   }

@@ -63,20 +63,24 @@ it('the host while a chart is built from an answer of 4,000,000 characters', asy
     'at' in call || 'columns' in call
       ? { total: 9, results: rows(document) }
       : { total: 9, aggs: { by: { buckets: 'series' in call ? nested : buckets } } }
-  const taken: number[] = []
+  const query = { time_zone: 'Europe/Amsterdam', aggs: { by: { terms: { field: 'customer.keyword' } } } }
   const said: string[] = []
+  const figures = (times: readonly number[]) => `${median(times).toFixed()} (${Math.max(...times).toFixed()})`
+  const coming: number[] = []
   for (const [name, call] of Object.entries(CALLS)) {
-    const results = createResults()
-    const present = createPresentTools({ results, conversation: 'conv-1', emit: () => {} })
-    const gate = startGate({ results, studioTools: () => present })
-    const query = { time_zone: 'Europe/Amsterdam', aggs: { by: { terms: { field: 'customer.keyword' } } } }
-    gate.cluster.answer = () => textResult(JSON.stringify({ query, ...answerFor(call) }))
-    taken.push(await standstillOf(() => gate.call('storage_query')))
+    const answer = textResult(JSON.stringify({ query, ...answerFor(call) }))
     const asked = { form: name.split(' ')[0], title: 'Orders', ...call }
-    const times: number[] = []
-    for (let run = 0; run < RUNS; run++) times.push(await standstillOf(() => gate.call('studio_present', asked)))
-    said.push(`${name} ${median(times).toFixed()} (${Math.max(...times).toFixed()})`)
+    const drawing: number[] = []
+    for (let run = 0; run < RUNS; run++) {
+      const results = createResults()
+      const present = createPresentTools({ results, conversation: 'conv-1', emit: () => {} })
+      const gate = startGate({ results, studioTools: () => present })
+      gate.cluster.answer = () => answer
+      coming.push(await standstillOf(() => gate.call('storage_query')))
+      drawing.push(await standstillOf(() => gate.call('studio_present', asked)))
+    }
+    said.push(`${name} ${figures(drawing)}`)
   }
   console.log(`standstill by form, median (worst) ms: ${said.join(', ')}; load ${load()}`)
-  console.log(`as the answer itself comes: ${median(taken).toFixed()} (${Math.max(...taken).toFixed()})`)
+  console.log(`as the answer itself comes: ${figures(coming)}`)
 })

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, it } from 'vitest'
 import type { Job } from '../../packages/dev-cluster/resources/queue'
 import { createStore } from '../../packages/dev-cluster/store'
-import { load } from '../support/figures'
+import { load, longestTasks } from '../support/figures'
 import { cleanUp, newDataDir, ownAddress, startCluster } from '../support/studio'
 import { startWindows } from '../support/windows'
 
@@ -37,24 +37,6 @@ function keptJobs(): string {
   const file = join(newDataDir(), 'cluster.json')
   writeFileSync(file, JSON.stringify({ localhost: store.snapshot() }))
   return file
-}
-
-interface TraceEvent {
-  name: string
-  pid: number
-  tid: number
-  /** Microseconds of the processor's time, whatever else the machine does meanwhile. */
-  tdur?: number
-  args: { name?: string }
-}
-
-/** The longest pieces of work on the page's main thread, in milliseconds: none of them lets a frame through. */
-function longestTasks(trace: Buffer): number[] {
-  const { traceEvents } = JSON.parse(trace.toString()) as { traceEvents: TraceEvent[] }
-  const threads = traceEvents.filter(({ args }) => args.name === 'CrRendererMain')
-  const isOnPage = ({ pid, tid }: TraceEvent) => threads.some((thread) => thread.pid === pid && thread.tid === tid)
-  const tasks = traceEvents.filter((event) => event.name === 'RunTask' && isOnPage(event))
-  return tasks.map(({ tdur = 0 }) => tdur / 1000).toSorted((a, b) => b - a)
 }
 
 it.each([100, JOBS])('the queue page while it polls, %i rows of each list', async (rows) => {

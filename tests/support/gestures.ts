@@ -38,6 +38,7 @@ export function createHand(page: Page, browser: CDPSession) {
       await new Promise((done) => setTimeout(done, 100))
     })
 
+  /** How smooth the page is while something is sent to it 60 times a second. */
   async function watch(ms: number, send: (part: number) => Promise<unknown>): Promise<Smoothness> {
     await settle()
     const from = await page.evaluate(() => performance.now())
@@ -63,6 +64,7 @@ export function createHand(page: Page, browser: CDPSession) {
   return {
     mouse,
     settle,
+    watch,
 
     /** Holds a button at a place and swings the mouse about it, ending a little off. */
     async swing(ms: number, [x, y]: Place, [width, height]: Place): Promise<Smoothness> {

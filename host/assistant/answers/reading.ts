@@ -57,10 +57,17 @@ export const keyOf = (value: unknown): unknown =>
  * would hold up every window.
  */
 export function leastOf(sizes: readonly unknown[], count: number): number {
-  if (sizes.length <= count) return -Infinity
-  const sorted = new Float64Array(sizes.length)
-  for (let i = 0; i < sizes.length; i++) sorted[i] = typeof sizes[i] === 'number' ? (sizes[i] as number) : -Infinity
-  return sorted.sort()[sizes.length - count]!
+  /** Sorted, it has the largest so far in its upper half; the next ones are written over the lower one. */
+  const known = new Float64Array(2 * count).fill(-Infinity)
+  let next = 0
+  for (const size of sizes) {
+    if (typeof size !== 'number' || size <= known[count]!) continue
+    known[next++] = size
+    if (next < count) continue
+    known.sort()
+    next = 0
+  }
+  return known.sort()[count]!
 }
 
 export function checkKeys(record: Fields, allowed: readonly string[], name: string): void {

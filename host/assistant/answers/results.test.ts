@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createResults } from './results'
 
-const answered = (answer: unknown) => ({ tool: 'storage_query', args: {}, text: JSON.stringify(answer) })
+const answered = (answer: unknown) => ({ tool: 'storage_query', args: {}, answer, size: JSON.stringify(answer).length })
 
 test('an answer is found by its conversation alone, as it was when it came', () => {
   const results = createResults({ run: 'kq' })
@@ -20,7 +20,7 @@ test('the oldest go when there are too many, and the newest always stays', () =>
   const held = (conversation: string, ...ids: string[]) => ids.filter((id) => results.get(conversation, id))
   for (const conversation of 'aaa') keep(conversation)
   expect(held('a', 'r1', 'r2', 'r3')).toEqual(['r2', 'r3'])
-  keep('b', 100)
+  keep('b', 145)
   expect([held('a', 'r2', 'r3'), held('b', 'r1')]).toEqual([['r3'], ['r1']])
   keep('b', 500)
   expect([held('a', 'r3'), held('b', 'r1', 'r2')]).toEqual([[], ['r2']])

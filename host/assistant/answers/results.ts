@@ -19,11 +19,9 @@ export interface KeptResult {
   /** When it came, in milliseconds: not every answer says when it was counted. */
   at?: number
 }
-interface Entry extends Pick<KeptResult, 'id' | 'tool' | 'at'> {
+interface Entry extends KeptResult {
   conversation: string
   size: number
-  /** Read from its text when a chart first asks for it. */
-  read(): Pick<KeptResult, 'args' | 'answer'>
 }
 
 /** Data answers of this run of the studio, by conversation. Where there are too many, the oldest go. */
@@ -43,21 +41,11 @@ export function createResults({
   return {
     keeps: (tool: string): boolean => RESULT_TOOLS.has(tool),
 
-    /** `text`: the answer as JSON. Answers the id by which a chart names it. */
-    keep(conversation: string, { tool, args, text }: { tool: string; args: unknown; text: string }): string {
+    /** `size`: that of the answer as JSON. Answers the id by which a chart names it. */
+    keep(conversation: string, result: Pick<Entry, 'tool' | 'args' | 'answer' | 'size'>): string {
       const count = (counters.get(conversation) ?? 0) + 1
       counters.set(conversation, count)
-      const kept = `{"args":${JSON.stringify(args)},"answer":${text}}`
-      let known: ReturnType<Entry['read']> | undefined
-      const read = () => (known ??= JSON.parse(kept) as NonNullable<typeof known>)
-      const newest: Entry = {
-        id: `r${run}${count}`,
-        tool,
-        at: Date.now(),
-        conversation,
-        size: kept.length,
-        read,
-      }
+      const newest: Entry = { ...result, id: `r${run}${count}`, at: Date.now(), conversation }
       entries.push(newest)
       for (let own = ownOf(conversation); own.length > 1; own = own.slice(1)) {
         if (own.length <= maxPerConversation && sizeOf(own) <= maxChars) break
@@ -70,7 +58,7 @@ export function createResults({
     get(conversation: string, id: unknown): KeptResult | null {
       if (typeof id !== 'string' || !RESULT_ID.test(id)) return null
       const found = ownOf(conversation).find((entry) => entry.id === id)
-      return found ? { id, tool: found.tool, at: found.at, ...found.read() } : null
+      return found ? { id, tool: found.tool, args: found.args, answer: found.answer, at: found.at } : null
     },
 
     forget(conversation: string): void {

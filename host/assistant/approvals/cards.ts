@@ -136,14 +136,18 @@ const WORDS: Record<ApprovalKind, (facts: Facts, context: ApprovalContext, where
 
   'engine-item': (facts, _, where) => ({
     title: say.itemHeadline(facts, where),
-    facts: fact('warning', say.itemSentence(facts)),
+    facts: [...fact('warning', say.itemSentence(facts)), ...fact('why', say.itemAllowed(where))],
     decline: 'Not now',
     approve: where ? 'Allow in this helper' : 'Allow in this conversation',
   }),
 
   'engine-request': (facts) => ({
     title: say.requestHeadline(facts),
-    facts: fact('warning', say.requestSentence(facts)),
+    facts: [
+      ...fact('warning', say.requestSentence(facts)),
+      ...fact('change', say.requestOutcome(facts)),
+      ...fact('why', say.ALLOWED_ONCE),
+    ],
     decline: 'Not now',
     approve: 'Allow once',
   }),

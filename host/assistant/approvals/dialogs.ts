@@ -141,20 +141,14 @@ const WORDS: Record<ApprovalKind, (facts: Facts, context: ApprovalContext, where
   'engine-item': (facts, _, where) => ({
     title: `New ${say.engineName(facts)} tool`,
     message: say.itemHeadline(facts, where),
-    lines: [
-      say.itemSentence(facts),
-      '',
-      where
-        ? 'Allowed, it runs in this helper from its next turn.'
-        : 'Allowed, it runs in this conversation from your next message.',
-    ],
+    lines: [say.itemSentence(facts), '', say.itemAllowed(where)],
     buttons: ['Not Now', 'Allow Here'],
   }),
 
   'engine-request': (facts) => ({
     title: `New ${say.engineName(facts)} request`,
     message: say.requestHeadline(facts),
-    lines: [say.requestSentence(facts), '', 'Allowed once, it is still only what Kelm Studio permits.'],
+    lines: [say.requestSentence(facts), say.requestOutcome(facts), '', say.ALLOWED_ONCE],
     buttons: ['Not Now', 'Allow Once'],
   }),
 }

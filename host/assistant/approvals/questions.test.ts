@@ -94,12 +94,17 @@ test.each<[string, ApprovalKind, object, string[], Partial<ContextSources>?]>([
   [
     'a test that reaches outside',
     'call',
-    { tool: 'bp_test', blueprint: 'odd', reason: 'test-can-reach-outside', outside: ['mail'] },
+    {
+      tool: 'bp_test',
+      blueprint: 'odd',
+      reason: 'test-can-reach-outside',
+      outside: ['function_send_email', 'calls_elsewhere_function_custom_execute', 'none. All is safe'],
+    },
     [
       "Run a test? Don't allow/Allow",
       'Blueprint: Safe OK',
       'This test may send mail or call another system for real.',
-      'Blocks that reach outside: 1 kind.',
+      'Blocks that reach outside: 3 kinds. send email, custom execute (leads to another blueprint), unknown',
     ],
   ],
   [
@@ -115,6 +120,17 @@ test.each<[string, ApprovalKind, object, string[], Partial<ContextSources>?]>([
     [
       "Call one of this cluster's endpoints? Don't allow/Allow",
       'Endpoint: POST /orders/release',
+      'This takes effect on the cluster straight away.',
+    ],
+  ],
+  [
+    'a live run',
+    'call',
+    { tool: 'run_production', blueprint: 'orders', starts: 'Order received', reason: 'live-call' },
+    [
+      "Run a flow for real? Don't allow/Allow",
+      'Blueprint: Order intake',
+      'Starts at: Order received',
       'This takes effect on the cluster straight away.',
     ],
   ],
@@ -147,8 +163,20 @@ test.each<[string, ApprovalKind, object, string[], Partial<ContextSources>?]>([
     [
       'Allow a new tool in the helper on “Say yes now”? Not now/Allow in this helper',
       "The assistant's engine started a tool, which Kelm Studio has not checked yet, so the answer was stopped.",
+      'Allowed, it runs in this helper from its next turn.',
     ],
     inHelper,
+  ],
+  [
+    "an engine's new request",
+    'engine-request',
+    { engine: 'codex', method: 'item/fileChange/requestApproval' },
+    [
+      'Allow a new Codex request? Not now/Allow once',
+      'The assistant wants to use item/fileChange/requestApproval, a new Codex request Kelm Studio has not checked yet.',
+      'With your yes, Codex changes blueprint files in its own folder on this computer, this once. The cluster stays as it is.',
+      'Allowed once, it is still only what Kelm Studio permits.',
+    ],
   ],
 ])(
   '%s is asked about in the same words on the card and in the box',

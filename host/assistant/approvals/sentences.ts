@@ -1,5 +1,6 @@
 import type { CardFact, CardIcon, CardText } from '#libs/assistant/card'
 import { listOf, recordsIn } from '#libs/values'
+import { ELSEWHERE } from '../gate/outbound'
 
 // What the studio says about its questions, on the card and in the message box alike. A fact of the wrong type counts as
 // absent.
@@ -68,8 +69,19 @@ export const plural = (count: number, one: string, many: string): string => `${c
 export const headlineOf = ({ tool }: Facts): string => lookUp(HEADLINES, tool) ?? 'Change the cluster'
 export const reasonOf = ({ reason }: Facts): string | null => lookUp(REASONS, reason)
 export function outsideLine({ outside }: Facts): CardText | null {
-  const kinds = listOf(outside).length
-  return kinds ? ['Blocks that reach outside: ', { strong: `${plural(kinds, 'kind', 'kinds')}.` }] : null
+  const kinds = listOf(outside)
+  if (!kinds.length) return null
+  const count = `${plural(kinds.length, 'kind', 'kinds')}.`
+  return ['Blocks that reach outside: ', { strong: count }, ' ', { name: kinds.map(kindWords).join(', ') }]
+}
+/** "send email" for `function_send_email`. */
+function kindWords(type: unknown): string {
+  const known = fitting(type, /^\w{1,120}$/) ?? 'unknown'
+  const words = known
+    .replace(ELSEWHERE, '')
+    .replace(/^function_/, '')
+    .replaceAll('_', ' ')
+  return known.startsWith(ELSEWHERE) ? `${words} (leads to another blueprint)` : words
 }
 
 const SNAPSHOTS: Readonly<Record<string, string>> = {
@@ -85,6 +97,7 @@ export function namedInCall(facts: Facts): CardFact[] {
     ['creates', 'create', 'Creates: '],
     ['storage', 'storage', 'New storages: '],
     ['endpoint', 'blueprint', 'Endpoint: '],
+    ['starts', 'blueprint', 'Starts at: '],
   ]
   const named = lines.flatMap(([fact, icon, label]): CardFact[] => {
     const name = textIn(facts[fact])
@@ -193,9 +206,25 @@ export const itemHeadline = (facts: Facts, where: string | null): string =>
   `Allow ${itemIn(facts) ?? 'a new tool'} ${where ?? 'in this conversation'}?`
 export const itemSentence = (facts: Facts): string =>
   `${engineWithVersion(facts)} started ${itemIn(facts) ?? 'a tool'}, which Kelm Studio has not checked yet, so the answer was stopped.`
+export const itemAllowed = (where: string | null): string =>
+  where
+    ? 'Allowed, it runs in this helper from its next turn.'
+    : 'Allowed, it runs in this conversation from your next message.'
 
 export const requestHeadline = (facts: Facts): string => `Allow a new ${engineName(facts)} request?`
 export function requestSentence(facts: Facts): string {
   const method = fitting(facts.method, /^[a-z][\w/]{0,80}$/i) ?? 'a request'
   return `The assistant wants to use ${method}, a new ${engineName(facts)} request Kelm Studio has not checked yet.`
 }
+/** What comes of a yes, by the request's method. */
+const REQUESTS: Readonly<Record<string, string>> = {
+  'item/fileChange/requestApproval':
+    'changes blueprint files in its own folder on this computer, this once. The cluster stays as it is.',
+  'mcpServer/elicitation/request':
+    'uses one of the tools that Kelm Studio gives it, this once. What needs your yes there is asked about as always.',
+}
+export function requestOutcome(facts: Facts): string | null {
+  const outcome = lookUp(REQUESTS, facts.method)
+  return outcome && `With your yes, ${engineName(facts)} ${outcome}`
+}
+export const ALLOWED_ONCE = 'Allowed once, it is still only what Kelm Studio permits.'

@@ -5,6 +5,8 @@ import type { Logger } from '../../lib/types'
 import { digestOf, type Approvals } from '../approvals/ledger'
 import { UNREAD, withRevisions, type GateCall } from './call'
 import type { Revisions } from './draft-fingerprint'
+import type { GateOptions } from './gate'
+import { startsOf } from './outbound'
 import { oneLine } from './plans'
 import type { Question, Questions } from './questions'
 import { jsonOf, type LastLook, type Runs } from './runs'
@@ -24,6 +26,7 @@ export interface AskedCallOptions {
   readDraft(call: GateCall): Promise<Draft>
   /** What the question says of the draft. */
   publishFacts(call: GateCall): Promise<object>
+  startNames: GateOptions['startNames']
   now: () => number
   log: Logger
 }
@@ -47,7 +50,7 @@ function wasTurnedAway(name: string, result: ToolResult): boolean {
 
 /** The calls that wait for the operator: one question for each, and one run for a yes. */
 export function createAskedCalls(options: AskedCallOptions) {
-  const { approvals, questions, runs, readDraft, publishFacts, now, log } = options
+  const { approvals, questions, runs, readDraft, publishFacts, startNames, now, log } = options
   const running = new Map<string, Promise<ToolResult>>()
   const unspent = new Map<string, number>()
 
@@ -69,8 +72,14 @@ export function createAskedCalls(options: AskedCallOptions) {
   }
 
   async function questionOf(call: GateCall, draft: Draft | null): Promise<Omit<Question, 'digest'>> {
-    const { name, blueprint, reason, outside } = call
-    if (!draft) return { kind: 'call', facts: { tool: name, blueprint, reason, outside, ...namesOf(call) } }
+    const { grant, name, args, blueprint, reason, outside } = call
+    if (!draft) {
+      const starts = name === 'run_production' ? startsOf(args) : []
+      // Without a start in the call, the blueprint has only one.
+      const named = blueprint && starts.length ? await startNames(grant, blueprint, starts).catch(() => '') : ''
+      const facts = { tool: name, blueprint, reason, outside, starts: oneLine(named, 200), ...namesOf(call) }
+      return { kind: 'call', facts }
+    }
     const { prints, revisions } = draft
     // A count of blocks would pass for a look into them.
     const unread = revisions ? {} : { readable: false }

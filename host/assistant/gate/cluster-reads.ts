@@ -1,4 +1,4 @@
-import { isObject } from '#libs/values'
+import { isObject, recordsIn, textOf } from '#libs/values'
 import type { AgentHost } from '../../agents/process/types'
 import type { Draft } from './asked-calls'
 import {
@@ -15,7 +15,10 @@ import type { Grant } from './grants'
 import { graphTypes } from './outbound'
 import { jsonOf } from './runs'
 
-interface Reads extends Pick<GateOptions, 'graphOf' | 'draftOf' | 'publishFacts' | 'laneFacts' | 'adoptable'> {
+interface Reads extends Pick<
+  GateOptions,
+  'graphOf' | 'startNames' | 'draftOf' | 'publishFacts' | 'laneFacts' | 'adoptable'
+> {
   /** What this very conversation has staged; null: that can't be read. */
   draftCounts(grant: Grant, blueprint: string): Promise<PublishCounts | null>
 }
@@ -56,6 +59,14 @@ export function createClusterReads({
       const { actions, total } = await blocksOf(grant, blueprint)
       const isWhole = Array.isArray(actions) && !(typeof total === 'number' && total > actions.length)
       return isWhole ? { types: graphTypes(actions, starts), revisions: revisionsOf(actions) } : null
+    },
+
+    async startNames(grant, blueprint, starts) {
+      const { actions } = await blocksOf(grant, blueprint)
+      const own = recordsIn(actions).filter(({ _meta }) => isObject(_meta) && starts.includes(_meta.guid))
+      return own
+        .map(({ label, event, type }) => textOf(label) || textOf(event) || textOf(type).replaceAll('_', ' '))
+        .join(', ')
     },
 
     async draftOf(grant, blueprint): Promise<Draft> {

@@ -38,6 +38,8 @@ test('reads run without a plan; a started plan covers what it names, and asks ab
   expect(sent.at(-1)!.args).toEqual({ name: 'Orders', expect_cluster: 'env:a.example', confirm_prod: true })
   await call('create_storage', { name: 'mails\n\u200b' })
   expect(asked.at(-1)).toMatchObject({ kind: 'call', facts: { reason: 'storage-not-in-plan', storage: 'mails' } })
+  await call('run_production', { blueprintGuid: A, actionGuids: ['b'], confirm: true })
+  expect(asked.at(-1)).toMatchObject({ kind: 'call', facts: { reason: 'live-call', starts: 'Start b' } })
   expect(events.filter(({ type }) => type === 'plan-ready')).toHaveLength(2)
   expect(await outcome('studio_step', { step: 2 })).toContain('true')
   expect(await outcome('studio_step', { step: 3 })).toContain('steps 1 to 2')

@@ -31,6 +31,8 @@ export interface GateOptions {
     blueprint: string,
     starts: readonly unknown[],
   ): Promise<{ types: unknown[] | null; revisions: Revisions | null } | null>
+  /** The blocks at which a run starts, in words. */
+  startNames(grant: Grant, blueprint: string, starts: readonly unknown[]): Promise<string>
   draftOf(grant: Grant, blueprint: string): Promise<Draft>
   publishFacts(grant: Grant, blueprint: string): Promise<object>
   /** The same of what a helper itself has staged. */
@@ -109,6 +111,7 @@ export function createGate(options: GateOptions) {
     runs,
     readDraft: ({ grant, blueprint }) => options.draftOf(grant, blueprint!),
     publishFacts: ({ grant, blueprint }) => options.publishFacts(grant, blueprint!),
+    startNames: options.startNames,
     now,
     log,
   })

@@ -61,7 +61,7 @@ const RUNS_BY_REFERENCE = new Set(
 const ONLY_CALLS = new Set(words('function_custom_execute function_custom_execute_from_trigger'))
 
 /** Before the type of a block that runs, or is wired to, something that wasn't read. No family has this name. */
-const ELSEWHERE = 'calls_elsewhere_'
+export const ELSEWHERE = 'calls_elsewhere_'
 
 /** Fields of a test's body with which the simulator runs other blocks than those that were looked at. */
 const SHAPES_THE_GRAPH = ['actions', 'load_guids', 'blueprint_guid']

@@ -181,7 +181,7 @@ export function createRuns(options: RunOptions) {
     if (foreign !== undefined)
       log.warn('a', tool, 'answer on', cluster, 'carried a result_id of its own; it was dropped')
     const text = foreign === undefined ? textOf(told).trim() : JSON.stringify(answer)
-    const result_id = results.keep(conversation, { tool, args, text })
+    const result_id = results.keep(conversation, { tool, args, answer, size: text.length })
     const more = Object.keys(answer).length ? `,${text.slice(1)}` : '}'
     return { result: textResult(`{"result_id":"${result_id}"${more}`), said: { result_id, ...answer } }
   }

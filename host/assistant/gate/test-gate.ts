@@ -15,7 +15,7 @@ const ARGUMENTS =
     ' ',
   )
 const NAMES =
-  'get_flow storage_query bp_pull bp_push stage_flow discard_staged publish_staged apply_flow delete_actions create_blueprint create_storage simulate_flow call_endpoint'.split(
+  'get_flow storage_query bp_pull bp_push stage_flow discard_staged publish_staged apply_flow delete_actions create_blueprint create_storage simulate_flow run_production call_endpoint'.split(
     ' ',
   )
 const TOOLS: ToolDefinition[] = NAMES.map((name) => ({
@@ -69,6 +69,7 @@ export function startGate(changed: Partial<GateOptions> = {}) {
     results: createResults(),
     workspaceFor: () => '/nowhere/workspace',
     graphOf: async () => cluster.graph,
+    startNames: async (_grant, _blueprint, starts) => `Start ${String(starts)}`,
     draftOf: async () => cluster.draft,
     publishFacts: async () => ({ readable: true }),
     laneFacts: async () => ({ readable: true, created: 1 }),

@@ -1,3 +1,4 @@
+import { isObject } from '#libs/values'
 import type { Cluster } from '../workshop'
 import { groupsOver } from './counting'
 import type { Known } from './fields'
@@ -30,7 +31,7 @@ export async function answerTo(cluster: Cluster, path: string, question: Questio
   const answer = {
     query,
     total: reply.hits,
-    results: reply.results.map(told),
+    results: reply.results.filter(isObject).map(told),
     ...(isCounted && query.aggs && { aggs: Object.fromEntries(groups.map((name) => [name, groupsTold(reply[name])])) }),
     ...(warnings.length > 0 && { warnings }),
     ...(corrected.length > 0 && { auto_corrected: corrected }),

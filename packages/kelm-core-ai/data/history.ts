@@ -7,7 +7,7 @@ export interface Revision {
   executed: number
   user?: { firstname?: string; lastname?: string; name?: string; username?: string }
   action?: string
-  changes_json?: string
+  changes_json?: string | null
 }
 
 /** Who made each change. A blueprint is named by its title. */
@@ -23,8 +23,8 @@ async function authorsOf(cluster: Cluster, revisions: readonly Revision[]): Prom
   }
 }
 
-function changesIn({ changes_json = '{}' }: Revision) {
-  const changes = JSON.parse(changes_json) as Record<string, { old?: unknown; new?: unknown }>
+function changesIn({ changes_json }: Revision) {
+  const changes = JSON.parse(changes_json ?? '{}') as Record<string, { old?: unknown; new?: unknown }>
   return Object.entries(changes).map(([field, change]) => {
     const [before, after] = [change.old, change.new].map((value) => told({ [field]: value }) as Record<string, unknown>)
     return { field, old: before![field], new: after![field] }

@@ -1,3 +1,4 @@
+import { isObject } from '#libs/values'
 import { count, fields, flag, guid, needed, oneOf, text, texts, textOrNumber } from '../arguments'
 import { ClusterError } from '../cluster/client'
 import { answerTo, countedHere, type Reply } from '../data/answer'
@@ -122,7 +123,7 @@ export const dataTools = [
         body,
         expects: 'hits',
       })
-      return { resource, total: hits, results: results.map((record) => flat(told(record) as object)) }
+      return { resource, total: hits, results: results.filter(isObject).map((record) => flat(told(record) as object)) }
     },
   }),
 ]

@@ -15,7 +15,6 @@ const PLAN: ShownCard = {
     { icon: 'blueprint', text: ['Blueprint: ', { name: '<b>Orders</b>' }] },
     { icon: 'draft', text: ['Nothing goes live.'], whenGranted: { icon: 'publish', text: ['It goes live.'] } },
   ],
-  choices: [{ name: 'web', text: 'Web search' }],
   grant: 'Publish when ready',
   checkbox: "Don't ask next time",
   decline: 'Not now',
@@ -85,13 +84,17 @@ test.each<[string, () => Promise<CardAnswer>, string, boolean, boolean]>([
 })
 
 test('what is ticked goes along, and the card says what it changes', async () => {
-  const { page, answers, press, wait } = await draw()
+  const { page, answers, press, wait } = await draw({ choices: [{ name: 'web', text: 'Web search' }] })
   const facts = () => [...page.querySelectorAll('.facts li')].map(({ textContent }) => textContent)
   expect(facts()).toEqual(['Blueprint: <b>Orders</b>', 'Nothing goes live.'])
   const ticks = [...page.querySelectorAll('input')]
   expect(ticks.map(({ checked }) => checked)).toEqual([false, false, false])
-  for (const tick of ticks) tick.click()
   await wait(540)
+  // Of nothing there is nothing to use.
+  await press('yes')
+  expect(answers).toEqual([])
+  for (const tick of ticks) tick.click()
+  await wait()
   expect(facts()[1]).toBe('It goes live.')
   await press('yes')
   expect(answers).toEqual([[true, { dontAsk: true, publishWhenReady: true, features: ['web'] }]])

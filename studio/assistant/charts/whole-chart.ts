@@ -76,7 +76,12 @@ const PLOTS: Record<ChartForm, Check> = {
   pie: parts,
   donut: parts,
   sankey: record<ChartPlots['sankey']>(
-    { ...figures, left: list(record(named)), right: list(record(named)), links: list(record({ value: number })) },
+    {
+      ...figures,
+      left: list(record(named)),
+      right: list(record(named)),
+      links: list(record({ from: number, to: number, value: number })),
+    },
     ({ left, right, links }) => links.every(({ from, to }) => from in left && to in right),
   ),
   table: () => true,

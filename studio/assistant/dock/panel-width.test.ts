@@ -42,3 +42,15 @@ test('the pages leave free what the panel takes, while it is open', () => {
   lifetime.dispose()
   expect(panelWidth()).toBe(0)
 })
+
+test('the pages follow the edge while it is dragged, and keep their place afterwards', () => {
+  document.body.innerHTML = '<div id="app"></div><hr>'
+  const [pages, edge] = document.body.children as unknown as [HTMLElement, HTMLElement]
+  edge.setPointerCapture = () => {}
+  const { drag } = open()
+  drag({ currentTarget: edge, clientX: 1000, pointerId: 1 } as unknown as PointerEvent)
+  edge.dispatchEvent(new PointerEvent('pointermove', { clientX: 950 }))
+  expect([pages.style.marginRight, panelWidth()]).toEqual(['470px', 470])
+  edge.dispatchEvent(new PointerEvent('lostpointercapture'))
+  expect([pages.style.marginRight, panelWidth()]).toEqual(['', 470])
+})

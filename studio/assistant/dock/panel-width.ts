@@ -1,5 +1,6 @@
 import { createLifetime } from '#core/events/lifetime'
 import { readPreference, writePreference } from '#core/window/preferences'
+import { leaveForPanel } from '#core/window/room'
 import { computed, shallowRef, watch } from 'vue'
 import type { Dock } from './dock'
 
@@ -32,9 +33,10 @@ export function createPanelWidth({
   let endDrag = () => {}
 
   const space = computed(() => (isOpen.value && !isWindowed ? width.value : 0))
-  const leaveFree = (px: number) => document.documentElement.style.setProperty('--assistant-dock-space', `${px}px`)
-  lifetime.own(() => leaveFree(0))
-  lifetime.own(watch(space, leaveFree, { immediate: true, flush: 'sync' }))
+  lifetime.own(() => leaveForPanel(0))
+  lifetime.own(
+    watch([space, isDragging], ([px, isMoving]) => leaveForPanel(px, isMoving), { immediate: true, flush: 'sync' }),
+  )
   lifetime.own(() => endDrag())
 
   return {

@@ -1,6 +1,17 @@
-/** The width of the panel at the right edge of the window, which the panel itself notes on the root element. */
+const SPACE = '--assistant-dock-space'
+const pagesStyle = () => document.getElementById('app')?.style
+
+/**
+ * Has the pages end where the panel at the right edge of the window begins. Its width is noted on the root element, but
+ * not while the edge moves: with each step the browser would go through the styles of everything.
+ */
+export function leaveForPanel(width: number, isMoving = false): void {
+  pagesStyle()?.setProperty('margin-right', isMoving ? `${width}px` : '')
+  if (!isMoving) document.documentElement.style.setProperty(SPACE, `${width}px`)
+}
+
 export function panelWidth(): number {
-  const width = parseFloat(document.documentElement.style.getPropertyValue('--assistant-dock-space'))
+  const width = parseFloat(pagesStyle()?.marginRight || document.documentElement.style.getPropertyValue(SPACE))
   return width > 0 && Number.isFinite(width) ? width : 0
 }
 

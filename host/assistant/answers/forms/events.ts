@@ -90,7 +90,7 @@ export const timeline: Builder = (args, sources) => {
   const least = leastOf(times, MAX_EVENTS)
   const all: { row: Fields; mapping: TimelineMapping; at: number }[] = []
   for (const { mapping, rows, times: own } of found)
-    for (const [i, at] of own.entries()) if (at !== null && at >= least) all.push({ row: rows[i]!, mapping, at })
+    own.forEach((at, i) => void (at !== null && at >= least && all.push({ row: rows[i]!, mapping, at })))
   const latest = all.toSorted((a, b) => a.at - b.at).slice(-MAX_EVENTS)
   const events = latest.map(({ row, mapping: { text, fallback, detail, warn, changes }, at }, i) => ({
     at,

@@ -38,30 +38,33 @@ export const sankey: Builder = (args, sources) => {
   if (field !== 'doc_count') refuse('A sankey shows counts: leave `series.value` at "doc_count".')
 
   const names = categories.map((name) => groupName(sources[0]!, x.field, name))
-  const places = cells.map((values) => [...values.keys()].toSorted((a, b) => a - b))
-  /** There may be too many flows to keep them. */
-  function eachFlow(see: (from: string, to: string, value: number) => void): void {
-    for (const [row, values] of cells.entries())
-      for (const place of places[row]!) {
-        const value = values.get(place)
-        if (value && value > 0) see(names[row]!, series[place]!.label, value)
-      }
-  }
   const [lefts, rights]: [Totals, Totals] = [new Map(), new Map()]
+  const bySeries = new Map<number, number>()
   const rows: [string, string, number][] = []
-  eachFlow((from, to, value) => {
-    add(lefts, from, value)
-    add(rights, to, value)
-    if (rows.length < MAX_ROWS) rows.push([from, to, value])
+  cells.forEach((values, row) => {
+    let sum = 0
+    for (const place of Uint32Array.from(values.keys()).sort()) {
+      const value = values.get(place)
+      if (!value || value < 0) continue
+      sum += value
+      bySeries.set(place, (bySeries.get(place) ?? 0) + value)
+      if (rows.length < MAX_ROWS) rows.push([names[row]!, series[place]!.label, value])
+    }
+    if (sum) add(lefts, names[row]!, sum)
   })
+  for (const [place, value] of bySeries) add(rights, series[place]!.label, value)
   if (!rows.length) refuse('Nothing flows anywhere in that result, so there is no sankey to draw. Say so in words.')
 
   const notes: string[] = []
   const [left, right] = [foldNodes(lefts, 'left', notes), foldNodes(rights, 'right', notes)]
+  const ends = series.map(({ label }) => right.placeOf(label))
   const links = new Map<number, number>()
-  eachFlow((from, to, value) => {
-    const place = left.placeOf(from) * MAX_NODES + right.placeOf(to)
-    links.set(place, (links.get(place) ?? 0) + value)
+  cells.forEach((values, row) => {
+    const from = left.placeOf(names[row]!) * MAX_NODES
+    values.forEach((value, place) => {
+      const link = from + ends[place]!
+      if (value && value > 0) links.set(link, (links.get(link) ?? 0) + value)
+    })
   })
   const shown = formatOf(args)
   return {

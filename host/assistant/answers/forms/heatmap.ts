@@ -25,14 +25,14 @@ export const heatmap: Builder = (args, sources) => {
   const cells = DAYS.map(() => Array.from({ length: 24 }, () => 0))
   const zone = zoneOf(source.record)
   let binned = 0
-  for (const [i, row] of rows.entries()) {
+  rows.forEach((row, i) => {
     const ms = toMs(valueAt(row, at))
     const value = field === null ? 1 : numberAt(row, field, 'value', i)
-    if (ms === null || value === null) continue
+    if (ms === null || value === null) return
     const wall = wallOf(ms, zone)
     cells[(wall.getUTCDay() + 6) % 7]![wall.getUTCHours()]! += value
     binned++
-  }
+  })
   if (!binned) refuse('None of the rows has a moment at `at`, so there is nothing to bin.')
 
   const isCount = field === null || field === 'doc_count'

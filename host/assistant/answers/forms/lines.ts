@@ -32,11 +32,11 @@ export function latest(
   const least = leastOf(xs, room)
   const points: Point[] = []
   let count = 0
-  for (const [i, x] of xs.entries()) {
-    if (typeof x !== 'number') continue
+  xs.forEach((x, i) => {
+    if (typeof x !== 'number') return
     count++
     if (x >= least) points.push([x, yAt(i)])
-  }
+  })
   return { points: points.toSorted(([a], [b]) => a - b).slice(-room), count }
 }
 

@@ -36,14 +36,14 @@ export function rank(source: ChartSource, x: string, field: string, sort: Sort, 
   const least = leastOf(sizes, MAX_ITEMS)
   const found: { place: number; size: number }[] = []
   let [count, lowest, others] = [0, Infinity, 0]
-  for (const [place, size] of sizes.entries()) {
-    if (size === null) continue
+  sizes.forEach((size, place) => {
+    if (size === null) return
     const value = values[place]!
     count++
     lowest = Math.min(lowest, value)
     if (size < least) others += value
     else found.push({ place, size })
-  }
+  })
   const missing = rows.length - count
   if (missing === 1) notes.push('1 row without a value was left out.')
   else if (missing) notes.push(`${missing} rows without a value were left out.`)

@@ -60,13 +60,13 @@ export function nested(given: unknown, sources: readonly ChartSource[], x: strin
     const buckets = walk(row, segments)
     if (!Array.isArray(buckets)) return refuse(`\`series.path\` "${given.path}" is not a list in row ${i + 1}.`)
     const values = new Map<number, number | null>()
-    for (const [j, bucket] of buckets.entries()) {
+    buckets.forEach((bucket: unknown, j) => {
       const name = valueAt(bucket, key)
       const identity = keyOf(name)
       let place = places.get(identity)
       if (place === undefined) places.set(identity, (place = labels.push(groupName(sources[0]!, key, name, inner)) - 1))
       values.set(place, numberAt(bucket, value, 'series.value', j))
-    }
+    })
     return values
   })
   return {
