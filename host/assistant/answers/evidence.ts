@@ -1,5 +1,5 @@
 import type { ChartRecord } from '#libs/assistant/charts'
-import { isObject } from '#libs/values'
+import { isObject, listOf, recordsIn } from '#libs/values'
 import { copyableJson } from '../gate/tool-detail'
 import { answerOf, type Aggregation } from './facts'
 import { clockWords, knownZone, toMs } from './moments'
@@ -14,7 +14,6 @@ const QUERY_CHARS = 8000
 const MAX_WARNINGS = 10
 
 const storageIn = ({ storage }: Fields): string => plain(storage, 60)
-const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 
 /** The parts of an answer that hold documents, or groups of them; the empty path leads to all. */
 const OF_DOCUMENTS = [undefined, 'results', 'aggs', 'revisions']
@@ -50,7 +49,7 @@ function countingSentence(record: KeptResult, zone: string | null): string {
 /** `zone` is the one that the query named. */
 export function evidenceSentences(record: KeptResult, zone: string | null): string[] {
   const answer = answerOf(record)
-  const corrected = listOf(answer.auto_corrected).filter(isObject)
+  const corrected = recordsIn(answer.auto_corrected)
   return [
     ...corrected.map(({ from, to }) => `Counted on ${plain(to, 80)}, not ${plain(from, 80)} as asked.`),
     isObject(answer.masked)
