@@ -439,6 +439,15 @@ test('blocks that came before the blueprint itself are asked for again when some
   expect(page.shown()).toBe('a2')
 })
 
+test('edits wait for the blocks as soon as the connection is back', async () => {
+  const { visit } = setUp()
+  const { drafts, hub, loading } = visit()
+  await loading.open('bp')
+  const wait = vi.spyOn(drafts, 'readBetweenWrites')
+  hub.emit('connection:state', 'open')
+  expect(wait).toHaveBeenCalledOnce()
+})
+
 test('a blueprint that was removed while there was no connection stays to be seen', async () => {
   const { cluster, visit } = setUp()
   const { loading, shown } = visit()

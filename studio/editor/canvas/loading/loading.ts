@@ -1,6 +1,6 @@
 import { updatesOf } from '#core/blueprints/blueprint-channel'
 import { followChannel, untilHeard, type Channels } from '#core/cluster/channels'
-import { ClusterRest, isNoAnswer } from '#core/cluster/cluster-rest'
+import { ClusterRest, isNoAnswer, NoAnswerError } from '#core/cluster/cluster-rest'
 import { ClusterSocket, type BroadcastMessage } from '#core/cluster/cluster-socket'
 import { shallowRef, watch } from 'vue'
 import { messageOf } from '#libs/values'
@@ -88,8 +88,11 @@ export function createLoading(
   const followed = () => state.blueprint?._meta.guid ?? coming.value
   lifetime.own(channels.followChannel(() => followed() && updatesOf(followed()), { hear }))
 
-  /** Asks for the blocks once changes are heard, so that none in between is missed. */
-  function askForActions(guid: string, early: Ahead | null = null): Promise<Rows> {
+  /**
+   * Asks for the blocks once changes are heard, so that none in between is missed. Edits wait for the answer from now on,
+   * also while something else has to be known `before`.
+   */
+  function askForActions(guid: string, early: Ahead | null = null, before?: Promise<unknown>): Promise<Rows> {
     async function ask(): Promise<Rows> {
       await channels.untilHeard(updatesOf(guid))
       return fetchActions(cluster, guid, isProduction())
@@ -97,7 +100,10 @@ export function createLoading(
     const heard = changes
     // Early answers came over HTTP, so a change may have overtaken them. Only the socket keeps the order.
     const check = (rows: Rows) => (changes === heard ? rows : ask())
-    const rows = drafts.readBetweenWrites(() => (early ? early.rows.then(check, ask) : ask()))
+    const rows = drafts.readBetweenWrites(async () => {
+      await before
+      return early ? early.rows.then(check, ask) : ask()
+    })
     // Edits wait for the blocks: after an error these are asked for again, without an answer by the next connection.
     rows.catch((error: unknown) => isNoAnswer(error) || tryLater())
     return rows
@@ -229,13 +235,20 @@ export function createLoading(
     const guid = state.blueprint?._meta.guid
     if (!guid || !visit) return
     const record = readRecord(guid)
+    const isRemoved = (error: unknown) => messageOf(error) === 'DOCUMENT_NOT_FOUND'
+    // What is on the canvas stays then, and no edit waits for blocks that aren't read.
+    const isThere = record.catch((error: unknown) => {
+      throw isRemoved(error) ? new NoAnswerError() : error
+    })
+    handled(isThere)
+    const rows = handled(askForActions(guid, null, isThere))
     try {
       await record
     } catch (error) {
-      if (messageOf(error) !== 'DOCUMENT_NOT_FOUND') throw error
+      if (!isRemoved(error)) throw error
       return notify(REMOVED)
     }
-    await readNewest(guid, record)
+    await readNewest(guid, record, rows)
   }
 
   /** Reads the blocks again, after all changes from here were sent. */

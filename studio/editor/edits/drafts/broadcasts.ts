@@ -95,8 +95,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
   let behind: ReadonlyMap<string, Shown> = new Map()
   /** Copies of which the operator has heard that their work in them is lost: a second reading may find the same. */
   const toldOf = new WeakSet<Shown>()
-  /** What late writes have cost the operator, by block. After a reset it doesn't matter any more. */
-  const lostToLate = new Map<string, News>()
+  /** Late writes that have cost the operator something, by block, until the cluster has another copy of it. */
+  const lostToLate = new Map<string, Theirs>()
   let ownRestoreUntil = 0
   /** Until then other connections may have ended unheard, as this window had none itself. */
   let unsureUntil = 0
@@ -166,9 +166,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
     if (!shown || !block) return
     const lost = newsOfAlone(foreignChange(change, source), shown, block)
     if (!lost) return
-    lostToLate.set(guid, lost)
+    lostToLate.set(guid, block)
     lifetime.after(SETTLED_MS, () => {
-      if (lostToLate.get(guid) === lost && isStillShown(block)) news.tellAll([[guid, lost]])
+      if (lostToLate.get(guid) === block && isStillShown(block)) news.tellAll([[guid, lost]])
     })
   }
 
@@ -188,7 +188,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
       const writer = isFromCluster(source) || method === 'undo' ? undefined : sender
       noteAuthor(block?.modified_user, source)
       const heard = caseOf(change, source)
-      if (method === 'undo') lostToLate.delete(guid)
+      const lateCopy = lostToLate.get(guid)
+      if (lateCopy && (method === 'undo' || !block || !isSameBlock(block, lateCopy))) lostToLate.delete(guid)
       if (method === 'removed' && heard !== 'outdated') askedBlocks.noteGone(guid)
       switch (heard) {
         case 'nothing':

@@ -377,12 +377,18 @@ test.each<[what: string, ids: [left?: string, joined?: string], then: unknown, i
   },
 )
 
-test.each<[what: string, theirs: Partial<ActionRecord>, isReset: boolean, lost: string[]]>([
-  ['of a text of their own', { value: 'theirs', note: 'newest' }, false, ['mine']],
-  ['not of one that a colleague wrote', { value: 'mine', note: 'newest' }, false, []],
-  ['not of what they have reset since', { value: 'theirs', note: 'hers' }, true, []],
+test.each<[what: string, theirs: Partial<ActionRecord>, since: Partial<ActionRecord> | null, lost: string[]]>([
+  ['of a text of their own', { value: 'theirs', note: 'newest' }, null, ['mine']],
+  ['not of one that a colleague wrote', { value: 'mine', note: 'newest' }, null, []],
+  ['not of what they have reset since', { value: 'theirs', note: 'hers' }, {}, []],
+  [
+    'not of what was there again since',
+    { value: 'theirs', note: 'hers' },
+    { value: 'mine', modified_user: 'ines' },
+    [],
+  ],
 ])('who wrote a block with the edits of several hears what a late write replaces: %s', async (...row) => {
-  const [, theirs, isReset, lost] = row
+  const [, theirs, since, lost] = row
   const { drafts, edit, hear, notices, requests } = setUp()
   edit('a', 'mine')
   await hear('updated', 'theirs', block('a', { note: 'hers', modified_user: 'ines' }))
@@ -390,8 +396,12 @@ test.each<[what: string, theirs: Partial<ActionRecord>, isReset: boolean, lost: 
   await requests[0]!.answer()
   drafts.broadcastLeft({ websocket_id: 'theirs' })
   await hear('updated', 'theirs', block('a', { ...theirs, modified_user: 'ines' }))
-  if (isReset) {
-    await hear('undo', 'mine', block('a'))
+  if (since) {
+    await hear(
+      since.modified_user ? 'updated' : 'undo',
+      since.modified_user ? 'theirs again' : 'mine',
+      block('a', since),
+    )
     await hear('updated', 'theirs again', block('a', { ...theirs, modified_user: 'ines' }))
   }
   await pass(10_000)
@@ -587,6 +597,16 @@ test('what was edited on an old copy is written once the blocks were read, with 
   answer([block('a', { label: 'theirs' }), block('b')])
   await pass()
   expect(requests[0]!.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
+})
+
+test('what was reset while there was no connection does not come back with an edit that waits', async () => {
+  const { blocks, drafts, edit, hear } = setUp()
+  await hear('updated', 'theirs', block('a', { note: 'reset since', modified_user: 'ines' }))
+  edit('a', 'mine')
+  await drafts.readBetweenWrites(async () => [block('a'), block('b'), block('c')])
+  await pass(0)
+  expect(blocks.records.get('a')).toMatchObject({ value: 'mine' })
+  expect(blocks.records.get('a')).not.toHaveProperty('note')
 })
 
 test('so is an edit of blocks that the cluster failed to read, once it can', async () => {

@@ -98,6 +98,9 @@ export function createStoredCopies(toldEdits: Pick<ToldEdits, 'isNewer' | 'note'
     const newest = newestOf(guid)
     const isReturned = (key: string) =>
       returned.get(guid)?.some((change) => change.key === key && isSameValue(change.newValue, newest[key])) ?? false
+    // Without a draft the block is as it was saved or reset meanwhile, and that counts.
+    const isSettled =
+      sender === UNHEARD && !theirs.modified_user && diffFields(copies.get(guid)!.at(-1)!.copy, theirs).length > 0
     const basesOf = possibleBases(theirs, sender)
     function olderOf(key: string): readonly ActionRecord[] {
       const late = sender === UNHEARD ? givenUp.filter(({ copy }) => isSameValue(copy[key], theirs[key])) : []
@@ -109,7 +112,7 @@ export function createStoredCopies(toldEdits: Pick<ToldEdits, 'isNewer' | 'note'
       if (isNewer !== undefined) return isNewer ? [] : [theirs]
       // It may also have carried along what was older than it knew.
       if (late.length) return [theirs]
-      if (isReturned(key)) return []
+      if (isReturned(key) || isSettled) return []
       return [...basesOf(key), ...givenUp.map(({ copy }) => copy)]
     }
     const theirBase = findBase(theirs, newest, olderOf)

@@ -57,8 +57,29 @@ test('who had no connection hears from the others what was told meanwhile', asyn
   ines!.tell([{ base: noted('second'), copy: noted('first') }])
   expect(mine!.isNewer(noted('first'), UNHEARD, 'note', 'second')).toBeUndefined()
   away.delete('mine')
+  mine!.noteConnection(true)
   await mine!.catchUp()
   expect(mine!.isNewer(noted('first'), UNHEARD, 'note', 'second')).toBe(true)
+})
+
+test('when the connection is lost again while the others are asked, the next one asks for all that time', async () => {
+  const { open, away } = setUp()
+  const [ines, mine] = ['ines', 'mine'].map(open)
+  mine!.noteJoined('ines')
+  mine!.noteConnection(false)
+  away.add('mine')
+  ines!.tell([{ base: noted('first'), copy: noted('second') }])
+  ines!.noteAccepted('a')
+  await vi.advanceTimersByTimeAsync(5000)
+  mine!.noteConnection(true)
+  const asked = expect(mine!.catchUp()).rejects.toThrow()
+  await vi.advanceTimersByTimeAsync(100)
+  mine!.noteConnection(false)
+  await asked
+  away.delete('mine')
+  mine!.noteConnection(true)
+  await mine!.catchUp()
+  expect(mine!.isNewer(noted('first'), UNHEARD, 'note', 'second')).toBe(false)
 })
 
 test('who has heard it from the others passes it on', async () => {
@@ -70,9 +91,13 @@ test('who has heard it from the others passes it on', async () => {
   vi.advanceTimersByTime(5000)
   leave('mine', mine)
   ines!.tell([{ base: noted('first'), copy: noted('second') }])
-  away.delete('tomas')
-  await tomas!.catchUp()
-  away.add('ines').delete('mine')
-  await mine!.catchUp()
+  const comeBack = (name: string, window: typeof tomas) => {
+    away.delete(name)
+    window!.noteConnection(true)
+    return window!.catchUp()
+  }
+  await comeBack('tomas', tomas)
+  away.add('ines')
+  await comeBack('mine', mine)
   expect(mine!.isNewer(noted('first'), UNHEARD, 'note', 'second')).toBe(false)
 })

@@ -1,5 +1,7 @@
 import { recordsIn } from '#components/format/row'
-import { tellWindows } from '#core/blueprints/blueprint-channel'
+import { tellWindows, updatesOf } from '#core/blueprints/blueprint-channel'
+import { untilHeard } from '#core/cluster/channels'
+import { NoAnswerError } from '#core/cluster/cluster-rest'
 import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { hashOf } from '#libs/cluster-color'
 import { isObject, textOf } from '#libs/values'
@@ -50,12 +52,13 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
   /** Somebody else has been here, who may know what was missed. */
   let hasCompany = false
   let closedAt: number | undefined
+  let isOffline = false
   /** After the last lost connection another window has told what was missed. */
   let isCaughtUp = false
-  let takeAnswer: ((edits: readonly Record<string, unknown>[]) => void) | undefined
+  let takeAnswer: ((edits?: readonly Record<string, unknown>[]) => void) | undefined
 
-  const say = (event: string, message: object) =>
-    tellWindows(cluster, state.blueprint?._meta.guid ?? '', event, message)
+  const blueprint = () => state.blueprint?._meta.guid ?? ''
+  const say = (event: string, message: object) => tellWindows(cluster, blueprint(), event, message)
 
   /** Notes how a block was before its first edit. */
   function begin(before: ActionRecord | undefined): void {
@@ -141,21 +144,29 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
       hasCompany ||= sender !== cluster.websocket_id
     },
     noteConnection(isOpen: boolean): void {
-      if (!isOpen) closedAt ??= Date.now()
+      isOffline = !isOpen
+      if (isOpen) return
+      closedAt ??= Date.now()
+      takeAnswer?.()
     },
 
-    /** Asks the others what was told while there was no connection. Ends without an answer if none comes soon. */
+    /**
+     * Asks the others what was told while there was no connection. Ends without an answer if none comes soon. Fails if
+     * the connection is lost again: what is read then may be newer than all that is known. The next one asks anew.
+     */
     async catchUp(): Promise<void> {
       if (closedAt === undefined) return
       const since = closedAt
+      await untilHeard(updatesOf(blueprint()))
       const answer = new Promise<readonly Record<string, unknown>[] | undefined>((resolve) => {
         takeAnswer = resolve
-        if (!hasCompany) return resolve(undefined)
+        if (!hasCompany || isOffline) return resolve(undefined)
         say('edits-asked', { away: Date.now() - since })
         setTimeout(resolve, ANSWER_MS)
       })
       const missed = await answer
       takeAnswer = undefined
+      if (isOffline) throw new NoAnswerError()
       closedAt = undefined
       isCaughtUp = missed !== undefined
       for (const { guid, edits } of missed ?? []) {

@@ -122,6 +122,19 @@ test('a save waits for the connection, however long, and is not refused by its o
   expect(notices).toEqual(['Successfully saved'])
 })
 
+test('a save whose connection is lost before it is sent waits for what others did meanwhile', async () => {
+  const { asked, hub, put, save } = setUp()
+  put('a', 'me')
+  const saving = save()
+  hub.emit('connection:state', 'closed')
+  await pass()
+  expect(asked).toHaveLength(0)
+  hub.emit('connection:state', 'open')
+  await pass()
+  asked[0]!.answer()
+  await saving
+})
+
 test('a save that takes work of a colleague along says whose', async () => {
   const { asked, put, save, notices } = setUp()
   put('shared', 'me')

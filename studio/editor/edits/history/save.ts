@@ -64,7 +64,8 @@ export function createSave(options: SaveOptions) {
       await connection.open()
       const isRetry = guids.length > 0
       try {
-        if (!(await drafts.drain())) throw new NoAnswerError()
+        // Without a connection the save would wait for the next one, and mark blocks as saved that others changed since.
+        if (!(await drafts.drain()) || connection.isOffline()) throw new NoAnswerError()
         guids = [...new Set([...guids, ...changed()])].filter((guid) => !isTheirs(guid))
         if (!guids.length) return void (wanted || sayNothingToSave())
         const own = recordsOf(changed())
