@@ -10,17 +10,24 @@ beforeAll(async () => void (editors = await startEditors()))
 afterAll(cleanUp)
 
 /** Far enough out to see every block, and near enough for its values. */
-const VIEW = 'position.zoomScale=0.5&position.blueprintOffsetX=47200&position.blueprintOffsetY=47100'
+const VIEW = 'position.zoomScale=0.5&position.blueprintOffsetX=46650&position.blueprintOffsetY=47600'
 
 async function openWindow(user: string, blueprint: string): Promise<Page> {
   const page = await editors.openWindow(user, `${blueprint}?${VIEW}`)
   await page.emulateMedia({ reducedMotion: 'reduce' })
-  await page.setViewportSize({ width: 2920, height: 2760 })
+  await page.setViewportSize({ width: 3400, height: 2760 })
   return page
 }
 
+/** An order of a thousand lines, each for 4 euros a piece. They ask for 1 to 1,000 pieces, but for the 500th: "a few". */
+const LINES = Array.from({ length: 1000 }, (_, i) => ({ quantity: i === 499 ? 'a few' : String(i + 1), price: 4 }))
+
 async function play(page: Page, mode: string): Promise<void> {
   await page.locator('.item.on_startup_register_uri_post').getByRole('button', { name: 'Run settings' }).click()
+  await page.getByRole('button', { name: 'connection httpconnection' }).click()
+  const value = page.getByRole('dialog').getByRole('textbox', { name: 'Value' })
+  await value.fill(JSON.stringify({ body: { lines: LINES } }))
+  await page.getByRole('button', { name: 'Save value' }).click()
   if (mode !== 'Simulation') {
     await page.getByRole('button', { name: 'Other Mode' }).click()
     await page.getByRole('button', { name: mode }).click()
@@ -35,28 +42,25 @@ async function showIteration(page: Page, index: number): Promise<void> {
   await page.locator('.item.function_reduce', { hasText: `Index ${index}` }).waitFor()
 }
 
-/**
- * The values at the pins, by block type. The list holds the numbers 1 to 1,000 as texts, each for 4 euros, but for the
- * 500th: "a few". So the sum is 4 * (500,500 - 500), the tax 21 % of that.
- */
+/** The values at the pins, by block type. The sum is 4 * (500,500 - 500), the tax 21 % of that. */
 const EVERY_TIME = {
   function_reduce: ['2000000'],
   float_default: ['0.21'],
   function_custom_execute: ['2420000'],
   array_length: ['1000'],
-  value_elseif: ['waits for the carrier'],
+  value_elseif: ['waits for th…'],
 }
 const ITERATIONS = {
   // 4 * (1 + 2 + ... + 499) before. Nobody asks for the amount of what cannot be read.
   499: {
-    trigger_custom_function: ['499000', 'a few'],
+    trigger_custom_function: ['499000', '{"quantity":"a few","p…'],
     number_multiply: ['420000'],
     number_add: ['2420000'],
     value_system_setting: ['NL', 'http://localhost:9000/…'],
   },
   // 2,000,000 less the last 4,000 before.
   999: {
-    trigger_custom_function: ['1000', '1996000'],
+    trigger_custom_function: ['1996000', '{"quantity":"1000","pr…'],
     number_multiply: ['4000', '420000'],
     number_add: ['2000000', '2420000'],
     value_system_setting: ['NL', 'https://partner.exampl…'],
@@ -68,7 +72,7 @@ async function drawn(page: Page, types: string[]) {
   return Object.fromEntries((await Promise.all(texts)).map((found, at) => [types[at], found.toSorted()]))
 }
 
-it('runs a batch of orders in two windows at once, simulated and live', { timeout: 120_000 }, async () => {
+it('runs a large order in two windows at once, simulated and live', { timeout: 120_000 }, async () => {
   const guid = await editors.guidOf('Order processing')
   const countOrders = () => editors.asDemo('_system/storages/orders/documents/search', { count: true })
   const before = await countOrders()

@@ -62,15 +62,20 @@ async function draw(page: Page, blocks: object[], wires: string[]): Promise<stri
   return guids
 }
 
-describe('the batch of a thousand lines', () => {
+describe('an order of a thousand lines', () => {
   const start = (blocks: Stored<Block>[]) =>
     blocks.find(({ type }) => type === 'on_startup_register_uri_post')!._meta.guid
+  /** As a customer typed them; the 500th asks for "a few". */
+  const lines = Array.from({ length: 1000 }, (_, i) => ({ quantity: i === 499 ? 'a few' : String(i + 1), price: 4 }))
+  const order = (page: Page, blocks: Stored<Block>[], path?: string) =>
+    run(page, start(blocks), path, {
+      simulating_body: { [`${start(blocks)}_pin_out_connection`]: { body: { lines } } },
+    })
 
   it('gives the values that one works out by hand, in two windows at once', async () => {
     const pages = await Promise.all([open(), open('ines')])
     const blocks = await blocksOf(pages[0], 'Order processing')
-    expect(blocks).toHaveLength(60)
-    const results = await Promise.all(pages.map((page) => run(page, start(blocks))))
+    const results = await Promise.all(pages.map((page) => order(page, blocks)))
     const sessions = results.map(({ result }) => result.paths[0]!.simulation_id)
     expect(new Set(sessions).size).toBe(2)
 
@@ -92,8 +97,8 @@ describe('the batch of a thousand lines', () => {
       const loop = blocks.find(({ type }) => type === 'function_reduce')!._meta.guid
       expect(flow).toContain(`${start(blocks)}_${loop}`)
       expect(values).toMatchObject({ [`er_executed_${loop}`]: true, [`er_executed_time_${loop}`]: expect.any(Number) })
-      const size = blocks.find(({ type }) => type === 'array_length')!._meta.guid
-      expect(precompiled).toContain(`${size}_pin_out_number`)
+      const rate = blocks.find(({ type }) => type === 'float_default')!._meta.guid
+      expect(precompiled).toContain(`${rate}_pin_out_float`)
 
       const iterations = values[`foreach_${loop}`] as { index: number; path: string }[]
       expect(iterations).toHaveLength(1000)
@@ -113,7 +118,7 @@ describe('the batch of a thousand lines', () => {
   it('keeps the catalogue of five million characters until it is asked for, or the run is gone', async () => {
     const page = await open()
     const blocks = await blocksOf(page, 'Order processing')
-    const { simulation_id: session, values } = (await run(page, start(blocks))).result.paths[0]!
+    const { simulation_id: session, values } = (await order(page, blocks)).result.paths[0]!
     const { bp_value_key: key } = named(values, blocks)['value_join.value'] as { bp_value_key: string }
     expect(JSON.stringify(values).length).toBeLessThan(300_000)
     const body = { inject: true, session, key }
@@ -133,7 +138,7 @@ describe('the batch of a thousand lines', () => {
       return (await page.request('POST', path, { body: { count: true } })).result as number
     }
     const before = await count()
-    const simulated = await run(page, start(blocks))
+    const simulated = await order(page, blocks)
     expect([await count(), simulated.result.side_effects_note]).toEqual([
       before,
       expect.stringContaining('Not stored: 11 documents.'),
@@ -141,7 +146,7 @@ describe('the batch of a thousand lines', () => {
 
     const channel = `blueprint:${blocks[0]!.blueprint_guid}:console`
     page.send({ method: 'subscribe', channel })
-    const live = await run(page, start(blocks), 'production')
+    const live = await order(page, blocks, 'production')
     expect([await count(), live.result.side_effects_note]).toEqual([
       before + 11,
       expect.stringContaining('Stored: 11 documents.'),
@@ -149,7 +154,7 @@ describe('the batch of a thousand lines', () => {
     const lines = page.frames as { broadcast?: { message: { data: unknown } } }[]
     expect(lines.flatMap(({ broadcast }) => broadcast?.message.data ?? [])).toEqual([
       { Skipped: '"a few" is no number.' },
-      { 'Delivered by our own van': 'NL' },
+      { 'Goes with the carrier': 'NL' },
       expect.objectContaining({ quantity: 1000, total: 2_420_000 }),
     ])
     const ines = await open('ines')
@@ -157,6 +162,18 @@ describe('the batch of a thousand lines', () => {
     ines.close()
     page.close()
   })
+})
+
+it.each([
+  ['Invoice mail', 'Not sent: 1 message'],
+  ['Stock sync', 'Stored: 50 documents'],
+  ['Night reports', 'Not sent: 1 message'],
+])('%s goes through to its end', async (title, note) => {
+  const page = await open()
+  const blocks = await blocksOf(page, title)
+  const start = blocks.find(({ type }) => /^(storage_event|schedule_repeating_event)$/.test(type!))!
+  expect((await run(page, start._meta.guid, 'production')).result.side_effects_note).toContain(note)
+  page.close()
 })
 
 it('reaches 2,000 blocks with one flow, quickly', async () => {

@@ -18,7 +18,7 @@ const SAMPLES: Record<string, (world: World, storages: readonly unknown[]) => un
   storage: (_, [storage = 'orders']) => storage,
   httpconnection: ({ connection }) => connection,
   user: ({ user }) => user._meta.guid,
-  file: () => ({ name: 'label.pdf', type: 'application/pdf', size: 48_211 }),
+  file: () => ({ name: 'document.pdf', type: 'application/pdf', size: 48_211 }),
 }
 
 /** Samples for the out-pins of a block that nobody works out. Pins of the pages' own types only name their type. */

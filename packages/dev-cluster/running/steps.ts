@@ -120,10 +120,19 @@ export const STEPS: Record<string, Step> = {
   function_http_request(block) {
     const url = textOf(block.read('url'))
     if (!/^https?:\/\/\S+$/.test(url)) throw new Fault(`"${url}" is no address of a web service.`)
-    block.world.did('sent')
-    return { object: { ok: true, received: block.read('object') ?? null }, status: 200 }
+    const { documents, did } = block.world
+    did('sent')
+    const sent = block.read('object')
+    if (sent) return { object: { ok: true, received: sent }, status: 200 }
+    // The one service that is sent nothing is the supplier's, which answers with its stock list.
+    const lines = documents
+      .all('stock')
+      .slice(0, 50)
+      .map(({ sku, stock }) => ({ sku, stock }))
+    return { object: { lines }, status: 200 }
   },
   function_email: outside,
+  function_email_postmark: outside,
   zebraconnection_print_label: outside,
   carrierconnection_create_label: outside,
 }

@@ -12,6 +12,7 @@ const TEMPLATES: readonly [name: string, type?: string][] = [
   ['Back office', 'ui'],
   ['Invoice mail', 'email'],
   ['Order received', 'email'],
+  ['List of the day', 'email'],
   ...['login', 'security', 'passwordreset', 'passwordresetemail'].map((type): [string, string] => [type, type]),
   // A template from before there were types.
   ['Price list'],

@@ -11,7 +11,7 @@ const block = (x: number, y: number, title: string, { isStart = false, settings 
     y,
     order: order++,
     record: { type: 'x' },
-    shape: { title, settings, in: isStart ? [] : [flow], out: [flow], width: 200, height: 150 },
+    shape: { fromAfar: { name: title }, settings, in: isStart ? [] : [flow], out: [flow], width: 200, height: 150 },
   }) as unknown as DrawnBlock
 
 const widthOf = (text: string) => text.length * 6

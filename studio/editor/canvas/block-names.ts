@@ -68,9 +68,10 @@ function halves(text: string): string[] {
 const constantRow = (block: DrawnBlock): number =>
   startsFlow(block) && !block.shape.settings.length ? block.shape.in.findIndex((pin) => pin.inline) : -1
 
-/** A block's title, and below it what people have chosen or typed: that tells one "Storage" from the next. */
+/** A block's name, and below it what people have chosen or typed: that tells one "Storage" from the next. */
 function linesOf(block: DrawnBlock): string[] {
   const { record, shape } = block
+  const { name } = shape.fromAfar
   const [comment] = commentsOf(record)
   if (record.type === 'comment_warning_icon') return []
   if (record.type === 'comment_chat') return comment ? [textOf(comment.text).slice(0, READ)] : []
@@ -78,8 +79,7 @@ function linesOf(block: DrawnBlock): string[] {
   if (typed && record.type.startsWith('comment_')) return [typed.slice(0, READ)]
   const set = shape.settings.find((line) => !line.isLabel && !line.isEmpty && !line.isNeeded && !('value' in line))
   const chosen = typed || set?.text || textOf(shape.in[constantRow(block)]?.inline?.value)
-  if (!chosen) return [shape.title]
-  return isNamedFunction(record) ? [chosen] : [shape.title, chosen.slice(0, READ)]
+  return !chosen || isNamedFunction(record) ? [name] : [name, chosen.slice(0, READ)]
 }
 
 const isFlow = ({ type }: { type: string }) => type === 'flow'

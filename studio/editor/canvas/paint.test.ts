@@ -7,7 +7,7 @@ import { paintBlocks } from './paint-blocks'
 import type { DrawnBlock } from './scene'
 
 const ZOOM = 0.4
-const shape = { title: 'Log', settings: [], in: [], out: [], width: 400, height: 300 }
+const shape = { fromAfar: { name: 'Log', size: 15 }, settings: [], in: [], out: [], width: 400, height: 300 }
 const drawn = (type: string, is_removed: boolean) =>
   ({ x: 0, y: 0, shape, record: block('a', { type, name: 'Orders', is_removed }) }) as unknown as DrawnBlock
 

@@ -101,6 +101,18 @@ test.each([
   if (width < 4000) expect(end.x <= size.width - map.width || end.y <= size.height - map.height).toBe(true)
 })
 
+test.each([
+  ['whole, as long as these can be read', 20_000, 0.076],
+  ['at its start beyond that', 40_000, 0.5],
+])('a large blueprint whose frames tell what it does is shown %s', (_, width, zoom) => {
+  const shape = { width: 200, height: 150 }
+  const frame = (guid: string, x: number) =>
+    ({ guid, x, y: 0, shape, record: { type: 'group', in_pins: [], out_pins: [] }, lines: new Set() }) as never
+  const blocks = [frame('cart', 0), frame('payment', width - 200)]
+  const { view } = open({ left: 0, top: 0, right: width, bottom: 3000 }, '', {}, blocks).camera
+  expect(view.zoom).toBeCloseTo(zoom, 3)
+})
+
 test('the first view gives way a little where the map would cover the next blocks', () => {
   const shape = { width: 200, height: 150 }
   const block = (guid: string, x: number, y: number, out_pins: object[] = []) =>

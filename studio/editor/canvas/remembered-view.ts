@@ -27,8 +27,10 @@ const MARGIN = 40
 const FOOTER = 80
 const WITH_DRAFT = 116
 
-/** Below this zoom names are cut or missing, so a view of all blocks tells nothing. */
+/** Below this zoom names of blocks are cut or missing, so a view of all blocks tells nothing. */
 const READABLE = 0.15
+/** Where there are several frames, their names and those of the starts of flows still tell enough down to this zoom. */
+const FRAMED = 0.06
 /** The first flow of a large blueprint is shown whole down to this zoom: its names are whole, and pins can wait. */
 const WHOLE = 0.25
 /** Space left of a flow and above it, in canvas pixels, in which the names of its frames are seen. */
@@ -129,12 +131,15 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     if (camera.view.zoom < zoom) showIn(box, above)
   }
 
+  /** Whether a view of all blocks tells what the blueprint does. */
+  const isReadable = (): boolean => camera.view.zoom >= (scene.frames.size > 1 ? FRAMED : READABLE)
+
   /** Shows all blocks, none of them under the map. Answers false if there are no blocks. */
   function showAll(): boolean {
     const box = scene.bounds()
     if (!box) return false
     showIn(box, size())
-    if (camera.view.zoom >= READABLE && coveredIn(camera.view)) showOffMap(box)
+    if (isReadable() && coveredIn(camera.view)) showOffMap(box)
     return true
   }
 
@@ -143,7 +148,7 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     const { width, height } = size()
     // The first block will be made in the middle, maybe by a colleague.
     if (!showAll()) return camera.show({ x: CENTER_POINT, y: CENTER_POINT }, { x: width / 2, y: height / 2 })
-    const first = camera.view.zoom < READABLE && firstOf([...scene.blocks.values()])
+    const first = !isReadable() && firstOf([...scene.blocks.values()])
     if (!first) return
     const flow = flowOf(first, scene.frames, { width: width / WHOLE, height: height / WHOLE })
     const framed = ({ left, top, ...end }: Box) => ({ left: left - FRAMES.x, top: top - FRAMES.y, ...end })

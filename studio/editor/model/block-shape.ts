@@ -66,8 +66,8 @@ const firstPin = ({ settings }: Headed) => FIRST_PIN + SETTING_HEIGHT * settings
 export const headHeight = ({ settings }: Headed): number => HEAD + SETTING_HEIGHT * settings.length
 
 /** The title from further away, in the largest letters that fit. A name too long for small ones is cut off. */
-function titleFromAfar({ block }: SettingContext, title: string, width: number, textWidth: TextWidth) {
-  const name = nameFromAfar(block, title)
+function titleFromAfar(context: SettingContext, title: string, width: number, textWidth: TextWidth) {
+  const name = nameFromAfar(context, title)
   const size = (TITLE_SIZE * (width - 2 * BESIDE_TITLE)) / textWidth(name, 'title')
   return { name, size: Math.max(TITLE_SIZE, Math.min(LARGEST_TITLE, Math.floor(size))) }
 }

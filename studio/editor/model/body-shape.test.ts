@@ -36,6 +36,14 @@ test.each([
   expect(measure({ type: 'x' }, { ...type([], ['flow']), text }).fromAfar.size).toBe(size),
 )
 
+test.each([
+  ['somebody gave it', { type: 'function_log', label: ' Running low ' }, {}, 'Running low'],
+  ['is that of its type if it has no other', { type: 'function_log', label: ' ' }, {}, 'Log'],
+  ['is no variable', { type: 'value_variable', label: 'points' }, { variable_selector: true }, 'Log'],
+])('from afar a block shows the name that %s', (_, fields, more, name) =>
+  expect(measure(fields, { ...type([], ['flow']), text: 'log', ...more }).fromAfar.name).toBe(name),
+)
+
 test('a block is as wide as its names and what its wires and constants bring', () => {
   const definition = type(['value', 'number'], ['flow'])
   const wide = measure({ type: 'x', in_pins: [{ in_id: 'number', value: 'a'.repeat(16) }] }, definition).width

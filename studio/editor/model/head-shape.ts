@@ -2,7 +2,6 @@ import { textOf } from '#libs/values'
 import type { TextWidth } from './block-shape'
 import { headTools, type HeadTool } from './head-tools'
 import { invalidReason } from './invalid-reason'
-import type { ActionRecord } from './records'
 import { settingLines, type SettingContext, type SettingLine } from './setting-lines'
 import { isNamedFunction } from './setting-rows/type-groups'
 
@@ -59,9 +58,12 @@ export function headTitles(context: SettingContext): Pick<HeadShape, 'group' | '
   return { group: capitalized(group), title: capitalized(title) }
 }
 
-/** The name that is shown from afar. For a function it is its own name: there is no room to tell who may run it. */
-export const nameFromAfar = (block: ActionRecord, title: string): string =>
-  (isNamedFunction(block) && textOf(block.event)) || title
+/** The name that is shown from afar: a function's own, or the one that somebody gave the block, if there is one. */
+export function nameFromAfar({ block, definition }: SettingContext, title: string): string {
+  if (isNamedFunction(block)) return textOf(block.event) || title
+  // The label of a variable says which one it is.
+  return (!definition.variable_selector && textOf(block.label).trim()) || title
+}
 
 function titlesOf({ block, definition }: SettingContext): Pick<HeadShape, 'group' | 'title'> {
   const { type } = block

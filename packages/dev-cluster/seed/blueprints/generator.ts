@@ -145,7 +145,9 @@ export function blueprintOf(plan: Part, home: Home, library: Library, random: Ra
       const [source = '', out = ''] = from.split(/\.(.*)/s)
       const other = named(source)
       const pins = other ? pinsOf(other.type, other.block, 'out') : []
-      const pin = out ? pins.find(({ id }) => id === out) : (pins.find((one) => one.type === target.type) ?? pins[0])
+      const pin = out
+        ? pins.find(({ id }) => id === out)
+        : (pins.find((one) => one.type === target.type) ?? pins.find((one) => one.type !== 'flow'))
       if (!other || !pin) throw new Error(`${home.title}: "${name}" finds no ${from} for ${in_id}`)
       const wire: PinEntry = { type: pin.type, out_id: pin.id, in_id }
       block.in_pins!.push({ action_guid: other.guid, ...wire })
@@ -291,11 +293,16 @@ const BUTTONS = [
 /** Buttons that all blocks of a group have. */
 const GROUP_BUTTONS: Record<string, number> = { api: 5, page: 3 }
 
+/** Settings of types whose blocks have a row of buttons below their pins. */
+const GROWING = ['create_more_pins', 'add_elseif_pins', 'add_switch_pins', 'add_custom_in_pins', 'add_custom_out_pins']
+
 /** The height at which a block is drawn: its header, a row for each button, pin, value of its own and comment. */
 function heightOf(type: BlockType, block: BlockFields): number {
   const buttons = BUTTONS.reduce((sum, setting) => sum + Number(type[setting] ?? 0), GROUP_BUTTONS[type.group] ?? 0)
+  const growing = Number(GROWING.some((setting) => type[setting]))
   const lengthOf = (list: unknown) => (Array.isArray(list) ? list.length : 0)
   const sides = [pinsOf(type, block, 'in'), pinsOf(type, block, 'out'), block.bp_fields]
+  const attributes = lengthOf(block.attributes) + lengthOf(block.styling)
   const below = lengthOf(block.fields) + lengthOf(block.comment_messages)
-  return 90 + 32 * buttons + 33 * (Math.max(...sides.map(lengthOf)) + below)
+  return 90 + 32 * (buttons + growing + attributes) + 33 * (Math.max(...sides.map(lengthOf)) + below)
 }

@@ -62,19 +62,29 @@ const find: Pattern = (noun, storages, name) => [
   ['answer', 'httpconnection_respond', { flow: 'search', connection: 'request', object: 'found' }],
 ]
 
-/** A report by mail, when there is something to report. */
-const report: Pattern = (noun, storages) => [
+/** Mails the list of what came in since yesterday, if anything did. */
+export const report: Pattern = (noun, storages) => [
   ['every', 'schedule_repeating_event', { interval: '=1 day' }],
+  ['now', 'date_currentdate'],
+  ['yesterday', 'date_add', { date: 'now', days: -1 }],
+  [
+    'recent',
+    'query_bool_range_date',
+    { from: 'yesterday', to: 'now' },
+    { fields: noun === 'parcel' ? 'shipped_at' : 'ordered_at' },
+  ],
   ['place', 'storage', {}, { storages }],
-  ['search', 'function_search_documents', { flow: 'every', storage: 'place' }, { storages }],
+  ['search', 'function_search_documents', { flow: 'every', storage: 'place', query: 'recent' }, { storages }],
   ['count', 'array_length', { array: 'search' }],
   ['some', 'condition_higher', { first: 'count', second: 0 }],
   ['check', 'elseif', { flow: 'search', condition: 'some' }],
-  ['now', 'date_currentdate'],
-  ['day', 'date_format', { date: 'now', format: '=YYYY/MM/DD' }],
-  ['words', 'value_default', {}, { value: `New ${noun} list of ` }],
-  ['subject', 'value_join', { value_extended_0000: 'words', value_extended_0001: 'day' }],
-  ['mail', 'function_email', { flow: 'check', to: '=office@haldenmoss.example', subject: 'subject' }],
+  ['list', 'object_new_fields', { name: `=New ${noun} list`, lines: 'search' }, { fields: 'name, lines' }],
+  [
+    'mail',
+    'function_email_postmark',
+    { flow: 'check', to: '=office@haldenmoss.example', object: 'list' },
+    { template_name: 'List of the day', label: `Mail the ${noun} list` },
+  ],
 ]
 
 /** Tells another system of a new document. */
@@ -127,6 +137,5 @@ const JOBS = { 'take in': take, find, 'pass on': pass, report }
 export const jobsOn = (things: Record<string, string>, jobs: readonly (keyof typeof JOBS)[]): Part[] =>
   Object.entries(things).map(([noun, storage]) => ({
     frame: `${noun[0]!.toUpperCase()}${noun.slice(1)}: ${jobs.join(', ')}`,
-    across: 2,
     parts: jobs.map((job) => ({ steps: JOBS[job](noun, [storage]) })),
   }))

@@ -16,7 +16,6 @@ const EXTRAS: Extras = {
   function_email: {
     aliases: ['mail', 'email'],
     auto_create_subtype: [{ action_type: 'value_default', id: 'subject', method: 'in', body: { value: '' } }],
-    pins: { file: { deprecated: true, deprecated_info: 'Use the attachments of the template.' } },
   },
   storage_event: { aliases: ['document created', 'document updated', 'document removed', 'document saved'] },
   function_wait: { aliases: ['delay', 'pause', 'sleep'] },

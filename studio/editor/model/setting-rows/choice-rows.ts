@@ -110,6 +110,7 @@ export const CHOICE_ROWS: readonly SettingRow[] = [
     lines: ({ timezone = 'UTC' }) => ({
       icon: 'globe',
       text: `Timezone: ${timezone}`,
+      isLabel: true,
       tap: { command: 'openClusterSettings' },
     }),
   },

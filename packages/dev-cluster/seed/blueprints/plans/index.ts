@@ -1,6 +1,6 @@
 import { COMPONENT_TYPES } from '../component-types'
 import type { Part, Settings, Step } from '../generator'
-import { flows, jobsOn } from '../patterns'
+import { flows, jobsOn, report } from '../patterns'
 import { LOGIC_TYPES } from '../types'
 import { CLUB } from './club'
 import { LONG_RUN } from './long-run'
@@ -38,16 +38,20 @@ const SCANS = { arrivals: 'scans', counts: 'stock', picks: 'scans' }
 const BRANCHES =
   'Delft Zwolle Kleve Gent Breda Haarlem Leiden Utrecht Arnhem Assen Venlo Goes Hoorn Gouda Almelo Emmen Deventer Ede Tiel Sneek'
 
-/** Notes side by side, above the flows that they are about. */
-const notes = (steps: readonly Step[]): Part => ({
-  isFirst: true,
+const inRow = (steps: readonly Step[]): Part => ({
   across: steps.length,
   parts: steps.map((step) => ({ steps: [step] })),
 })
 
-const unwired = (count: number): Part => ({
-  steps: Array.from({ length: count }, (_, i) => [`shelf ${i}`, 'value_default', {}, { value: `Shelf ${i + 1}` }]),
-})
+/** Notes stand above the flows that they are about. */
+const notes = (steps: readonly Step[]): Part => ({ isFirst: true, ...inRow(steps) })
+
+const shelves = Array.from({ length: 15 }, (_, i): Step => [
+  `shelf ${i}`,
+  'value_default',
+  {},
+  { value: `Shelf ${i + 1}` },
+])
 
 /** Names that the other blocks of the museum offer to take. */
 const NAMED: Record<string, Settings> = {
@@ -85,7 +89,7 @@ export const PLANS: readonly Plan[] = [
         ['each', 'comment_block', {}, { value: 'Each frame holds one function.', width: 270 }],
       ]),
       {
-        across: 2,
+        across: 4,
         parts: SHARED.map((steps) => ({ frame: String(steps[0]![3]!.event).replace('_', ' '), steps })),
       },
     ],
@@ -98,8 +102,7 @@ export const PLANS: readonly Plan[] = [
     by: { Robin: 62, Ines: 38 },
     parts: [
       { frame: 'Take in an order', steps: INTAKE.intake },
-      { frame: 'Tell the warehouse', steps: INTAKE.notify },
-      { steps: INTAKE.stored },
+      { across: 2, parts: [{ frame: 'Tell the warehouse', steps: INTAKE.notify }, { steps: INTAKE.stored }] },
       notes(INTAKE.notes),
     ],
   },
@@ -149,10 +152,7 @@ export const PLANS: readonly Plan[] = [
     saves: 6,
     tags: ['portal'],
     by: { Ines: 91, Robin: 9 },
-    parts: [
-      notes(PORTAL.notes),
-      { across: 3, parts: [...PORTAL.pages, { frame: 'Pass on a return', parts: flows(1, 3, 'portal') }] },
-    ],
+    parts: [notes(PORTAL.notes), { across: 3, parts: PORTAL.pages }],
   },
   {
     title: 'Warehouse scanner',
@@ -161,7 +161,7 @@ export const PLANS: readonly Plan[] = [
     saves: 3,
     tags: ['stock', 'experiments'],
     by: { Tomas: 100 },
-    parts: [...jobsOn(SCANS, ['take in', 'find', 'pass on', 'report']), unwired(15)],
+    parts: [{ across: 3, parts: jobsOn(SCANS, ['take in', 'find', 'pass on', 'report']) }, inRow(shelves)],
   },
   {
     title: 'Night reports',
@@ -170,8 +170,8 @@ export const PLANS: readonly Plan[] = [
     saves: 1,
     tags: ['nightly'],
     parts: [
-      { frame: 'Mail the list of new orders', parts: flows(1, 5, 'night') },
-      { frame: 'Mark a large invoice', parts: flows(1, 6, 'night') },
+      { frame: 'Mail the list of new orders', steps: report('order', ['orders']) },
+      { frame: 'Mail the list of new parcels', steps: report('parcel', ['parcels']) },
     ],
   },
   {
@@ -192,7 +192,7 @@ export const PLANS: readonly Plan[] = [
     across: 2,
     parts: Object.entries(CHECKOUT).map(([frame, things]) => ({
       frame,
-      across: 2,
+      across: 3,
       parts: [...jobsOn(things, ['take in', 'find', 'pass on']), { steps: SUMMARY }],
     })),
   },
@@ -218,8 +218,8 @@ export const PLANS: readonly Plan[] = [
     parts: [
       notes(PROCESSING.notes),
       { frame: 'Add up one line', steps: PROCESSING.line },
-      { frame: 'Take in a list of orders', steps: PROCESSING.batch, isFirst: true },
-      { frame: 'Send the catalogue along', steps: PROCESSING.catalogue },
+      { frame: 'Take in a large order', steps: PROCESSING.batch, isFirst: true },
+      { frame: 'Send the catalogue along', steps: PROCESSING.catalogue, isFirst: true },
     ],
   },
   {
@@ -228,6 +228,7 @@ export const PLANS: readonly Plan[] = [
     saves: 3,
     tags: ['portal'],
     by: { Ines: 75, Tomas: 25 },
+    across: 2,
     parts: CLUB,
   },
   {

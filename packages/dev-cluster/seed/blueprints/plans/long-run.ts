@@ -22,7 +22,7 @@ export const LONG_RUN: readonly Part[] = [
   {
     steps: [
       ['start', 'trigger_custom_function', {}, { event: 'close_year' }],
-      ['title', 'comment_title', {}, { value: 'One flow through 2,000 blocks', width: 250 }],
+      ['title', 'comment_title', {}, { value: 'One flow through 2,000 blocks', width: 520 }],
     ],
   },
   ...Array.from({ length: 18 }, (_, frame): Part => {

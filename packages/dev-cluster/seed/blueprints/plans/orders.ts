@@ -127,14 +127,18 @@ export const INTAKE = { intake, notify, stored, notes }
 
 export const INVOICE: readonly Step[] = [
   ['stored', 'storage_event', {}, { event: 'document_created', storages: ['invoices'] }],
-  ['invoice', 'object_field_getter_multiple', { object: 'stored' }, { fields: 'number, email, currency' }],
+  ['invoice', 'object_field_getter_multiple', { object: 'stored' }, { fields: 'number, email, total' }],
   ['layout', 'template_document', {}, { template_name: 'Invoice mail' }],
   ['paper', 'file_from_template', { flow: 'stored', template: 'layout', object: 'stored' }],
-  ['amount', 'function_custom_execute', { flow: 'paper', amount: 'invoice.number' }, { function: 'format_amount' }],
+  ['amount', 'function_custom_execute', { flow: 'paper', amount: 'invoice.total' }, { function: 'format_amount' }],
   ['words', 'value_default', {}, { value: 'Your invoice' }],
   ['subject', 'value_join', { separator: '= ', value_extended_0000: 'words', value_extended_0001: 'amount.text' }],
-  ['mail', 'function_email', { flow: 'amount', to: 'invoice.email', subject: 'subject', template: 'layout' }],
-  ['sent', 'function_log', { flow: 'mail', value: 'invoice.number' }],
+  [
+    'mail',
+    'function_email',
+    { flow: 'amount', to: 'invoice.email', subject: 'subject', template: 'layout', file: 'paper' },
+  ],
+  ['sent', 'function_log', { flow: 'mail', value: 'invoice.number' }, { label: 'Invoice sent' }],
 ]
 
 export const LABELS: readonly Step[] = [

@@ -71,8 +71,14 @@ const profile: readonly Step[] = [
 const home: readonly Step[] = [
   ['page', 'web_page', {}, { ...address('portal', 'portaal'), scopes: ['*public'] }],
   ['news', 'value_cached', {}, { redis_key: 'portal:news' }],
-  ['text', 'object_new_fields', { note: 'news' }, { fields: 'note' }],
-  ['show', 'web_render', { flow: 'page', connection: 'page', object: 'text' }, { html: '<main>{{ note }}</main>' }],
+  ['goods', 'array_values_default', {}, { fields: ['Spades', 'Shears', 'Barrows'] }],
+  ['text', 'object_new_fields', { note: 'news', labels: 'goods' }, { fields: 'note, labels' }],
+  [
+    'show',
+    'web_render',
+    { flow: 'page', connection: 'page', object: 'text' },
+    { html: '<main>{{ note }} {{ labels }}</main>' },
+  ],
 ]
 
 const notes: readonly Step[] = [

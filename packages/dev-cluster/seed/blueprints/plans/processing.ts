@@ -1,14 +1,11 @@
 import type { Step } from '../generator'
 
-/** A thousand quantities as a customer typed them; one of them nobody can read. */
-const QUANTITIES = Array.from({ length: 1_000 }, (_, i) => (i === 499 ? 'a few' : String(i + 1)))
-
 /** Adds one line to the sum; a line of more than 990 pieces becomes an order of its own. */
 const line: readonly Step[] = [
-  ['start', 'trigger_custom_function', {}, { event: 'add_line', context: 'accumulator:number, item:value' }],
-  ['quantity', 'number_from_value', { value: 'start.item' }],
-  ['price', 'number_default', {}, { default_value: '4' }],
-  ['amount', 'number_multiply', { first: 'quantity.number', second: 'price' }],
+  ['start', 'trigger_custom_function', {}, { event: 'add_line', context: 'accumulator:number, item:object' }],
+  ['line', 'object_field_getter_multiple', { object: 'start.item' }, { fields: 'quantity, price' }],
+  ['quantity', 'number_from_value', { value: 'line.quantity' }],
+  ['amount', 'number_multiply', { first: 'quantity.number', second: 'line.price' }],
   ['sum', 'number_add', { number_extended_0000: 'start.accumulator', number_extended_0001: 'amount' }],
   ['most', 'number_default', {}, { default_value: '990' }],
   ['large', 'condition_higher', { first: 'quantity.number', second: 'most' }],
@@ -46,10 +43,9 @@ const line: readonly Step[] = [
 const batch: readonly Step[] = [
   ['request', 'on_startup_register_uri_post', {}, { event: 'orders/batch', scopes: ['orders_edit'], version: 'v1' }],
   ['body', 'httpconnection_get_body', { connection: 'request' }],
-  ['buyer', 'object_field_getter_multiple', { object: 'body' }, { fields: 'customer, email' }],
-  ['quantities', 'value_default', {}, { value: JSON.stringify(QUANTITIES) }],
-  ['count', 'array_length', { array: 'quantities' }],
-  ['net', 'function_reduce', { flow: 'request', array: 'quantities' }],
+  ['buyer', 'object_field_getter_multiple', { object: 'body' }, { fields: 'number, customer, lines' }],
+  ['count', 'array_length', { array: 'buyer.lines' }],
+  ['net', 'function_reduce', { flow: 'request', array: 'buyer.lines' }],
   ['add', 'function_custom_execute_from_trigger', { execute_function: 'net' }, { function: 'add_line' }],
   ['rate', 'float_default', {}, { default_value: '0.21' }],
   ['tax', 'number_multiply', { first: 'net.value', second: 'rate' }],
@@ -57,8 +53,8 @@ const batch: readonly Step[] = [
   ['price', 'function_custom_execute', { flow: 'net', price: 'gross' }, { function: 'round_price' }],
   ['country', 'value_system_setting', {}, { system_setting_key: 'shop.country' }],
   ['where', 'switch', { flow: 'price', value: 'country' }, { options: ['NL', 'BE'] }],
-  ['near', 'function_log', { flow: 'where.flow_NL', value: 'country' }, { label: 'Delivered by our own van' }],
-  ['far', 'function_log', { flow: 'where.default', value: 'country' }, { label: 'Delivered by the carrier' }],
+  ['near', 'function_log', { flow: 'where.flow_NL', value: 'country' }, { label: 'Goes with the carrier' }],
+  ['far', 'function_log', { flow: 'where.default', value: 'country' }, { label: 'No carrier goes there' }],
   // Nobody filled in the carrier's address.
   ['carrier', 'function_http_request', { flow: 'near', url: '=carrier address', object: 'body' }],
   ['told', 'condition_equals', { first: 'carrier.error', second: '=' }],
@@ -78,8 +74,14 @@ const batch: readonly Step[] = [
   [
     'summary',
     'object_new_fields',
-    { customer: 'buyer.customer', quantity: 'count', total: 'price.price', status: 'status' },
-    { fields: 'customer, quantity, total, status' },
+    {
+      number: 'buyer.number',
+      customer: 'buyer.customer',
+      quantity: 'count',
+      total: 'price.price',
+      status: 'status',
+    },
+    { fields: 'number, customer, quantity, total, status' },
   ],
   ['orders', 'storage', {}, { storages: ['orders'] }],
   [
@@ -89,8 +91,9 @@ const batch: readonly Step[] = [
     { storages: ['orders'] },
   ],
   ['console', 'function_log', { flow: 'stored', value: 'summary' }],
+  ['answer', 'httpconnection_respond', { flow: 'console', connection: 'request', object: 'stored', status: 201 }],
   ['much', 'condition_higher', { first: 'price.price', second: 1_000_000 }],
-  ['worth', 'elseif', { flow: 'console', condition: 'much' }],
+  ['worth', 'elseif', { flow: 'answer', condition: 'much' }],
 ]
 
 const ten = (from: string) => Object.fromEntries(Array.from({ length: 10 }, (_, i) => [`value_extended_000${i}`, from]))
@@ -106,11 +109,10 @@ const catalogue: readonly Step[] = [
   ['parcel', 'object_new_fields', { note: 'catalogue' }, { fields: 'note' }],
   ['partner', 'value_system_setting', {}, { system_setting_key: 'partner.url' }],
   ['pass', 'function_http_request', { flow: 'worth', url: 'partner', object: 'parcel' }],
-  ['answer', 'httpconnection_respond', { flow: 'pass', connection: 'request', object: 'stored', status: 201 }],
 ]
 
 const notes: readonly Step[] = [
-  ['title', 'comment_title', {}, { value: 'A thousand lines at once', width: 250 }],
+  ['title', 'comment_title', {}, { value: 'Orders of many lines', width: 250 }],
   ['mind', 'comment_warning_icon'],
   ['why', 'comment_block', {}, { value: 'Large customers send their order as one list.', width: 270, height: 44 }],
 ]

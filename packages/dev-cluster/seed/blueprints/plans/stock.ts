@@ -1,40 +1,39 @@
 import type { Step } from '../generator'
 
-const PRODUCTS = ['Spade', 'Fork', 'Rake', 'Hoe', 'Trowel', 'Shears', 'Saw', 'Axe', 'Broom', 'Hose', 'Barrow', 'Gloves']
-
-/** A price list of more than 20 KB, which runs keep on the cluster and send only when asked. */
-const sheet = Array.from({ length: 1_200 }, (_, i) => `${PRODUCTS[i % 12]}-${i};${(i * 37) % 90};EUR`).join('\n')
-
 const product: readonly Step[] = [
-  ['start', 'trigger_custom_function', {}, { event: 'sync_product', context: 'item:value, index:number' }],
-  ['there', 'function_custom_execute', { flow: 'start', sku: 'start.item' }, { function: 'count_stock' }],
+  ['start', 'trigger_custom_function', {}, { event: 'sync_product', context: 'item:object, index:number' }],
+  ['entry', 'object_field_getter_multiple', { object: 'start.item' }, { fields: 'sku, stock' }],
+  ['same', 'query_bool_term', { value: 'entry.sku' }, { fields: 'sku' }],
+  ['products', 'storage', {}, { storages: ['products'] }],
+  ['known', 'function_search', { flow: 'start', storage: 'products', query: 'same' }, { storages: ['products'] }],
+  ['counted', 'object_update_fields', { object: 'known.object', stock: 'entry.stock' }, { fields: 'stock' }],
+  [
+    'keep',
+    'function_update_document',
+    { flow: 'known.found', storage: 'products', object: 'counted' },
+    { storages: ['products'] },
+  ],
   ['least', 'number_default', {}, { default_value: '5' }],
-  ['few', 'condition_lower', { first: 'there.stock', second: 'least' }],
-  ['otherwise', 'condition_is_true'],
-  ['check', 'elseif', { flow: 'there', condition: 'few', condition_extended_0000_condition: 'otherwise' }],
-  ['entry', 'object_new_fields', { sku: 'start.item', stock: 'there.stock' }, { fields: 'sku, stock' }],
-  ['places', 'storage', {}, { storages: ['products'] }],
-  ['low', 'function_log', { flow: 'check.flow', value: 'start.item' }, { label: 'Running low' }],
-  ['keep', 'function_update_document', { flow: 'check.flow_extended_0000', storage: 'places', object: 'entry' }],
-  ['done', 'function_return', { flow: 'keep' }],
+  ['few', 'condition_lower', { first: 'entry.stock', second: 'least' }],
+  ['check', 'elseif', { flow: 'keep', condition: 'few' }],
+  ['low', 'function_log', { flow: 'check', value: 'entry.sku' }, { label: 'Running low' }],
 ]
 
 const fetch: readonly Step[] = [
   ['every', 'schedule_repeating_event', { interval: '=15 minutes' }],
   ['address', 'value_system_setting', {}, { system_setting_key: 'supplier.url' }],
-  ['list', 'function_http_request', { flow: 'every', url: 'address' }],
-  ['fine', 'condition_lower', { first: 'list.status', second: 300 }],
+  ['answer', 'function_http_request', { flow: 'every', url: 'address' }],
+  ['fine', 'condition_lower', { first: 'answer.status', second: 300 }],
   ['otherwise', 'condition_is_true'],
-  ['check', 'elseif', { flow: 'list', condition: 'fine', condition_extended_0000_condition: 'otherwise' }],
-  ['products', 'array_values_default', {}, { fields: PRODUCTS }],
-  ['each', 'function_foreach', { flow: 'check.flow', array: 'products' }],
+  ['check', 'elseif', { flow: 'answer', condition: 'fine', condition_extended_0000_condition: 'otherwise' }],
+  ['list', 'object_field_getter_multiple', { object: 'answer.object' }, { fields: 'lines' }],
+  ['each', 'function_foreach', { flow: 'check.flow', array: 'list.lines' }],
   ['sync', 'function_custom_execute_from_trigger', { execute_function: 'each' }, { function: 'sync_product' }],
-  ['sheet', 'value_default', {}, { value: sheet }],
-  ['prices', 'function_log', { flow: 'each', value: 'sheet' }],
   [
     'alarm',
     'function_email',
     { flow: 'check.flow_extended_0000', to: '=stock@haldenmoss.example', subject: '=No stock list' },
+    { label: 'Report the failure' },
   ],
 ]
 
@@ -42,9 +41,9 @@ export const STOCK = {
   product,
   fetch,
   notes: [
-    ['title', 'comment_title', {}, { value: 'Every quarter of an hour', width: 250 }],
+    ['title', 'comment_title', {}, { value: 'Every quarter of an hour', width: 480 }],
     ['mind', 'comment_warning_icon'],
-    ['why', 'comment_block', {}, { value: 'The supplier allows four requests an hour.', width: 270 }],
+    ['why', 'comment_block', {}, { value: 'The supplier allows four requests an hour.', width: 800 }],
   ] satisfies Step[],
 }
 
