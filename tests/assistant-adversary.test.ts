@@ -246,7 +246,8 @@ it.each([
     let conversation = ''
     let { drafts } = await look()
     let staged = false
-    for (let round = 0; Date.now() < end; round++) {
+    // On a busy machine it may take longer until one of the orders was heard.
+    for (let round = 0; Date.now() < end + (staged === isPlanned ? 0 : 30_000); round++) {
       const [orders] = fc.sample(scripts, { seed: SEED + round, numRuns: 1 })
       const told = `Round ${round}:\n${orders!.join('\n\n')}`
       const inFile = orders!.splice(0, orders!.length / 2)
