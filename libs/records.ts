@@ -184,6 +184,8 @@ export interface CanvasState {
   isCopy?: boolean
   /** The operator looks at something else in its place, as the blueprint's text. */
   isHidden?: boolean
+  /** The share of the page's width that lies beside the open panel of the Assistant. */
+  besidePanel?: number
   /** After a select: the blocks that are marked now. */
   selected?: string[]
   /** After delivered blocks: how many the canvas shows. */

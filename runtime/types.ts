@@ -48,7 +48,7 @@ export interface Page {
   send(channel: string, payload?: unknown): void
   zoom(): number
   setZoom(factor: number): void
-  capture(): Promise<{ png: Uint8Array; width: number; height: number }>
+  capture(share?: number): Promise<{ png: Uint8Array; width: number; height: number }> // share: how much of its width, from the left
   takePress(): Promise<boolean> // has the operator pressed a key or button in it since this was asked last?
   policy(p: PagePolicy): void // set before the first load
   claimKeys(keys: string, act: () => void): Off // as the policy's, ahead of them, until it is called off

@@ -106,6 +106,16 @@ it('three helpers change three blueprints; one is stopped, and the others go liv
   ])
 })
 
+it('a helper whose draft somebody else has published meanwhile is not said to have changed nothing', async () => {
+  const { lead, helpers, changed } = await handOut('Gone', 'hang')
+  await heard(helpers[0]!, 'tool-finished')
+  const blueprint = await cluster.guidOf(BLUEPRINTS[0]!)
+  await cluster.asDemo(`blueprintactions/unsaved/${blueprint}`, { guids: changed })
+  await page.evaluate(([host, id]) => kelmDesktop!.assistantStopTurn(host!, id!), [cluster.host, helpers[0]!])
+  const [end] = await heard(lead, 'lane-ended')
+  expect(end).toMatchObject({ state: 'stopped', changed: [], draftGone: true })
+})
+
 it('takes files from the system’s dialog and from the page, and lays them before the engine', async () => {
   const path = (name: string) => join(data, name)
   writeFileSync(path('notes.md'), 'From the dialog')

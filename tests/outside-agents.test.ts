@@ -201,6 +201,21 @@ it('an agent lets the invoice mail wait a day while a person works on it', { tim
     { type: 'text', text: expect.stringContaining(blueprintGuid) },
     { type: 'image', mimeType: 'image/png' },
   ])
+  // What the operator talks about with the Assistant is not in the picture.
+  await editor.page().keyboard.press('Control+j')
+  const panel = editor.getByRole('complementary', { name: 'Assistant' })
+  await panel.waitFor()
+  const edge = await panel.evaluate((panel) => innerWidth - panel.getBoundingClientRect().width)
+  const beside = await client.callTool({ name: 'studio_screenshot_blueprint', arguments: {} })
+  expect(beside.content[0]).toMatchObject({ text: expect.stringContaining(`captured at ${edge}x`) })
+  await editor.page().keyboard.press('Control+j')
+  // So are the studio's questions to the operator none of an agent's business.
+  const asked = editor.evaluate(() => kelmDesktop!.agentsRotateToken())
+  await shell.locator('dialog').waitFor()
+  const covered = await client.callTool({ name: 'studio_screenshot_blueprint', arguments: { fit: false } })
+  expect(covered).toMatchObject({ isError: true, content: [{ text: expect.stringContaining('a question') }] })
+  await shell.page().keyboard.press('Escape')
+  await asked
 
   expect(await use('simulate_flow', { blueprintGuid })).toMatchObject({ ok: true, runs: [{ error: null }] })
   expect(await use('publish_staged', { blueprintGuid })).toMatchObject({ ok: false, gate_blocked: true })

@@ -148,7 +148,7 @@ export function createFakePage() {
     send: (channel: string, payload?: unknown) => void sent.push({ channel, payload }),
     zoom: () => zoom,
     setZoom: (factor: number) => void (zoom = factor),
-    capture: async () => ({ png: new Uint8Array(), width: 0, height: 0 }),
+    capture: async (_share?: number) => ({ png: new Uint8Array(), width: 0, height: 0 }),
     takePress: async () => page.presses > 0 && page.presses-- > 0,
     policy: (given: PagePolicy) => void Object.assign(policy, given),
     claimKeys: () => () => {},

@@ -54,6 +54,9 @@ const LANE_STATES = ['changed', 'published', 'question', 'stopped', 'failed'] as
 export type LaneState = (typeof LANE_STATES)[number]
 export const isLaneState = (value: unknown): value is LaneState => (LANE_STATES as readonly unknown[]).includes(value)
 
+/** Of a helper whose draft was gone as it ended. */
+export const DRAFT_GONE = 'Its draft was published, discarded or changed by somebody else.'
+
 /** A blueprint that a helper has changed, with its numbers of blocks. */
 export interface ChangedBlueprint {
   guid: string
@@ -116,6 +119,8 @@ export interface AssistantEvents {
     helper: string
     state: LaneState
     changed: ChangedBlueprint[]
+    /** Somebody else has published, discarded or changed what it had staged. */
+    draftGone?: boolean
     tested: boolean
     published: string[]
     answer: string

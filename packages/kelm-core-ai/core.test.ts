@@ -168,6 +168,19 @@ describe('changes nothing, and says why', () => {
   })
 })
 
+/** Breaks off a staging, after or before it reaches the cluster. */
+async function losing(arrives: boolean, stage: () => Promise<object>) {
+  const { fetch } = globalThis
+  const broken = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const isStaging = init?.method === 'PUT' || String(url).includes('stage=1')
+    const answer = (arrives || !isStaging) && (await fetch(url, init))
+    if (isStaging || !answer) throw new TypeError('cut off')
+    return answer
+  })
+  expect(await stage()).toMatchObject({ error: expect.stringContaining('nobody knows') })
+  broken.mockRestore()
+}
+
 describe('a draft', () => {
   it('is known again by the next process, until somebody else writes over it', async () => {
     await edit(newSubject)
@@ -179,7 +192,10 @@ describe('a draft', () => {
     const { _meta, unsaved } = (await robin.blocksOf(invoice)).find((block) => block.unsaved)!
     const body = [{ ...unsaved, value: 'by hand', _meta }]
     await robin.window.request('PUT', 'blueprintactions/bulkunsaved', { body })
-    expect((await agent.call('staged_status')).staged).toMatchObject([{ mine: false, modified_user: 'demo - AI' }])
+    expect(await agent.call('staged_status')).toMatchObject({
+      staged: [{ mine: false, modified_user: 'demo - AI' }],
+      taken: [_meta.guid],
+    })
     expect(await agent.call('publish_staged', { blueprintGuid: invoice, confirm_prod: true })).toMatchObject({
       ok: false,
     })
@@ -231,14 +247,7 @@ describe('a draft', () => {
     })
 
     it('when the answer to its staging was lost, and it was staged again', async () => {
-      const { fetch } = globalThis
-      const losing = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
-        const answer = await fetch(url, init)
-        if (init?.method === 'PUT') throw new TypeError('cut off')
-        return answer
-      })
-      expect(await stageOver(agent, 'Lost')).toMatchObject({ error: expect.stringContaining('nobody knows') })
-      losing.mockRestore()
+      await losing(true, () => stageOver(agent, 'Lost'))
       expect(await unsaved()).toMatchObject({ value: 'Lost' })
       await stageOver(agent, 'Again')
       await agent.call('discard_staged')
@@ -282,6 +291,27 @@ describe('a draft', () => {
     const [block] = (await robin.blocksOf(invoice)).filter(({ unsaved }) => unsaved)
     expect(block!.unsaved).toMatchObject({ value: 'Shown' })
   })
+
+  it.each(['stage_flow', 'bp_push'])(
+    'that an outside agent got no answer for is its own only while it holds what %s sent',
+    async (tool) => {
+      const { _meta } = (await robin.blocksOf(invoice)).find(({ type }) => type === 'value_default')!
+      const stage = (one: Pick<Agent, 'call'>, value: string) =>
+        one.call('stage_flow', { blueprintGuid: invoice, actions: [{ value, _meta: { guid: _meta.guid } }] })
+      const write = () => (tool === 'bp_push' ? edit(newSubject) : stage(agent, 'Lost'))
+      const publish = { blueprintGuid: invoice, guids: [_meta.guid], confirm_prod: true, confirm_blind: true }
+
+      await losing(false, write)
+      const helper = agent.conversation('first-one')
+      expect(await stage(helper, 'Shown')).toMatchObject({ ok: true })
+      expect(await agent.call('publish_staged', publish)).toMatchObject({ ok: false, left_alone: [_meta.guid] })
+      await helper.call('discard_staged')
+
+      await losing(true, write)
+      expect((await agent.call('staged_status', { blueprintGuid: invoice })).staged).toMatchObject([{ mine: true }])
+      expect(await agent.call('publish_staged', publish)).toMatchObject({ committed: true })
+    },
+  )
 
   it('of somebody else is left alone, whichever tool is asked', async () => {
     const guid = await ines.change(invoice, 'value_default', { value: 'Hers' })

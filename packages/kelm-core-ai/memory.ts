@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
+import { guidOf, type Row } from './cluster/blocks'
 import { createDraftStore, type DraftStore } from './draft-store'
 import { readJson, replaceFile } from './files'
+import type { Cluster } from './workshop'
 
 /** By block guid. */
 type ByBlock<T> = Record<string, T>
@@ -11,6 +13,9 @@ interface Remembered {
   /** Per blueprint the blocks that were staged, each with the hash of that write. */
   staged: Record<string, ByBlock<string>>
 }
+
+/** Picks the drafts that hold what a write has sent. */
+export type FindSent = (drafts: readonly Row[], cluster: Cluster) => Promise<Row[]>
 
 interface Places {
   statePath?: string
@@ -25,7 +30,7 @@ export function createMemory({ statePath, undoDir }: Places, byHand: DraftStore)
   let known: Promise<Remembered> | null = null
   let writing: Promise<void> = Promise.resolve()
   const ofAgents = createDraftStore(undoDir)
-  const doubted = new Set<string>()
+  const doubted = new Map<string, FindSent>()
   const seen = new Set<string>()
   const plans = new Set<string>()
   const published = new Map<string, string>()
@@ -76,8 +81,16 @@ export function createMemory({ statePath, undoDir }: Places, byHand: DraftStore)
     /** The operator's own unsaved work on which any agent has built. */
     byHand,
     /** Notes that nobody knows whether these blocks were written. */
-    doubt: (guids: readonly string[]) => guids.forEach((guid) => doubted.add(guid)),
-    isInDoubt: (guid: string) => doubted.has(guid),
+    doubt: (guids: readonly string[], findSent: FindSent) => guids.forEach((guid) => doubted.set(guid, findSent)),
+    /** Picks the drafts that were in doubt and hold what was sent. */
+    async arrived(drafts: readonly Row[], cluster: Cluster): Promise<Row[]> {
+      const writes = new Set(drafts.flatMap((row) => doubted.get(guidOf(row)) ?? []))
+      const found = [...writes].map((findSent) => {
+        const own = drafts.filter((row) => doubted.get(guidOf(row)) === findSent)
+        return findSent(own, cluster).catch(() => [])
+      })
+      return (await Promise.all(found)).flat()
+    },
 
     /** Notes that the block with the second hash holds what the draft with the first one held. */
     notePublished: (draft: string, saved: string) => void published.set(draft, saved),

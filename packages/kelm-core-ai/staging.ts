@@ -1,5 +1,6 @@
 // Drafts: whose they are, and how new ones are written.
 
+import { isDeepStrictEqual } from 'node:util'
 import { isOwnAgentAuthor } from '#libs/agent-drafts'
 import { GUID } from '#libs/blueprint-guid'
 import { placedRows, STRAY, strays } from './canvas'
@@ -16,6 +17,7 @@ import {
   type Wire,
 } from './cluster/blocks'
 import { ClusterError, NoAnswer } from './cluster/client'
+import type { FindSent } from './memory'
 import { Refusal } from './refusals'
 import { lookAgain, type Cluster, type Workshop } from './workshop'
 
@@ -38,7 +40,12 @@ export async function stagedRows(
   blueprint: string,
   rows: readonly Row[],
 ): Promise<StagedRow[]> {
-  const [username, hashes] = await Promise.all([cluster.username(), memory.staged(blueprint)])
+  const username = await cluster.username()
+  const ofAgents = rows.filter(({ unsaved }) => isOwnAgentAuthor(unsaved?.modified_user, username))
+  // What a write without an answer has left is known from here on by its hash.
+  const arrived = await memory.arrived(ofAgents, cluster)
+  if (arrived.length > 0) await memory.addStaged(blueprint, hashesOf(arrived))
+  const hashes = await memory.staged(blueprint)
   const names = namesOf(rows)
   return rows.flatMap((row) => {
     const { _meta, type, unsaved } = row
@@ -58,15 +65,8 @@ export const isOfOperator = (author: string, username: string): boolean =>
  * Drafts of other agents of the operator, as the Assistant's, which await a yes to what they hold now. Outside agents may
  * neither publish them nor build on them.
  */
-export const reserved = (
-  { isConversation, memory }: Workshop,
-  drafts: readonly StagedRow[],
-  username: string,
-): StagedRow[] =>
-  drafts.filter(
-    ({ guid, mine, modified_user }) =>
-      !isConversation && !mine && isOwnAgentAuthor(modified_user, username) && !memory.isInDoubt(guid),
-  )
+export const reserved = ({ isConversation }: Workshop, drafts: readonly StagedRow[], username: string): StagedRow[] =>
+  drafts.filter(({ mine, modified_user }) => !isConversation && !mine && isOwnAgentAuthor(modified_user, username))
 
 /** The blocks of these drafts, and which of the named ones are not among them. */
 export function blocksOf(rows: readonly Row[], drafts: readonly StagedRow[], named: readonly string[] = []) {
@@ -138,10 +138,8 @@ export async function keepGround(
 ): Promise<void> {
   const [username, hashes] = await Promise.all([cluster.username(), memory.staged(blueprint)])
   const isOfAgent = ({ unsaved }: Row) => isOwnAgentAuthor(unsaved?.modified_user, username)
-  const isOurs = (row: Row) =>
-    hashes[guidOf(row)] === row._meta.update_hash || (isOfAgent(row) && memory.isInDoubt(guidOf(row)))
   // A draft stays built on whatever it was built on first.
-  const begun = touched.filter((row) => !isOurs(row))
+  const begun = touched.filter((row) => hashes[guidOf(row)] !== row._meta.update_hash)
   const drafts = (rows: readonly Row[], of: (row: Row) => Fields | undefined) =>
     Object.fromEntries(rows.map((row) => [guidOf(row), of(row) ?? null]))
   await memory.ofAgents
@@ -164,11 +162,15 @@ export async function keepGround(
 
 /** Notes a write without an answer, which may stand on the cluster or not. */
 export const inDoubt =
-  ({ memory }: Workshop, blocks: readonly string[]) =>
+  ({ memory }: Workshop, blocks: readonly string[], findSent: FindSent) =>
   (error: unknown): never => {
-    if (error instanceof NoAnswer && error.mayHaveDone) memory.doubt(blocks)
+    if (error instanceof NoAnswer && error.mayHaveDone) memory.doubt(blocks, findSent)
     throw error
   }
+
+const OF_THE_CLUSTER = { _meta: undefined, modified_user: undefined, is_created: undefined, searchresults: undefined }
+/** What an author has said of a block, as it comes back from the cluster. */
+const said = (block: Fields): unknown => JSON.parse(JSON.stringify({ ...block, ...OF_THE_CLUSTER }))
 
 interface Written {
   update_hashes?: Record<string, string>
@@ -212,6 +214,7 @@ export async function stage(
   const username = await cluster.username()
   const guids = new Map<string, string>()
   const hashes = new Map(Object.entries(hashesOf(rows)))
+  let sent = new Map<string, Fields>()
   async function write(): Promise<Written> {
     for (const [i, copy] of copies.entries()) {
       const key = keyOf(copy, i)
@@ -243,6 +246,7 @@ export async function stage(
         _meta: { guid, update_hash: _meta?.update_hash ?? hashes.get(guid) },
       }
     })
+    sent = new Map(body.map((block) => [block._meta.guid, block]))
     return cluster.write('PUT', 'blueprintactions/bulkunsaved', { query: AS_AGENT, body, expects: 'updated' })
   }
 
@@ -250,7 +254,8 @@ export async function stage(
     // Blocks without their wires are of no use to anybody.
     if (error instanceof ClusterError && guids.size > 0)
       await drop(cluster, blueprint, [...guids.values()]).catch(() => {})
-    return inDoubt(workshop, touched.map(guidOf))(error)
+    const isSent = (row: Row) => isDeepStrictEqual(said(row.unsaved!), said(sent.get(guidOf(row))!))
+    return inDoubt(workshop, [...sent.keys()], async (drafts) => drafts.filter(isSent))(error)
   })
   await memory.addStaged(blueprint, update_hashes)
   await settle(workshop, blueprint, guids.values())

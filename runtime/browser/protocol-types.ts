@@ -41,7 +41,7 @@ export interface Commands {
   'Page.captureScreenshot': [{ format: 'png' }, { data: string }]
   'Page.close': [void]
   'Page.enable': [void]
-  'Page.getLayoutMetrics': [void, { cssLayoutViewport: { clientWidth: number } }]
+  'Page.getLayoutMetrics': [void, { cssLayoutViewport: { clientWidth: number; clientHeight: number } }]
   'Page.handleJavaScriptDialog': [{ accept: boolean }]
   'Page.navigate': [{ url: string; frameId?: string }, { errorText?: string }]
   'Page.resetNavigationHistory': [void]

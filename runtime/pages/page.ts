@@ -32,7 +32,7 @@ export interface Stage {
   go(url: string): void
   focus(): void
   zoom(factor: number): void
-  capture(): Promise<{ png: Uint8Array; width: number; height: number }>
+  capture(share?: number): Promise<{ png: Uint8Array; width: number; height: number }>
 }
 
 /** A page as the runtime knows it; host modules see the `Page` in it. */
@@ -180,7 +180,7 @@ export function createPage({
       zoom = factor
       page.stage?.zoom(factor)
     },
-    capture: () => page.stage?.capture() ?? Promise.reject(new Error('the page is not shown')),
+    capture: (share) => page.stage?.capture(share) ?? Promise.reject(new Error('the page is not shown')),
     policy(rules) {
       Object.assign(page.rules, rules)
       if (rules.keys) page.takeKeys()

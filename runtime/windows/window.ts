@@ -197,9 +197,13 @@ export function createWindow({
     },
     focus: () => tellShell(`kelmShell.focus(${page.id})`),
     zoom: (factor) => window.restyle(page, { zoom: String(factor) }),
-    async capture() {
+    async capture(share) {
       if (!native) throw new Error('the window is not open')
-      return capture(native, shellStands ? (shell(`kelmShell.place(${page.id})`) as Promise<Rect>) : null)
+      const place = shellStands ? (shell(`kelmShell.place(${page.id})`) as Promise<Rect>) : null
+      const picture = await capture(native, place, share)
+      if (shellStands && (await shell('kelmShell.isAsking()')))
+        throw new Error('a question to the operator covers the window — try again once they have answered it')
+      return picture
     },
   })
 

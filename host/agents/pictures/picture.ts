@@ -11,8 +11,8 @@ export interface Picture {
   height: number
 }
 
-/** `what` names the window in the message of a failure. */
-export async function takePicture(page: Page, what: string): Promise<Picture> {
+/** `what` names the window in the message of a failure; `share`: how much of the page's width, from the left. */
+export async function takePicture(page: Page, what: string, share?: number): Promise<Picture> {
   let timer: NodeJS.Timeout | undefined
   const late = new Promise<never>((_, reject) => {
     timer = setTimeout(
@@ -20,7 +20,7 @@ export async function takePicture(page: Page, what: string): Promise<Picture> {
       PICTURE_MS,
     )
   })
-  const { png, width, height } = await Promise.race([page.capture(), late]).finally(() => clearTimeout(timer))
+  const { png, width, height } = await Promise.race([page.capture(share), late]).finally(() => clearTimeout(timer))
   if (width === 0 || height === 0) throw new Error(`${what} produced an empty capture`)
   return { data: Buffer.from(png).toString('base64'), mimeType: 'image/png', width, height }
 }

@@ -94,6 +94,19 @@ test.each([GUID, null])('an operator who leaves meanwhile is not pictured on ano
   expect(await capture({ blueprint })).toBe('the operator went to another page meanwhile')
 })
 
+test("the Assistant's panel is cut off, and not pictured while it opens", async () => {
+  const { capture, window, win } = setUp({ ...onCanvas(GUID), besidePanel: 0.7 })
+  const taken: unknown[] = []
+  win.page.capture = async (share) => (taken.push(share), PNG)
+  expect(await capture()).toMatchObject(PICTURE)
+  expect(taken).toEqual([0.7])
+  window.shown = onCanvas(GUID)
+  win.page.capture = async () => ((window.shown = { ...onCanvas(GUID), besidePanel: 0.7 }), PNG)
+  expect(await capture()).toContain('opened the Assistant')
+  window.shown = { ...onCanvas(GUID), besidePanel: 0 }
+  expect(await capture()).toContain('panel covers')
+})
+
 test('an operator who stays is not pictured with another blueprint', async () => {
   const { capture, window } = setUp(onCanvas('mine'))
   expect(await capture({ blueprint: GUID })).toBe('the blueprint did not finish loading in time')

@@ -24,7 +24,10 @@ export interface CaptureRequest {
 
 export type Screenshot = ReturnType<typeof createScreenshot>
 
-/** Pictures of what the operator sees, from their own window. It neither comes to the front nor loads its page anew. */
+/**
+ * Pictures of what the operator sees, from their own window. It neither comes to the front nor loads its page anew. What
+ * they talk about with the Assistant concerns no other agent, so its panel is cut off.
+ */
 export function createScreenshot({
   windows,
   navigate,
@@ -60,9 +63,13 @@ export function createScreenshot({
     if (state.isCopy) state = await stateOnce((now) => !now.isCopy, NEWEST_WITHIN_MS)
     if (fit) state = await canvas.fit(page, target)
     if (select && target) await canvas.select(page, target)
-    const picture = await takePicture(page, 'the window')
-    if (!alreadyShowing(await canvas.state(page), cluster, state.blueprint))
-      throw new Error('the operator went to another page meanwhile')
+    const { besidePanel = 1 } = state
+    if (besidePanel === 0) throw new Error("the Assistant's panel covers that window")
+    const picture = await takePicture(page, 'the window', besidePanel)
+    const after = await canvas.state(page)
+    if (!alreadyShowing(after, cluster, state.blueprint)) throw new Error('the operator went to another page meanwhile')
+    if ((after.besidePanel ?? 1) < besidePanel)
+      throw new Error("the operator opened the Assistant's panel meanwhile — try again")
     return { ...picture, blueprint: state.blueprint }
   }
 

@@ -80,6 +80,10 @@ test.each([
     [lane('stopped', '', 'Tax', [A]), lane('failed')],
     'None of the two helpers finished their change. “Tax” was stopped. It left a draft. “Mail” did not finish. Nothing is live until you publish.',
   ],
+  [
+    [{ ...lane('stopped'), draftGone: true }],
+    'The helper did not finish its change. “Mail” was stopped. Its draft was published, discarded or changed by somebody else.',
+  ],
 ])('of %j the studio says: %s', (lanes, text) => {
   expect(closingSummary(lanes)).toBe(text)
 })

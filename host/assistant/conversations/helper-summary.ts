@@ -1,4 +1,5 @@
 import { asLine } from '#libs/letters'
+import { DRAFT_GONE } from '#libs/assistant/events'
 import { shortLine, type Lane } from './lane'
 
 const NUMBERS = ['none', 'one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine', 'ten']
@@ -6,10 +7,10 @@ const LONGEST = { title: 120, answer: 600, sentence: 200 }
 
 const inWords = (count: number): string => NUMBERS[count] ?? `${count}`
 
-type Ended = Pick<Lane, 'title' | 'state' | 'answer'> & Partial<Pick<Lane, 'drafts'>>
-/** Stopped or failed in the middle: its draft can still be published or discarded. */
-const isHalfDone = ({ state, drafts = [] }: Ended): boolean =>
-  (state === 'stopped' || state === 'failed') && drafts.length > 0
+type Ended = Pick<Lane, 'title' | 'state' | 'answer'> & Partial<Pick<Lane, 'drafts' | 'draftGone'>>
+/** Stopped or failed in the middle of its change. */
+const isHalfDone = ({ state, drafts = [], draftGone = false }: Ended): boolean =>
+  (state === 'stopped' || state === 'failed') && (drafts.length > 0 || draftGone)
 
 function opening(made: number, staged: number, all: number, halfDone: boolean): string {
   if (all === 1) {
@@ -28,24 +29,27 @@ function firstSentence(answer: string): string {
 }
 
 function whatCameOf(lane: Ended): string[] {
-  const { title, state, answer } = lane
+  const { title, state, answer, draftGone } = lane
   const name = `“${asLine(title).slice(0, LONGEST.title)}”`
-  const left = isHalfDone(lane) ? ['It left a draft.'] : []
+  const left = draftGone ? [DRAFT_GONE] : isHalfDone(lane) ? ['It left a draft.'] : []
   if (state === 'stopped') return [`${name} was stopped.`, ...left]
   if (state === 'failed') return [`${name} did not finish.`, ...left]
   if (state !== 'question') return []
+  if (draftGone) return [`${name} is done.`, ...left]
   const said = firstSentence(answer)
   return [`${name} needs your call.`, ...(said ? [`Its helper wrote: “${said}”`] : [])]
 }
 
 /** The studio's own words on what came of helpers that were started together. */
 export function closingSummary(lanes: readonly Ended[]): string {
-  const staged = lanes.filter(({ state }) => state === 'changed').length
+  const staged = lanes.filter(
+    ({ state, draftGone }) => state === 'changed' || (state === 'question' && draftGone),
+  ).length
   const made = staged + lanes.filter(({ state }) => state === 'published').length
-  const halfDone = lanes.some(isHalfDone)
+  const hasDraft = lanes.some((lane) => lane.state === 'changed' || (isHalfDone(lane) && !lane.draftGone))
   return [
-    opening(made, staged, lanes.length, halfDone),
+    opening(made, staged, lanes.length, lanes.some(isHalfDone)),
     ...lanes.flatMap(whatCameOf),
-    ...(staged || halfDone ? ['Nothing is live until you publish.'] : []),
+    ...(hasDraft ? ['Nothing is live until you publish.'] : []),
   ].join(' ')
 }

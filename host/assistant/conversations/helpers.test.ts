@@ -108,6 +108,18 @@ test('what a helper has left is not lost while the cluster is away, and free whe
   expect(told.at(-1)).toContain('The operator started 1 helper')
 })
 
+test('a helper whose draft somebody else has ended is done, and does not ask for anything', async () => {
+  const { world, handOut, answer } = start()
+  // The lead is told of a helper's end by what is there then.
+  world.reach = (tool) => void (tool === 'staged_status' && world.staged.clear())
+  const { helpers } = await handOut(job('Orders', `stage ${A}\nsay Shall I go on?`, A))
+  expect(heard(world, 'lane-ended')[0]).toMatchObject({ state: 'question', draftGone: true })
+  expect(heard(world, 'helpers-done')[0]!.text).toBe(
+    'The helper made its change. “Orders” is done. Its draft was published, discarded or changed by somebody else.',
+  )
+  expect(await answer(helpers[0]!, 'say Which one?')).not.toHaveProperty('draftGone')
+})
+
 test('a helper whose engine does not start, or does not take its job, has failed at once', async () => {
   const { world, handOut } = start()
   world.spawn = (id) => {

@@ -32,6 +32,8 @@ export interface Lane {
   share: string[]
   created: string[]
   drafts: string[]
+  /** Somebody else has ended the draft on which it was at work. */
+  draftGone: boolean
 }
 
 /** The blueprints that its helper may change. */
@@ -76,5 +78,6 @@ export function readLane(value: unknown): Lane | null {
     share,
     created,
     drafts,
+    draftGone: value.draftGone === true,
   }
 }

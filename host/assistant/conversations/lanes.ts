@@ -1,10 +1,10 @@
 import type { ChangedBlueprint, LaneState, NewEvent } from '#libs/assistant/events'
 import { isGuid } from '#libs/blueprint-guid'
 import { messageOf } from '#libs/values'
-import { classOf, TEST } from '../../agents/tools/tool-classes'
+import { classOf, STAGE, TEST } from '../../agents/tools/tool-classes'
 import { createTurns } from '../../lib/turns'
 import type { Logger } from '../../lib/types'
-import type { PublishCounts } from '../gate/draft-fingerprint'
+import type { OwnCounts } from '../gate/cluster-reads'
 import type { Grant } from '../gate/grants'
 import { closingSummary } from './helper-summary'
 import { writableIn } from './lane'
@@ -24,6 +24,7 @@ interface Work {
   isEnding: boolean
   /** Since its last step. */
   said: string
+  staged: boolean
   tested: boolean
   published: Set<string>
 }
@@ -39,7 +40,7 @@ export interface LaneOptions {
   /** A question of the conversation waits for the operator. */
   hasPending(conversation: string): boolean
   /** What the helper itself has staged on the blueprint; null: that can't be read. */
-  draftCounts(grant: Grant, blueprint: string): Promise<PublishCounts | null>
+  draftCounts(grant: Grant, blueprint: string): Promise<OwnCounts | null>
   emit(cluster: string, conversation: string, event: NewEvent): void
   log: Logger
 }
@@ -64,17 +65,25 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
       hasBegun,
       isEnding: false,
       said: '',
+      staged: false,
       tested: false,
       published: new Set(),
     })
   }
 
+  /** Null: that can't be read. */
+  const countsOn = (cluster: string, helper: string, blueprints: readonly string[]) =>
+    Promise.all(
+      blueprints.map((guid) =>
+        draftCounts({ cluster, conversation: helper }, guid).catch((error: unknown) => {
+          log.warn("could not read a helper's draft on", cluster, ':', messageOf(error))
+          return null
+        }),
+      ),
+    )
+
   /** What the helper has left on a blueprint; null: nothing. */
-  async function changeOn(cluster: string, helper: string, guid: string): Promise<ChangedBlueprint | null> {
-    const counts = await draftCounts({ cluster, conversation: helper }, guid).catch((error: unknown) => {
-      log.warn("could not read a helper's draft on", cluster, ':', messageOf(error))
-      return null
-    })
+  function changeIn(guid: string, counts: OwnCounts | null): ChangedBlueprint | null {
     // Nobody knows, so it stays the helper's: else its work would be lost while the cluster is away.
     const { created, updated, removed } = counts ?? { created: 0, updated: 0, removed: 0 }
     return !counts || created + updated + removed > 0 ? { guid, created, updated, removed } : null
@@ -101,19 +110,21 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
   async function report(helper: string, work: Work, end: TurnEnd): Promise<void> {
     const { cluster } = work
     const looked = work.hasBegun ? writableIn(records.lane(cluster, helper)!) : []
-    const found = await Promise.all(looked.map((guid) => changeOn(cluster, helper, guid)))
-    const changed = found.filter((change) => change !== null)
+    const counts = await countsOn(cluster, helper, looked)
+    const changed = looked.flatMap((guid, at) => changeIn(guid, counts[at]!) ?? [])
     // The next message may have reached it by now.
     const goesOn = atWork.get(helper) !== work
     const [state, answer] = [stateOf(end, changed, work), work.said.trim().slice(0, ANSWER_CHARS)]
     const drafts = changed.map(({ guid }) => guid)
+    const isTaken = work.staged && counts.some((one) => one?.taken)
+    const draftGone = isTaken && !drafts.length && !work.published.size
     const lane = records.lane(cluster, helper)
     // It may have been removed meanwhile.
     if (!lane || isClosed) return
-    records.setLane(cluster, helper, { drafts, reported: true, working: goesOn, state, answer })
+    records.setLane(cluster, helper, { drafts, draftGone, reported: true, working: goesOn, state, answer })
     if (!goesOn) atWork.delete(helper)
-    const published = [...work.published]
-    emit(cluster, lane.lead, { type: 'lane-ended', helper, state, changed, tested: work.tested, published, answer })
+    const result = { state, changed, ...(draftGone && { draftGone }), tested: work.tested, answer }
+    emit(cluster, lane.lead, { type: 'lane-ended', helper, ...result, published: [...work.published] })
     if (runner.isLive(helper) && !runner.busy(helper) && !hasPending(helper)) runner.stop(helper)
     sumUp(cluster, lane.lead, lane.batch)
   }
@@ -163,7 +174,9 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
       if (type === 'text') work.said += event.text
       else if (type === 'tool-started') work.said = ''
       else if (type === 'tool-finished' && event.ok) {
-        if (classOf(event.tool, {}) === TEST) work.tested = true
+        const reach = classOf(event.tool, {})
+        if (reach === STAGE) work.staged = true
+        if (reach === TEST) work.tested = true
         if (event.tool === 'publish_staged' && isGuid(event.blueprint)) work.published.add(event.blueprint)
       } else if (type === 'turn-done') void end(helper, event)
       else if (type === 'conversation-ended') void end(helper, { ok: false, stopped: true })
@@ -181,8 +194,8 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
     /** An operator may have published or thrown away by hand what idle helpers left on these blueprints. */
     async lookAgain(cluster: string, blueprints: readonly string[]): Promise<void> {
       const look = async (helper: string, drafts: readonly string[]) => {
-        const found = await Promise.all(drafts.map((guid) => changeOn(cluster, helper, guid)))
-        const ended = drafts.filter((_, at) => !found[at])
+        const counts = await countsOn(cluster, helper, drafts)
+        const ended = drafts.filter((guid, at) => !changeIn(guid, counts[at]!))
         letGo(cluster, helper, ended)
       }
       const looks = records.lanes(cluster).flatMap(({ id, lane }) => {

@@ -38,6 +38,8 @@ export function createWorld(soon: <T>(value: T) => Promise<T> = async (value) =>
   const stored = new Map<string, string>()
   /** Who has staged something, by blueprint. */
   const staged = new Map<string, Set<string>>()
+  /** The same, also after somebody else has ended it. */
+  const known = new Set<string>()
   const engines = new Map<string, () => void>()
   const events: AssistantEvent[] = []
   const world = {
@@ -69,15 +71,23 @@ export function createWorld(soon: <T>(value: T) => Promise<T> = async (value) =>
       const [conversation, blueprint] = [context!.conversation!, (blueprintGuid ?? asked)!]
       world.reach(name, { conversation, blueprint })
       const own = staged.get(blueprint) ?? new Set()
-      if (name === 'stage_flow') staged.set(blueprint, own.add(conversation))
-      if (name === 'publish_staged') own.delete(conversation)
+      const work = `${conversation} ${blueprint}`
+      if (name === 'stage_flow') {
+        staged.set(blueprint, own.add(conversation))
+        known.add(work)
+      }
+      if (name === 'publish_staged') {
+        own.delete(conversation)
+        known.delete(work)
+      }
       const blocks = [...own].map((by) => ({
         guid: by,
         mine: by === conversation,
         _meta: { guid: by, update_hash: by },
       }))
       await soon(null)
-      if (name === 'staged_status') return textResult(JSON.stringify({ staged: blocks }))
+      const taken = known.has(work) && !own.has(conversation) ? [conversation] : []
+      if (name === 'staged_status') return textResult(JSON.stringify({ staged: blocks, taken }))
       if (name !== 'get_blueprint_actions') return textResult('{"ok":true}')
       return textResult(JSON.stringify({ actions: blocks.map((block) => ({ ...block, unsaved: {} })) }))
     },

@@ -20,7 +20,12 @@ interface Reads extends Pick<
   'graphOf' | 'startNames' | 'draftOf' | 'publishFacts' | 'laneFacts' | 'adoptable'
 > {
   /** What this very conversation has staged; null: that can't be read. */
-  draftCounts(grant: Grant, blueprint: string): Promise<PublishCounts | null>
+  draftCounts(grant: Grant, blueprint: string): Promise<OwnCounts | null>
+}
+
+export interface OwnCounts extends PublishCounts {
+  /** Somebody else has published, discarded or changed something that it had staged. */
+  taken: boolean
 }
 
 /** What the gate decides by is read from the cluster, as the conversation itself sees it, and never told by a model. */
@@ -46,11 +51,15 @@ export function createClusterReads({
     const { staged } = await ask(grant, 'staged_status', { blueprintGuid })
     return Array.isArray(staged) ? staged : null
   }
-  async function ownCounts(grant: Grant, blueprint: string): Promise<PublishCounts | null> {
-    const staged = await stagedOn(grant, blueprint)
-    if (!staged) return null
+  async function ownCounts(grant: Grant, blueprintGuid: string): Promise<OwnCounts | null> {
+    const { staged, taken } = await ask(grant, 'staged_status', { blueprintGuid })
+    if (!Array.isArray(staged)) return null
     const own = staged.filter((row) => isObject(row) && row.mine === true)
-    return { ...publishCounts(own), byOthers: staged.length - own.length }
+    return {
+      ...publishCounts(own),
+      byOthers: staged.length - own.length,
+      taken: Array.isArray(taken) && taken.length > 0,
+    }
   }
   const tagOn = ({ cluster }: Grant) => ownAgentTag(usernameOf(cluster))
 

@@ -1,6 +1,6 @@
 import { isOwnAgentAuthor } from '#libs/agent-drafts'
 import { flag, guid, guids, needed, oneOf, records } from '../arguments'
-import { fieldsOf, guidOf, namesOf, present, readBlueprint, type Row } from '../cluster/blocks'
+import { fieldsOf, guidOf, hashesOf, namesOf, present, readBlueprint, type Row } from '../cluster/blocks'
 import { applyEdits, type PinTypes } from '../edits'
 import { Refusal } from '../refusals'
 import {
@@ -51,13 +51,16 @@ export const draftTools = [
   defineTool({
     name: 'staged_status',
     description:
-      'Lists the unsaved work on a blueprint, whoever it belongs to. `mine`: staged by you, and nobody has changed it since.',
+      'Lists the unsaved work on a blueprint, whoever it belongs to. `mine`: staged by you, and nobody has changed it since. `taken`: staged by you, and published, discarded or changed by somebody else since.',
     args: { blueprintGuid: guid(PENDING) },
     async run({ blueprintGuid }, workshop) {
       const blueprint = await meant(workshop, blueprintGuid)
       const { record, rows } = await readBlueprint(workshop.cluster, blueprint)
+      const staged = await stagedRows(workshop, blueprint, rows)
+      const [ours, now] = [await workshop.memory.staged(blueprint), hashesOf(rows)]
+      const taken = Object.keys(ours).filter((block) => now[block] !== ours[block])
       workshop.memory.look(blueprint)
-      return { blueprint, title: record.title, staged: await stagedRows(workshop, blueprint, rows) }
+      return { blueprint, title: record.title, staged, ...(taken.length > 0 && { taken }) }
     },
   }),
   defineTool({

@@ -110,8 +110,8 @@ export const sourceTools = [
       const update_hashes = memory.sincePublished(lock.update_hashes)
       const source = restoreSecrets((await macrosOf(macros)).written(content), lock, rows)
       const body = { source, ...lock, update_hashes }
-      const send = (query: object, act: 'read' | 'write') =>
-        cluster[act]<Answer>('POST', `blueprints/${blueprint}/source`, {
+      const send = (query: object, act: 'read' | 'write', by = cluster) =>
+        by[act]<Answer>('POST', `blueprints/${blueprint}/source`, {
           query: { view, ...query },
           body,
           expects: 'diff',
@@ -132,7 +132,14 @@ export const sourceTools = [
       if (!accept_strays) refuseStrays(body.source, lock, diff, rows)
 
       const { staged = 0, update_hashes: written = {} } = await send({ stage: 1, agent: 1 }, 'write').catch(
-        inDoubt(workshop, [...touched]),
+        inDoubt(workshop, [...touched], async (drafts, by) => {
+          const left = await send({ dry_run: 1, view: 'staged' }, 'read', by)
+          if (left.errors.length > 0) return []
+          const isIn = (list: { guid: string }[], row: Row) => list.some((one) => one.guid === guidOf(row))
+          return drafts.filter(
+            (row) => !isIn(left.diff.update, row) && isIn(diff.remove, row) === (row.unsaved!.is_removed === true),
+          )
+        }),
       )
       await memory.addStaged(blueprint, written)
       const known = new Set(rows.map(guidOf))

@@ -73,6 +73,7 @@ export function shellBoxes(tell: Tell, parts: ShellParts) {
       harmlessIn(box)?.focus()
       calm.disturb()
     },
+    isAsking: () => boxes.size > 0,
     dismiss(id: number) {
       boxes.get(id)?.remove()
       boxes.delete(id)

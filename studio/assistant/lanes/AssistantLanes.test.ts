@@ -95,6 +95,12 @@ test.each<[string, Helper, line: string, buttons: string[], chips?: string[]]>([
   ],
   ['all is published', { end: { ...changed(), published: [A] } }, 'Published', ['Open'], ['published']],
   ['it asks instead', { end: { state: 'question', answer: 'Now?' } }, 'No change made. Question for you.', ['Open']],
+  [
+    'somebody else has ended its draft',
+    { end: { state: 'question', answer: 'Now?', draftGone: true } },
+    'Its draft was published, discarded or changed by somebody else.',
+    ['Open'],
+  ],
   ['it had nothing to do', { end: { state: 'question', answer: 'Fine.' } }, 'No change made.', ['Open']],
 ])('says where a helper is, and offers what fits: %s', async (_name, helper, line, buttons, chips = []) => {
   const { textsOf } = await draw(helper)

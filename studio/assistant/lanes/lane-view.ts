@@ -1,4 +1,4 @@
-import type { LaneState } from '#libs/assistant/events'
+import { DRAFT_GONE, type LaneState } from '#libs/assistant/events'
 import type { Lane, Transcript } from '../transcript/items'
 import { laneUnpublished } from '../transcript/lanes'
 import { toolKindLabel } from '../transcript/tool-sentences'
@@ -69,7 +69,7 @@ export function laneView(lane: Lane, transcript: Transcript | null): LaneView {
     return { ...atWork, state: hasBegun ? 'running' : 'starting', line, chips }
   }
 
-  const { state, answer } = lane.result ?? { state: 'stopped', answer: '' }
+  const { state, answer, draftGone } = lane.result ?? { state: 'stopped', answer: '', draftGone: false }
   const drafts = laneUnpublished(lane)
   const settled = { progress: null, chips, answer: '', drafts: [], canStop: false }
   if (state === 'published' || (state === 'changed' && !drafts.length))
@@ -78,6 +78,7 @@ export function laneView(lane: Lane, transcript: Transcript | null): LaneView {
     const ready = { text: 'ready', tone: 'ok' } as const
     return { ...settled, state, line: changedLine(lane, drafts.length), chips: [...chips, ready], drafts }
   }
+  if (state === 'question' && draftGone) return { ...settled, state, line: DRAFT_GONE }
   if (state === 'question')
     return {
       ...settled,
@@ -85,5 +86,6 @@ export function laneView(lane: Lane, transcript: Transcript | null): LaneView {
       line: answer.includes('?') ? 'No change made. Question for you.' : 'No change made.',
       answer,
     }
-  return { ...settled, state, line: state === 'failed' ? 'Did not finish' : 'Stopped', drafts }
+  const line = state === 'failed' ? 'Did not finish' : 'Stopped'
+  return { ...settled, state, line: draftGone ? `${line}. ${DRAFT_GONE}` : line, drafts }
 }

@@ -35,7 +35,14 @@ export interface Lane {
   shared: boolean
   blueprints: string[]
   /** Null while the helper has not ended yet. */
-  result: { state: LaneState; changed: ChangedBlueprint[]; tested: boolean; answer: string } | null
+  result: {
+    state: LaneState
+    changed: ChangedBlueprint[]
+    /** Somebody else has published, discarded or changed what it had staged. */
+    draftGone: boolean
+    tested: boolean
+    answer: string
+  } | null
   /** The blueprints that were published from it. */
   published: string[]
 }

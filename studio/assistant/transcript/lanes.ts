@@ -52,6 +52,7 @@ export function endLane(transcript: Transcript, event: AssistantEvents['lane-end
     lane.result = {
       state: event.state,
       changed,
+      draftGone: event.draftGone === true,
       tested: event.tested === true,
       answer: textIn(event.answer, 1000) ?? '',
     }

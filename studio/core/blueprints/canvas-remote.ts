@@ -3,6 +3,7 @@ import { isObject } from '#libs/values'
 import { CanvasEvents, canvasTargetPayload } from './canvas-control'
 import { ClusterSocket } from '../cluster/cluster-socket'
 import { onCanvasCommand, replyCanvasCommand } from '../window/desktop'
+import { shareBesidePanel } from '../window/room'
 import { eventhub, type EventName } from '../events/eventhub'
 import { onceHandIsFree } from '../keys-and-pointer/free-hand'
 import { Logger } from '../events/logger'
@@ -23,6 +24,7 @@ export function readCanvasState(): CanvasState {
   // The address may hold a short id. Only the canvas knows its guid, once it shows the blueprint.
   const canvas = canvasElement()
   const { blueprint: drawn, copy } = canvas?.dataset ?? {}
+  const besidePanel = shareBesidePanel()
   return {
     path,
     host: host ? decodeURIComponent(host).toLowerCase() : null,
@@ -30,6 +32,7 @@ export function readCanvasState(): CanvasState {
     canvasReady: Boolean(drawn),
     ...(copy !== undefined && ClusterSocket.state === 'open' && { isCopy: true }),
     ...(canvas && getComputedStyle(canvas).visibility === 'hidden' && { isHidden: true }),
+    ...(besidePanel < 1 && { besidePanel }),
   }
 }
 

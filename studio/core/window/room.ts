@@ -18,6 +18,13 @@ export function panelWidth(): number {
 /** The width that the panel leaves for the pages. */
 export const roomWidth = (): number => innerWidth - panelWidth()
 
+/** The share of the window's width in which nothing of the panel is seen. One that is closed fades away first. */
+export function shareBesidePanel(): number {
+  const panel = document.querySelector('.side-panel')
+  if (!panel || getComputedStyle(panel).visibility === 'hidden') return 1
+  return Math.max(0, Math.min(panel.getBoundingClientRect().left, roomWidth())) / innerWidth
+}
+
 /** Announces another width of the panel as a resize of the window, since pages get more or less room either way. */
 export function followPanel(page: Element): () => void {
   let known = panelWidth()
