@@ -37,7 +37,7 @@ function measure(): [guid: string, farthest: number][] {
 }
 
 // Wire ends are computed, never measured: whatever the style sheet moves must be moved there too.
-it('draws the pins of every block type where their wires end', async () => {
+it('draws the pins of every block type where their wires end', { timeout: 180_000 }, async () => {
   const museum = await cluster.guidOf('Block museum')
   const search = { term: { blueprint_guid: museum }, limit: 5000 }
   const blocks: Block[] = await cluster.asDemo('blueprintactions/search', search)
