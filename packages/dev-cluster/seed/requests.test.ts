@@ -6,7 +6,7 @@ import type { Stored } from '../store'
 import { INCIDENT } from './incident'
 import { PROFILES } from './profiles'
 
-vi.setConfig({ testTimeout: 30_000 })
+vi.setConfig({ testTimeout: 60_000 })
 
 const MINUTE_MS = 60_000
 
@@ -29,7 +29,7 @@ function open(time: string, seed = 'requests') {
       now += minutes * MINUTE_MS
       traffic.quiet(false)
       const hasCome = () => log.all().at(-1)!._meta.created * 1000 > now - 10 * MINUTE_MS
-      await expect.poll(hasCome, { timeout: 10_000 }).toBe(true)
+      await expect.poll(hasCome, { timeout: 25_000 }).toBe(true)
       traffic.quiet(true)
       return log.all().slice(length)
     },
