@@ -82,10 +82,19 @@ interface Kinds {
   }
   /** `chart` is null where the stored history no longer holds it. */
   chart: { chart: ChartRecord | null; trimmed: boolean; title: string; form: ChartForm }
-  error: { code: string; resetsAt: number | null; version: string | null; item: string | null; soon: boolean }
+  error: {
+    code: string
+    /** Of which the error is; null: nobody knows. */
+    engine: string | null
+    resetsAt: number | null
+    version: string | null
+    item: string | null
+    soon: boolean
+  }
   'new-features': {
     count: number
     version: string | null
+    engine: string | null
     state: 'off' | 'kept' | 'dismissed'
     kept: number
     /** False once the studio has nothing to ask about them. */

@@ -22,10 +22,10 @@ const start = (id: string, tool = 'get_flow', blueprint?: string): NewEvent => (
 })
 const finish = (id: string, tool = 'get_flow', ok = true): NewEvent => ({ type: 'tool-finished', id, tool, ok })
 const done: NewEvent = { type: 'turn-done', ok: true, stopped: false }
-const plan = (approved: boolean): Plan => ({
+const plan = (approved: boolean, blueprints: string[] = []): Plan => ({
   summary: 'All',
   steps: [{ title: 'one' }, { title: 'two' }, { title: 'three' }],
-  blueprints: [],
+  blueprints,
   create: [],
   storages: [],
   tests: 'none',
@@ -240,6 +240,13 @@ test.each<[string, NewEvent[], string, string]>([
   const work = play([user('q'), started, ...events, text('That is it.'), done]).items[1] as Item<'work'>
   const shown = planRows(work).map(({ state }) => state)
   expect([shown.join(' '), workTitle(work, 0).split(/,| in/)[0]]).toEqual([states, title])
+})
+
+test('a plan of changes is not done while none was made, as when each call was refused', () => {
+  const started: NewEvent = { type: 'plan-ready', plan: plan(true, [A]), autoStarted: false }
+  const shown = (events: NewEvent[]) =>
+    workTitle(play([user('q'), started, ...events, done]).items[1] as Item<'work'>, 0)
+  expect([shown([]), shown(stage('1', A))]).toEqual([expect.stringMatching('Did not'), expect.stringMatching('Done')])
 })
 
 test('a helper that changes a blueprint again has not published it', () => {

@@ -187,10 +187,13 @@ const CHANGES: {
   'plan-ready'(transcript, { plan, autoStarted }, { at }) {
     const work = workFor(transcript, at)
     const isProposed = isObject(plan) && !plan.approved
+    const changes = isObject(plan) ? [plan.blueprints, plan.create, plan.storages].flatMap(listOf) : []
     change(work, {
       plan: isObject(plan) ? plan : null,
       autoStarted: autoStarted === true,
-      ...(isProposed && { planStep: -1, missedAt: null, declined: false }),
+      // Until the first of its changes was made.
+      missedAt: changes.length ? 0 : null,
+      ...(isProposed && { planStep: -1, declined: false }),
     })
   },
   'plan-step'(transcript, { index }) {
@@ -241,6 +244,7 @@ const CHANGES: {
     insertItem(transcript, {
       kind: 'error',
       code,
+      engine: transcript.engine?.engine ?? null,
       resetsAt: numberIn(resetsAt),
       version: versionIn(version),
       item: itemNameIn(item),
@@ -253,7 +257,9 @@ const CHANGES: {
       const notice = transcript.items.findLast((item): item is Item<'new-features'> => item.kind === 'new-features')
       if (notice) change(notice, { state, kept: state === 'kept' ? whole : 0 })
     } else if (whole) {
-      insertItem(transcript, { kind: 'new-features', count: whole, version: versionIn(version), state: 'off', kept: 0 })
+      const engine = transcript.engine?.engine ?? null
+      const notice = { count: whole, version: versionIn(version), engine, state: 'off', kept: 0 } as const
+      insertItem(transcript, { kind: 'new-features', ...notice })
     }
   },
   'turn-done'(transcript, { ok, stopped }, { at }) {
