@@ -1,10 +1,11 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { EngineId } from '../host/assistant/engines/contract'
 import { ANSWERS } from '../packages/scripted-engines/answers'
 import { ENGINE_NAMES, openPanel, STUDIOS } from './support/assistant-panel'
-import { cleanUp } from './support/studio'
+import { cleanUp, until } from './support/studio'
 
 // The Assistant's panel in the whole studio, from a press on one of its starters to the end of the engine's work.
 const STARTERS = [
@@ -93,6 +94,25 @@ describe.each(STUDIOS)('with $name', { timeout: 180_000 }, ({ programs }) => {
     await shows(`Your ${ENGINE_NAMES[id]} plan has reached its limit for now.`)
     await say('say And on')
     await shows('And on')
+  })
+
+  // Only Codex runs code of the model's.
+  it('does nothing more of what was stopped, whatever comes next', async () => {
+    const { press, say, shows, soFar, startOn } = panel
+    await startOn('codex')
+    await say('say Ready')
+    await shows('Ready')
+    const looks = async () => (await soFar()).filter(({ type }) => type === 'tool-finished').length
+    const look = 'await tools.mcp__studio__list_blueprints({}); await new Promise((next) => setTimeout(next, 100))'
+    await say(`call exec yield_control(); for (;;) { ${look} }\nhang`)
+    await until(looks)
+    await press('Escape')
+    await shows('Stopped')
+    await say('say And now?\nhang')
+    await shows('And now?')
+    await wait(1000)
+    expect(await looks()).toBe(0)
+    await press('Escape')
   })
 
   it.each(programs)('$id shows the cluster’s figures in a chart, and none of its own', async ({ id }) => {

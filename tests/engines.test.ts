@@ -94,15 +94,6 @@ describe.each(PROGRAMS)('$name', (program) => {
     }
   })
 
-  it('is stopped in a turn, and takes the next one', async () => {
-    const talk = talkWith(program)
-    const turn = talk.say('say I begin', 'hang')
-    await until(() => textOf(talk.events) === 'I begin')
-    expect(talk.session.interrupt()).toBe(true)
-    expect((await turn).at(-1)).toEqual({ type: 'turn-done', ok: false, stopped: true })
-    expect((await talk.say('say And on')).at(-1)).toEqual(done)
-  })
-
   it.each([
     ['401 Who are you?', 'signed-out'],
     ['429 This is your usage limit.', 'limit'],
@@ -118,6 +109,22 @@ describe.each(PROGRAMS)('$name', (program) => {
 })
 
 describe.each(PROGRAMS.filter(({ id }) => id === 'claude'))('$name', (program) => {
+  it('is stopped in a turn, and takes the next one', async () => {
+    const talk = talkWith(program)
+    const turn = talk.say('say I begin', 'hang')
+    await until(() => textOf(talk.events) === 'I begin')
+    expect(talk.session.interrupt!()).toBe(true)
+    expect((await turn).at(-1)).toEqual({ type: 'turn-done', ok: false, stopped: true })
+    expect((await talk.say('say And on')).at(-1)).toEqual(done)
+  })
+
+  it('is signed in by nothing that its conversations would not see', async () => {
+    expect(await locate(program, { hasKeyInSettings: true })).toMatchObject({
+      found: { state: 'found' },
+      isSignedIn: false,
+    })
+  })
+
   it('is held to its folder with its own tools', async () => {
     const talk = talkWith(program)
     const events = await talk.say(
@@ -152,7 +159,8 @@ describe.each(PROGRAMS.filter(({ id }) => id === 'codex'))('$name', (program) =>
 
   it("is started without what the operator's own configuration adds, from the second conversation at once", async () => {
     const engine = newEngine(program)
-    const config = '[mcp_servers.docs]\ncommand = "/bin/true"\n'
+    // It starts, and says nothing.
+    const config = '[mcp_servers.docs]\ncommand = "/bin/sh"\nargs = ["-c", "cat"]\n'
     const first = talkWith(program, { engine, config })
     expect((await first.say('say Hello')).at(-1)).toEqual(done)
     expect(first.heard).toMatchObject({ refused: [], exits: [] })
@@ -163,13 +171,12 @@ describe.each(PROGRAMS.filter(({ id }) => id === 'codex'))('$name', (program) =>
     expect(second.started).toEqual([first.started[1]])
   })
 
-  it('is stopped before it has said which turn it is in', async () => {
-    const talk = talkWith(program)
-    await talk.say('say Hello')
-    const turn = talk.say('hang')
-    expect(talk.session.interrupt()).toBe(true)
-    expect((await turn).at(-1)).toEqual({ type: 'turn-done', ok: false, stopped: true })
-    expect((await talk.say('say And on')).at(-1)).toEqual(done)
+  it('names its models whatever servers the operator has, and is started without these from then on', async () => {
+    const engine = newEngine(program)
+    const config = '[mcp_servers.docs]\ncommand = "/bin/sh"\nargs = ["-c", "cat"]\n'
+    const { catalog } = await locate(program, { engine, config, modelUrl: model.url })
+    await until(async () => (await catalog.list()) && catalog.known())
+    expect(talkWith(program, { engine, config }).started[0]).toContain('mcp_servers.docs.enabled=false')
   })
 
   it('takes another model and effort with the next message', async () => {
@@ -284,10 +291,6 @@ describe('a Codex that makes trouble', () => {
     const talks = [1, 2].map(() => talkWith(standIn, { engine, config, options }))
     await Promise.all(talks.map((talk) => talk.say('say Hello')))
     for (const talk of talks) expect(talk.started.at(-1)).toContain('mcp_servers.docs.enabled=false')
-    // Being asked for its models is enough.
-    const asked = newEngine(standIn)
-    await (await locate(standIn, { engine: asked, config })).catalog.list()
-    expect(talkWith(standIn, { engine: asked, config }).started[0]).toContain('mcp_servers.docs.enabled=false')
   })
 
   it('is never started when something is known that it could not be kept from', async () => {
@@ -297,13 +300,6 @@ describe('a Codex that makes trouble', () => {
     await talk.say('say Hello')
     const refused = ['a tool server named "my.docs" cannot be switched off']
     expect([talk.started, talk.heard]).toMatchObject([[], { refused, exits: [null] }])
-  })
-
-  it('drops a message that is taken back before it has started', async () => {
-    const talk = talkWith(standIn, { config: 'trouble = "never"' })
-    talk.session.send('say Hello')
-    expect(talk.session.interrupt()).toBe(true)
-    expect([talk.events, talk.session.interrupt()]).toEqual([[stopped], false])
   })
 
   it('is stopped when it takes a step that nobody has checked, and may go on once the operator allows it', async () => {
@@ -343,10 +339,7 @@ describe('a Codex that makes trouble', () => {
 
   it('ends when its turn goes on after a stop', async () => {
     const talk = talkWith(standIn)
-    const turn = talk.say('stubborn', 'say I begin', 'hang')
-    await until(() => textOf(talk.events) === 'I begin')
-    talk.session.interrupt()
-    await turn
+    await talk.say('stubborn', 'item dance', 'hang')
     expect(talk.heard.exits).toEqual([null])
   })
 })

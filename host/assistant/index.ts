@@ -1,7 +1,7 @@
 import type { AssistantEvent } from '#libs/assistant/events'
 import { messageOf } from '#libs/values'
 import type { DesktopRuntime, Page } from '#runtime/types'
-import { spawn } from 'node:child_process'
+import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { tmpdir, userInfo } from 'node:os'
@@ -23,7 +23,7 @@ import { createSetup } from './engines/setup'
 import { ENGINES, engineById } from './engines'
 import type { Environment } from './engines/contract'
 import { createLocator } from './engines/locator'
-import { spawnProgram } from './engines/program'
+import { endWithHost, spawnProgram } from './engines/program'
 import { runCommand } from './engines/run-command'
 import { assemblePlugin, skillTexts } from './engines/skills'
 import { createToolFeed } from './engines/tool-feed'
@@ -252,6 +252,8 @@ export function createAssistantWing({
     bridge.push(page, 'onAssistantViewShown')
   })
 
+  /** The sign-in of each engine that was begun last. Its program waits for the operator, who may never come. */
+  const signIns = new Map<string, ChildProcess>()
   async function setUp(action: 'install' | 'sign-in', id: string): Promise<boolean> {
     const entry = engines.find(({ engine }) => engine.id === id)
     if (!entry) return false
@@ -265,10 +267,12 @@ export function createAssistantWing({
       entry.setup.forgetSignIn()
       const program = await entry.setup.locate()
       const options = { env: queryEnv(platform, parentEnv), stdio: 'ignore', windowsHide: true } as const
-      if (program)
-        spawn(program, install.signInArgs, options).on('error', (error) =>
-          log.warn(`could not start the ${name} sign-in:`, messageOf(error)),
-        )
+      if (!program) return true
+      signIns.get(id)?.kill()
+      const signIn = spawn(program, install.signInArgs, options)
+      signIn.on('error', (error) => log.warn(`could not start the ${name} sign-in:`, messageOf(error)))
+      endWithHost(signIn)
+      signIns.set(id, signIn)
     }
     return true
   }

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve, sep } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -248,8 +248,11 @@ function heed({ request_id, request }: { request_id: string; request: { subtype:
 }
 
 if (given.version) console.log(`${VERSION} (Claude Code)`)
-else if (positionals.join(' ') === 'auth status') console.log('{"loggedIn":true,"email":"op@example.com"}')
-else if (given['input-format'] === 'stream-json' && given['output-format'] === 'stream-json' && given.verbose) {
+else if (positionals.join(' ') === 'auth status') {
+  // A key in the operator's settings is the only account then, and isn't there without them.
+  const isKeyOnly = existsSync(join(process.env.HOME ?? '.', '.claude/settings.json'))
+  console.log(JSON.stringify({ loggedIn: !isKeyOnly || !given.restricted, email: 'op@example.com' }))
+} else if (given['input-format'] === 'stream-json' && given['output-format'] === 'stream-json' && given.verbose) {
   createInterface({ input: process.stdin }).on('line', (text) => {
     const line = JSON.parse(text)
     if (line.type === 'user') void takeTurn(line.message.content.at(-1).text)

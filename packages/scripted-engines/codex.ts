@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
+import { runInNewContext } from 'node:vm'
 import { createMemory, piecesOf, splitOnce, stepsIn, WORDS } from './script'
 import { askServer } from './tool-server'
 import { troubleWith, write } from './trouble'
@@ -64,11 +65,15 @@ const askStudio = (method: string, params?: object) => {
   return askServer(textIn('mcp_servers.studio.url'), { authorization: `Bearer ${token}` }, method, params)
 }
 
+const operatorsServers = [...config.matchAll(/^\[mcp_servers\.(.+)\]$/gm)].map(([, name]) => ({
+  name: name!,
+  enabled: settings.get(`mcp_servers.${name}.enabled`) !== 'false',
+}))
+
 async function servers({ threadId }: Params): Promise<object> {
-  const own = [...config.matchAll(/^\[mcp_servers\.(.+)\]$/gm)].map(([, name]) => name!)
-  const data: object[] = own
-    .filter((name) => settings.get(`mcp_servers.${name}.enabled`) !== 'false')
-    .map((name) => ({ name, tools: {} }))
+  // Any of them may take a minute to start.
+  if (operatorsServers.some(({ enabled }) => enabled)) return hang()
+  const data: object[] = []
   if (trouble === 'loads-more' && threadId) data.push({ name: 'late', tools: {} })
   if (settings.has('mcp_servers.studio.url')) {
     const listed = await askStudio('tools/list').catch(() => null)
@@ -158,6 +163,18 @@ function applyPatch(patch: string): Promise<void> {
   })
 }
 
+/** The model's code. Once it has yielded, it goes on beside its turn, and after it. */
+function runCode(code: string): Promise<void> {
+  const tools = new Proxy(
+    {},
+    { get: (_, name: string) => (input: object) => callStudio(name.replace('mcp__studio__', ''), input) },
+  )
+  return new Promise((done) => {
+    const known = { tools, yield_control: done, setTimeout }
+    runInNewContext(`(async () => { ${code}; yield_control() })()`, known)
+  })
+}
+
 let endTurn = (_result: object): void => {}
 let turn = ''
 let isStubborn = false
@@ -167,7 +184,8 @@ const STEPS: Record<string, Does> = {
   say,
   async call(what) {
     const [name, json] = splitOnce(memory.fillIn(what))
-    if (name === 'apply_patch') await applyPatch(JSON.parse(json))
+    if (name === 'exec') await runCode(json)
+    else if (name === 'apply_patch') await applyPatch(JSON.parse(json))
     else await callStudio(name.replace('mcp__studio__', ''), JSON.parse(json))
   },
   hang,
@@ -244,6 +262,9 @@ const MODELS = [
 const ANSWERS: Record<string, (params: Params) => unknown> = {
   initialize: () => (trouble === 'never' ? hang() : {}),
   'account/read': () => ({ account: trouble === 'signed-out' ? null : { type: 'chatgpt', email: 'op@example.com' } }),
+  'config/read': () => ({
+    config: { mcp_servers: Object.fromEntries(operatorsServers.map(({ name, enabled }) => [name, { enabled }])) },
+  }),
   'mcpServerStatus/list': servers,
   'experimentalFeature/list': features,
   'hooks/list': () => ({ data: [{ hooks: isOn('hooks') ? [{}] : [] }] }),

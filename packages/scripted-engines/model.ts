@@ -88,10 +88,12 @@ interface Responses {
   model: string
   input: { type: string; role?: string; content?: Part[]; output?: string | Part[]; tools?: Tool[] }[]
 }
-/** Codex has a model write code that calls the tools. What the code finds there, it tells first. */
+/** Codex has a model write code that calls the tools. What the code finds there, it tells first. "exec" comes with code. */
 const FOUND = 'The code finds: '
 const codeFor = (name: string, input: string): string =>
-  `text(${JSON.stringify(FOUND)} + ALL_TOOLS.map((tool) => tool.name).join(' ')); text(await tools.${name}(${input}))`
+  name === 'exec'
+    ? input
+    : `text(${JSON.stringify(FOUND)} + ALL_TOOLS.map((tool) => tool.name).join(' ')); text(await tools.${name}(${input}))`
 const namesOf = ({ name, tools }: Tool): string[] => tools?.flatMap(namesOf) ?? [name]
 
 const openai: Wire<Responses> = {

@@ -50,14 +50,18 @@ export async function openPanel(programs: readonly Program[]) {
     await press('Enter')
   }
 
-  /** What has happened since the last message, once the answer to it is over. */
+  /** What has happened since the last message. */
+  async function soFar(): Promise<StoredEvent[]> {
+    const all: StoredEvent[] = await page.evaluate(async (host) => {
+      const [newest] = (await kelmDesktop!.assistantList(host)).toSorted((a, b) => b.updatedAt - a.updatedAt)
+      return kelmDesktop!.assistantHistory(host, newest!.id)
+    }, cluster.host)
+    return all.slice(all.findLastIndex(({ type }) => type === 'user-message'))
+  }
+  /** The same, once the answer to it is over. */
   const turn = (): Promise<StoredEvent[]> =>
     until(async () => {
-      const all: StoredEvent[] = await page.evaluate(async (host) => {
-        const [newest] = (await kelmDesktop!.assistantList(host)).toSorted((a, b) => b.updatedAt - a.updatedAt)
-        return kelmDesktop!.assistantHistory(host, newest!.id)
-      }, cluster.host)
-      const events = all.slice(all.findLastIndex(({ type }) => type === 'user-message'))
+      const events = await soFar()
       return events.some(({ type }) => type === 'turn-done') ? events : null
     })
 
@@ -111,6 +115,7 @@ export async function openPanel(programs: readonly Program[]) {
     switchTo,
     say,
     press,
+    soFar,
     turn,
     asking,
     /** Waits until the panel shows this text. */

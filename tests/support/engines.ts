@@ -103,6 +103,8 @@ export interface Wishes {
   engine?: Engine
   /** Arguments that the studio gives and the program doesn't get. */
   without?: readonly string[]
+  /** The operator's account with Claude Code is a key in their own settings, and nothing else. */
+  hasKeyInSettings?: boolean
   /** More lines of the operator's own configuration of Codex. */
   config?: string
   /** What the operator answers when the engine asks. */
@@ -114,11 +116,20 @@ export interface Wishes {
  * Signs an operator in to the program, in their home folder. Answers the variables that keep a real one away from its
  * maker, whom it would tell of its work.
  */
-function signIn(home: string, { id, isReal, file }: Program, { modelUrl = '', config = '' }: Wishes): Environment {
+function signIn(
+  home: string,
+  { id, isReal, file }: Program,
+  { modelUrl = '', hasKeyInSettings, config = '' }: Wishes,
+): Environment {
   if (id === 'claude') {
+    const key = { ANTHROPIC_API_KEY: 'an-invented-key' }
+    if (hasKeyInSettings) {
+      mkdirSync(join(home, '.claude'))
+      writeFileSync(join(home, '.claude/settings.json'), JSON.stringify({ env: key }))
+    }
     const more = {
       ANTHROPIC_BASE_URL: modelUrl,
-      ANTHROPIC_API_KEY: 'an-invented-key',
+      ...(!hasKeyInSettings && key),
       DISABLE_TELEMETRY: '1',
       DISABLE_ERROR_REPORTING: '1',
       DISABLE_AUTOUPDATER: '1',

@@ -6,7 +6,7 @@ import { createGrants } from '../gate/grants'
 import { createRunner, type RunnerOptions } from './runner'
 
 /** A runner whose engine does what a test says. */
-function startRunner(changed: Partial<RunnerOptions> = {}) {
+function startRunner(changed: Partial<RunnerOptions> = {}, { canInterrupt = true } = {}) {
   const sessions: (SessionOptions & { said: unknown[][]; killed: boolean })[] = []
   const events: string[] = []
   const removed: string[] = []
@@ -22,7 +22,7 @@ function startRunner(changed: Partial<RunnerOptions> = {}) {
       return {
         start() {},
         send: (...message: unknown[]) => (session.said.push(message), true),
-        interrupt: () => true,
+        ...(canInterrupt && { interrupt: () => true }),
         kill: () => void (session.killed = true),
       }
     },
@@ -79,6 +79,18 @@ test('messages wait for the turn to end, and go on one by one', async () => {
   expect([runner.busy(conversation), runner.interrupt(conversation)]).toEqual([false, false])
   runner.send(conversation, 'next')
   expect(runner.mayAct(conversation)).toBe(true)
+})
+
+test('a turn that can’t be interrupted ends with its process', async () => {
+  const { runner, sessions, events, grants } = startRunner({}, { canInterrupt: false })
+  await runner.start('a', 'conv-00000001')
+  const [session] = sessions
+  runner.send('conv-00000001', 'x')
+  runner.send('conv-00000001', 'y', {}, 'waits')
+  expect(runner.interrupt('conv-00000001')).toBe(true)
+  expect([session!.killed, grants.resolve(session!.token), runner.busy('conv-00000001')]).toEqual([true, null, false])
+  session!.on.exit(null)
+  expect(events).toEqual(['queue-cleared waits', 'turn-done false true', 'conversation-ended'])
 })
 
 test('a stopped engine speaks for nobody at once, and a process that was replaced is not heard', async () => {

@@ -325,7 +325,7 @@ export function createRunner(options: RunnerOptions) {
       return handOver(live, message) ? { ok: true, queued: false } : { ok: false, reason: 'engine' }
     },
 
-    /** The operator's Stop: the process stays. False: no turn runs. */
+    /** The operator's Stop. The process stays if it can end a turn for good. False: no turn runs. */
     interrupt(conversation: string): boolean {
       const live = all.get(conversation)
       if (!live?.turnOpen) return false
@@ -334,7 +334,10 @@ export function createRunner(options: RunnerOptions) {
       live.turnStopped = true
       if (ids.length) emit(live.cluster, conversation, { type: 'queue-cleared', ids: ids as string[] })
       gate.stopTurn(conversation)
-      return live.session?.interrupt() ?? false
+      if (live.session?.interrupt) return live.session.interrupt()
+      live.turnOpen = false
+      emit(live.cluster, conversation, { type: 'turn-done', ok: false, stopped: true })
+      return stop(conversation)
     },
 
     stop,

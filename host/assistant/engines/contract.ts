@@ -160,8 +160,11 @@ export interface EngineSession {
    * after their first message. False: it wasn't taken.
    */
   send(text: string, context?: TurnContext, choice?: EngineChoice | null): boolean
-  /** Ends the turn, which "turn-done" tells; the process stays. False: nothing to stop. */
-  interrupt(): boolean
+  /**
+   * Ends the turn, which "turn-done" tells; the process stays. False: nothing to stop. Missing where only the end of the
+   * process stops all that a turn has begun.
+   */
+  interrupt?(): boolean
   /** Ends the process, by force if it has to. `exit` follows, always and never at once. */
   kill(): void
 }

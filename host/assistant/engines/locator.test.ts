@@ -22,7 +22,7 @@ function macWith(files: Record<string, string>, policy: VersionPolicy | null = n
     const [signer, version] = files[basename(args.at(-1)!)]?.split(' ') ?? files[basename(program)]!.split(' ')
     commands.push(`${basename(program)} ${args[0]}`)
     if (args[0] === '--version') return { code: version ? 0 : 1, stdout: `${version} (Claude Code)`, stderr: '' }
-    if (args[0] === 'auth') return { code: 0, stdout: '{"loggedIn":true,"email":"x"}', stderr: '' }
+    if (args.includes('auth')) return { code: 0, stdout: '{"loggedIn":true,"email":"x"}', stderr: '' }
     const identifier = signer === 'other' ? 'com.example' : claudeEngine.install.identifier
     const said = `Identifier=${identifier}\nFormat=x\nTeamIdentifier=${claudeEngine.install.teamId}\n`
     return { code: signer === 'nobody' ? 1 : 0, stdout: '', stderr: said }

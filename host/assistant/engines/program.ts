@@ -125,7 +125,7 @@ export function startProgram(
  * Ends the program when the host is gone, however that went: it would work on at the operator's cost. A shell waits on a
  * pipe from the host for a word that the program has ended by itself. On Windows the system does this.
  */
-function endWithHost(child: ChildProcess): void {
+export function endWithHost(child: ChildProcess): void {
   if (process.platform === 'win32' || child.pid === undefined) return
   const guard = spawn('/bin/sh', ['-c', `read -r ended || kill -KILL ${child.pid}`], {
     cwd: '/',

@@ -49,7 +49,8 @@ export const claudeEngine: Engine = {
       anchors: ['59df317bfa9f4f0ab7ca514d7772296aa2c765b87664d08b96e57399e364729c'],
     },
     versions: { min: '2.1.261' },
-    statusArgs: ['auth', 'status', '--json'],
+    // As its conversations are started: they don't see an account that only the operator's settings name.
+    statusArgs: ['--restricted', 'auth', 'status', '--json'],
     signedIn: ({ code, stdout }) => code === 0 && fieldsIn(stdout).loggedIn === true,
     signInArgs: ['auth', 'login'],
     installUrl: 'https://code.claude.com/docs/en/setup',

@@ -59,14 +59,14 @@ it('offers the models that Codex shows, with the efforts that hand no work to ot
 
 it('starts a process without what others have learned, and never without the tools of the studio', () => {
   const args = (servers: string[], features: string[] = []) => spawnArgs('http://x/"', { servers, features })
-  expect(args([])).toHaveLength(213)
+  expect(args([])).toHaveLength(217)
   expect(args(['studio'])).toEqual(args([]))
   expect(args([]).slice(-3)).toEqual([
     'mcp_servers.studio.url="http://x/\\""',
     '-c',
     'mcp_servers.studio.bearer_token_env_var="KELM_CHAT_TOKEN"',
   ])
-  expect(args(['My-docs'], ['pets', 'hooks'])).toHaveLength(217)
+  expect(args(['My-docs'], ['pets', 'hooks'])).toHaveLength(221)
   expect(() => args(['my.docs'], ['Pets'])).toThrow('a tool server named "my.docs" cannot be switched off')
   expect(() => args([], ['Pets'])).toThrow('a feature named "Pets" cannot be switched off')
 })

@@ -5,7 +5,7 @@ import type { CatalogOptions, EngineCatalog, EngineModel } from '../contract'
 import { fieldsOf } from '../records'
 import { createRpc } from './rpc'
 import type { Rpc } from './rpc'
-import { strangersIn } from './start-check'
+import { serversConfigured, strangersIn } from './start-check'
 import { GREETING, isModelId, modelLabel, probeArgs } from './wire'
 
 const ANSWER_WITHIN_MS = 8000
@@ -29,9 +29,8 @@ export function createCodexCatalog(options: CatalogOptions, onServers: (names: s
   async function learn(rpc: Rpc): Promise<EngineModel[]> {
     await rpc.request('initialize', GREETING)
     rpc.notify('initialized')
-    const models = readModels(await rpc.request('model/list'))
-    onServers(strangersIn(fieldsOf(await rpc.request('mcpServerStatus/list')).data))
-    return models
+    onServers(strangersIn(await serversConfigured(rpc)))
+    return readModels(await rpc.request('model/list'))
   }
   return createCatalog(options, {
     args: probeArgs(),

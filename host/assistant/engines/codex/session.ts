@@ -21,7 +21,7 @@ import { parseVersion } from '../versions'
 import { ANSWERS } from './requests'
 import { createRpc } from './rpc'
 import type { Rpc, RpcError } from './rpc'
-import { featureFault, loadFault, threadFault } from './start-check'
+import { featureFault, loadFault, serversConfigured, strangersIn, threadFault } from './start-check'
 import { createCodexStream, isNotice } from './stream'
 import { GREETING, modelLabel, spawnArgs, switchOffProblem, SWITCHED_OFF, threadParams, turnParams } from './wire'
 
@@ -49,7 +49,6 @@ interface Message {
 interface Turn {
   /** Its id, once Codex has answered. */
   started: Promise<unknown>
-  isStopping: boolean
   /** The kind of step for which it was stopped. */
   unknownItem: string | null
 }
@@ -147,7 +146,10 @@ export function createCodexSession(options: SessionOptions, learned: Learned): E
     const { account } = fieldsOf(await rpc.request('account/read', { refreshToken: false }))
     if (typeof account !== 'object' || account === null) return refuse('not signed in')
 
-    const servers = await listAll(rpc, 'mcpServerStatus/list')
+    // Before those that run are listed: a server that hangs would hold up that list for a minute.
+    const configured = await serversConfigured(rpc)
+    const hasStrangers = strangersIn(configured, switchedOff).length > 0
+    const servers = hasStrangers ? configured : await listAll(rpc, 'mcpServerStatus/list')
     const listed = await listAll(rpc, 'experimentalFeature/list')
     const hooks = await rpc.request('hooks/list', { cwds: [workspace] })
     const plugins = await rpc.request('plugin/installed', { cwds: [workspace] })
@@ -212,7 +214,7 @@ export function createCodexSession(options: SessionOptions, learned: Learned): E
       if (!isSame) on.choice({ ...next })
     }
     const started = current!.rpc.request('turn/start', turnParams(thread, text, context, choice))
-    const mine: Turn = { started, isStopping: false, unknownItem: null }
+    const mine: Turn = { started, unknownItem: null }
     turn = mine
     started.catch(({ code }: RpcError) => {
       if (turn !== mine) return
@@ -227,8 +229,6 @@ export function createCodexSession(options: SessionOptions, learned: Learned): E
 
   /** Once Codex has said which turn it is. One that goes on all the same ends with the program. */
   async function stopTurn(mine: Turn): Promise<void> {
-    if (mine.isStopping) return
-    mine.isStopping = true
     const force = (): void => {
       if (turn === mine) current?.program.end()
     }
@@ -311,16 +311,7 @@ export function createCodexSession(options: SessionOptions, learned: Learned): E
       else held = { text, context, choice }
       return true
     },
-    interrupt() {
-      if (held) {
-        held = null
-        on.events([{ type: 'turn-done', ok: false, stopped: true }])
-        return true
-      }
-      if (!turn) return false
-      void stopTurn(turn)
-      return true
-    },
+    // Without an interrupt: code that the model has set running goes on after it, into the next turn.
     kill() {
       leave()
       if (current) current.program.end()

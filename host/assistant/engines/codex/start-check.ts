@@ -5,6 +5,7 @@ import { scrubHidden } from '../../gate/hidden-text'
 import type { EngineFeature } from '../contract'
 import { fieldsOf } from '../records'
 import type { Fields } from '../records'
+import type { Rpc } from './rpc'
 import { SERVER } from './wire'
 
 // What Codex reports of its start, judged against what it was asked for. Its own tools it doesn't report: the features
@@ -34,6 +35,13 @@ const namedIn = (list: unknown): Named[] =>
 /** The tool servers that the operator's configuration has on. One without tools may not have listed them yet. */
 export const strangersIn = (servers: unknown, switchedOff: ReadonlySet<string> = new Set()): string[] =>
   namedIn(servers).flatMap(({ name }) => (name === SERVER || switchedOff.has(name) ? [] : [name]))
+
+/** Those that the program's configuration has on: told at once, whether or not they start. */
+export async function serversConfigured(rpc: Pick<Rpc, 'request'>): Promise<Named[]> {
+  const { config } = fieldsOf(await rpc.request('config/read').catch(() => null))
+  const servers = Object.entries(fieldsOf(fieldsOf(config).mcp_servers))
+  return servers.flatMap(([name, server]) => (fieldsOf(server).enabled === false ? [] : { name }))
+}
 
 /** `servers`: the list of all; `hooks` and `plugins`: the answers about them. */
 export function loadFault(

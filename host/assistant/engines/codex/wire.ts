@@ -43,6 +43,9 @@ const SETTINGS = [
   'sandbox_workspace_write.exclude_slash_tmp=true',
   // Newer models get subagents whatever the features say, and these work on after a stop.
   'agents.enabled=false',
+  // The operator's own instructions and skills, as far as a setting keeps them out.
+  'project_doc_max_bytes=0',
+  'skills.include_instructions=false',
 ]
 
 /** By names that Codex itself has reported. */
