@@ -109,6 +109,7 @@ export interface View {
   detach(): void // the last one attached is on top
   setBounds(r: Rect): void
   setVisible(v: boolean): void
+  setPressable(v: boolean): void // else presses go to what lies below it
   drawn(): Promise<void> // a page that was hidden takes a moment until it is on the screen
   destroy(): void
 }

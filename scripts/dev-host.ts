@@ -24,5 +24,10 @@ await startHost({
   platform,
   env,
   home: env.KELM_STUDIO_HOME ?? homeWithEngines(),
-  engines: { platforms: [platform], verify: async () => true },
+  engines: {
+    platforms: [platform],
+    verify: async () => true,
+    // The second demo cluster: there questions look as they do where people work.
+    isLive: (cluster) => cluster === '127.0.0.1',
+  },
 })

@@ -39,10 +39,12 @@ const MAX_RECORD_BYTES = 20_000_000
 /** The AI core's skills, and those about tools that only the studio has. */
 const SKILLS = ['packages/kelm-core-ai/.claude/skills', 'build/assistant-plugin/skills']
 
-/** For a development host: engines where the product runs none, and what vouches for their programs there. */
+/** For a development host: engines where the product runs none, what vouches for their programs, and live clusters. */
 export interface EngineFacts {
   platforms?: readonly NodeJS.Platform[]
   verify?(program: string): Promise<boolean>
+  /** Whether people work with the cluster right now. */
+  isLive?(cluster: string): boolean
   /** Added to what engines are told of the operator, as the address of a scripted model. */
   env?: Environment
 }
@@ -235,6 +237,7 @@ export function createAssistantWing({
     windowFor: manager.windowFor,
     notify: (page, notice) => bridge.push(page, 'onAssistantApprovalCard', notice),
     answer: assistant.answer,
+    isLive: facts.isLive,
     startWithoutAsking: (cluster) => assistant.setAutoStart(cluster, true),
     planOf: assistant.planOf,
     titleOf: assistant.titleOf,

@@ -32,6 +32,7 @@ export function createFakeRuntime({ workAreas = [{ x: 0, y: 0, width: 1920, heig
     detach: () => {},
     setBounds: () => {},
     setVisible: () => {},
+    setPressable: () => {},
     drawn: async () => {},
     destroy: () => {},
   })

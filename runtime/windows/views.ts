@@ -38,6 +38,7 @@ export function createViews(): Views {
           restyle({ left: points(x), top: points(y), width: points(width), height: points(height) })
         },
         setVisible: (visible) => restyle({ visibility: visible ? 'visible' : 'hidden' }),
+        setPressable: (pressable) => restyle({ pointerEvents: pressable ? 'auto' : 'none' }),
         async drawn() {
           await page.place?.frames.evaluate(page.place.frame, RUNTIME_WORLD, DRAWN).catch(() => {})
         },

@@ -76,6 +76,8 @@ export function createCardViews({ windows, createView, isShown, addressOf, notif
       // The development server's own script may not call back from here.
       if (/^(error|warning)$/.test(level) && !source.includes('/@vite/')) log.warn('approval card:', text)
     })
+    // Until it is drawn it is larger than the question, and see-through.
+    view.setPressable(false)
     view.attach(win)
 
     const card: CardView = {
@@ -86,6 +88,7 @@ export function createCardViews({ windows, createView, isShown, addressOf, notif
       },
       setVisible: view.setVisible,
       setReachable(reachable) {
+        view.setPressable(reachable)
         giveKeysBack?.()
         giveKeysBack = reachable ? below.claimKeys(CARD_KEYS, () => events.focusFor(below.id)) : null
       },

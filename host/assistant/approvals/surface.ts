@@ -27,7 +27,7 @@ export interface CardView {
   id: number
   place(bounds: Rect, zoom: number): void
   setVisible(visible: boolean): void
-  /** The operator's keys in the page below lead to it. */
+  /** The operator can press it, and their keys in the page below lead to it. */
   setReachable(reachable: boolean): void
   load(): void
   /** Its page shows the wait anew. */
@@ -331,6 +331,8 @@ export function createApprovalSurface({
         clearTimeout(card.drawTimer)
         card.shownAt = Date.now()
         card.view.setReachable(isReachable(card))
+        // The next question may come right after the answer to this one.
+        card.host.prepareCard()
       }
       place(card)
       card.host.notify({ id: card.question.approval.id, height: card.height, native: false })
