@@ -201,7 +201,8 @@ it('the keys lead to the no and back to where somebody typed', async () => {
 it('a card that is there beforehand has no question, no say and no keyboard, and then takes the next question', async () => {
   await page.click('textarea')
   cards.prepare(win.page)
-  const spare = await until(() => cardFrames()[0])
+  // The card of another question may still be on its way out.
+  const spare = await until(() => (cardFrames().length === 1 ? cardFrames()[0] : null))
   await spare.waitForFunction(() => kelmApproval)
   const ticks = { dontAsk: true, publishWhenReady: true }
   const say = () =>
