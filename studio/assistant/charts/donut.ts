@@ -4,6 +4,8 @@ import type { PartsPlot } from '#libs/assistant/chart-plots'
 
 const RING = 18
 const TURN = 2 * Math.PI
+/** From this share on an arc's ends would fall together. */
+const ALL = 0.9999
 
 export const pointOnCircle = (center: number, radius: number, angle: number): [x: number, y: number] => [
   center + radius * Math.sin(angle),
@@ -40,7 +42,7 @@ export function layDonut({ parts }: PartsPlot, isPie: boolean, width: number) {
     reached += sum > 0 ? (value / sum) * TURN : 0
     const arc = (a: number, b: number) => arcPath(center, radius, inner, a, b)
     // An arc whose ends meet would be none: a part that is all is drawn as two halves.
-    const isAll = isAlone && value > 0
+    const isAll = value > sum * ALL
     const path = isAll
       ? arc(0, Math.PI) + arc(Math.PI, TURN - 0.0001)
       : reached - from > 2 * gap

@@ -42,6 +42,8 @@ test('a ring closes when one part is all, and keeps its gaps otherwise', () => {
   }
   const [whole, none] = arcs(5, 0)
   expect([whole!.match(/M/g)!.length, none]).toEqual([2, ''])
+  // What stands beside it is too small to be drawn.
+  expect(arcs(1e7, 1)[0]!.match(/M/g)).toHaveLength(2)
   expect(arcs(1000, 1, 1000).map(Boolean)).toEqual([true, false, true])
 })
 
