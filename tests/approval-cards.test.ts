@@ -103,7 +103,7 @@ function ask() {
   return { id, decision, place, answer: () => answer }
 }
 
-/** The question's card once it is drawn, and where its buttons are in the window. */
+/** The question's card once it is drawn, and the operator's press on one of its buttons. */
 async function shown({ place }: ReturnType<typeof ask>) {
   const height = await until(async () => {
     const answer = await place(SLOT)
@@ -111,8 +111,10 @@ async function shown({ place }: ReturnType<typeof ask>) {
   })
   const card = await until(() => askingCard(top))
   const press = async (name: string) => {
-    const { x, y, width, height } = (await (await card.$(name))!.boundingBox())!
-    await top.mouse.click(x + width / 2, y + height / 2)
+    // It takes presses a moment after it is seen: hovering waits for that.
+    await card.hover(name)
+    await top.mouse.down()
+    await top.mouse.up()
   }
   return { card, height, press }
 }
