@@ -66,7 +66,7 @@ test('an undone removal brings the whole cluster back; until then, and after the
   registry.remember('a', 5)
   expect(registry.list()).toEqual([whole])
   registry.forget('a')
-  clock.now += 10_000
+  clock.now += 60_000
   registry.remember('a', 6)
   expect(registry.list()).toEqual([{ host: 'a', lastSeen: 6 }])
 })

@@ -49,6 +49,7 @@ export function createClusters({
   /** The services that follow sessions. Parts that are built later add theirs. */
   const sessionFollowers: SessionFollower[] = []
   const sessions = createSessionFollowers(sessionFollowers)
+  events.on('sign-in-begun', sessions.awaitUser)
 
   const cache = createBlueprintCache({ userDataPath: app.path('userData'), log: createLogger('cache') })
   void cache.clearKilledWrites()

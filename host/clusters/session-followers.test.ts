@@ -25,6 +25,28 @@ test('a removed session stops its services at once; what they keep goes only whe
   expect(told).toEqual(['saved a.example', 'forget b.example'])
 })
 
+test('who begins to sign in again soon finds everything, however long that takes; who does not come back leaves nothing', () => {
+  const { sessions, told } = start()
+  const hosts = ['a.example', 'b.example', 'c.example']
+  for (const host of hosts) sessions.onRemove(host, ANN, { forget: true })
+  told.length = 0
+  vi.advanceTimersByTime(30_000)
+  for (const host of hosts) sessions.awaitUser(host)
+  // The password has to be found, and the cluster answers slowly.
+  vi.advanceTimersByTime(30 * 60_000)
+  expect(told).toEqual([])
+  sessions.beforeSave('a.example', ANN)
+  sessions.onSave('a.example')
+  sessions.beforeSave('b.example', { username: 'bob', user: 'u2' })
+  expect(told.splice(0)).toEqual(['saved a.example', 'forget b.example'])
+  vi.advanceTimersByTime(24 * 60 * 60_000)
+  expect(told).toEqual(['forget c.example'])
+  // Nobody had left.
+  sessions.awaitUser('a.example')
+  vi.advanceTimersByTime(24 * 60 * 60_000)
+  expect(told).toEqual(['forget c.example'])
+})
+
 test('a sign-out holds also when the application ends right after it', () => {
   const { sessions, told } = start()
   sessions.onRemove('a.example', ANN, { forget: true })

@@ -10,11 +10,20 @@ export interface SessionFollower {
   forget?(host: string): void
 }
 
-/** How long a removal can be undone: longer than the five seconds for which the pages offer it. */
-export const UNDO_MS = 10_000
+/** How long a removal can be undone: by the pages, which offer it for a moment, or by signing in again. */
+export const UNDO_MS = 60_000
+/** How long a sign-in may take that was begun in that time: a password has to be found, and clusters can be slow. */
+const SIGN_IN_MS = 60 * 60_000
 
-/** Tells the services what happens to sessions. What can't be restored waits until the removal can't be undone. */
-export function createSessionFollowers(followers: readonly SessionFollower[]): VaultHooks & { stop(): void } {
+export interface SessionHooks extends VaultHooks {
+  /** Somebody begins to sign in to the cluster. Who it is turns out later. */
+  awaitUser(host: string): void
+  /** The application ends, and with it every chance to undo. */
+  stop(): void
+}
+
+/** Tells the services what happens to sessions. What can't be restored waits until nobody can come back for it. */
+export function createSessionFollowers(followers: readonly SessionFollower[]): SessionHooks {
   const leaving = new Map<string, { by: SavedUser; timer: NodeJS.Timeout }>()
 
   const stay = (host: string): void => {
@@ -24,6 +33,10 @@ export function createSessionFollowers(followers: readonly SessionFollower[]): V
   const forget = (host: string): void => {
     stay(host)
     for (const follower of followers) follower.forget?.(host)
+  }
+  const forgetAfter = (ms: number, host: string, by: SavedUser): void => {
+    stay(host)
+    leaving.set(host, { by, timer: setTimeout(forget, ms, host) })
   }
 
   return {
@@ -41,11 +54,12 @@ export function createSessionFollowers(followers: readonly SessionFollower[]): V
     onRemove(named, by, how) {
       const host = named.toLowerCase()
       for (const follower of followers) follower.removed?.(host)
-      if (!how.forget) return
-      stay(host)
-      leaving.set(host, { by, timer: setTimeout(forget, UNDO_MS, host) })
+      if (how.forget) forgetAfter(UNDO_MS, host, by)
     },
-    /** The application ends, and with it every chance to undo. */
+    awaitUser(host) {
+      const left = leaving.get(host)
+      if (left) forgetAfter(SIGN_IN_MS, host, left.by)
+    },
     stop: () => [...leaving.keys()].forEach(forget),
   }
 }

@@ -32,12 +32,13 @@ const user = { username: 'ada', settings: [] }
 const saveRoute = vi.fn(async (_host: string, _route: string) => {})
 const syncStart = vi.fn(async (_host: string) => true)
 const assistantCanvasReady = vi.fn(async (_host: string, _id: string) => true)
+const assistantList = vi.fn(async (_host: string): Promise<object[]> => [])
 const pushes = {} as {
   onMenuAction(action: MenuAction): void
   onWindowNavigate(to: unknown): void
   onAssistantCanvasFlush(request: { id: string; blueprint: string }): void
 }
-const desktop = new Proxy({ saveRoute, syncStart, assistantCanvasReady } as Record<string, unknown>, {
+const desktop = new Proxy({ saveRoute, syncStart, assistantCanvasReady, assistantList } as Record<string, unknown>, {
   get: (own, name: string) => {
     const subscribe = (listener: () => void) => {
       Object.assign(pushes, { [name]: listener })
@@ -194,6 +195,21 @@ it('settings and sign-out of the application menu need a signed-in window', asyn
   await choose('sign-out')
   expect([opened.mock.calls.length, box.textContent.includes('Sign out of')]).toEqual([1, true])
   eventhub.off('user-settings:open', opened)
+})
+
+it.each([
+  ['says that the conversations with the Assistant go', [{ id: 'conv-1' }], true],
+  ['says nothing of conversations that there are none of', [], false],
+])('the question before a sign-out %s', async (_, conversations, isSaid) => {
+  await signIn()
+  assistantList.mockResolvedValueOnce(conversations)
+  pushes.onMenuAction({ action: 'sign-out' })
+  await vi.waitFor(() => expect(assistantList).toHaveBeenCalledWith(ClusterRest.customHost))
+  await nextTick()
+  expect(box.textContent.includes('You will need to sign in again')).toBe(true)
+  await vi.waitFor(() =>
+    expect(box.textContent.includes('conversations with the Assistant will be deleted')).toBe(isSaid),
+  )
 })
 
 describe('the window title', () => {

@@ -100,11 +100,7 @@ export function createCardViews({ windows, createView, isShown, addressOf, notif
       },
       leave() {
         push('onLeave')
-        setTimeout(() => {
-          view.destroy()
-          // The next question may follow soon.
-          prepareCard(below, win, events)
-        }, LEAVE_MS)
+        setTimeout(view.destroy, LEAVE_MS)
       },
       destroy: view.destroy,
     }

@@ -126,12 +126,19 @@ test.each<[string, ApprovalKind, object, string[], Partial<ContextSources>?]>([
   [
     'a live run',
     'call',
-    { tool: 'run_production', blueprint: 'orders', starts: 'Order received', reason: 'live-call' },
+    {
+      tool: 'run_production',
+      blueprint: 'orders',
+      starts: 'Order received',
+      reason: 'live-call',
+      outside: ['function_email'],
+    },
     [
       "Run a flow for real? Don't allow/Allow",
       'Blueprint: Order intake',
       'Starts at: Order received',
       'This takes effect on the cluster straight away.',
+      'Blocks that reach outside: 1 kind. email',
     ],
   ],
   [

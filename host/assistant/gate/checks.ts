@@ -107,10 +107,11 @@ export function createChecks(options: CheckOptions) {
       )
   }
 
-  async function readGraph({ grant, blueprint, args }: GateCall, again = '') {
+  async function readGraph({ grant, blueprint, args, cls }: GateCall, again = '') {
     if (!blueprint) return null
-    return options.graphOf(grant, blueprint, startsOf(args)).catch((error: unknown) => {
-      log.warn(`could not read the graph ${again}for a test on`, grant.cluster, ':', messageOf(error))
+    return options.graphOf(grant, blueprint, startsOf(args), cls === LIVE).catch((error: unknown) => {
+      const run = cls === LIVE ? 'run' : 'test'
+      log.warn(`could not read the graph ${again}for a ${run} on`, grant.cluster, ':', messageOf(error))
       return null
     })
   }
@@ -135,6 +136,23 @@ export function createChecks(options: CheckOptions) {
           'The flow changed just now and can reach outside the cluster, so this test did not run. Run it again: Kelm Studio will then ask the operator first.',
         )
       return withRevisions(call, call.args, now!.revisions)
+    }
+  }
+
+  /** What a run for real sends arrives, so the operator is told by which blocks, and it goes out for these alone. */
+  async function judgeRun(call: GateCall): Promise<void> {
+    if (call.name !== 'run_production' || call.cls !== LIVE) return
+    const outsideNow = async (again?: string): Promise<unknown[]> => {
+      const types = (await readGraph(call, again))?.types
+      return types ? outsideBlocks(types) : ['unknown']
+    }
+    call.outside = await outsideNow()
+    call.lastLook = async () => {
+      const now = await outsideNow('again ')
+      if (now.some((type) => !call.outside.includes(type)))
+        refuse(
+          'The flow changed just now and reaches outside the cluster in another way, so it did not run. Run it again: Kelm Studio will then ask the operator first.',
+        )
     }
   }
 
@@ -215,6 +233,7 @@ export function createChecks(options: CheckOptions) {
     ["a helper's share", keepToShare],
     ['lanes of helpers', keepOffLanes],
     ['tests', judgeTest],
+    ['runs for real', judgeRun],
     [
       'direct changes',
       ({ name, cls }) => {

@@ -12,7 +12,7 @@ import {
 } from './draft-fingerprint'
 import type { GateOptions } from './gate'
 import type { Grant } from './grants'
-import { graphTypes } from './outbound'
+import { graphTypes, publishedBlocks } from './outbound'
 import { jsonOf } from './runs'
 
 interface Reads extends Pick<
@@ -64,10 +64,11 @@ export function createClusterReads({
   const tagOn = ({ cluster }: Grant) => ownAgentTag(usernameOf(cluster))
 
   return {
-    async graphOf(grant, blueprint, starts) {
+    async graphOf(grant, blueprint, starts, isForReal = false) {
       const { actions, total } = await blocksOf(grant, blueprint)
-      const isWhole = Array.isArray(actions) && !(typeof total === 'number' && total > actions.length)
-      return isWhole ? { types: graphTypes(actions, starts), revisions: revisionsOf(actions) } : null
+      if (!Array.isArray(actions) || (typeof total === 'number' && total > actions.length)) return null
+      const run = isForReal ? publishedBlocks(actions) : actions
+      return { types: graphTypes(run, starts), revisions: revisionsOf(actions) }
     },
 
     async startNames(grant, blueprint, starts) {

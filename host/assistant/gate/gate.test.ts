@@ -162,6 +162,31 @@ test('a test goes out for the blocks that were judged; one that reaches outside 
   expect(await outcome('simulate_flow', {})).toMatch(/ok/)
 })
 
+test('a run for real is asked about with the published blocks that reach outside, and goes out for no others', async () => {
+  const published = { types: ['math_add', 'function_email'] as unknown[] | null }
+  const staged = { types: ['math_add'], revisions: null }
+  const { plan, call, outcome, asked, sent, decideBy, gate } = startGate({
+    graphOf: async (_grant, _blueprint, _starts, isForReal) => (isForReal ? { ...published, revisions: null } : staged),
+  })
+  await plan()
+  const run = (who: string) => ['run_production', { blueprintGuid: A, body: { who }, confirm: true }] as const
+  await call(...run('Ann'))
+  expect(asked.at(-1)!.facts).toMatchObject({ reason: 'live-call', outside: ['function_email'] })
+  expect(sent).toHaveLength(1)
+
+  decideBy(({ id, digest }) => {
+    published.types = ['function_email', 'sms_send']
+    queueMicrotask(() => gate.answer(id, digest, true))
+    return null
+  })
+  expect(await outcome(...run('Bo'))).toMatch(/changed just now and reaches outside/)
+  decideBy(() => true)
+  published.types = null
+  await call(...run('Cy'))
+  // What nobody can read may do anything.
+  expect(asked.at(-1)!.facts.outside).toEqual(['unknown'])
+})
+
 test('after a stop no change that came in before is sent, and what was open is taken back', async () => {
   const { plan, call, outcome, cluster, sent, asked, gate, decideBy, events, plans } = startGate()
   await plan({}, { publishWhenReady: true })

@@ -25,11 +25,12 @@ export interface GateOptions {
   results: Results
   /** The conversation's own folder. */
   workspaceFor(conversation: string): string
-  /** What a test of the blueprint would run; null: it can't be read in full. */
+  /** What a test of the blueprint would run, or a run for real; null: it can't be read in full. */
   graphOf(
     grant: Grant,
     blueprint: string,
     starts: readonly unknown[],
+    isForReal?: boolean,
   ): Promise<{ types: unknown[] | null; revisions: Revisions | null } | null>
   /** The blocks at which a run starts, in words. */
   startNames(grant: Grant, blueprint: string, starts: readonly unknown[]): Promise<string>

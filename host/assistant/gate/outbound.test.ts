@@ -1,5 +1,15 @@
 import { expect, test } from 'vitest'
-import { canReachOutside, graphTypes, outsideBlocks, reachesOutside, reshapesTheGraph, startsOf } from './outbound'
+import { COMPONENT_TYPES } from '../../../packages/dev-cluster/seed/blueprints/component-types'
+import { LOGIC_TYPES } from '../../../packages/dev-cluster/seed/blueprints/types'
+import {
+  canReachOutside,
+  graphTypes,
+  outsideBlocks,
+  publishedBlocks,
+  reachesOutside,
+  reshapesTheGraph,
+  startsOf,
+} from './outbound'
 
 test.each([
   ['function_download_file', true],
@@ -15,10 +25,43 @@ test.each([
   ['function_user_signin_passwordless', true],
   ['homeassist_switch', true],
   ['state_backend_request', true],
+  // Beside blocks that stay inside.
+  ['email_send', true],
+  ['function_log_remote', true],
+  ['geo_point_from_address', true],
+  ['group_message', true],
+  ['inpinfunction_request', true],
+  ['web_request', true],
   ['', true],
   [null, true],
 ])('whether a block of type %s reaches outside: %s', (type, expected) => {
   expect(reachesOutside(type)).toBe(expected)
+})
+
+test('of the blocks that a cluster has, only those that send, print, move things, have to do with mail or run what nobody can follow reach outside', () => {
+  const types = [...LOGIC_TYPES, ...COMPONENT_TYPES].map(({ type }) => type)
+  expect(outsideBlocks(types)).toEqual([
+    'function_custom_execute',
+    'function_custom_execute_from_trigger',
+    'function_parallel',
+    'inpinfunction_select',
+    'inpinfunction_select_scoped',
+    'execute_function_use_reference',
+    'email_event',
+    'function_http_request',
+    'function_email',
+    'function_email_postmark',
+    'function_email_queue_postmark',
+    'relaymailconnection_send_email',
+    'zebraconnection_print_label',
+    'carrierconnection_create_label',
+    'function_apple_open_connection',
+    'function_kelm_open_connection',
+    'homeassistconnection_set_device',
+    'homeassistconnection_overview',
+    'homeassistconnection_switch_light',
+    'dobotconnection_move_joint',
+  ])
 })
 
 const block = (guid: string, type: string, fields = {}) => ({ _meta: { guid }, type, ...fields })
@@ -37,6 +80,25 @@ test.each([
   const types = graphTypes([block('a', 'function_custom_execute', fields), block('b', 'math_add')])
   expect(types).toEqual([...expected, 'math_add'])
   expect(canReachOutside(types)).toBe(expected.length > 0)
+})
+
+test('blocks that run several functions, or hand one on, count as what they name', () => {
+  const both = { selected_functions: [runs('b'), runs('c')] }
+  const rest = [block('b', 'math_add'), block('c', 'function_email')]
+  expect(graphTypes([block('a', 'function_parallel', both), ...rest])).toEqual(['math_add', 'function_email'])
+  expect(graphTypes([block('a', 'inpinfunction_select', { function: runs('z') })])).toEqual([
+    'calls_elsewhere_inpinfunction_select',
+  ])
+})
+
+test('a run for real takes the blocks without what is staged on them', () => {
+  const rows = [
+    block('a', 'function_email', { unsaved: { type: 'function_email', is_removed: true, function: runs('z') } }),
+    block('b', 'sms_send', { unsaved: { type: 'sms_send', is_created: true } }),
+    block('c', 'math_add'),
+    7,
+  ]
+  expect(graphTypes(publishedBlocks(rows))).toEqual(['function_email', 'math_add', null])
 })
 
 test('a graph that nobody has read in full can reach outside', () => {

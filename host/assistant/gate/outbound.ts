@@ -25,14 +25,15 @@ const CLUSTER_FAMILIES = new Set(
 const FUNCTIONS_INSIDE = [
   // variables and flow
   ...words('add_to_mutations_variable_name custom_type_to_array_variable_name merge_into_array_variable_name'),
-  ...words('return return_ reduce foreach foreach_ console_log connection_mocking rate_limit'),
+  ...words('return return_ reduce foreach foreach_ console_log log connection_mocking rate_limit'),
   // delays and locks; a timeout runs a function by its name
-  ...words('clear_timeout timer timer_ms claim_lock claim_lock_ claim_unlock'),
+  ...words('clear_timeout timer timer_ms wait claim_lock claim_lock_ claim_unlock'),
   // documents and search
-  ...words('attach_file_to_document create_document_from_mutations create_documents delete_document documents_move'),
-  ...words('get_document get_documents get_mapping mget_documents remove_document remove_documents remove_from_queue'),
-  ...words('restore_document restore_documents search search_ storage_left_join_ update_document_ update_documents'),
-  ...words('upsert_document_from_mutations wait_for_document_search wait_for_queue_item'),
+  ...words('attach_file_to_document create_document create_document_from_mutations create_documents delete_document'),
+  ...words('document_get documents_move get_document get_documents get_mapping mget_documents new_document'),
+  ...words('remove_document remove_documents remove_from_queue restore_document restore_documents search search_'),
+  ...words('storage_left_join_ update_document update_document_ update_documents upsert_document_from_mutations'),
+  ...words('wait_for_document_search wait_for_queue_item'),
   // cache and settings
   ...words('exists_cache_key set_cache_key redis_cache_ set_system_key create_translate_key'),
   // files, parsing and formats
@@ -44,7 +45,17 @@ const FUNCTIONS_INSIDE = [
   // the cluster's own users
   ...words('user_create user_exists user_exists_ user_signin user_signin_ user_update'),
   ...words('user_reset_password_with_token user_verify_ sessions_management_'),
+  // pages
+  ...words('execute_state_modal'),
 ]
+
+/** Single blocks that stay inside, of families of which others may not. */
+const BLOCKS_INSIDE = new Set([
+  ...words('group execute_function_define_reference'),
+  ...words('geo_point_default geo_point_distance geo_point_define_reference geo_point_use_reference'),
+  ...words('web_page web_action web_render web_template web_foreach'),
+  ...words('inpinfunction_redirect_page inpinfunction_select_modal'),
+])
 
 const SENDING_WORDS = [
   ...words('email mail smtp sms webhook soap ftp sftp ssh notification broadcast websocket postmark mesagebird'),
@@ -57,8 +68,11 @@ const RUNS_BY_REFERENCE = new Set(
   words('state_inline_function_execute state_backend_request state_custom_function_execution'),
 )
 
-/** Their whole work is the function that they name. */
-const ONLY_CALLS = new Set(words('function_custom_execute function_custom_execute_from_trigger'))
+/** Their whole work is the functions that they name. */
+const ONLY_CALLS = new Set([
+  ...words('function_custom_execute function_custom_execute_from_trigger function_parallel'),
+  ...words('inpinfunction_select inpinfunction_select_scoped'),
+])
 
 /** Before the type of a block that runs, or is wired to, something that wasn't read. No family has this name. */
 export const ELSEWHERE = 'calls_elsewhere_'
@@ -72,7 +86,7 @@ export function reachesOutside(type: unknown): boolean {
   const [family = ''] = name.split('_', 1)
   const rest = name.slice(family.length + 1)
   if (RUNS_BY_REFERENCE.has(name)) return true
-  if (QUIET_FAMILIES.has(family)) return false
+  if (QUIET_FAMILIES.has(family) || BLOCKS_INSIDE.has(name)) return false
   if (SENDING.test(name)) return true
   if (family === 'function')
     return !FUNCTIONS_INSIDE.some((inside) => (inside.endsWith('_') ? rest.startsWith(inside) : rest === inside))
@@ -101,6 +115,13 @@ function isWiredElsewhere(block: Block, guids: ReadonlySet<unknown>): boolean {
     (pins) => !isMissing(pins) && (!Array.isArray(pins) || pins.some(isElsewhere)),
   )
 }
+
+/** The blocks as they are published: a run for real leaves out whatever is staged. */
+export const publishedBlocks = (actions: readonly unknown[]): unknown[] =>
+  actions.flatMap((row) => {
+    if (!isObject(row) || !isObject(row.unsaved)) return [row]
+    return row.unsaved.is_created === true ? [] : [{ ...row, unsaved: null }]
+  })
 
 /** The types of all blocks that a test may run; null: nobody can tell. `starts`: where it was told to begin. */
 export function graphTypes(actions: unknown, starts: unknown = []): unknown[] | null {

@@ -71,6 +71,7 @@ export function createStudioWindows({
     state,
     decorate: (win) => events.emit('window-built', win),
     onClaimed: () => events.emit('windows-changed'),
+    onSignIn: (host) => events.emit('sign-in-begun', host),
     onClosed({ page }) {
       devServer?.stop(page)
       events.emit('windows-changed')

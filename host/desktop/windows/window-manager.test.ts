@@ -20,6 +20,7 @@ function start(stored: { windows: Record<string, unknown>; settings: Record<stri
     now: () => 1,
   })
   const links: string[] = []
+  const signIns: string[] = []
   const manager = createWindowManager({
     windows: runtime.windows,
     dialogs: runtime.dialogs,
@@ -30,6 +31,7 @@ function start(stored: { windows: Record<string, unknown>; settings: Record<stri
     navigate: ({ page }, route) => bridge.push(page, 'onWindowNavigate', { route }),
     decorate: () => {},
     onClaimed: () => openWindows.persist(),
+    onSignIn: (cluster) => void signIns.push(cluster),
     onClosed: () => openWindows.persist(),
     onStayed: () => openWindows.quitCancelled(),
     openExternal: runtime.shell.openExternal,
@@ -63,7 +65,14 @@ function start(stored: { windows: Record<string, unknown>; settings: Record<stri
   runtime.app.on('before-quit', openWindows.quitBegins)
   runtime.app.on('all-closed', () => void runtime.app.quit())
   openWindows.reopen()
-  return { ...fake, manager, links, broadcastOpenClusters, addresses: () => fake.windows.map(({ page }) => page.url()) }
+  return {
+    ...fake,
+    manager,
+    links,
+    signIns,
+    broadcastOpenClusters,
+    addresses: () => fake.windows.map(({ page }) => page.url()),
+  }
 }
 
 let stored: Parameters<typeof start>[0]
@@ -285,6 +294,7 @@ describe('where a page may send its window', () => {
   test('a sign-in that the studio started comes back into the studio, once', () => {
     expect(first.page.goTo(login)).toBe(true)
     expect(first.page.goTo('https://a.example/consent')).toBe(true)
+    expect(host.signIns).toEqual(['a.example'])
     expect(first.page.goTo(back)).toBe(false)
     expect(first.page.url()).toBe('kelm-studio://app/a.example/access_token/1-x')
     expect(first.page.goTo(back)).toBe(false)

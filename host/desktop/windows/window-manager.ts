@@ -55,6 +55,8 @@ export interface WindowManagerOptions extends WaysOutOptions {
   decorate(win: Win): void
   /** A cluster got a window, or has none any more. */
   onClaimed(): void
+  /** A window leaves for the cluster's own sign-in page. */
+  onSignIn(host: string): void
   onClosed(win: Win): void
 }
 
@@ -111,6 +113,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
         const signingInto = isStudioUrl(from.url) ? parseSignInStart(url) : null
         if (signingInto) {
           signInHost = signingInto
+          options.onSignIn(signingInto)
           win.page.policy({
             keys: { [BACK]: giveUpSignIn },
             button: { text: `Signing in to ${signingInto} · Back to Kelm Studio`, keys: BACK },
