@@ -16,7 +16,15 @@ it.each([
       ['Flows 1 to 3', 80],
     ],
   ],
-  ['none, where the outer frame’s title leaves no room above it', 0.2, [['Cart', 0]]],
+  [
+    'the end of the outer frame’s title, where that leaves no room above it',
+    0.2,
+    [
+      ['Cart', 0],
+      ['Flows 1 to 3', 280],
+    ],
+  ],
+  ['none, where there is no room beside it either', 0.02, [['Cart', 0]]],
 ])('the title of a nested frame stands at %s', (_, zoom, expected) => {
   expect(titlesOf(frames, zoom).map(({ frame: { record }, box }) => [record.name, box.left])).toEqual(expected)
 })

@@ -23,7 +23,7 @@ const LOWEST = 18
 const LETTER = 9
 const PADDING = 20
 /** A title narrower than this is left out, since it tells nothing. */
-const LEAST = 40
+const LEAST = 60
 
 export const frameTitle = ({ record }: DrawnBlock): string => String(record.name ?? '')
 
@@ -34,7 +34,7 @@ interface Title {
 
 /**
  * Where the large titles stand, in canvas pixels: a frame can be held by its title. Each begins at its own frame's
- * corner; a frame has none where there is no room.
+ * corner, or behind the title of the frame around it where that leaves no room there.
  */
 export function titlesOf(frames: Iterable<DrawnBlock>, zoom: number): Title[] {
   if (zoom >= TITLED) return []
@@ -44,15 +44,18 @@ export function titlesOf(frames: Iterable<DrawnBlock>, zoom: number): Title[] {
     const { x, y, shape } = frame
     const width = (frameTitle(frame).length * LETTER + PADDING) / zoom
     const bottom = y + HEAD
-    let top = bottom - HEIGHT / zoom
-    let right = x + Math.min(shape.width, width)
-    for (const { box } of titles) {
-      if (box.top >= bottom || box.bottom <= top || box.left >= right || box.right <= x) continue
-      if (box.left > x) right = box.left
-      else top = box.bottom
+    let [left, top, end] = [x, bottom - HEIGHT / zoom, x + shape.width]
+    const isInWay = ({ box }: Title) =>
+      box.top < bottom && box.bottom > top && box.left < Math.min(end, left + width) && box.right > left
+    for (let other = titles.find(isInWay); other; other = titles.find(isInWay)) {
+      const { box } = other
+      if (box.left > left) end = box.left
+      else if (bottom - box.bottom >= LOWEST / zoom) top = box.bottom
+      else left = box.right
     }
-    if (frameTitle(frame) && right - x >= Math.min(width, LEAST / zoom) && bottom - top >= LOWEST / zoom)
-      titles.push({ frame, box: { left: x, right, top, bottom } })
+    const right = Math.min(end, left + width)
+    if (frameTitle(frame) && right - left >= Math.min(width, LEAST / zoom))
+      titles.push({ frame, box: { left, right, top, bottom } })
   }
   return titles
 }

@@ -39,6 +39,7 @@ test.each([
 test.each([
   ['somebody gave it', { type: 'function_log', label: ' Running low ' }, {}, 'Running low'],
   ['is that of its type if it has no other', { type: 'function_log', label: ' ' }, {}, 'Log'],
+  ['says what a note does', { type: 'comment_block', value: 'Every night' }, {}, 'Every night'],
   ['is no variable', { type: 'value_variable', label: 'points' }, { variable_selector: true }, 'Log'],
 ])('from afar a block shows the name that %s', (_, fields, more, name) =>
   expect(measure(fields, { ...type([], ['flow']), text: 'log', ...more }).fromAfar.name).toBe(name),

@@ -1,3 +1,4 @@
+import { beginOf } from '#libs/letters'
 import { textOf } from '#libs/values'
 import type { TextWidth } from './block-shape'
 import { headTools, type HeadTool } from './head-tools'
@@ -58,11 +59,18 @@ export function headTitles(context: SettingContext): Pick<HeadShape, 'group' | '
   return { group: capitalized(group), title: capitalized(title) }
 }
 
-/** The name that is shown from afar: a function's own, or the one that somebody gave the block, if there is one. */
+/** Letters of a note that are read at most: no head has room for more. */
+const READ = 60
+
+/**
+ * The name that is shown from afar: what a note says, a function's own, or the one that somebody gave the block, if
+ * there is one.
+ */
 export function nameFromAfar({ block, definition }: SettingContext, title: string): string {
   if (isNamedFunction(block)) return textOf(block.event) || title
+  const said = block.type.startsWith('comment_') && beginOf(textOf(block.value), READ).trim()
   // The label of a variable says which one it is.
-  return (!definition.variable_selector && textOf(block.label).trim()) || title
+  return said || (!definition.variable_selector && textOf(block.label).trim()) || title
 }
 
 function titlesOf({ block, definition }: SettingContext): Pick<HeadShape, 'group' | 'title'> {

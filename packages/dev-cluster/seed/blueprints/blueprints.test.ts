@@ -27,13 +27,13 @@ describe('the first blueprints', () => {
       'Invoice mail': 9,
       'Return labels': 15,
       'Stock sync': 26,
-      'Price rules': 65,
+      'Price rules': 55,
       'Customer portal': 47,
       'Shared functions': 40,
       'Warehouse scanner': 150,
       'Night reports': 24,
-      Checkout: 420,
-      'Load test 2000': 2000,
+      Checkout: 421,
+      'Load test 2000': 2001,
       'Block museum': all(site, 'blueprintactiontypes').length,
     })
   })

@@ -40,6 +40,8 @@ export interface Part {
   isFirst?: boolean
   /** How many of its parts stand side by side. */
   across?: number
+  /** How much further away than usual the next row stands, or how much nearer if negative. */
+  below?: number
 }
 
 export interface FieldRef {
@@ -96,7 +98,8 @@ interface Member extends Node {
 }
 
 const CENTRE = 50_000
-const FRAME = { top: 128, side: 64 }
+/** Space within a frame. One around other frames needs more at its top, for their names from afar. */
+const FRAME = { top: 128, topOfFrames: 320, side: 64 }
 const WIDTH = 288
 
 export function blueprintOf(plan: Part, home: Home, library: Library, random: Random): Made {
@@ -121,7 +124,9 @@ export function blueprintOf(plan: Part, home: Home, library: Library, random: Ra
     const inner = drawn.toSorted((a, b) => Number(b.isFirst ?? 0) - Number(a.isFirst ?? 0)).map(({ placed }) => placed)
     const own = members.length > 0 ? [byGuid(inColumns(members))] : []
     const all = inRows([...own, ...inner], part.across ?? 1)
-    return part.frame === undefined ? all : framed(part.frame, all)
+    all.height += part.below ?? 0
+    if (part.frame === undefined) return all
+    return framed(part.frame, all, drawn.some(({ frame }) => frame) ? FRAME.topOfFrames : FRAME.top)
   }
 
   function memberOf([name, typeName, wires = {}, settings = {}]: Step, named: (name: string) => Member | undefined) {
@@ -239,13 +244,13 @@ export function blueprintOf(plan: Part, home: Home, library: Library, random: Ra
     })
   }
 
-  function framed(name: string, inner: Placed<string>): Placed<string> {
+  function framed(name: string, inner: Placed<string>, above: number): Placed<string> {
     const width = snapped(inner.width + 2 * FRAME.side)
-    const height = snapped(inner.height + FRAME.top + FRAME.side)
+    const height = snapped(inner.height + above + FRAME.side)
     const guid = random.guid()
     made.set(guid, { type: 'group', name, active: home.active, in_pins: [], out_pins: [], width, height })
     const places: Placed<string>['places'] = new Map([[guid, [0, 0]]])
-    for (const [key, [top, left]] of inner.places) places.set(key, [top + FRAME.top, left + FRAME.side])
+    for (const [key, [top, left]] of inner.places) places.set(key, [top + above, left + FRAME.side])
     return { width, height, places }
   }
 

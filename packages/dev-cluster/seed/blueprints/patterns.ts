@@ -133,9 +133,9 @@ export function flows(count: number, from: number, name: string): Part[] {
 
 const JOBS = { 'take in': take, find, 'pass on': pass, report }
 
-/** A frame for each kind of thing, by its storage, with a flow for each of these jobs. It is named after both. */
-export const jobsOn = (things: Record<string, string>, jobs: readonly (keyof typeof JOBS)[]): Part[] =>
+/** A frame for each kind of thing, by its storage, with a flow for each of these jobs. `more` goes behind its name. */
+export const jobsOn = (things: Record<string, string>, jobs: readonly (keyof typeof JOBS)[], more = ''): Part[] =>
   Object.entries(things).map(([noun, storage]) => ({
-    frame: `${noun[0]!.toUpperCase()}${noun.slice(1)}: ${jobs.join(', ')}`,
+    frame: noun[0]!.toUpperCase() + noun.slice(1) + more,
     parts: jobs.map((job) => ({ steps: JOBS[job](noun, [storage]) })),
   }))

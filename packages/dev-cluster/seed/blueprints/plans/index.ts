@@ -33,8 +33,9 @@ const CHECKOUT = {
   Delivery: { parcels: 'parcels', pickups: 'parcels', returns: 'returns' },
 }
 const SCANS = { arrivals: 'scans', counts: 'stock', picks: 'scans' }
+const SCAN_JOBS = ['take in', 'find', 'pass on', 'report'] as const
 
-/** Towns with a branch of the shop. */
+/** Towns with a made-up branch of the shop. */
 const BRANCHES =
   'Delft Zwolle Kleve Gent Breda Haarlem Leiden Utrecht Arnhem Assen Venlo Goes Hoorn Gouda Almelo Emmen Deventer Ede Tiel Sneek'
 
@@ -45,6 +46,13 @@ const inRow = (steps: readonly Step[]): Part => ({
 
 /** Notes stand above the flows that they are about. */
 const notes = (steps: readonly Step[]): Part => ({ isFirst: true, ...inRow(steps) })
+
+/** One sentence about a whole blueprint. From afar the names of the frames below it need room, too. */
+const purpose = (value: string, below = 256): Part => ({
+  isFirst: true,
+  below,
+  steps: [['purpose', 'comment_block', {}, { value, width: 720 }]],
+})
 
 const shelves = Array.from({ length: 15 }, (_, i): Step => [
   `shelf ${i}`,
@@ -136,14 +144,19 @@ export const PLANS: readonly Plan[] = [
     saves: 4,
     tags: ['finance'],
     by: { Robin: 55, Tomas: 45 },
-    across: 2,
     parts: [
-      { frame: 'Discount by brand', steps: PRICES.discount },
-      { frame: 'Seasons', steps: PRICES.season },
-      { frame: 'Old prices', steps: PRICES.faulty },
-      { frame: 'Mark a large order', parts: flows(1, 0, 'prices') },
-      { frame: 'Pass on an invoice', parts: flows(1, 1, 'prices') },
-      { frame: 'Find a parcel', parts: flows(1, 2, 'prices') },
+      purpose('Works out discounts and keeps the price rules.'),
+      {
+        across: 2,
+        parts: [
+          { frame: 'Discount by brand', steps: PRICES.discount },
+          { frame: 'Price and name of the season', steps: PRICES.season },
+          { frame: 'Add a price rule', steps: PRICES.add },
+          { frame: 'Find the rules of a brand', steps: PRICES.find },
+          { frame: 'Keep an old price', steps: PRICES.faulty },
+          { frame: 'Tell the partner', steps: PRICES.tell },
+        ],
+      },
     ],
   },
   {
@@ -161,7 +174,7 @@ export const PLANS: readonly Plan[] = [
     saves: 3,
     tags: ['stock', 'experiments'],
     by: { Tomas: 100 },
-    parts: [{ across: 3, parts: jobsOn(SCANS, ['take in', 'find', 'pass on', 'report']) }, inRow(shelves)],
+    parts: [{ across: 3, parts: jobsOn(SCANS, SCAN_JOBS, `: ${SCAN_JOBS.join(', ')}`) }, inRow(shelves)],
   },
   {
     title: 'Night reports',
@@ -189,12 +202,17 @@ export const PLANS: readonly Plan[] = [
     saves: 6,
     tags: ['orders', 'portal'],
     by: { Robin: 40, Ines: 35, Tomas: 25 },
-    across: 2,
-    parts: Object.entries(CHECKOUT).map(([frame, things]) => ({
-      frame,
-      across: 3,
-      parts: [...jobsOn(things, ['take in', 'find', 'pass on']), { steps: SUMMARY }],
-    })),
+    parts: [
+      purpose('Stores each step of a checkout and passes it on.', 384),
+      {
+        across: 2,
+        parts: Object.entries(CHECKOUT).map(([step, things], i) => ({
+          frame: `${i + 1}. ${step}`,
+          across: 4,
+          parts: [...jobsOn(things, ['take in', 'find', 'pass on']), { steps: SUMMARY }],
+        })),
+      },
+    ],
   },
   {
     title: 'Load test 2000',
@@ -202,12 +220,19 @@ export const PLANS: readonly Plan[] = [
     age: [30, 30],
     saves: 0,
     tags: ['experiments'],
-    across: 3,
-    parts: BRANCHES.split(' ').map((town, i) => ({
-      frame: `Branch in ${town}`,
-      across: 3,
-      parts: flows(9, 100 + 9 * i, town.toLowerCase()),
-    })),
+    parts: [
+      {
+        across: 3,
+        parts: BRANCHES.split(' ').map((town, i) => ({
+          frame: `Test branch in ${town}`,
+          across: 3,
+          parts: flows(9, 100 + 9 * i, town.toLowerCase()),
+        })),
+      },
+      // It stands close to the first flow, at which so large a blueprint opens. Smaller copies, in which tests work,
+      // begin with the flows.
+      purpose('Load test: nothing here is real work.', -64),
+    ],
   },
   {
     title: 'Order processing',
@@ -216,10 +241,10 @@ export const PLANS: readonly Plan[] = [
     tags: ['orders', 'api'],
     by: { Tomas: 60, Robin: 40 },
     parts: [
-      notes(PROCESSING.notes),
+      purpose('Adds up large orders and tells the carrier.'),
       { frame: 'Add up one line', steps: PROCESSING.line },
       { frame: 'Take in a large order', steps: PROCESSING.batch, isFirst: true },
-      { frame: 'Send the catalogue along', steps: PROCESSING.catalogue, isFirst: true },
+      { frame: 'Send the catalogue to the partner', steps: PROCESSING.catalogue, isFirst: true },
     ],
   },
   {
@@ -237,8 +262,7 @@ export const PLANS: readonly Plan[] = [
     age: [28, 28],
     saves: 0,
     tags: ['experiments'],
-    across: 4,
-    parts: LONG_RUN,
+    parts: [purpose('Test: one long flow that adds up 198 bookings.'), { across: 4, parts: LONG_RUN }],
   },
   { title: 'Old newsletter', inactive: true, removed: 5, age: [400, 200], saves: 1, parts: flows(1, 7, 'newsletter') },
   {

@@ -19,14 +19,9 @@ function booking(i: number): readonly Step[] {
 
 /** One flow through 2,000 blocks, for a run that has that much to show. */
 export const LONG_RUN: readonly Part[] = [
-  {
-    steps: [
-      ['start', 'trigger_custom_function', {}, { event: 'close_year' }],
-      ['title', 'comment_title', {}, { value: 'One flow through 2,000 blocks', width: 520 }],
-    ],
-  },
+  { steps: [['start', 'trigger_custom_function', {}, { event: 'close_year' }]] },
   ...Array.from({ length: 18 }, (_, frame): Part => {
     const parts = Array.from({ length: 11 }, (_, i) => ({ steps: booking(11 * frame + i) }))
-    return { frame: `Part ${frame + 1}`, across: 3, parts }
+    return { frame: `Bookings ${11 * frame + 1} to ${11 * frame + 11}`, across: 3, parts }
   }),
 ]

@@ -111,10 +111,4 @@ const catalogue: readonly Step[] = [
   ['pass', 'function_http_request', { flow: 'worth', url: 'partner', object: 'parcel' }],
 ]
 
-const notes: readonly Step[] = [
-  ['title', 'comment_title', {}, { value: 'Orders of many lines', width: 250 }],
-  ['mind', 'comment_warning_icon'],
-  ['why', 'comment_block', {}, { value: 'Large customers send their order as one list.', width: 270, height: 44 }],
-]
-
-export const PROCESSING = { line, batch, catalogue, notes }
+export const PROCESSING = { line, batch, catalogue }

@@ -91,6 +91,39 @@ const season: readonly Step[] = [
   ],
 ]
 
+const RULES = { storages: ['price_rules'] }
+
+const add: readonly Step[] = [
+  ['request', 'on_startup_register_uri_post', {}, { event: 'prices/rules', version: 'v1' }],
+  ['body', 'httpconnection_get_body', { connection: 'request' }],
+  ['rule', 'object_field_getter_multiple', { object: 'body' }, { fields: 'brand, discount' }],
+  ['most', 'number_default', {}, { default_value: '25' }],
+  ['high', 'condition_higher', { first: 'rule.discount', second: 'most' }],
+  ['otherwise', 'condition_is_true'],
+  ['check', 'elseif', { flow: 'request', condition: 'high', condition_extended_0000_condition: 'otherwise' }],
+  ['refuse', 'httpconnection_respond', { flow: 'check.flow', connection: 'request', status: 422 }],
+  ['rules', 'storage', {}, RULES],
+  ['keep', 'function_create_document', { flow: 'check.flow_extended_0000', storage: 'rules', object: 'body' }, RULES],
+  ['answer', 'httpconnection_respond', { flow: 'keep', connection: 'request', object: 'keep', status: 201 }],
+]
+
+const find: readonly Step[] = [
+  ['request', 'on_startup_register_uri_get', {}, { event: 'prices/rules', version: 'v1' }],
+  ['brand', 'httpconnection_get_parameter', { connection: 'request', name: '=brand' }],
+  ['same', 'query_bool_term', { value: 'brand' }, { fields: 'brand' }],
+  ['rules', 'storage', {}, RULES],
+  ['search', 'function_search_documents', { flow: 'request', storage: 'rules', query: 'same' }, RULES],
+  ['found', 'object_new_fields', { lines: 'search' }, { fields: 'lines' }],
+  ['answer', 'httpconnection_respond', { flow: 'search', connection: 'request', object: 'found' }],
+]
+
+const tell: readonly Step[] = [
+  ['stored', 'storage_event', {}, { event: 'document_created', ...RULES }],
+  ['address', 'value_system_setting', {}, { system_setting_key: 'partner.url' }],
+  ['call', 'function_http_request', { flow: 'stored', url: 'address', object: 'stored' }],
+  ['log', 'function_log', { flow: 'call', value: 'call.status' }, { label: 'Answer of the partner' }],
+]
+
 const GONE = `${'0'.repeat(64)}a00`
 
 /** Blocks as older studios left them: with an old type name, a pin id with a blank, a wire to a block that is gone. */
@@ -112,4 +145,4 @@ const faulty: readonly Step[] = [
   ],
 ]
 
-export const PRICES = { discount, season, faulty }
+export const PRICES = { discount, season, add, find, tell, faulty }
