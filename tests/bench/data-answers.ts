@@ -1,8 +1,4 @@
-import { it } from 'vitest'
-import { createPresentTools } from '../../host/assistant/answers/present'
-import { createResults } from '../../host/assistant/answers/results'
-import { textResult } from '../../host/assistant/gate/runs'
-import { startGate } from '../../host/assistant/gate/test-gate'
+import { it, vi } from 'vitest'
 import { load, median } from '../support/figures'
 
 const CHARS = 4_000_000
@@ -40,6 +36,22 @@ const CALLS: Record<string, object> = {
   heatmap: DOCUMENTS,
 }
 
+/** As in a studio that was only just started: code that never ran is slow at first. */
+async function freshHost() {
+  vi.resetModules()
+  const { createPresentTools } = await import('../../host/assistant/answers/present')
+  const { createResults } = await import('../../host/assistant/answers/results')
+  const { textResult } = await import('../../host/assistant/gate/runs')
+  const { startGate } = await import('../../host/assistant/gate/test-gate')
+  return (answer: string) => {
+    const results = createResults()
+    const present = createPresentTools({ results, conversation: 'conv-1', emit: () => {} })
+    const gate = startGate({ results, studioTools: () => present })
+    gate.cluster.answer = () => textResult(answer)
+    return gate
+  }
+}
+
 /** The longest time for which nothing else got its turn. */
 async function standstillOf(work: () => Promise<unknown>): Promise<number> {
   let [last, longest, isDone] = [performance.now(), 0, false]
@@ -51,6 +63,8 @@ async function standstillOf(work: () => Promise<unknown>): Promise<number> {
   }
   look()
   await work()
+  // What was left to tidy up in memory counts too.
+  await new Promise((done) => setTimeout(done, 40))
   isDone = true
   look()
   return longest
@@ -66,21 +80,23 @@ it('the host while a chart is built from an answer of 4,000,000 characters', asy
   const query = { time_zone: 'Europe/Amsterdam', aggs: { by: { terms: { field: 'customer.keyword' } } } }
   const said: string[] = []
   const figures = (times: readonly number[]) => `${median(times).toFixed()} (${Math.max(...times).toFixed()})`
+  const firsts: number[] = []
   const coming: number[] = []
   for (const [name, call] of Object.entries(CALLS)) {
-    const answer = textResult(JSON.stringify({ query, ...answerFor(call) }))
+    const answer = JSON.stringify({ query, ...answerFor(call) })
     const asked = { form: name.split(' ')[0], title: 'Orders', ...call }
     const drawing: number[] = []
+    const open = await freshHost()
     for (let run = 0; run < RUNS; run++) {
-      const results = createResults()
-      const present = createPresentTools({ results, conversation: 'conv-1', emit: () => {} })
-      const gate = startGate({ results, studioTools: () => present })
-      gate.cluster.answer = () => answer
+      const gate = open(answer)
       coming.push(await standstillOf(() => gate.call('storage_query')))
       drawing.push(await standstillOf(() => gate.call('studio_present', asked)))
     }
-    said.push(`${name} ${figures(drawing)}`)
+    const [first = 0, ...later] = drawing
+    firsts.push(first)
+    said.push(`${name} ${first.toFixed()}, later ${figures(later)}`)
   }
-  console.log(`standstill by form, median (worst) ms: ${said.join(', ')}; load ${load()}`)
+  console.log(`standstill by form, the first and later ones, median (worst) ms: ${said.join('; ')}; load ${load()}`)
+  console.log(`the first of a form: ${figures(firsts)}`)
   console.log(`as the answer itself comes: ${figures(coming)}`)
 })

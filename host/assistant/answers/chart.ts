@@ -6,6 +6,7 @@ import { countedParts, inventingOption, queryOf } from './facts'
 import { FORMS } from './forms'
 import { checkKeys, checkPath, ownLabel, walk, type Fields } from './reading'
 import { RESULT_ID, type KeptResult } from './results'
+import type { Steps } from './steps'
 import type { ChartSource, ChartUse, Resolve } from './types'
 import { modelText, plain, refuse } from './words'
 
@@ -77,7 +78,7 @@ function fitted(chart: ChartRecord): ChartRecord {
  * A chart from the arguments of a model's call, or one sentence that says why there is none. The model gives the words;
  * every figure comes from the answers that it names.
  */
-export function buildChart(args: unknown, lookup: Lookup): ChartRecord {
+export function* buildChart(args: unknown, lookup: Lookup): Steps<ChartRecord> {
   if (!isObject(args)) return refuse('studio_present takes { form, title, from, ... }.')
   const form = CHART_FORMS.find((one) => one === args.form)
   if (!form) return refuse(`\`form\` is one of: ${CHART_FORMS.join(', ')}.`)
@@ -92,14 +93,15 @@ export function buildChart(args: unknown, lookup: Lookup): ChartRecord {
   const sources = entries.map((entry, i) => resolve(entry, Array.isArray(from) ? `from[${i}]` : 'from'))
   refuseMasked(sources)
 
-  const { plot, table, notes = [], also = [] } = FORMS[form].build(args, sources, resolve)
+  const drawing = FORMS[form].build(args, sources, resolve)
+  const { plot, table, notes = [], also = [] } = 'plot' in drawing ? drawing : yield* drawing
   const uses = [...sources.flatMap((source) => usesOf(source, args)), ...also]
   const inputs = uses.map(({ source }) => source)
   refuseMasked(inputs)
 
   const evidence = chartEvidence(inputs)
   const isBlocked = evidence.warnings !== undefined
-  const counted = [...countedSentences(uses, isBlocked), ...(isBlocked ? [] : notes)]
+  const counted = [...(yield* countedSentences(uses, isBlocked)), ...(isBlocked ? [] : notes)]
   return fitted({
     v: 1,
     form,

@@ -15,6 +15,7 @@ import {
 } from './facts'
 import { wallOf } from './moments'
 import type { KeptResult } from './results'
+import type { Steps } from './steps'
 import { countedHere, placeOf, systemFieldWords, timeFieldOf, toolSentence, type SystemName } from './system'
 import type { ChartSource, ChartUse } from './types'
 import { countWords, nameWords, plain, quotedText } from './words'
@@ -185,20 +186,20 @@ function pageNote(record: KeptResult, uses: readonly ChartUse[]): string {
   return `Drawn from the ${which}, of ${countWords(total)}.`
 }
 
-function gapOf(record: KeptResult, uses: readonly ChartUse[]): string {
+function* gapOf(record: KeptResult, uses: readonly ChartUse[]): Steps<string> {
   for (const { source } of uses) {
     const { segments } = source
     const aggregation = segments.length === 3 && segments[2] === 'buckets' ? sourceAggregation(source) : null
     if (!aggregation) continue
     const words = fieldWords(aggregation.params.field, resourceOf(record))
-    const gap = gapSentence(answerOf(record), aggregation, words, (count) => nounFor(count, record))
+    const gap = yield* gapSentence(answerOf(record), aggregation, words, (count) => nounFor(count, record))
     if (gap) return gap
   }
   return ''
 }
 
 /** All that is said of one result. */
-function resultSentences(uses: readonly ChartUse[], isBlocked: boolean): string[] {
+function* resultSentences(uses: readonly ChartUse[], isBlocked: boolean): Steps<string[]> {
   const { source } = uses[0]!
   const { record } = source
   const zone = zoneOf(record)
@@ -224,7 +225,7 @@ function resultSentences(uses: readonly ChartUse[], isBlocked: boolean): string[
     sentenceOf(record, place + all, measure),
     countedHere(answer, noun, intervalOf(source), zone),
     pageNote(record, uses),
-    gapOf(record, uses),
+    yield* gapOf(record, uses),
     ...evidenceSentences(record, zone),
   ]
 }
@@ -236,12 +237,11 @@ function trendSentence(source: ChartSource, field: string | null): string {
 }
 
 /** `isBlocked`: the cluster warned of the figures, so none is said. */
-export function countedSentences(uses: readonly ChartUse[], isBlocked: boolean): string[] {
+export function* countedSentences(uses: readonly ChartUse[], isBlocked: boolean): Steps<string[]> {
   const results = new Map<string, ChartUse[]>()
   for (const use of uses) results.set(use.source.id, [...(results.get(use.source.id) ?? []), use])
+  const sentences: string[] = []
+  for (const own of results.values()) sentences.push(...(yield* resultSentences(own, isBlocked)))
   const trends = uses.filter(({ role }) => role === 'trend')
-  return [
-    ...[...results.values()].flatMap((own) => resultSentences(own, isBlocked)),
-    ...trends.map(({ source, field }) => trendSentence(source, field)),
-  ].filter(Boolean)
+  return [...sentences, ...trends.map(({ source, field }) => trendSentence(source, field))].filter(Boolean)
 }

@@ -5,6 +5,7 @@ import { answerOf, type Aggregation } from './facts'
 import { clockWords, knownZone, toMs } from './moments'
 import { type Fields } from './reading'
 import type { KeptResult } from './results'
+import { each, type Steps } from './steps'
 import type { ChartSource } from './types'
 import { countWords, labelOf, plain, refuse } from './words'
 
@@ -63,12 +64,12 @@ export function evidenceSentences(record: KeptResult, zone: string | null): stri
 }
 
 /** About records that are in no group, as far as that is known; `words` name the field that groups. */
-export function gapSentence(
+export function* gapSentence(
   answer: Fields,
   { name, kind, params }: Aggregation,
   words: string,
   noun: (count: number) => string,
-): string {
+): Steps<string> {
   const { total, total_at_least, aggs } = answer
   const groups = isObject(aggs) && Object.hasOwn(aggs, name) ? aggs[name] : null
   const isKeyword = typeof params.field === 'string' && params.field.endsWith('.keyword')
@@ -78,7 +79,7 @@ export function gapSentence(
   if (!isObject(groups) || !Array.isArray(groups.buckets)) return ''
   const countOf = (count: unknown): number => (typeof count === 'number' ? count : 0)
   let gap = total - countOf(groups.sum_other_doc_count)
-  for (const bucket of groups.buckets) gap -= countOf(isObject(bucket) && bucket.doc_count)
+  yield* each<unknown>(groups.buckets, (bucket) => void (gap -= countOf(isObject(bucket) && bucket.doc_count)))
   if (gap <= 0) return ''
   const [have, are] = gap === 1 ? ['has', 'is'] : ['have', 'are']
   return `At least ${countWords(gap)} ${noun(gap)} ${have} no ${words}, or one longer than 256 characters, and ${are} in no group.`

@@ -6,6 +6,7 @@ import type { StudioToolSet } from '../gate/tool-sets'
 import { buildChart } from './chart'
 import { COLUMN_FORMATS, FIGURE_FORMATS } from './reading'
 import type { Results } from './results'
+import { inTurns } from './steps'
 
 // The tool by which a model shows the operator an answer of the cluster as a chart. It never calls the cluster.
 
@@ -121,7 +122,7 @@ export function createPresentTools({
     definitions: [DEFINITION],
     has: (name) => name === PRESENT_TOOL,
     async call(_, args) {
-      const chart = buildChart(args, (id) => results.get(conversation, id))
+      const chart = await inTurns(buildChart(args, (id) => results.get(conversation, id)))
       const { form, title } = chart
       emit({ type: 'chart', form, title, chart })
       return textResult(JSON.stringify({ ok: true, shown: form, note: SHOWN }))

@@ -1,5 +1,6 @@
 import type { ChartColumn } from '#libs/assistant/charts'
 import { isObject } from '#libs/values'
+import { each, type Steps } from './steps'
 import type { ChartSource } from './types'
 import { LABEL_CHARS, modelText, refuse } from './words'
 
@@ -56,17 +57,17 @@ export const keyOf = (value: unknown): unknown =>
  * From which size on the `count` largest are found, where what is no number has none. To sort all rows of a large answer
  * would hold up every window.
  */
-export function leastOf(sizes: readonly unknown[], count: number): number {
+export function* leastOf(sizes: readonly unknown[], count: number): Steps<number> {
   /** Sorted, it has the largest so far in its upper half; the next ones are written over the lower one. */
   const known = new Float64Array(2 * count).fill(-Infinity)
   let next = 0
-  for (const size of sizes) {
-    if (typeof size !== 'number' || size <= known[count]!) continue
+  yield* each(sizes, (size) => {
+    if (typeof size !== 'number' || size <= known[count]!) return
     known[next++] = size
-    if (next < count) continue
+    if (next < count) return
     known.sort()
     next = 0
-  }
+  })
   return known.sort()[count]!
 }
 

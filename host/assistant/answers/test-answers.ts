@@ -20,11 +20,16 @@ export const grouped = (counts: Record<string, number> | number[], more: object 
   )
 
 /** What a call draws from the results r1, r2 and so on. */
-export const draw = (call: object, ...results: Omit<KeptResult, 'id'>[]): ChartRecord =>
-  buildChart({ title: 'Orders', ...call }, (id) => {
+export function draw(call: object, ...results: Omit<KeptResult, 'id'>[]): ChartRecord {
+  const steps = buildChart({ title: 'Orders', ...call }, (id) => {
     const found = results[Number(id.slice(1)) - 1]
     return found ? { id, ...found } : null
   })
+  for (;;) {
+    const { done, value } = steps.next()
+    if (done) return value
+  }
+}
 
 // oxlint-disable-next-line typescript/no-explicit-any
 export const plotOf = (call: object, ...results: Omit<KeptResult, 'id'>[]): any => draw(call, ...results).plot

@@ -1,5 +1,6 @@
 import type { ChartRecord } from '#libs/assistant/charts'
 import type { KeptResult } from './results'
+import type { Steps } from './steps'
 
 /** A kept answer and the place in it that a chart reads. */
 export interface ChartSource {
@@ -35,4 +36,9 @@ export interface Drawing extends Pick<ChartRecord, 'plot' | 'table'> {
 
 export type Resolve = (entry: unknown, name: string) => ChartSource
 
-export type Builder = (args: Record<string, unknown>, sources: readonly ChartSource[], resolve: Resolve) => Drawing
+/** In steps where it goes through all rows. */
+export type Builder = (
+  args: Record<string, unknown>,
+  sources: readonly ChartSource[],
+  resolve: Resolve,
+) => Drawing | Steps<Drawing>

@@ -24,6 +24,17 @@ export function arcPath(center: number, radius: number, inner: number, from: num
   return `M${outside}L${at(inner, to)}A${inner} ${inner} 0 ${large} 0 ${at(inner, from)}Z`
 }
 
+/** All around: a disc, or a ring. Its outline has no line across, which would part it in two. */
+function closedPath(center: number, radius: number, inner: number): string {
+  const circle = (distance: number, direction: 0 | 1) => {
+    const [top, bottom] = [center - distance, center + distance]
+    const half = `A${distance} ${distance} 0 0 ${direction} ${center}`
+    return `M${center} ${top}${half} ${bottom}${half} ${top}Z`
+  }
+  // A circle that runs the other way is a hole.
+  return circle(radius, 1) + (inner ? circle(inner, 0) : '')
+}
+
 export function layDonut({ parts }: PartsPlot, isPie: boolean, width: number) {
   const [most, share] = isPie ? [180, 0.46] : [164, 0.4]
   const size = Math.round(Math.max(120, Math.min(most, (width || 320) * share)))
@@ -40,14 +51,13 @@ export function layDonut({ parts }: PartsPlot, isPie: boolean, width: number) {
   const arcs = sizes.map((value) => {
     const from = reached
     reached += sum > 0 ? (value / sum) * TURN : 0
-    const arc = (a: number, b: number) => arcPath(center, radius, inner, a, b)
-    // An arc whose ends meet would be none: a part that is all is drawn as two halves.
-    const isAll = value > sum * ALL
-    const path = isAll
-      ? arc(0, Math.PI) + arc(Math.PI, TURN - 0.0001)
-      : reached - from > 2 * gap
-        ? arc(from + gap, reached - gap)
-        : ''
+    const isSeen = reached - from > 2 * gap
+    const path =
+      value > sum * ALL
+        ? closedPath(center, radius, inner)
+        : isSeen
+          ? arcPath(center, radius, inner, from + gap, reached - gap)
+          : ''
     const [x, y] = pointOnCircle(center, radius * 0.64, (from + reached) / 2)
     return { path, x, y }
   })

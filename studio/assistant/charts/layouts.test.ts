@@ -36,15 +36,23 @@ test('a stack leaves out what is missing or below zero', () => {
 })
 
 test('a ring closes when one part is all, and keeps its gaps otherwise', () => {
-  const arcs = (...values: number[]) => {
+  const lay = (values: number[], isPie: boolean) => {
     const parts = values.map((value) => ({ label: '', value, share: 0 }))
-    return layDonut({ ...figures, parts, total: 1, other: false }, false, 400).arcs.map(({ path }) => path)
+    return layDonut({ ...figures, parts, total: 1, other: false }, isPie, 400).arcs.map(({ path }) => path)
   }
+  const arcs = (...values: number[]) => lay(values, false)
   const [whole, none] = arcs(5, 0)
   expect([whole!.match(/M/g)!.length, none]).toEqual([2, ''])
   // What stands beside it is too small to be drawn.
   expect(arcs(1e7, 1)[0]!.match(/M/g)).toHaveLength(2)
   expect(arcs(1000, 1, 1000).map(Boolean)).toEqual([true, false, true])
+  // A line from the middle of a disc to its edge would part it in two.
+  expect([[5], [5, 0], [1e7, 1], [3, 2]].map((values) => lay(values, true)[0]!.includes('L'))).toEqual([
+    false,
+    false,
+    false,
+    true,
+  ])
 })
 
 test('a line breaks at a gap, and a single point stands in the middle', () => {

@@ -1,5 +1,6 @@
 import { groupName, isAdditive } from '../facts'
 import { axis, formatOf, textColumn, topOf, valueColumn, type Axis, type Fields, type Shown } from '../reading'
+import type { Steps } from '../steps'
 import type { Builder, ChartSource, Drawing } from '../types'
 import { refuse } from '../words'
 import { foldRest, MAX_ITEMS, rank, unlistedNote, type Sort } from './ranking'
@@ -21,14 +22,18 @@ export const bars: Builder = (args, sources) => {
   return layout === 'ranked' ? ranked(args, sources, { ...read, sort }) : sideBySide(args, sources, { ...read, layout })
 }
 
-function ranked(args: Fields, sources: readonly ChartSource[], { x, y, shown, sort }: Read & { sort: Sort }): Drawing {
+function* ranked(
+  args: Fields,
+  sources: readonly ChartSource[],
+  { x, y, shown, sort }: Read & { sort: Sort },
+): Steps<Drawing> {
   if (sources.length > 1 || args.series !== undefined)
     refuse('Ranked bars show one series. Use "layout": "grouped" or "stacked" for several.')
   const source = sources[0]!
   const { field, label } = yOf(source, y)
   const notes: string[] = []
   const top = topOf(args, MAX_ITEMS)
-  const ranking = rank(source, x.field, field, sort, notes)
+  const ranking = yield* rank(source, x.field, field, sort, notes)
   const { parts, other } = foldRest(ranking, top ?? MAX_ITEMS, false, notes)
   const categories = parts.map(({ name }) => groupName(source, x.field, name))
   const yLabel = label || y.label
@@ -51,14 +56,14 @@ function ranked(args: Fields, sources: readonly ChartSource[], { x, y, shown, so
 }
 
 /** Several series, in groups or on top of each other. */
-function sideBySide(
+function* sideBySide(
   args: Fields,
   sources: readonly ChartSource[],
   { x, y, shown, layout }: Read & { layout: 'grouped' | 'stacked' },
-): Drawing {
+): Steps<Drawing> {
   if (args.top !== undefined) refuse('`top` is for ranked bars, a pie and a donut.')
-  const split = args.series === undefined ? null : nested(args.series, sources, x.field)
-  const all = split ?? fromSources(sources, x.field, y)
+  const split = args.series === undefined ? null : yield* nested(args.series, sources, x.field)
+  const all = split ?? (yield* fromSources(sources, x.field, y))
   const notes: string[] = []
   const kept = firstSeries(all.series, notes)
   const count = all.categories.length

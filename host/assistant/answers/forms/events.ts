@@ -2,6 +2,7 @@ import { isObject } from '#libs/values'
 import { resourceOf } from '../facts'
 import { toMs } from '../moments'
 import { checkPath, leastOf, rowsOf, textColumn, valueAt, type Fields } from '../reading'
+import { each, mapped } from '../steps'
 import { timelineOf, type TimelineMapping, type Warn } from '../system'
 import type { Builder, ChartSource } from '../types'
 import { CELL_CHARS, labelOf, plain, refuse, shownValue } from '../words'
@@ -78,19 +79,20 @@ function isFlagged(row: Fields, warn: Warn | undefined): boolean {
 const changeLine = (changes: readonly Change[]): string =>
   plain(changes.map((change) => `${change.field}: ${change.old} → ${change.new}`).join(', '), CELL_CHARS)
 
-export const timeline: Builder = (args, sources) => {
-  const found = sources.map((source) => {
+export const timeline: Builder = function* (args, sources) {
+  const found: { mapping: TimelineMapping; rows: Fields[]; times: (number | null)[] }[] = []
+  for (const source of sources) {
     const mapping = mappingOf(args, source)
     const rows = rowsOf(source)
-    return { mapping, rows, times: rows.map((row) => toMs(valueAt(row, mapping.at))) }
-  })
+    found.push({ mapping, rows, times: yield* mapped(rows, (row) => toMs(valueAt(row, mapping.at))) })
+  }
   const times = ([] as (number | null)[]).concat(...found.map((one) => one.times))
   const count = times.filter((at) => at !== null).length
   if (!count) refuse('None of the rows has a moment at `at`, so there is no timeline to draw.')
-  const least = leastOf(times, MAX_EVENTS)
+  const least = yield* leastOf(times, MAX_EVENTS)
   const all: { row: Fields; mapping: TimelineMapping; at: number }[] = []
   for (const { mapping, rows, times: own } of found)
-    own.forEach((at, i) => void (at !== null && at >= least && all.push({ row: rows[i]!, mapping, at })))
+    yield* each(own, (at, i) => void (at !== null && at >= least && all.push({ row: rows[i]!, mapping, at })))
   const latest = all.toSorted((a, b) => a.at - b.at).slice(-MAX_EVENTS)
   const events = latest.map(({ row, mapping: { text, fallback, detail, warn, changes }, at }, i) => ({
     at,

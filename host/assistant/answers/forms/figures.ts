@@ -17,16 +17,16 @@ function oneNumber({ value, path, id }: ChartSource, wanted: Axis | null): numbe
   return own
 }
 
-function trendOf(given: unknown, resolve: Resolve) {
+function* trendOf(given: unknown, resolve: Resolve) {
   if (!isObject(given))
     return refuse('`trend` is { "from": { "result", "path" }, "x": { "field" }, "y": { "field" } }.')
   checkKeys(given, ['from', 'x', 'y'], '`trend`')
   const source = resolve(given.from, 'trend.from')
   const [x, y] = [axis(given.x, 'trend.x', 'trend'), axis(given.y, 'trend.y', 'trend')]
   const rows = rowsOf(source)
-  const { xType, xs } = readXs(rows, x.field, 'trend')
-  const ys = ysOf(rows, y.field)
-  const { points } = latest(xs, (i) => ys[i]!, MAX_POINTS)
+  const { xType, xs } = yield* readXs(rows, x.field, 'trend')
+  const ys = yield* ysOf(rows, y.field)
+  const { points } = yield* latest(xs, (i) => ys[i]!, MAX_POINTS)
   const timeZone = zoneOf(source.record)
   const along = { xType, ...(timeZone !== null && { timeZone }) }
   return { along, points, use: { source, field: y.field, role: 'trend' as const } }
@@ -46,11 +46,11 @@ function compareOf(given: unknown, now: number, resolve: Resolve) {
   return { figures: { value: before, delta, ratio, label }, use: { source, field: null } }
 }
 
-export const number: Builder = (args, sources, resolve) => {
+export const number: Builder = function* (args, sources, resolve) {
   if (sources.length > 1) refuse('A number shows one result. For several side by side, use kpis.')
   const shown = formatOf(args)
   const value = oneNumber(sources[0]!, axisIfGiven(args.value, 'value', 'number'))
-  const trend = args.trend === undefined ? null : trendOf(args.trend, resolve)
+  const trend = args.trend === undefined ? null : yield* trendOf(args.trend, resolve)
   const compare = args.compare === undefined ? null : compareOf(args.compare, value, resolve)
   const earlier = compare?.figures
   return {

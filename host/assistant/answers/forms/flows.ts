@@ -1,5 +1,6 @@
 import { groupName } from '../facts'
 import { axis, formatOf, textColumn, valueColumn } from '../reading'
+import { each, mapped } from '../steps'
 import type { Builder } from '../types'
 import { refuse } from '../words'
 import { nested } from './series'
@@ -27,21 +28,21 @@ function foldNodes(totals: Totals, side: 'left' | 'right', notes: string[]) {
   return { nodes, placeOf: (label: string): number => places.get(label) ?? kept.length }
 }
 
-export const sankey: Builder = (args, sources) => {
+export const sankey: Builder = function* (args, sources) {
   if (sources.length > 1) refuse('A sankey shows one result: rows with a breakdown nested in each.')
   if (args.series === undefined)
     refuse(
       'A sankey needs `series`: the buckets nested in each row that say where it went, { "path": "<nested>.buckets" }.',
     )
   const x = axis(args.x ?? { field: 'key' }, 'x', 'sankey')
-  const { categories, series, cells, value: field, label: rightLabel } = nested(args.series, sources, x.field)
+  const { categories, series, cells, value: field, label: rightLabel } = yield* nested(args.series, sources, x.field)
   if (field !== 'doc_count') refuse('A sankey shows counts: leave `series.value` at "doc_count".')
 
-  const names = categories.map((name) => groupName(sources[0]!, x.field, name))
+  const names = yield* mapped(categories, (name) => groupName(sources[0]!, x.field, name))
   const [lefts, rights]: [Totals, Totals] = [new Map(), new Map()]
   const bySeries = new Map<number, number>()
   const rows: [string, string, number][] = []
-  cells.forEach((values, row) => {
+  yield* each(cells, (values, row) => {
     let sum = 0
     for (const place of Uint32Array.from(values.keys()).sort()) {
       const value = values.get(place)
@@ -59,7 +60,7 @@ export const sankey: Builder = (args, sources) => {
   const [left, right] = [foldNodes(lefts, 'left', notes), foldNodes(rights, 'right', notes)]
   const ends = series.map(({ label }) => right.placeOf(label))
   const links = new Map<number, number>()
-  cells.forEach((values, row) => {
+  yield* each(cells, (values, row) => {
     const from = left.placeOf(names[row]!) * MAX_NODES
     values.forEach((value, place) => {
       const link = from + ends[place]!

@@ -1,13 +1,14 @@
 import { intervalOf, nounFor, zoneOf } from '../facts'
 import { toMs, wallOf } from '../moments'
 import { axisIfGiven, checkPath, formatOf, numberAt, rowsOf, textColumn, valueAt } from '../reading'
+import { each } from '../steps'
 import type { Builder } from '../types'
 import { plain, refuse } from '../words'
 
 const DAYS = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun']
 
 /** A week of hours, each with what fell into it. */
-export const heatmap: Builder = (args, sources) => {
+export const heatmap: Builder = function* (args, sources) {
   if (sources.length > 1) refuse('A heatmap shows one result.')
   const { at } = args
   if (typeof at !== 'string') return refuse("A heatmap needs `at`, the field that holds each row's moment.")
@@ -25,7 +26,7 @@ export const heatmap: Builder = (args, sources) => {
   const cells = DAYS.map(() => Array.from({ length: 24 }, () => 0))
   const zone = zoneOf(source.record)
   let binned = 0
-  rows.forEach((row, i) => {
+  yield* each(rows, (row, i) => {
     const ms = toMs(valueAt(row, at))
     const value = field === null ? 1 : numberAt(row, field, 'value', i)
     if (ms === null || value === null) return

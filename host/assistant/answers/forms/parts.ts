@@ -5,9 +5,11 @@ import { refuse } from '../words'
 import { foldRest, rank, unlistedNote } from './ranking'
 
 /** The parts of a whole. `folds`: what is too much for it goes into Other unasked. */
-const whole =
-  (form: 'pie' | 'donut', { most, words, folds }: { most: number; words: string; folds: boolean }): Builder =>
-  (args, sources) => {
+const whole = (
+  form: 'pie' | 'donut',
+  { most, words, folds }: { most: number; words: string; folds: boolean },
+): Builder =>
+  function* (args, sources) {
     const [x, y] = [axis(args.x, 'x', form), axis(args.y, 'y', form)]
     const { field } = y
     const shown = formatOf(args)
@@ -16,7 +18,7 @@ const whole =
     if (!isAdditive(source, field))
       refuse(`A ${form} shows the parts of a whole, so it takes a count or a sum. Use bars for "${field}".`)
     const notes: string[] = []
-    const ranking = rank(source, x.field, field, 'desc', notes)
+    const ranking = yield* rank(source, x.field, field, 'desc', notes)
     if (ranking.lowest < 0) refuse(`A ${form} cannot show a negative part. Use bars.`)
     const { count, beyond } = ranking
     const top = topOf(args, most - 1) ?? (folds && count > most ? most - 1 : null)

@@ -1,5 +1,6 @@
 import { isAdditive, nounFor, unlistedRecords } from '../facts'
 import { leastOf, numberAt, rowsOf, valueAt } from '../reading'
+import { each, mapped, type Steps } from '../steps'
 import type { ChartSource } from '../types'
 import { countWords, refuse } from '../words'
 
@@ -28,15 +29,17 @@ interface Ranking {
 /** No form shows more. */
 export const MAX_ITEMS = 30
 
-export function rank(source: ChartSource, x: string, field: string, sort: Sort, notes: string[]): Ranking {
+export function* rank(source: ChartSource, x: string, field: string, sort: Sort, notes: string[]): Steps<Ranking> {
   const rows = rowsOf(source)
-  const values = rows.map((row, i) => numberAt(row, field, 'y', i))
+  const values = yield* mapped(rows, (row, i) => numberAt(row, field, 'y', i))
   /** Larger ones come first. */
-  const sizes = values.map((value, i) => (value === null || sort === 'desc' ? value : sort === 'asc' ? -value : -i))
-  const least = leastOf(sizes, MAX_ITEMS)
+  const sizes = yield* mapped(values, (value, i) =>
+    value === null || sort === 'desc' ? value : sort === 'asc' ? -value : -i,
+  )
+  const least = yield* leastOf(sizes, MAX_ITEMS)
   const found: { place: number; size: number }[] = []
   let [count, lowest, others] = [0, Infinity, 0]
-  sizes.forEach((size, place) => {
+  yield* each(sizes, (size, place) => {
     if (size === null) return
     const value = values[place]!
     count++

@@ -12,6 +12,7 @@ import {
   type Axis,
   type Fields,
 } from '../reading'
+import { each, mapped, type Steps } from '../steps'
 import type { ChartSource } from '../types'
 import { LABEL_CHARS, modelText, refuse } from '../words'
 
@@ -41,7 +42,7 @@ export function firstSeries<T>(series: readonly T[], notes: string[]): T[] {
 }
 
 /** Series that lie within each row of one result. */
-export function nested(given: unknown, sources: readonly ChartSource[], x: string) {
+export function* nested(given: unknown, sources: readonly ChartSource[], x: string) {
   if (sources.length > 1)
     refuse('`series` splits one result. With several results, each `from` entry is a series already.')
   if (!isObject(given) || typeof given.path !== 'string')
@@ -56,21 +57,23 @@ export function nested(given: unknown, sources: readonly ChartSource[], x: strin
   const places = new Map<unknown, number>()
   const labels: string[] = []
   /** What each row holds, by the place of its series. */
-  const cells = rows.map((row, i) => {
+  const cells: Map<number, number | null>[] = []
+  for (const row of rows) {
     const buckets = walk(row, segments)
-    if (!Array.isArray(buckets)) return refuse(`\`series.path\` "${given.path}" is not a list in row ${i + 1}.`)
+    if (!Array.isArray(buckets))
+      return refuse(`\`series.path\` "${given.path}" is not a list in row ${cells.length + 1}.`)
     const values = new Map<number, number | null>()
-    buckets.forEach((bucket: unknown, j) => {
+    yield* each<unknown>(buckets, (bucket, j) => {
       const name = valueAt(bucket, key)
       const identity = keyOf(name)
       let place = places.get(identity)
       if (place === undefined) places.set(identity, (place = labels.push(groupName(sources[0]!, key, name, inner)) - 1))
       values.set(place, numberAt(bucket, value, 'series.value', j))
     })
-    return values
-  })
+    cells.push(values)
+  }
   return {
-    categories: rows.map((row) => valueAt(row, x)),
+    categories: yield* mapped(rows, (row) => valueAt(row, x)),
     series: labels.map((label, place): Series => ({ label, valueAt: (row) => cells[row]!.get(place) ?? null })),
     cells,
     value,
@@ -79,7 +82,7 @@ export function nested(given: unknown, sources: readonly ChartSource[], x: strin
 }
 
 /** Each source as a series, over the categories of all. */
-export function fromSources(sources: readonly ChartSource[], x: string, y: Axis): Breakdown {
+export function* fromSources(sources: readonly ChartSource[], x: string, y: Axis): Steps<Breakdown> {
   const places = new Map<unknown, number>()
   const categories: unknown[] = []
   function placeOf(row: Fields): number {
@@ -89,13 +92,15 @@ export function fromSources(sources: readonly ChartSource[], x: string, y: Axis)
     places.set(identity, place)
     return place
   }
-  const series = sources.map((source, n) => {
+  const series: Series[] = []
+  for (const source of sources) {
     const own = yOf(source, y)
-    const values = new Map(rowsOf(source).map((row, i) => [placeOf(row), numberAt(row, own.field, 'y', i)]))
-    return {
-      label: seriesLabel(source, own, `Series ${n + 1}`),
-      valueAt: (place: number) => values.get(place) ?? null,
-    }
-  })
+    const values = new Map<number, number | null>()
+    yield* each(rowsOf(source), (row, i) => void values.set(placeOf(row), numberAt(row, own.field, 'y', i)))
+    series.push({
+      label: seriesLabel(source, own, `Series ${series.length + 1}`),
+      valueAt: (place) => values.get(place) ?? null,
+    })
+  }
   return { categories, series }
 }
